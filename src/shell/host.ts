@@ -1,0 +1,70 @@
+/** What changed in a storage area, by key. */
+export type StorageChanges = Record<string, { oldValue?: unknown; newValue?: unknown }>;
+
+/** An ordered set of listeners, as the host's events offer them. */
+export interface HostEvent<Listener> {
+  addListener(listener: Listener): void;
+  removeListener(listener: Listener): void;
+}
+
+/** A key-value area whose values are JSON data. */
+export interface StorageArea {
+  get(request?: string | string[] | Record<string, unknown> | null): Promise<Record<string, unknown>>;
+  set(values: Record<string, unknown>): Promise<void>;
+  remove(keys: string | string[]): Promise<void>;
+  clear(): Promise<void>;
+  onChanged: HostEvent<(changes: StorageChanges) => void>;
+}
+
+/** Origins and facilities that the trader grants by a click. */
+export interface HostPermissions {
+  origins?: string[];
+  permissions?: string[];
+}
+
+/** A window of the system's own pages. */
+export interface HostWindow {
+  url: string;
+  type?: 'popup';
+  width?: number;
+  height?: number;
+  state?: 'fullscreen' | 'normal';
+}
+
+/**
+ * The facilities of the extension host. The Android layer and the simulated desktop offer the same object, and
+ * each member may be missing on a host that lacks the facility.
+ */
+export interface ExtensionHost {
+  storage: {
+    local: StorageArea;
+    session: StorageArea;
+    onChanged: HostEvent<(changes: StorageChanges, area: 'local' | 'session') => void>;
+  };
+  runtime?: {
+    id?: string;
+    getManifest(): { version?: string; name?: string };
+    getURL(path: string): string;
+    sendNativeMessage?(application: string, message: unknown): Promise<unknown>;
+  };
+  permissions?: {
+    contains(request: HostPermissions): Promise<boolean>;
+    request(request: HostPermissions): Promise<boolean>;
+    onAdded?: HostEvent<(granted: HostPermissions) => void>;
+    onRemoved?: HostEvent<(removed: HostPermissions) => void>;
+  };
+  windows?: { create(window: HostWindow): Promise<unknown> };
+  tabs?: {
+    query(filter: { url?: string | string[] }): Promise<{ id?: number; windowId?: number; url?: string }[]>;
+    create(tab: { url: string; active?: boolean }): Promise<unknown>;
+    update(id: number, change: { active?: boolean }): Promise<unknown>;
+    sendMessage(id: number, message: unknown): Promise<unknown>;
+  };
+}
+
+/** The host object as it stands now; a page layer may install it after this module was loaded. */
+export function host(): ExtensionHost {
+  const found = (globalThis as { chrome?: ExtensionHost }).chrome;
+  if (!found?.storage) throw new Error('Hôte de l’extension absent.');
+  return found;
+}
