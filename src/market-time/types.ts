@@ -115,10 +115,24 @@ export interface BarSeries {
   /** A second candle that began before the first observed trade. */
   partial?: boolean;
   secondTradeSeen?: boolean;
+  /** End of the last second candle that was dropped as partial: later trades of it come too late. */
+  droppedUntil?: number;
   incomplete?: boolean;
   fromMinutes?: boolean;
   /** The bars belong to a replay. */
   replay?: boolean;
+}
+
+/** A long sliding window for the quote tables, with earlier windows to compare it with. */
+export interface RollingQuote {
+  /** The window up to now. */
+  current: Bar;
+  /** Earlier windows of the same length, oldest first. */
+  closed: Bar[];
+  /** Fewest earlier windows from which ratios are worth showing. */
+  baselineMinimum: number;
+  /** The history does not reach back to the window's start. */
+  partial: boolean;
 }
 
 /** A price with the time at which it was seen. */
@@ -127,15 +141,34 @@ export interface PriceMark {
   time: number;
 }
 
-/** What a price level of the chart stands for; the kind decides how the chart treats its label and line. */
+/** What a price level of the chart stands for; the kind decides its line, its label and its place. */
 export type LevelKind =
-  'extreme' | 'mode' | 'opening' | 'fib' | 'poc' | 'vwap' | 'average' | 'last' | 'session' | (string & {});
+  | 'extreme'
+  | 'fib'
+  | 'opening'
+  | 'mode'
+  | 'poc'
+  | 'session-open'
+  | 'target-stop'
+  | 'last-price'
+  | 'replay-order'
+  | 'replay-bracket'
+  | 'position-entry'
+  | 'risk-limit'
+  | 'pot-protection'
+  | 'journal-limit'
+  | 'journal-trade-level'
+  | 'forecast'
+  | 'cursor'
+  | 'vwap'
+  | 'average'
+  | 'recognition-target';
 
 /** One horizontal price of the live chart. */
 export interface ChartLevel {
   label: string;
-  /** Short text of the price axis. */
-  tag: string;
+  /** Short text of the price axis, in place of the label. */
+  tag?: string;
   price: number;
   color: string;
   kind: LevelKind;

@@ -1,0 +1,53 @@
+import { globexSession, inNewYork, sessionClock } from '../src/market-time/clock';
+import type { PlayedClock } from './page/clock';
+
+/** The time of the simulated world. */
+export interface DeskClock {
+  /** The played moment, in ms since the epoch. */
+  now(): number;
+  /** What a page needs to live in the same moment. */
+  played: PlayedClock;
+}
+
+const minute = 60_000;
+const [regularOpen, regularClose] = [9 * 60 + 30, 16 * 60];
+
+/** The time of a New York wall clock text such as "2026-03-06T09:25". */
+export function newYorkTime(text: string): number {
+  const [, date, hours, minutes] = text.match(/^(\d{4}-\d\d-\d\d)T([01]\d|2[0-3]):([0-5]\d)$/) ?? [];
+  const day = Date.parse(`${date}T00:00:00Z`);
+  if (!Number.isFinite(day)) throw new Error(`"${text}" is no New York date and time like 2026-03-06T09:25.`);
+  return inNewYork(day, +hours * 60 + +minutes);
+}
+
+/** Now while the market trades; else the last trading day at this time of the day, or just after its opening. */
+export function openMoment(now: number): number {
+  const { date, open } = globexSession(now);
+  if (open) return now;
+  const { minute: clock } = sessionClock(now);
+  const regular = clock >= regularOpen && clock < regularClose;
+  return inNewYork(date, regular ? clock : regularOpen + 5) + (now % minute);
+}
+
+/** Starts the played time at a New York wall clock text, else at an open moment, `speed` times as fast as ours. */
+export function createClock({ at, speed = 1 }: { at?: string; speed?: number } = {}): DeskClock {
+  if (!(speed > 0 && Number.isFinite(speed))) throw new Error('The speed must be a number above 0.');
+  const since = Date.now();
+  const played = { at: at ? newYorkTime(at) : openMoment(since), since, speed };
+  return { played, now: () => Math.floor(played.at + (Date.now() - since) * speed) };
+}
+
+/** The played moment in words, for the console. */
+export function describeMoment({ played, now }: DeskClock): string {
+  const moment = new Date(now()).toLocaleString('en-US', {
+    timeZone: 'America/New_York',
+    weekday: 'long',
+    year: 'numeric',
+    month: 'long',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+    hourCycle: 'h23',
+  });
+  return `${moment} in New York${played.speed === 1 ? '' : `, ${played.speed} times as fast`}`;
+}

@@ -1,0 +1,200 @@
+import type { IncomingMessage, Server } from 'node:http';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { type DepthLevel, followDepth } from './depth';
+import { type Instrument, type TapeTrade, tick } from './tape';
+import type { ServiceWorld } from './vevozudu';
+
+const separator = '\x1e';
+const beat = 20;
+const pingEvery = 15_000;
+
+/** After a sleep of this machine only so much of the missed trading is told. */
+const longestStall = 60_000;
+
+/** A page's subscriptions to one contract. */
+interface Subscription {
+  contractId: string;
+  instrument: Instrument;
+  quotes?: boolean;
+  trades?: boolean;
+  /** A quote was told. */
+  quoted?: boolean;
+  depth?: (time: number) => DepthLevel[];
+  /** Trades up to here were told. */
+  told: number;
+}
+
+const marketMethods: Record<string, (subscription: Subscription, world: ServiceWorld) => void> = {
+  SubscribeContractQuotes: subscription => {
+    subscription.quotes = true;
+  },
+  SubscribeContractTrades: subscription => {
+    subscription.trades = true;
+  },
+  SubscribeContractMarketDepth: (subscription, { tape }) => {
+    subscription.depth = followDepth(tape, subscription.instrument);
+  },
+};
+
+/** The account's events start with the simulated broker: until then a subscription holds and stays silent. */
+const userMethods = ['SubscribeAccounts', 'SubscribeTrades', 'SubscribeOrders', 'SubscribePositions'];
+
+const oneOrAll = <Row>(rows: Row[]) => (rows.length === 1 ? rows[0] : rows);
+
+const tradeRow = ({ time, price, volume, bought }: TapeTrade) => ({
+  timestamp: new Date(time).toISOString(),
+  price,
+  volume,
+  type: bought ? 0 : 1,
+});
+
+function quoteRow({ time, price, bought }: TapeTrade) {
+  const bestBid = bought ? price - tick : price;
+  const timestamp = new Date(time).toISOString();
+  return { lastPrice: price, bestBid, bestAsk: bestBid + tick, timestamp, lastUpdated: timestamp };
+}
+
+/** One page on one hub. */
+class Connection {
+  private shaken = false;
+  private readonly subscriptions = new Map<string, Subscription>();
+
+  constructor(
+    private readonly socket: WebSocket,
+    private readonly hub: string,
+    private readonly world: ServiceWorld,
+  ) {
+    socket.on('message', data => {
+      for (const text of data.toString().split(separator)) if (text) this.read(text);
+    });
+    socket.on('error', () => socket.terminate());
+  }
+
+  send(frame: object): void {
+    if (!this.world.faults.hubs.silent) this.socket.send(JSON.stringify(frame) + separator);
+  }
+
+  ping(): void {
+    if (this.shaken) this.send({ type: 6 });
+  }
+
+  private event(target: string, contractId: string, payload: unknown): void {
+    this.send({ type: 1, target, arguments: [contractId, payload] });
+  }
+
+  private read(text: string): void {
+    let frame: { type?: number; invocationId?: string; target?: string; arguments?: unknown[] };
+    try {
+      frame = JSON.parse(text);
+    } catch {
+      this.socket.close();
+      return;
+    }
+    if (!this.shaken) {
+      this.shake();
+      return;
+    }
+    if (frame.type !== 1) return;
+    const error = this.subscribe(String(frame.target), frame.arguments?.[0]);
+    this.send({ type: 3, invocationId: frame.invocationId, ...(error ? { error } : { result: null }) });
+  }
+
+  private shake(): void {
+    if (this.world.faults.hubs.refuseHandshake) {
+      this.send({ error: 'The handshake was refused.' });
+      this.socket.close();
+    } else {
+      this.shaken = true;
+      this.send({});
+    }
+  }
+
+  /** Gives the reason when the subscription is refused. */
+  private subscribe(method: string, id: unknown): string | undefined {
+    const { faults, contracts, clock } = this.world;
+    if (faults.hubs.refuse.includes(method)) return 'The subscription was refused.';
+    if (this.hub === 'user') return userMethods.includes(method) ? undefined : 'Unknown method.';
+    const start = marketMethods[method];
+    const instrument = contracts.instrument(id);
+    if (!start || !instrument) return 'Unknown method or contract.';
+    const contractId = String(id);
+    let subscription = this.subscriptions.get(contractId);
+    if (!subscription) {
+      subscription = { contractId, instrument, told: clock.now() };
+      this.subscriptions.set(contractId, subscription);
+    }
+    start(subscription, this.world);
+    return undefined;
+  }
+
+  /** Tells what happened on the market since the last beat. */
+  tell(now: number): void {
+    const { tape, faults } = this.world;
+    if (faults.hubs.silent) return;
+    for (const subscription of this.subscriptions.values()) {
+      const { contractId, instrument, told } = subscription;
+      const depth = subscription.depth?.(now);
+      if (depth?.length) this.event('GatewayDepth', contractId, oneOrAll(depth));
+
+      const until = now - faults.hubs.lateTrades;
+      if (until <= told || (faults.hubs.reorderTrades && until < told + 1000)) continue;
+      subscription.told = until;
+      if (faults.hubs.loseTrades) continue;
+      const trades = tape.trades(instrument, Math.max(told, until - longestStall), until);
+      // Whoever subscribes learns the price at once, also when nobody trades.
+      const last = trades.at(-1) ?? (subscription.quoted ? undefined : tape.last(instrument, until));
+      if (faults.hubs.reorderTrades) trades.reverse();
+      if (subscription.trades && trades.length)
+        this.event('GatewayTrade', contractId, oneOrAll(trades.map(tradeRow)));
+      if (subscription.quotes && last) {
+        this.event('GatewayQuote', contractId, quoteRow(last));
+        subscription.quoted = true;
+      }
+    }
+  }
+}
+
+/** Runs the real-time hubs on the web sockets of a server: `/hubs/market` and `/hubs/user`. */
+export function serveHubs(server: Server, world: ServiceWorld): () => void {
+  const sockets = new WebSocketServer({ noServer: true });
+  const connections = new Map<WebSocket, Connection>();
+
+  server.on('upgrade', (request: IncomingMessage, socket, head) => {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://desk');
+    const hub = pathname.match(/^\/hubs\/(market|user)$/)?.[1];
+    const known = hub && world.tokens.userOf(searchParams.get('access_token') ?? '');
+    if (!hub || !known) {
+      socket.end(`HTTP/1.1 ${hub ? '401 Unauthorized' : '404 Not Found'}\r\nConnection: close\r\n\r\n`);
+      return;
+    }
+    sockets.handleUpgrade(request, socket, head, page => {
+      connections.set(page, new Connection(page, hub, world));
+      page.on('close', () => connections.delete(page));
+    });
+  });
+
+  world.faults.onAction(action => {
+    for (const [socket, connection] of connections) {
+      if (action === 'cut') socket.terminate();
+      else if (action === 'junk') socket.send(`{"type":1,${separator}`);
+      else {
+        connection.send({ type: 7 });
+        socket.close();
+      }
+    }
+  });
+
+  const pump = setInterval(() => {
+    const now = world.clock.now();
+    for (const connection of connections.values()) connection.tell(now);
+  }, beat);
+  const pings = setInterval(() => {
+    for (const connection of connections.values()) connection.ping();
+  }, pingEvery);
+
+  return () => {
+    clearInterval(pump);
+    clearInterval(pings);
+    for (const socket of connections.keys()) socket.terminate();
+  };
+}

@@ -1,0 +1,33 @@
+import { setEndpoints } from '../../src/shell/endpoints';
+import { playClock } from './clock';
+import { createHost } from './host';
+
+/** What the desk tells a page that opens. */
+interface DeskFacts {
+  clock: { at: number; since: number; speed: number };
+  version: string;
+  /** Changes with every start of the desk: what a browser session kept is over then. */
+  run: string;
+}
+
+const facts = (await (await fetch('/desk/facts')).json()) as DeskFacts;
+playClock(facts.clock);
+const host = createHost(facts.version);
+Object.assign(globalThis, { chrome: host });
+
+setEndpoints({
+  vevozuduApi: `${location.origin}/api`,
+  vevozuduHubs: `${location.origin.replace('http', 'ws')}/hubs`,
+});
+
+if (localStorage.getItem('desk.run') !== facts.run) {
+  await host.storage.session.clear();
+  // The workstation opens signed in; it moves the key into its vault by itself.
+  const savedLogin = { userName: 'demo', apiKey: 'demo', rememberKey: true, autoConnect: true };
+  await host.storage.local.set({ savedLogin });
+  localStorage.setItem('desk.run', facts.run);
+}
+
+document.querySelector<HTMLElement>('[data-platform-workspace]')!.hidden = false;
+const { startPanel } = await import('../../src/panel/start');
+await startPanel();

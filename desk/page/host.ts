@@ -1,0 +1,113 @@
+import type { ExtensionHost, HostEvent, StorageArea, StorageChanges } from '../../src/shell/host';
+
+type Area = 'local' | 'session';
+
+function event<Args extends unknown[]>() {
+  const listeners = new Set<(...args: Args) => void>();
+  return {
+    addListener: (listener: (...args: Args) => void) => void listeners.add(listener),
+    removeListener: (listener: (...args: Args) => void) => void listeners.delete(listener),
+    tell(...args: Args) {
+      for (const listener of listeners) listener(...args);
+    },
+  };
+}
+
+/**
+ * The extension host on this machine: storage whose changes reach all windows, every permission granted, windows
+ * by `window.open`. There is no connector program behind it yet.
+ */
+export function createHost(version: string): ExtensionHost {
+  const changed = event<[StorageChanges, Area]>();
+  const areas = { local: event<[StorageChanges]>(), session: event<[StorageChanges]>() };
+  const tell = (area: Area, changes: StorageChanges) => {
+    if (!Object.keys(changes).length) return;
+    areas[area].tell(changes);
+    changed.tell(changes, area);
+  };
+  const parse = (text: string | null) => (text === null ? undefined : JSON.parse(text));
+  const change = (oldText: string | null, newText: string | null) => ({
+    ...(oldText === null ? {} : { oldValue: parse(oldText) }),
+    ...(newText === null ? {} : { newValue: parse(newText) }),
+  });
+
+  const createArea = (area: Area): StorageArea => {
+    const prefix = `desk.${area}.`;
+    const keys = () =>
+      Object.keys(localStorage).flatMap(name => (name.startsWith(prefix) ? name.slice(prefix.length) : []));
+    const write = (values: [string, string | null][]) => {
+      const changes: StorageChanges = {};
+      for (const [key, text] of values) {
+        const before = localStorage.getItem(prefix + key);
+        if (before === text) continue;
+        if (text === null) localStorage.removeItem(prefix + key);
+        else localStorage.setItem(prefix + key, text);
+        changes[key] = change(before, text);
+      }
+      queueMicrotask(() => tell(area, changes));
+    };
+    return {
+      async get(request) {
+        const defaults = request && typeof request === 'object' && !Array.isArray(request) ? request : {};
+        const wanted =
+          request == null
+            ? keys()
+            : typeof request === 'string'
+              ? [request]
+              : Array.isArray(request)
+                ? request
+                : Object.keys(request);
+        const found: Record<string, unknown> = {};
+        for (const key of wanted) {
+          const value = parse(localStorage.getItem(prefix + key)) ?? defaults[key];
+          if (value !== undefined) found[key] = value;
+        }
+        return found;
+      },
+      set: async values =>
+        write(
+          Object.entries(values).flatMap(([key, value]) =>
+            value === undefined ? [] : [[key, JSON.stringify(value)]],
+          ),
+        ),
+      remove: async gone => write([gone].flat().map(key => [key, null])),
+      clear: async () => write(keys().map(key => [key, null])),
+      onChanged: areas[area] as HostEvent<(changes: StorageChanges) => void>,
+    };
+  };
+
+  addEventListener('storage', ({ key, oldValue, newValue }) => {
+    const [, area, name] = key?.match(/^desk\.(local|session)\.(.*)$/s) ?? [];
+    if (area) tell(area as Area, { [name]: change(oldValue, newValue) });
+  });
+
+  return {
+    storage: { local: createArea('local'), session: createArea('session'), onChanged: changed },
+    runtime: {
+      id: 'desk',
+      getManifest: () => ({ name: 'Quorvantelis', version }),
+      getURL: path => new URL(path, location.origin).href,
+      sendNativeMessage: async () => {
+        throw new Error('Specified native messaging host not found.');
+      },
+    },
+    permissions: {
+      contains: async () => true,
+      request: async () => true,
+      onAdded: event(),
+      onRemoved: event(),
+    },
+    windows: {
+      async create({ url, width = 1200, height = 800, state }) {
+        const size = state === 'fullscreen' ? [screen.availWidth, screen.availHeight] : [width, height];
+        return open(url, '_blank', `popup,width=${size[0]},height=${size[1]}`);
+      },
+    },
+    tabs: {
+      query: async () => [],
+      create: async ({ url }) => open(url, '_blank'),
+      update: async () => undefined,
+      sendMessage: async () => undefined,
+    },
+  };
+}

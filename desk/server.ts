@@ -1,0 +1,121 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { fileURLToPath } from 'node:url';
+import { createClock, type DeskClock } from './clock';
+import { createContracts } from './contracts';
+import { Faults } from './faults';
+import { serveHubs } from './hubs';
+import { servePages } from './pages';
+import { Tape } from './tape';
+import { createTokens } from './tokens';
+import { type ServiceWorld, serveVevozudu } from './vevozudu';
+
+export interface DeskOptions {
+  /** The port of everything, 0 for a free one. */
+  port?: number;
+  /** The moment to play, as a New York wall clock text such as "2026-03-06T09:25". */
+  at?: string;
+  speed?: number;
+  /** Another seed is another market. */
+  seed?: number;
+  /** How long a session token holds, in minutes of the played time. */
+  tokenMinutes?: number;
+  /** Folder of the built pages. */
+  pages?: string;
+}
+
+/** The running outside world. */
+export interface Desk {
+  url: string;
+  tape: Tape;
+  clock: DeskClock;
+  faults: Faults;
+  close(): Promise<void>;
+}
+
+type Service = (request: IncomingMessage, response: ServerResponse, path: string) => Promise<void> | void;
+
+const project = (path: string) => fileURLToPath(new URL(`../${path}`, import.meta.url));
+
+/** The desk's own pages: what a page needs to know at its start, and the switches of the faults. */
+function createControl({ clock, faults }: ServiceWorld): Service {
+  const run = randomUUID();
+  return async (request, response, path) => {
+    const sendJson = (record: unknown, status = 200) => {
+      response.writeHead(status, { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' });
+      response.end(JSON.stringify(record));
+    };
+    if (path === '') {
+      response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' });
+      response.end(await readFile(project('desk/control.html')));
+    } else if (path === '/facts') {
+      const { version } = JSON.parse(await readFile(project('package.json'), 'utf8'));
+      sendJson({ clock: clock.played, version, run });
+    } else if (path === '/faults') {
+      if (request.method === 'POST') {
+        try {
+          faults.set(JSON.parse(await text(request)));
+        } catch (error) {
+          return sendJson({ error: String(error) }, 400);
+        }
+      }
+      sendJson({ answers: faults.answers, hubs: faults.hubs });
+    } else sendJson({ error: 'Unknown path.' }, 404);
+  };
+}
+
+/** Starts the simulated outside world on one port of this machine. */
+export async function createDesk(options: DeskOptions = {}): Promise<Desk> {
+  const clock = createClock(options);
+  const tape = new Tape(options.seed);
+  const faults = new Faults();
+  const contracts = createContracts(clock.now());
+  const tokens = createTokens(clock, options.tokenMinutes ?? 20);
+  const world: ServiceWorld = { tape, clock, faults, contracts, tokens };
+
+  // Each service answers below its own path; the pages take the rest.
+  const services: [base: string, service: Service][] = [
+    ['/api', (request, response, path) => serveVevozudu(world, request, response, path)],
+    ['/desk', createControl(world)],
+    ['', servePages(options.pages)],
+  ];
+
+  const server = createServer(async (request, response) => {
+    const { pathname } = new URL(request.url ?? '/', 'http://desk');
+    const [base, service] = services.find(([base]) => `${pathname}/`.startsWith(`${base}/`))!;
+    try {
+      await service(request, response, pathname.slice(base.length));
+    } catch (error) {
+      console.error(error);
+      if (!response.headersSent) response.writeHead(500);
+      response.end();
+    }
+  });
+  const stopHubs = serveHubs(server, world);
+
+  try {
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen(options.port ?? 4173, '127.0.0.1', resolve);
+    });
+  } catch (error) {
+    stopHubs();
+    throw error;
+  }
+
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    tape,
+    clock,
+    faults,
+    close() {
+      stopHubs();
+      const closed = new Promise<void>(resolve => server.close(() => resolve()));
+      server.closeAllConnections();
+      return closed;
+    },
+  };
+}

@@ -1,0 +1,112 @@
+import { barEnd } from '../market-time/clock';
+import { indicatorFrames } from '../market-time/frames';
+import { automaticTrendPivots, type SwingField } from '../market-time/patterns';
+import { chartIndex } from '../market-time/regression';
+import type { Bar, BarSeries, Frame } from '../market-time/types';
+import type { OverlayChoice } from './types';
+
+/** Name of the automatic trend lines among the overlays of a unit. */
+export const trendLineOverlay = 'Lignes de tendance';
+
+/** Newest closed candles in which the swings are looked for. */
+const pivotHistory = 240;
+
+const colors = { h: '#5a8bff', l: '#52b4ff' };
+
+/** The line through the last two swings of one side. */
+export interface TrendAnchor {
+  field: SwingField;
+  first: Bar;
+  second: Bar;
+  /** Sign of the slope. */
+  direction: number;
+  priceAt(time: number): number;
+}
+
+/** A trend line on the chart; positions are fractional places among the displayed candles. */
+export interface TrendLine {
+  field: SwingField;
+  /** Label of the unit. */
+  label: string;
+  color: string;
+  segments: [x1: number, price1: number, x2: number, price2: number, projected: boolean][];
+}
+
+/** Reads the last `count` candles of a series that start at or before `endTime`. */
+export type BarReader = (source: BarSeries, count: number, endTime?: number) => Bar[];
+
+/** The lines through the last two swing highs and the last two swing lows of closed candles. */
+export function trendLineAnchors(closed: readonly Bar[]): TrendAnchor[] {
+  return automaticTrendPivots(closed.slice(-pivotHistory)).flatMap(({ field, first, second }) => {
+    if (!(first.time < second.time)) return [];
+    const slope = (second[field] - first[field]) / (second.time - first.time);
+    const priceAt = (time: number) => first[field] + slope * (time - first.time);
+    return [{ field, first, second, direction: Math.sign(slope), priceAt }];
+  });
+}
+
+interface KnownAnchors {
+  anchors: TrendAnchor[];
+  archive: Bar[] | undefined;
+  revision: number;
+  limit: number;
+}
+
+const anchorsOf = new WeakMap<Bar[], KnownAnchors>();
+
+/** The anchors of a unit, made anew only when its closed candles change: the chart asks at every drawing. */
+function unitAnchors(frame: Frame, source: BarSeries, cutoff: number, readBars: BarReader): TrendAnchor[] {
+  const { closed, chartArchive: archive, revision } = source;
+  // Once all of them have ended, a later time limit changes nothing.
+  const newest = closed.at(-1);
+  const limit = newest && barEnd(frame, newest) <= cutoff ? Infinity : cutoff;
+  const known = anchorsOf.get(closed);
+  if (known && known.archive === archive && known.revision === revision && known.limit === limit)
+    return known.anchors;
+  const ended = readBars(source, pivotHistory + 2, cutoff).filter(
+    bar => bar !== source.current && barEnd(frame, bar) <= cutoff,
+  );
+  const anchors = trendLineAnchors(ended);
+  anchorsOf.set(closed, { anchors, archive, revision, limit });
+  return anchors;
+}
+
+/** The trend lines of all units that show them, placed among the displayed candles. */
+export function chartTrendLines(
+  bars: readonly Bar[],
+  series: ReadonlyMap<string, BarSeries>,
+  selection: Readonly<OverlayChoice>,
+  currentSeries: BarSeries | undefined,
+  chartKey: string,
+  cutoff: number,
+  readBars: BarReader,
+): TrendLine[] {
+  if (bars.length < 2 || !(bars[0].time < bars.at(-1)!.time)) return [];
+  return indicatorFrames.flatMap(frame => {
+    if (!selection[frame.key]?.includes(trendLineOverlay)) return [];
+    const source = frame.key === chartKey ? currentSeries : series.get(frame.key);
+    if (!source) return [];
+    return unitAnchors(frame, source, cutoff, readBars).flatMap(anchor => {
+      const segments = lineSegments(anchor, bars);
+      const { field } = anchor;
+      return segments.length ? [{ field, label: frame.label, color: colors[field], segments }] : [];
+    });
+  });
+}
+
+/** Solid between the two swings, projected from there to the right edge. */
+function lineSegments({ first, second, priceAt }: TrendAnchor, bars: readonly Bar[]): TrendLine['segments'] {
+  const firstTime = bars[0].time;
+  const lastTime = bars.at(-1)!.time;
+  const right = bars.length - 1;
+  if (first.time >= lastTime) return [];
+  if (second.time <= firstTime) return [[0, priceAt(firstTime), right, priceAt(lastTime), true]];
+
+  const start = Math.max(firstTime, first.time);
+  const end = Math.min(lastTime, second.time);
+  const from = chartIndex(bars, start);
+  const to = chartIndex(bars, end);
+  const segments: TrendLine['segments'] = [[from, priceAt(start), to, priceAt(end), false]];
+  if (to < right && to > from) segments.push([to, priceAt(end), right, priceAt(lastTime), true]);
+  return segments;
+}

@@ -1,0 +1,77 @@
+import {
+  type AveragePair,
+  type Averages,
+  averageMetrics,
+  averagePairCrossing,
+  compareAveragePair,
+  emaDefinitions,
+  emaPairs,
+  emaSeries,
+  smaDefinitions,
+  smaMetrics,
+  smaPairs,
+} from '../market-time/averages';
+import { nextBarStats } from '../market-time/next-bar';
+import type { Bar } from '../market-time/types';
+import { number } from '../shell/formats';
+import type { AlertSink, LiveSeries, MarketState } from './types';
+
+/** A long replay holds more closed bars than its indicators can read again at every step. */
+const longReplayBars = 3000;
+
+/** Computes the first `count` exponential averages of a series' closed bars. */
+export function updateEmaIndicators(
+  series: Pick<LiveSeries, 'closed' | 'emas' | 'emaMetrics'>,
+  count: number = emaDefinitions.length,
+  closed: readonly Bar[] = series.closed,
+): void {
+  const definitions = emaDefinitions.slice(0, count);
+  const emas = definitions.map(({ length, field }) => emaSeries(closed, length, field));
+  series.emas = emas;
+  series.emaMetrics = definitions.map(({ length }, i) =>
+    averageMetrics(closed, emas[i].slice(length - 1) as number[], length),
+  );
+}
+
+/** Computes what hangs on the closed bars of a unit and records the averages that have crossed since. */
+export function updateClosedIndicators(
+  alerts: AlertSink,
+  state: MarketState,
+  series: LiveSeries,
+  scope: string,
+  time: number,
+): void {
+  const { smas, emaMetrics } = series;
+  const closed = state.long ? series.closed.slice(-longReplayBars) : series.closed;
+  series.nextBarStats = nextBarStats(closed);
+  series.smas = smaDefinitions.map(([length, field]) => smaMetrics(closed, length, field));
+  updateEmaIndicators(series, undefined, closed);
+  logAverageCrossings(alerts, state, scope, time, smaPairs, smas, series.smas);
+  logAverageCrossings(alerts, state, scope, time, emaPairs, emaMetrics, series.emaMetrics);
+}
+
+/** Records the pairs whose short average passed the long one between two computations. */
+export function logAverageCrossings(
+  alerts: AlertSink,
+  state: MarketState,
+  scope: string,
+  time: number,
+  pairs: readonly AveragePair[],
+  previousAverages: Averages | undefined,
+  averages: Averages | undefined,
+): void {
+  for (const pair of pairs) {
+    const current = compareAveragePair(averages, pair);
+    const crossing = averagePairCrossing(compareAveragePair(previousAverages, pair), current);
+    if (!current || !crossing) continue;
+    const side = crossing === 'Bull' ? '>' : '<';
+    alerts.record(
+      state,
+      scope,
+      `${pair.kind} ${pair.label} · ${crossing}`,
+      `${number(current.left)} ${side} ${number(current.right)}`,
+      time,
+      pair.alertTypes[crossing],
+    );
+  }
+}

@@ -1,0 +1,251 @@
+import { type HistoryRow, mergeBars, normalizeBars } from '../market-time/bars';
+import { frames } from '../market-time/frames';
+import { normalizeLiveDays, seedLiveDay } from '../market-time/live-daily';
+import type { Bar, Frame } from '../market-time/types';
+import { number } from '../shell/formats';
+import { guard } from '../shell/guard';
+import { after } from '../shell/worker-clock';
+import { updateClosedIndicators } from './closed-indicators';
+import { mergeSecondBars, mergeTimeBars } from './history-merge';
+import {
+  errorStatus,
+  type HistoryRequest,
+  historyRequest,
+  isCancelled,
+  isFinal,
+  refreshRequest,
+} from './history-request';
+import { addAlerts } from './market-helpers';
+import { checkPerfectSmaAlert } from './price-alerts';
+import type { TradeRoad } from './tick-road';
+import type { AlertSink, FeedState, LiveMarketState, LiveSeries } from './types';
+import { post } from './zirivez-rest';
+
+const refreshWait = 15_000;
+const limitedWait = 30_000;
+const minute = 60_000;
+const day = 86_400_000;
+
+const timeFrames = frames.filter(({ unit }) => unit);
+
+/** Older bars for the indicators, read once for each market. */
+const deepHistories = [
+  { key: '1m', limit: 20_000, days: 36 },
+  { key: '1d', limit: 5000, days: 11_255 },
+];
+
+/** What the history needs. Optional entries are features that may not be built; they are read when called. */
+export interface HistoryContext {
+  state: FeedState;
+  alerts: AlertSink;
+  requestPanel(): void;
+  /** Ends the session that VevozudU no longer accepts. */
+  rejectSession(token: string): void;
+  /** The unit shown on the chart: its bars come first. */
+  chartFrame(): string;
+  /** Bars that the chart shows. */
+  chartBarCount(): number;
+  /** A replay is reading its bars from the same service. */
+  isLoadingReplay?(): boolean;
+  observeStrategy?(time: number): void;
+  /** Reads the past sessions when a view shows them. */
+  loadSessionArchive?(): void;
+  /** Reads what the chart asks for beyond the daily bars. */
+  refreshChartHistory?(state: LiveMarketState): void;
+}
+
+/** Reads the bars of every unit again and again: this closes and opens those of a minute and more. */
+export function createHistory(
+  context: HistoryContext,
+  { closeLiveDayAndUpdate }: Pick<TradeRoad, 'closeLiveDayAndUpdate'>,
+) {
+  const { alerts } = context;
+  const isLive = (state: LiveMarketState) => context.state.market === state;
+
+  /** Reads bars of the state's contract. A refused session is reported before the failure goes on. */
+  async function retrieve(state: LiveMarketState, request: HistoryRequest): Promise<Bar[]> {
+    const { token } = context.state;
+    try {
+      const { bars } = await post(
+        '/History/retrieveBars',
+        { contractId: state.contract!.id, live: false, ...request },
+        token,
+        state.abort.signal,
+      );
+      if (!Array.isArray(bars)) throw new Error('Bougies manquantes');
+      return normalizeBars(bars as HistoryRow[]);
+    } catch (error) {
+      if (token && errorStatus(error) === 401 && isLive(state)) context.rejectSession(token);
+      throw error;
+    }
+  }
+
+  /** Reads the bars of a unit up to `end`, the forming one too; without it where the service gives none. */
+  async function retrieveSeriesBars(
+    state: LiveMarketState,
+    request: HistoryRequest,
+    end: number,
+  ): Promise<Bar[]> {
+    const read = async (wanted: HistoryRequest) =>
+      (await retrieve(state, wanted)).filter(({ time }) => time <= end);
+    try {
+      const bars = await read({ ...request, includePartialBar: true });
+      if (bars.length) return bars;
+    } catch (error) {
+      if (isFinal(error)) throw error;
+    }
+    const seen = (state.last ?? state.historyQuote)?.time ?? Infinity;
+    const stop = Math.min(Date.parse(request.endTime), seen + minute);
+    const days = request.unit === 4 ? Math.ceil(1.6 * context.chartBarCount()) + 7 : 8;
+    return read({
+      ...request,
+      startTime: new Date(stop - days * day).toISOString(),
+      endTime: new Date(stop).toISOString(),
+      limit: Math.min(request.limit, 420),
+      includePartialBar: false,
+    });
+  }
+
+  async function loadSecondBars(state: LiveMarketState, frame: Frame, series: LiveSeries): Promise<void> {
+    const now = Date.now();
+    const width = frame.size! * 1000;
+    const bars = (await retrieve(state, refreshRequest(frame, series.loadedAt, now)))
+      .filter(({ time }) => time + width <= now)
+      .map(bar => ({ ...bar, endTime: bar.time + width }));
+    if (!isLive(state)) return;
+    series.loadedAt = now;
+    if (mergeSecondBars(series, bars))
+      guard('second indicators', () => updateClosedIndicators(alerts, state, series, frame.label, now));
+  }
+
+  async function loadTimeBars(state: LiveMarketState, frame: Frame, series: LiveSeries): Promise<void> {
+    const end = Date.now();
+    series.pendingVolume = { cutoff: end, trades: [] };
+    if (frame.key === '1d') closeLiveDayAndUpdate(state, end);
+    let bars = await retrieveSeriesBars(state, refreshRequest(frame, series.loadedAt, end), end);
+    if (frame.key === '1d') bars = normalizeLiveDays(bars);
+    if (!isLive(state) || !bars.length) return;
+
+    const lastClosed = series.closed.at(-1)?.time;
+    const news = mergeTimeBars(frame, series, bars, end);
+    series.loadedAt = end;
+    const newest = bars[bars.length - 1];
+    if (newest.time > (state.historyQuote?.time ?? -Infinity))
+      state.historyQuote = { price: newest.c, time: newest.time };
+
+    const { label } = frame;
+    const { closed } = series;
+    guard('history alerts', () => {
+      // A first load tells the past, not news.
+      if (lastClosed !== undefined)
+        for (let i = closed.findLastIndex(({ time }) => time <= lastClosed) + 1; i < closed.length; i++)
+          alerts.closedBar(state, label, closed, i, end);
+      const events = news.events.map(({ name }) => name);
+      addAlerts(series, events);
+      for (const { name, price } of news.events) alerts.record(state, label, name, number(price), Date.now());
+    });
+    guard('history indicators', () => {
+      if (news.closed) updateClosedIndicators(alerts, state, series, label, end);
+      checkPerfectSmaAlert(alerts, state, series, label, end);
+    });
+    const daily = state.series.get('1d');
+    if (frame.key === '1m' && daily) {
+      const now = Date.now();
+      closeLiveDayAndUpdate(state, now);
+      seedLiveDay(daily, series, now);
+    }
+  }
+
+  /** Reads one unit; a failure is noted on its series. */
+  async function loadSeries(state: LiveMarketState, frame: Frame): Promise<void> {
+    const series = state.series.get(frame.key);
+    if (!series || !state.contract || state.feedProvider !== 'zirivez') return;
+    const bySecond = frame.unit === 1;
+    try {
+      await (bySecond ? loadSecondBars : loadTimeBars)(state, frame, series);
+      series.error = series.errorStatus = undefined;
+    } catch (error) {
+      const status = errorStatus(error);
+      if (isLive(state) && !isCancelled(error) && status !== 401) {
+        series.error = !bySecond || !series.closed.length;
+        series.errorStatus = status;
+      }
+    } finally {
+      series.pendingVolume = undefined;
+    }
+    if (!isLive(state)) return;
+    if (frame.key === '1d') guard('chart history', () => context.refreshChartHistory?.(state));
+    context.requestPanel();
+  }
+
+  const isLimited = (state: LiveMarketState, group: readonly Frame[]) =>
+    group.some(({ key }) => state.series.get(key)?.errorStatus === 429);
+
+  /** Reads the chart's unit, then the others by threes. False when the service set a limit. */
+  async function loadAll(state: LiveMarketState): Promise<boolean> {
+    const shown = context.chartFrame();
+    const first = timeFrames.find(({ key }) => key === shown) ?? timeFrames.find(({ key }) => key === '5m')!;
+    const others = timeFrames.filter(frame => frame !== first);
+    let group = [first];
+    while (group.length && isLive(state) && !context.isLoadingReplay?.()) {
+      await Promise.all(group.map(frame => loadSeries(state, frame)));
+      if (isLimited(state, group)) return false;
+      group = others.splice(0, 3);
+    }
+    return true;
+  }
+
+  /** Refreshes every unit, then again 15 s later, for as long as the state is the live one. */
+  async function refreshHistory(state: LiveMarketState): Promise<void> {
+    if (state.feedProvider !== 'zirivez') return;
+    const schedule = (wait: number) => {
+      state.historyTimer = after(wait, () => void refreshHistory(state));
+    };
+    if (context.isLoadingReplay?.()) return schedule(refreshWait);
+
+    state.refreshingAlertHistory = true;
+    state.historyLimited = (await guard('history refresh', () => loadAll(state))) === false;
+    if (!isLive(state)) return;
+    state.historyLoaded = true;
+    state.refreshingAlertHistory = false;
+    const now = Date.now();
+    guard('alert rules', () => alerts.observeRules(state, now));
+    if (!context.state.replayMarket) guard('strategy', () => context.observeStrategy?.(now));
+
+    const isSound = timeFrames.every(({ key }) => !state.series.get(key)?.error);
+    if (!state.historyLimited && !context.isLoadingReplay?.() && isSound) {
+      void loadIndicatorHistory(state);
+      guard('session archive', () => context.loadSessionArchive?.());
+    }
+    context.requestPanel();
+    schedule(state.historyLimited ? limitedWait : refreshWait);
+  }
+
+  /** Reads the older bars that long indicators need, once for each market. */
+  async function loadIndicatorHistory(state: LiveMarketState): Promise<void> {
+    if (state.feedProvider !== 'zirivez' || state.indicatorHistoryLoading || state.indicatorHistoryAttempted)
+      return;
+    state.indicatorHistoryLoading = state.indicatorHistoryAttempted = true;
+    for (const { key, limit, days } of deepHistories) {
+      const frame = timeFrames.find(unit => unit.key === key)!;
+      const series = state.series.get(key);
+      const first = series?.closed[0];
+      if (!series || !first) continue;
+      const end = first.time - 1;
+      try {
+        const bars = await retrieve(state, historyRequest(frame, end - days * day, end, limit));
+        if (!isLive(state)) break;
+        const older = key === '1d' ? normalizeLiveDays(bars) : bars;
+        series.indicatorHistoryLimit = limit;
+        series.indicatorHistory = mergeBars(older, series.sessionMinutes ?? series.closed, limit);
+        series.revision++;
+        context.requestPanel();
+      } catch (error) {
+        if (!isLive(state) || errorStatus(error) === 429) break;
+      }
+    }
+    state.indicatorHistoryLoading = false;
+  }
+
+  return { refreshHistory, loadSeries, retrieveSeriesBars, loadIndicatorHistory };
+}

@@ -1,0 +1,214 @@
+import { setPricePrecision } from '../shell/formats';
+import { guard } from '../shell/guard';
+import type { StorageArea } from '../shell/host';
+import { after } from '../shell/worker-clock';
+import { availableContracts, nasdaqIndexChoices, selectContract } from './contract-choice';
+import { emptyDepth } from './depth-book';
+import { createDomSessionVolume, type DomSessionVolume } from './dom-session-volume';
+import { createHistory, type HistoryContext } from './history';
+import { errorStatus, isCancelled } from './history-request';
+import {
+  catalogueFailure,
+  createLiveState,
+  InvalidCatalogue,
+  type LoadFailure,
+  missingContract,
+} from './market-state';
+import { createSubscription, type SubscriptionContext } from './subscription';
+import { createTradeRoad, type TradeRoadContext } from './tick-road';
+import type { Contract, FeedKey, FeedState, LiveMarketState } from './types';
+import { createVolumeCapture, type VolumeCaptureContext, volumeStorageKey } from './volume-capture';
+import { post } from './zirivez-rest';
+
+/** What the live market reads and writes of the panel's shared state. */
+export interface MarketStore extends FeedState {
+  selectedChartFeed: FeedKey;
+  preferredContract: string;
+  contracts: Contract[];
+  readonly favoriteContracts: ReadonlySet<string>;
+}
+
+/** What the live market needs. Optional entries are features that may not be built; they are read when called. */
+export interface LiveMarketContext
+  extends TradeRoadContext,
+    VolumeCaptureContext,
+    HistoryContext,
+    SubscriptionContext {
+  state: MarketStore;
+  requestChart(): void;
+  showActiveContract(contract?: Contract): void;
+  /** Redraws the contract picker on this contract or index choice. */
+  renderContractPicker?(id?: string): void;
+  /** No favourite can be marked while the contract is unknown. */
+  disableFavorite?(): void;
+  syncFeedControls?(): void;
+  renderFeedHealth?(): void;
+  /** Returns the chart to its live edge and drops what is being drawn on it. */
+  releaseChart?(): void;
+  /** Takes the live contract over into the order panels. */
+  syncTrading?(): void;
+  closeOrderConfirmation?(): void;
+  /** Gives a target plan that was made for the index the contract that is now active. */
+  bindTargetPlan?(contract: Contract): void;
+  /** Keeps the MNQ chart for the mini charts before another contract takes its place. */
+  rememberMiniMnq?(): void;
+  /** Loads the market of a feed other than VevozudU. */
+  loadRelayMarket?(state: LiveMarketState): Promise<void>;
+}
+
+/** Stores the contract and the feed of the main chart in one write, so that no window sees a pair that never was. */
+export function saveMainChoice(
+  storage: Pick<StorageArea, 'set'>,
+  { preferredContract, selectedChartFeed }: Pick<MarketStore, 'preferredContract' | 'selectedChartFeed'>,
+  more?: Record<string, unknown>,
+): Promise<void> {
+  return storage
+    .set({ symbol: preferredContract, chartDataFeed: selectedChartFeed, ...more })
+    .catch(() => {});
+}
+
+/**
+ * The live market of the panel: one state at a time, made anew by each load. Whatever ends later than its state has
+ * no effect.
+ */
+export function createLiveMarket(context: LiveMarketContext) {
+  const { state: store, storage } = context;
+  const volume = createVolumeCapture(context);
+  const road = createTradeRoad(context, volume);
+  const history = createHistory(context, road);
+  const subscribe = createSubscription(context, road, volume);
+  /** Session volumes outlive their market, so that a reload goes on counting. */
+  const volumeProfiles = new Map<string, DomSessionVolume>();
+  const isReplaying = () => Boolean(store.replayMarket);
+
+  /** Stops the live market, if any, and saves its volume. */
+  function stopMarket(): void {
+    guard('order confirmation', () => context.closeOrderConfirmation?.());
+    const state = store.market;
+    store.market = undefined;
+    guard('feed health', () => context.renderFeedHealth?.());
+    if (!isReplaying()) guard('chart release', () => context.releaseChart?.());
+    guard('trading view', () => context.syncTrading?.());
+    if (!state) return;
+    state.sessionVolume?.stop();
+    clearTimeout(state.volumeSaveTimer);
+    void volume.saveMarketVolume(state);
+    state.abort.abort();
+    clearTimeout(state.depthTimer);
+    state.retryTimer?.();
+    state.historyTimer?.();
+    state.socket?.close();
+  }
+
+  /** Replaces the live market by a new one for the chosen feed and contract. Never fails. */
+  async function loadMarket(miniSelection?: unknown): Promise<void> {
+    stopMarket();
+    const feed = store.selectedChartFeed;
+    if (feed === 'zirivez' ? !store.token : !context.loadRelayMarket) return showNoMarket();
+
+    const state = createLiveState(feed, miniSelection);
+    store.market = state;
+    if (!isReplaying()) {
+      context.showActiveContract();
+      context.requestChart();
+    }
+    context.disableFavorite?.();
+    context.status('Connexion au marché…');
+    context.requestPanel();
+    if (feed !== 'zirivez') return context.loadRelayMarket?.(state);
+
+    const { token } = store;
+    try {
+      await openVevozudu(state);
+    } catch (error) {
+      if (store.market !== state || isCancelled(error)) return;
+      if (errorStatus(error) === 401) context.rejectSession(token!);
+      else waitForRetry(state, catalogueFailure(error, state.contract));
+    }
+  }
+
+  function showNoMarket(): void {
+    volumeProfiles.clear();
+    store.contracts = [];
+    if (!isReplaying()) {
+      context.showActiveContract();
+      context.renderContractPicker?.();
+    }
+    context.status('Choisis un flux ou lance un Replay.');
+    context.requestPanel();
+  }
+
+  function waitForRetry(state: LiveMarketState, { message, retryIn }: LoadFailure): void {
+    state.feedMessage = message;
+    context.status(message, 'warn');
+    context.requestPanel();
+    if (!retryIn) return;
+    state.retryTimer = after(retryIn, () => {
+      if (store.market === state && store.selectedChartFeed === 'zirivez' && store.token) void loadMarket();
+    });
+  }
+
+  async function openVevozudu(state: LiveMarketState): Promise<void> {
+    const { contracts } = await post('/Contract/available', { live: false }, store.token, state.abort.signal);
+    if (store.market !== state) return;
+    if (!Array.isArray(contracts)) throw new InvalidCatalogue();
+    store.contracts = availableContracts(contracts, store.favoriteContracts);
+    const preference = store.preferredContract;
+    const contract = selectContract(store.contracts, preference);
+    if (!isReplaying()) context.renderContractPicker?.(contract?.id ?? preference);
+    if (!contract) return waitForRetry(state, missingContract(store.contracts, preference));
+
+    state.contract = contract;
+    state.depth = emptyDepth();
+    setPricePrecision(contract.tickSize);
+    if (nasdaqIndexChoices.some(({ id }) => id === preference)) context.bindTargetPlan?.(contract);
+    guard('trading view', () => context.syncTrading?.());
+    state.sessionVolume = await sessionVolumeOf(state, contract);
+    if (store.market !== state) return;
+    if (!isReplaying()) context.showActiveContract(contract);
+
+    void history.refreshHistory(state);
+    try {
+      subscribe(state);
+    } catch {
+      context.status('Flux en direct indisponible · chargement de l’historique', 'warn');
+    }
+  }
+
+  /** The volume counted so far for this contract: in this window, else as it was last saved. */
+  async function sessionVolumeOf(state: LiveMarketState, contract: Contract): Promise<DomSessionVolume> {
+    const key = `${state.feedProvider}:${contract.id}`;
+    const known = volumeProfiles.get(key);
+    if (known) return known;
+    const storageKey = volumeStorageKey(state.feedProvider, contract.id);
+    const stored = await storage.get(storageKey).catch(() => undefined);
+    const profile = createDomSessionVolume(contract.tickSize, stored?.[storageKey]);
+    // A load that was replaced meanwhile must not take the place of the profile that is counting.
+    if (store.market === state) volumeProfiles.set(key, profile);
+    return profile;
+  }
+
+  /** Shows another contract on the main chart, from the feed that has it. */
+  function selectMainContract(
+    id: string,
+    miniSelection?: unknown,
+    persist = true,
+    provider: FeedKey = store.selectedChartFeed,
+  ): Promise<void> {
+    guard('mini charts', () => context.rememberMiniMnq?.());
+    store.preferredContract = id;
+    const feed = id.startsWith('IBKR.') ? 'ibkr' : provider;
+    if (feed !== store.selectedChartFeed) {
+      store.selectedChartFeed = feed;
+      store.contracts = [];
+      context.syncFeedControls?.();
+    }
+    context.renderContractPicker?.(id);
+    if (persist) void saveMainChoice(storage, store);
+    return loadMarket(miniSelection);
+  }
+
+  return { ...road, ...volume, ...history, loadMarket, stopMarket, selectMainContract };
+}
+
+export type LiveMarket = ReturnType<typeof createLiveMarket>;

@@ -1,0 +1,185 @@
+import { multiDaySnapshot } from '../market-time/aggregation';
+import { perfectSmaTrend } from '../market-time/average-trend';
+import { type Averages, emaPriceTypes, smaDefinitions } from '../market-time/averages';
+import { rollingWindow } from '../market-time/candle-metrics';
+import { candleBounds } from '../market-time/clock';
+import { fibonacciCrossings, fibonacciTypes } from '../market-time/fibonacci';
+import { aggregateDayFrames, frames, rollingAlertFrames } from '../market-time/frames';
+import { alertEvents, priceCrossDirection } from '../market-time/price-events';
+import { type BracketPlan, targetStopLevels } from '../market-time/price-levels';
+import type { Bar } from '../market-time/types';
+import { fibLabel, number } from '../shell/formats';
+import { recordTradeAlerts, rollingPriceAlerts } from './market-helpers';
+import type { AggregateDayLevels, AlertSink, LiveSeries, MarketState } from './types';
+
+const minuteLength = 60_000;
+const smaPriceTypes = smaDefinitions.map(([, , label]) => `SMA ${label}`);
+
+/** Records the averages of every unit that lie between two successive prices. */
+export function checkAverageCrossings(
+  alerts: AlertSink,
+  state: MarketState,
+  previous: number,
+  price: number,
+  time: number,
+): void {
+  const check = (scope: string, averages: Averages | undefined, types: readonly string[], kind: string) => {
+    averages?.forEach((average, i) => {
+      const arrow = average && priceCrossDirection(previous, price, average.value);
+      if (!arrow) return;
+      const value = `${number(price)} · ${kind} ${number(average.value)}`;
+      alerts.record(state, scope, `${types[i]} ${arrow}`, value, time, types[i]);
+    });
+  };
+  for (const { key, label } of frames) {
+    const series = state.series.get(key);
+    check(label, series?.smas, smaPriceTypes, 'SMA');
+    check(label, series?.emaMetrics, emaPriceTypes, 'EMA');
+  }
+}
+
+/** Records that the last price and the averages of a unit have come into perfect order. */
+export function checkPerfectSmaAlert(
+  alerts: AlertSink,
+  state: MarketState,
+  series: Pick<LiveSeries, 'smas' | 'perfectSmaLabel'>,
+  scope: string,
+  time: number,
+): void {
+  if (!series.smas || !state.last) return;
+  const label = perfectSmaTrend(series.smas, state.last.price)?.label;
+  const known = series.perfectSmaLabel;
+  series.perfectSmaLabel = label;
+  if (label && label !== known) alerts.record(state, scope, label, number(state.last.price), time);
+}
+
+/** The chart's take-profit and stop-loss plan, as far as its alerts need it. */
+export interface TargetPlanAlerts {
+  readonly plan?: BracketPlan;
+  readonly enabled: boolean;
+  /** Levels reached since the plan last changed, as contract id, colon and tag. */
+  readonly reached: Set<string>;
+}
+
+/** Records the levels of the target plan that the price has just reached, each once. */
+export function checkTargetAlerts(
+  alerts: AlertSink,
+  { plan, enabled, reached }: TargetPlanAlerts,
+  state: MarketState,
+  previous: number,
+  price: number,
+  time: number,
+): void {
+  const { contract } = state;
+  if (!enabled || !plan || !contract || plan.contractId !== contract.id) return;
+  for (const { tag = '', price: level } of targetStopLevels(plan, contract)) {
+    const key = `${contract.id}:${tag}`;
+    if (reached.has(key)) continue;
+    const upward = tag.startsWith('TP') === (plan.side === 'long');
+    if (upward ? previous < level && price >= level : previous > level && price <= level) {
+      reached.add(key);
+      const value = `Niveau ${number(level)} · Cours ${number(price)}`;
+      alerts.record(state, 'TP/SL', `${tag} atteint`, value, time, 'TP/SL');
+    }
+  }
+}
+
+const dayFrame = frames[frames.length - 1];
+
+/** Records what a trade does to the multi-day windows. The daily bar must not hold the trade yet. */
+export function trackAggregateDayAlerts(
+  alerts: AlertSink,
+  state: MarketState,
+  price: number,
+  time: number,
+): void {
+  const daily = state.series.get(dayFrame.key);
+  const day = daily?.current;
+  if (!day || time < daily.lastTradeTime) return;
+  const { start, end } = candleBounds(dayFrame, day);
+  if (time < start || time >= end) return;
+  const { bars } = aggregateDayLevels(state, daily, day, time);
+  for (const { key, label } of aggregateDayFrames) {
+    const bar = bars.get(key);
+    const marked = state.aggregateDayAlerts.get(key);
+    if (!bar || !marked) continue;
+    recordTradeAlerts(alerts, state, marked, label, alertEvents(bar, day.c, price), price, time);
+    recordFibonacci(alerts, state, label, bar, day.c, price, time);
+  }
+}
+
+/** The multi-day bars, made again only when the day's range or the closed days have changed. */
+function aggregateDayLevels(
+  state: MarketState,
+  daily: LiveSeries,
+  current: Bar,
+  time: number,
+): AggregateDayLevels {
+  const known = state.aggregateDayLevels;
+  const { closed } = daily;
+  if (known?.current === current && known.closed === closed && known.h === current.h && known.l === current.l)
+    return known;
+  const bars = multiDaySnapshot(daily, time);
+  return (state.aggregateDayLevels = { current, closed, h: current.h, l: current.l, bars });
+}
+
+function recordFibonacci(
+  alerts: AlertSink,
+  state: MarketState,
+  scope: string,
+  bar: Bar,
+  previous: number,
+  price: number,
+  time: number,
+  isWanted = (_type: string) => true,
+): void {
+  for (const { ratio, type, level, direction } of fibonacciCrossings(bar, previous, price)) {
+    if (!isWanted(type)) continue;
+    const name = `Fibonacci ${fibLabel(ratio * 100)} % ${direction}`;
+    alerts.record(state, scope, name, `${number(price)} · Niveau ${number(level)}`, time, type);
+  }
+}
+
+/** Records what a trade (or a replayed bar) does to the windows of the last minutes. */
+export function trackRollingAlerts(
+  alerts: AlertSink,
+  state: MarketState,
+  price: number,
+  time: number,
+  high: number = price,
+  low: number = price,
+): void {
+  const series = state.series.get('1m');
+  const oldest = series?.sessionMinutes?.[0];
+  const minute = Math.floor(time / minuteLength) * minuteLength;
+  const samples = (state.rollingAlertSamples ??= new Map());
+  for (const { key, label, minutes } of rollingAlertFrames) {
+    const isWanted = (type: string) => alerts.isEnabled(label, type);
+    const wantsPrices = rollingPriceAlerts.some(isWanted);
+    const wantsLevels = fibonacciTypes.some(isWanted);
+    if (!wantsPrices && !wantsLevels) {
+      samples.delete(key);
+      continue;
+    }
+    if (!series || !oldest || oldest.time > minute - minutes! * minuteLength) continue;
+    const sample = samples.get(key);
+    if (sample && time < sample.time) continue;
+    const window = sample?.minute === minute ? sample.window : rollingWindow(series, minutes!, time).bar;
+    if (!window) continue;
+
+    if (sample && wantsPrices) {
+      const events = new Set<string>(alertEvents(window, sample.price, price));
+      if (high > window.h) events.add('Nouveau high');
+      if (low < window.l) events.add('Nouveau low');
+      for (const event of events)
+        if (isWanted(event)) alerts.record(state, label, event, number(price), time);
+    }
+    if (sample && wantsLevels)
+      recordFibonacci(alerts, state, label, window, sample.price, price, time, isWanted);
+
+    // The window takes the trade's extremes in, so that one extreme alerts once within its minute.
+    window.h = Math.max(window.h, high);
+    window.l = Math.min(window.l, low);
+    samples.set(key, { minute, time, price, window });
+  }
+}

@@ -1,0 +1,199 @@
+import { mean, runningMean } from './means';
+import type { Bar } from './types';
+
+/** The bar fields that an average can follow. */
+export type PriceField = 'o' | 'h' | 'l' | 'c';
+
+/** 100 × delta / base; null without a base. */
+export function percent(delta: number, base: number | null | undefined): number | null {
+  return base ? (100 * delta) / base : null;
+}
+
+/**
+ * Length, bar field and label of each simple average. The position in this list is the index of every list of
+ * averages.
+ */
+export const smaDefinitions: readonly (readonly [length: number, field: PriceField, label: string])[] = [
+  [10, 'c', '10'],
+  [20, 'c', '20'],
+  [35, 'c', '35'],
+  [50, 'c', '50'],
+  [100, 'c', '100'],
+  [200, 'h', '200 High'],
+  [200, 'c', '200 Close'],
+  [200, 'l', '200 Low'],
+];
+
+/** An exponential average; `color` is that of its price level on the chart. */
+export interface EmaDefinition {
+  length: number;
+  field: PriceField;
+  label: string;
+  color?: string;
+}
+
+const emaColors = ['#f399ce', '#ffdf76', '#ffb87d', '#f68946'];
+
+/** The exponential averages, in the order of `smaDefinitions`. */
+export const emaDefinitions: readonly EmaDefinition[] = smaDefinitions.map(([length, field, label], i) => ({
+  length,
+  field,
+  label,
+  ...(emaColors[i] && { color: emaColors[i] }),
+}));
+
+/** The alert type of a price that crosses each exponential average. */
+export const emaPriceTypes: readonly string[] = emaDefinitions.map(({ label }) => `Prix / EMA ${label}`);
+
+/** Positions of the averages of the close: 10, 20, 35, 50, 100, 200. */
+export const closeSmaIndices: readonly number[] = smaDefinitions.flatMap(([, field], i) =>
+  field === 'c' ? [i] : [],
+);
+
+/** The simple average at each bar, null before there are `length` bars. */
+export function smaSeries(
+  bars: readonly Pick<Bar, PriceField>[],
+  length: number,
+  field: PriceField = 'c',
+): (number | null)[] {
+  const next = runningMean(length);
+  return bars.map(bar => next(bar[field]) ?? null);
+}
+
+/** The exponential average after one more price. */
+export function emaStep(previous: number, price: number, length: number): number {
+  return previous + ((price - previous) * 2) / (length + 1);
+}
+
+/** The exponential average at each bar, seeded with the mean of the first `length` bars and null before. */
+export function emaSeries(
+  bars: readonly Pick<Bar, PriceField>[],
+  length: number,
+  field: PriceField = 'c',
+): (number | null)[] {
+  const series: (number | null)[] = bars.map(() => null);
+  if (bars.length < length) return series;
+  let value = mean(bars.slice(0, length).map(bar => bar[field]));
+  series[length - 1] = value;
+  for (let i = length; i < bars.length; i++) series[i] = value = emaStep(value, bars[i][field], length);
+  return series;
+}
+
+/** Where an average stands and how long the closes have kept to one side of it. */
+export interface AverageMetrics {
+  value: number;
+  /** Per cent change over the last five values. */
+  change: number | null;
+  /** The side of the last close: 1 above, -1 below, 0 on the average. */
+  direction: number;
+  /** The latest bars that closed on that side. */
+  count: number;
+  /** They reach back to the average's first value. */
+  capped: boolean;
+}
+
+/** The metrics of an average whose `rolling[i]` belongs to `bars[i + length - 1]`. */
+export function averageMetrics(
+  bars: readonly Pick<Bar, 'c'>[],
+  rolling: readonly number[],
+  length: number,
+): AverageMetrics | null {
+  if (!rolling.length) return null;
+  const side = (i: number) => Math.sign(bars[i + length - 1].c - rolling[i]);
+  const last = rolling.length - 1;
+  const value = rolling[last];
+  const earlier = rolling[last - 5];
+  const direction = Math.sign(bars[bars.length - 1].c - value);
+  let count = 0;
+  if (direction) while (count <= last && side(last - count) === direction) count++;
+  return {
+    value,
+    change: percent(value - earlier, earlier),
+    direction,
+    count,
+    capped: count > 0 && count === rolling.length,
+  };
+}
+
+/** The metrics of a simple average; null before it has a value. */
+export function smaMetrics(
+  bars: readonly Pick<Bar, PriceField>[],
+  length: number,
+  field: PriceField = 'c',
+): AverageMetrics | null {
+  // From the newest bar backwards, as far as the streak and the change reach: closing one more bar costs no more in a
+  // long history than in a short one.
+  const next = runningMean(length);
+  const rolling: number[] = [];
+  let streak = true;
+  let direction = 0;
+  for (let i = bars.length - 1; i >= 0 && (streak || rolling.length < 6); i--) {
+    const value = next(bars[i][field]);
+    if (value === undefined) continue;
+    const side = Math.sign(bars[i + length - 1].c - value);
+    if (!rolling.length) direction = side;
+    streak &&= side !== 0 && side === direction;
+    rolling.push(value);
+  }
+  return averageMetrics(bars.slice(1 - length - rolling.length), rolling.reverse(), length);
+}
+
+/** A short and a long average of the close whose crossing is an alert. */
+export interface AveragePair {
+  kind: 'SMA' | 'EMA';
+  label: string;
+  alertTypes: { Bull: string; Bear: string };
+  /** Their positions in a list of averages. */
+  indices: readonly [short: number, long: number];
+}
+
+function averagePairs(kind: AveragePair['kind']): AveragePair[] {
+  const position = (length: number) => closeSmaIndices.find(i => smaDefinitions[i][0] === length)!;
+  return [
+    [10, 20],
+    [20, 50],
+    [50, 200],
+  ].map(([short, long]) => ({
+    kind,
+    label: `${short} vs ${long}`,
+    alertTypes: { Bull: `${kind} ${short} > ${long}`, Bear: `${kind} ${short} < ${long}` },
+    indices: [position(short), position(long)],
+  }));
+}
+
+export const smaPairs: readonly AveragePair[] = averagePairs('SMA');
+export const emaPairs: readonly AveragePair[] = averagePairs('EMA');
+
+/** The values of a pair and the side on which the short one stands. */
+export interface PairComparison {
+  left: number;
+  right: number;
+  direction: number;
+}
+
+/** A list of averages in the order of `smaDefinitions`; those without a value yet are missing. */
+export type Averages = readonly (Pick<AverageMetrics, 'value'> | null | undefined)[];
+
+/** Averages closer than this are equal. */
+const equalWithin = 1e-8;
+
+/** Compares the averages of a pair; null while one of them is missing. */
+export function compareAveragePair(
+  averages: Averages | null | undefined,
+  pair: Pick<AveragePair, 'indices'>,
+): PairComparison | null {
+  const left = averages?.[pair.indices[0]]?.value ?? Number.NaN;
+  const right = averages?.[pair.indices[1]]?.value ?? Number.NaN;
+  if (!Number.isFinite(left) || !Number.isFinite(right)) return null;
+  const difference = left - right;
+  return { left, right, direction: Math.abs(difference) <= equalWithin ? 0 : Math.sign(difference) };
+}
+
+/** The side that the short average has just reached. Averages that merely meet have not crossed. */
+export function averagePairCrossing(
+  previous: PairComparison | null | undefined,
+  current: PairComparison | null | undefined,
+): 'Bull' | 'Bear' | null {
+  if (!previous || !current || previous.direction === current.direction || !current.direction) return null;
+  return current.direction > 0 ? 'Bull' : 'Bear';
+}

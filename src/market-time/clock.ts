@@ -1,0 +1,230 @@
+import type { Bar, Frame, Span } from './types';
+
+/** One calendar day in ms. Arithmetic on date values moves by whole multiples of it. */
+export const calendarDay = 86_400_000;
+
+const hour = 3_600_000;
+const minuteLength = 60_000;
+
+/** The New York wall clock at a time. */
+export interface SessionClockReading {
+  /** New York date, written YYYY-MM-DD. */
+  date: string;
+  /** Minute of the New York day, 0 to 1439. */
+  minute: number;
+}
+
+/** The futures trading day of a time. */
+export interface GlobexTradingDay {
+  /** Date value (00:00 UTC) of the New York date on which the day closes at 17:00. */
+  date: number;
+  /** False in the daily break and over the weekend. */
+  open: boolean;
+}
+
+const marketClock = new Intl.DateTimeFormat('en-US', {
+  timeZone: 'America/New_York',
+  year: 'numeric',
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+});
+
+// The platform formatter costs microseconds, and the clock is read for nearly every bar. New York changes its
+// offset only at whole UTC hours, so one reading holds for the hour, and for the day when both its ends agree.
+const offsetsByDay = new Map<number, number | undefined>();
+const offsetsByHour = new Map<number, number>();
+
+function offsetOfHour(index: number): number {
+  let offset = offsetsByHour.get(index);
+  if (offset === undefined) {
+    const start = index * hour;
+    const part: Record<string, string> = {};
+    for (const { type, value } of marketClock.formatToParts(start)) part[type] = value;
+    offset = Date.UTC(+part.year, +part.month - 1, +part.day, +part.hour, +part.minute) - start;
+    offsetsByHour.set(index, offset);
+  }
+  return offset;
+}
+
+function offsetAt(time: number): number {
+  const day = Math.floor(time / calendarDay);
+  let offset = offsetsByDay.get(day);
+  if (offset === undefined && !offsetsByDay.has(day)) {
+    const first = offsetOfHour(day * 24);
+    if (first === offsetOfHour(day * 24 + 23)) offset = first;
+    offsetsByDay.set(day, offset);
+  }
+  return offset ?? offsetOfHour(Math.floor(time / hour));
+}
+
+/** New York wall time written as if it were UTC: its UTC fields are those of the New York clock. */
+function wallTime(time: number): number {
+  return time + offsetAt(time);
+}
+
+const startOfDay = (wall: number) => Math.floor(wall / calendarDay) * calendarDay;
+const minuteOfWall = (wall: number) => Math.floor((wall - startOfDay(wall)) / minuteLength);
+const weekday = (date: number) => new Date(date).getUTCDay();
+
+const dateTexts = new Map<number, string>();
+
+/** The text YYYY-MM-DD of a date value. */
+export function dateText(date: number): string {
+  let text = dateTexts.get(date);
+  if (text === undefined) dateTexts.set(date, (text = new Date(date).toISOString().slice(0, 10)));
+  return text;
+}
+
+/** The New York wall clock at a time. Fails with a range error when the time is not a finite number. */
+export function sessionClock(time: number): SessionClockReading {
+  const wall = wallTime(time);
+  return { date: dateText(startOfDay(wall)), minute: minuteOfWall(wall) };
+}
+
+/** The date value of the New York date of a time. */
+export function newYorkDate(time: number): number {
+  return startOfDay(wallTime(time));
+}
+
+/**
+ * The time of a minute of a New York day; 1440 is the next midnight. A minute that happens twice gives its first
+ * occurrence, one that the clocks skip is read on standard time.
+ */
+export function inNewYork(day: number, minute: number): number {
+  const daylight = day + (minute + 240) * minuteLength;
+  return minuteOfWall(wallTime(daylight)) === minute % 1440 ? daylight : daylight + hour;
+}
+
+const globexOpen = 18 * 60;
+const globexClose = 17 * 60;
+
+/** The futures trading day of a time; the weekend closure belongs to the Friday before it. */
+export function globexSession(time: number): GlobexTradingDay {
+  const wall = wallTime(time);
+  const date = startOfDay(wall);
+  const minute = minuteOfWall(wall);
+  const day = weekday(date);
+  if (day === 6) return { date: date - calendarDay, open: false };
+  if (day === 0 && minute < globexOpen) return { date: date - 2 * calendarDay, open: false };
+  if (day === 5 && minute >= globexClose) return { date, open: false };
+  return {
+    date: minute < globexOpen ? date : date + calendarDay,
+    open: minute < globexClose || minute >= globexOpen,
+  };
+}
+
+/**
+ * From 18:00 New York before a trading date to 17:00 on it. In the break and at weekends this is the day that has
+ * just closed: test `time < end` to know whether a time lies inside.
+ */
+export function globexBounds(time: number): Span {
+  const { date } = globexSession(time);
+  return { start: inNewYork(date - calendarDay, globexOpen), end: inNewYork(date, globexClose) };
+}
+
+/** The futures open that follows a 17:00 close. */
+export function globexStartAfterClose(close: number): number {
+  const date = newYorkDate(close);
+  return inNewYork(weekday(date) === 5 ? date + 2 * calendarDay : date, globexOpen);
+}
+
+/** Whether one bar ends at its trading day's close and the next one starts at the open after it. */
+export function followsGlobexBreak(previousStart: number, previousEnd: number, nextStart: number): boolean {
+  const { start, end } = globexBounds(previousStart);
+  return previousStart >= start && previousEnd === end && nextStart === globexStartAfterClose(end);
+}
+
+const dailyBounds = new WeakMap<Pick<Bar, 'time'>, Span>();
+
+/** The span of a bar: its known end, else the length of its unit, else its trading day. */
+export function candleBounds(
+  frame: Pick<Frame, 'key' | 'minutes'>,
+  bar: Pick<Bar, 'time' | 'endTime'>,
+): Span {
+  if (frame.key !== 'tick' && Number.isFinite(bar.endTime)) return { start: bar.time, end: bar.endTime! };
+  if (frame.key !== '1d') return { start: bar.time, end: bar.time + (frame.minutes ?? NaN) * minuteLength };
+  let bounds = dailyBounds.get(bar);
+  if (!bounds) dailyBounds.set(bar, (bounds = globexBounds(bar.time)));
+  return bounds;
+}
+
+/**
+ * The end of a bar of any unit. For a 100-tick bar that is the time of its latest trade, which still belongs to
+ * it; every other end is exclusive.
+ */
+export function barEnd(frame: Pick<Frame, 'key' | 'minutes'>, bar: Pick<Bar, 'time' | 'endTime'>): number {
+  return frame.key === 'tick' ? (bar.endTime ?? bar.time) : candleBounds(frame, bar).end;
+}
+
+/** The first time after a bar of any unit. */
+export function barEndExclusive(
+  frame: Pick<Frame, 'key' | 'minutes'>,
+  bar: Pick<Bar, 'time' | 'endTime'>,
+): number {
+  return frame.key === 'tick' ? barEnd(frame, bar) + 1 : barEnd(frame, bar);
+}
+
+/** The trading week (key "1w") or, for any other key, the trading month that holds a time. */
+export function calendarCandleBounds(key: string, time: number): Span {
+  const { date } = globexSession(time);
+  let first: number;
+  let last: number;
+  if (key === '1w') {
+    first = weekOf(date);
+    last = first + 4 * calendarDay;
+  } else {
+    first = monthStart(date);
+    last = monthStart(date, 1) - calendarDay;
+    while (isWeekend(first)) first += calendarDay;
+    while (isWeekend(last)) last -= calendarDay;
+  }
+  return { start: inNewYork(first - calendarDay, globexOpen), end: inNewYork(last, globexClose) };
+}
+
+const isWeekend = (date: number) => weekday(date) % 6 === 0;
+
+/** The first day of a date's month, or of the month so many months after it. */
+function monthStart(date: number, months = 0): number {
+  const day = new Date(date);
+  return Date.UTC(day.getUTCFullYear(), day.getUTCMonth() + months, 1);
+}
+
+/** The date value of a time's trading date. Unlike `globexSession` it leaves the weekend unfolded. */
+export function tradingDate(time: number): number {
+  const wall = wallTime(time);
+  return startOfDay(wall) + (minuteOfWall(wall) >= globexOpen ? calendarDay : 0);
+}
+
+const barTradingDates = new WeakMap<Pick<Bar, 'time'>, number>();
+
+/** The trading date of a bar, remembered with the bar. */
+export function barTradingDate(bar: Pick<Bar, 'time'>): number {
+  let date = barTradingDates.get(bar);
+  if (date === undefined) barTradingDates.set(bar, (date = tradingDate(bar.time)));
+  return date;
+}
+
+/** The Monday of a date's week; a Sunday belongs to the Monday six days before. */
+export function weekOf(date: number): number {
+  return date - ((weekday(date) + 6) % 7) * calendarDay;
+}
+
+const fortnight = 14 * calendarDay;
+const firstFortnight = Date.UTC(1970, 0, 5);
+
+/** The first date of the week, month or fortnight that holds a date. */
+export function fixedPeriodStart(frame: Pick<Frame, 'week' | 'period'>, date: number): number {
+  if (frame.week) return weekOf(date);
+  if (frame.period === 'month') return monthStart(date);
+  return firstFortnight + Math.floor((date - firstFortnight) / fortnight) * fortnight;
+}
+
+/** The day after the same day one month (or more) earlier: the first date of a trailing window. */
+export function trailingMonthStart(date: number, months = 1): number {
+  const target = new Date(monthStart(date, -months));
+  const days = new Date(monthStart(date, 1 - months) - calendarDay).getUTCDate();
+  return target.getTime() + Math.min(new Date(date).getUTCDate(), days) * calendarDay;
+}

@@ -1,0 +1,103 @@
+import { mean } from './means';
+import type { Bar } from './types';
+
+type Closes = readonly Pick<Bar, 'c'>[];
+type Ranges = readonly Pick<Bar, 'h' | 'l' | 'c'>[];
+
+/** Wilder's relative strength index at each bar, from the bar at `length` on. */
+export function rsiSeries(bars: Closes, length = 14): (number | undefined)[] {
+  const series: (number | undefined)[] = bars.map(() => undefined);
+  relativeStrength(bars, length, series);
+  return series;
+}
+
+/** The relative strength index of the last bar; null with `length` bars or fewer. */
+export function rsi(bars: Closes, length = 14): number | null {
+  return relativeStrength(bars, length) ?? null;
+}
+
+function relativeStrength(bars: Closes, length: number, series?: (number | undefined)[]): number | undefined {
+  let gain = 0;
+  let loss = 0;
+  let strength: number | undefined;
+  for (let i = 1; i < bars.length; i++) {
+    // A missing close leaves two changes unknown: they count as none.
+    const change = bars[i].c - bars[i - 1].c || 0;
+    const up = Math.max(change, 0);
+    const down = Math.max(-change, 0);
+    if (i > length) {
+      gain = ((length - 1) * gain + up) / length;
+      loss = ((length - 1) * loss + down) / length;
+    } else {
+      gain += up;
+      loss += down;
+      if (i < length) continue;
+      gain /= length;
+      loss /= length;
+    }
+    if (loss === 0) strength = gain > 0 ? 100 : 50;
+    else strength = 100 - 100 / (1 + gain / loss);
+    if (series) series[i] = strength;
+  }
+  return strength;
+}
+
+/** The range of a bar together with its gap from the previous close. */
+export function trueRange(bar: Pick<Bar, 'h' | 'l'>, previousClose: number): number {
+  return Math.max(bar.h - bar.l, Math.abs(bar.h - previousClose), Math.abs(bar.l - previousClose));
+}
+
+/** Wilder's average true range of the last bar; it needs more than `period` bars. */
+export function wilderAtr(bars: Ranges, period = 14): number | undefined {
+  if (!Number.isInteger(period) || period < 1 || bars.length <= period) return undefined;
+  let atr = 0;
+  for (let i = 1; i <= period; i++) atr += trueRange(bars[i], bars[i - 1].c);
+  atr /= period;
+  for (let i = period + 1; i < bars.length; i++) {
+    atr += (trueRange(bars[i], bars[i - 1].c) - atr) / period;
+  }
+  return Number.isFinite(atr) ? atr : undefined;
+}
+
+export interface BollingerBands {
+  lower: number;
+  upper: number;
+}
+
+const bandLength = 20;
+
+/** The bands two standard deviations around the mean of the 20 closes that end at `index`. */
+export function bollingerBands(bars: Closes, index = bars.length - 1): BollingerBands | null {
+  if (index < bandLength - 1 || index >= bars.length) return null;
+  const closes = bars.slice(index - bandLength + 1, index + 1).map(bar => bar.c);
+  if (!closes.every(Number.isFinite)) return null;
+  const middle = mean(closes);
+  const variance = closes.reduce((sum, close) => sum + (close - middle) ** 2, 0) / bandLength;
+  const width = 2 * Math.sqrt(variance);
+  return { lower: middle - width, upper: middle + width };
+}
+
+/** Names of the alerts for a close back inside the bands. */
+export const bollingerTypes = {
+  bull: 'Bollinger · Réintégration Bull',
+  bear: 'Bollinger · Réintégration Bear',
+} as const;
+
+/** A close back inside the bands, and the band that it came back through. */
+export interface BollingerReentry {
+  name: (typeof bollingerTypes)[keyof typeof bollingerTypes];
+  level: number;
+}
+
+/** Whether the closed bar at `index` came back inside the bands that the bar before it had left. */
+export function bollingerReentry(bars: Closes, index: number): BollingerReentry | null {
+  const before = bollingerBands(bars, index - 1);
+  const bands = bollingerBands(bars, index);
+  if (!before || !bands || bands.lower === bands.upper) return null;
+  const close = bars[index].c;
+  const previous = bars[index - 1].c;
+  if (close < bands.lower || close > bands.upper) return null;
+  if (previous < before.lower) return { name: bollingerTypes.bull, level: bands.lower };
+  if (previous > before.upper) return { name: bollingerTypes.bear, level: bands.upper };
+  return null;
+}

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { assemblePage, collectFragments, readFragments } from './assemble';
+
+const files = [
+  { path: 'b/dom.html', text: '<template region="tools"><i>b</i></template>' },
+  {
+    path: 'a/dom.html',
+    text: '<template region="main"><p id="x"><!-- region tools --></p></template>\n<template region="tools" order="60"><i>a</i></template>',
+  },
+];
+
+test('fragments stand in their region, ordered, also in regions of other fragments', () => {
+  expect(assemblePage('<main><!-- region main --></main>', collectFragments(files))).toBe(
+    '<main><p id="x"><i>b</i><i>a</i></p></main>',
+  );
+});
+
+test('a fragment without a region and an id given twice stop the build', () => {
+  expect(() => assemblePage('<main></main>', collectFragments(files))).toThrow('main');
+  expect(() => assemblePage('<b id="x"></b><!-- region main -->', collectFragments(files))).toThrow('id x');
+});
+
+test('the markup of the real page holds no inline script or handler', () => {
+  for (const { path, text } of readFragments('src'))
+    expect(text, path).not.toMatch(/<script|\son\w+=|javascript:/i);
+});

@@ -1,0 +1,67 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type { Plugin } from 'vite';
+
+const marker = /<!-- region ([\w-]+) -->/g;
+const block = /<template region="([\w-]+)"(?: order="(\d+)")?>\n?([\s\S]*?)<\/template>/g;
+
+/** Markup of the features by the region of the page where it stands, in order. */
+export function collectFragments(files: { path: string; text: string }[]): Map<string, string> {
+  const found = files.flatMap(({ path, text }) =>
+    [...text.matchAll(block)].map(([, region, order, markup]) => ({
+      region,
+      order: Number(order ?? 50),
+      path,
+      markup,
+    })),
+  );
+  found.sort((a, b) => a.order - b.order || (a.path < b.path ? -1 : Number(a.path > b.path)));
+  const regions = new Map<string, string>();
+  for (const { region, markup } of found) regions.set(region, (regions.get(region) ?? '') + markup);
+  return regions;
+}
+
+/** Puts the fragments into the regions of a page. A fragment may open regions of its own. */
+export function assemblePage(page: string, regions: Map<string, string>): string {
+  const used = new Set<string>();
+  const expand = (text: string): string =>
+    text.replace(marker, (_, name: string) => {
+      if (used.has(name)) throw new Error(`The page has the region ${name} twice.`);
+      used.add(name);
+      return expand(regions.get(name) ?? '');
+    });
+  const result = expand(page);
+  const homeless = [...regions.keys()].filter(name => !used.has(name));
+  if (homeless.length) throw new Error(`No page has the region ${homeless.join(', ')}.`);
+  const ids = new Set<string>();
+  for (const [, id] of result.matchAll(/\sid="([^"]+)"/g)) {
+    if (ids.has(id)) throw new Error(`The page has the id ${id} twice.`);
+    ids.add(id);
+  }
+  return result;
+}
+
+/** All fragments (`dom.html`) below a folder. */
+export function readFragments(folder: string): { path: string; text: string }[] {
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter(path => /(^|[\\/])dom\.html$/.test(path))
+    .map(path => ({ path, text: readFileSync(join(folder, path), 'utf8') }));
+}
+
+/** Build step: a page that says `<!-- workspace -->` gets the panel's markup, put together from all fragments. */
+export function pageAssembly(source: string): Plugin {
+  const folder = resolve(source);
+  return {
+    name: 'page-assembly',
+    transformIndexHtml: {
+      order: 'pre',
+      handler(html) {
+        if (!html.includes('<!-- workspace -->')) return html;
+        const workspace = readFileSync(join(folder, 'pages/workspace.html'), 'utf8');
+        return html.replace('<!-- workspace -->', () =>
+          assemblePage(workspace, collectFragments(readFragments(folder))),
+        );
+      },
+    },
+  };
+}

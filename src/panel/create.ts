@@ -1,0 +1,57 @@
+import { silentAlerts } from '../feeds/alert-sink';
+import { isAndroid } from '../shell/android';
+import { guard } from '../shell/guard';
+import { host } from '../shell/host';
+import { $ } from '../shell/lookup';
+import { readPageMode } from './mode';
+import type { Panel } from './panel';
+import { createPass } from './pass';
+import { createSettings } from './settings';
+import { createStatusLine } from './status-line';
+import { createTicks } from './ticks';
+
+const passDelay = 250;
+
+declare module './panel' {
+  interface Panel {
+    /** Redraws the tables, the cards and the alert log. */
+    renderTables?(): void;
+    /** Asks for a chart pass. */
+    requestChart?(): void;
+  }
+}
+
+/** The panel of this window with nothing built into it yet. */
+export function createPanel(): Panel {
+  const { storage, runtime } = host();
+  const mode = readPageMode({
+    version: runtime?.getManifest().version,
+    android: isAndroid,
+    embedded: document.documentElement.dataset.embeddedZirivez !== undefined,
+    params: new URLSearchParams(location.search),
+    newId: () => crypto.randomUUID(),
+  });
+  const line = createStatusLine($('status')!);
+  const pass = createPass(() => guard('panel pass', () => panel.renderTables?.()), passDelay);
+  const panel: Panel = {
+    zirivezAccounts: [],
+    selectedChartFeed: 'zirivez',
+    preferredContract: 'MNQ',
+    contracts: [],
+    favoriteContracts: new Set(),
+    mode,
+    local: storage.local,
+    session: storage.session,
+    settings: createSettings(storage.local),
+    ticks: createTicks(),
+    alerts: silentAlerts,
+    displayMarket: () => panel.replayMarket ?? panel.market,
+    scheduleRender: pass.request,
+    renderNow: pass.runNow,
+    scheduleChartRender: () => panel.requestChart?.(),
+    status: line.say,
+    reportStatus: line.report,
+    onPageHide: (name, run) => addEventListener('pagehide', () => guard(name, run)),
+  };
+  return panel;
+}

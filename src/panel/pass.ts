@@ -1,0 +1,28 @@
+/** A piece of work that many ask for and that runs once for all of them. */
+export interface Pass {
+  /** Asks for a run: it comes `delay` ms after the first request of a burst, later requests don't push it back. */
+  request(): void;
+  /** Drops a pending run and runs at once. */
+  runNow(): void;
+  cancel(): void;
+}
+
+/** Makes a coalesced pass over `run`. A request made during a run brings another one. */
+export function createPass(run: () => void, delay: number): Pass {
+  let pending: ReturnType<typeof setTimeout> | undefined;
+  const cancel = () => {
+    clearTimeout(pending);
+    pending = undefined;
+  };
+  const runNow = () => {
+    cancel();
+    run();
+  };
+  return {
+    request() {
+      pending ??= setTimeout(runNow, delay);
+    },
+    runNow,
+    cancel,
+  };
+}

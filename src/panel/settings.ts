@@ -1,0 +1,38 @@
+import { guard } from '../shell/guard';
+import type { StorageArea } from '../shell/host';
+
+/** Stored settings as they were read: nothing about their shape is known yet. */
+export type StoredSettings = Record<string, unknown>;
+
+/** The settings that one feature restores at start-up. */
+export interface SettingsEntry {
+  name: string;
+  /** Place in the restore: a feature that reads another's restored control comes after it. */
+  order?: number;
+  keys: string[];
+  restore(stored: StoredSettings): void;
+}
+
+/** The stored settings of the panel, read once for all features. */
+export interface Settings {
+  add(entry: SettingsEntry): void;
+  /** Reads every key in one request and lets each feature restore its own. Gives back what was stored. */
+  restore(): Promise<StoredSettings>;
+  /** Stores a choice of the trader; a failed write keeps the choice in this window only. */
+  save(values: StoredSettings): void;
+}
+
+/** Settings over the local storage area. */
+export function createSettings(area: StorageArea): Settings {
+  const entries: SettingsEntry[] = [];
+  return {
+    add: entry => void entries.push(entry),
+    async restore() {
+      const stored = await area.get([...new Set(entries.flatMap(entry => entry.keys))]);
+      for (const entry of entries.toSorted((a, b) => (a.order ?? 50) - (b.order ?? 50)))
+        guard(`settings ${entry.name}`, () => entry.restore(stored));
+      return stored;
+    },
+    save: values => void area.set(values).catch(() => {}),
+  };
+}

@@ -1,0 +1,49 @@
+import { showActiveContract } from '../feeds/active-contract';
+import { createLiveMarket, type LiveMarket } from '../feeds/live-market';
+import type { Panel } from './panel';
+
+declare module './panel' {
+  interface Panel {
+    /** The live market of the chosen feed and contract. */
+    live?: LiveMarket;
+    /** What the trader sees of the chart. */
+    chartChoice?: { unitKey(): string; barCount(): number };
+    /** The order book's ladder, while it is open. */
+    drawLadder?(): void;
+  }
+}
+
+/** Connects the live market to the panel. */
+export function wireMarket(panel: Panel): void {
+  const live = createLiveMarket({
+    state: panel,
+    storage: panel.local,
+    alerts: panel.alerts,
+    status: panel.status,
+    requestPanel: panel.scheduleRender,
+    requestChart: panel.scheduleChartRender,
+    showActiveContract: contract => showActiveContract(contract, Boolean(panel.replayMarket)),
+    rejectSession: token => panel.zirivez?.rejectZirivezSession(token),
+    chartFrame: () => panel.chartChoice?.unitKey() ?? '5m',
+    chartBarCount: () => panel.chartChoice?.barCount() ?? 60,
+    drawLadder: () => panel.drawLadder?.(),
+  });
+  panel.live = live;
+
+  panel.settings.add({
+    name: 'contract',
+    keys: ['symbol', 'favoriteContracts'],
+    restore({ symbol, favoriteContracts }) {
+      if (typeof symbol === 'string' && symbol && !panel.mode.embedded) panel.preferredContract = symbol;
+      if (Array.isArray(favoriteContracts)) panel.favoriteContracts = new Set(favoriteContracts);
+    },
+  });
+  panel.onPageHide('session volume', () => panel.market && void live.saveMarketVolume(panel.market));
+  if (panel.mode.detached) return;
+  panel.ticks.add(1000, 10, 'live day', () => {
+    if (panel.market) live.closeLiveDayAndUpdate(panel.market, Date.now());
+  });
+  panel.ticks.add(5000, 40, 'session volume', () => {
+    if (panel.market?.feedReady) void live.backfillDomVolume(panel.market);
+  });
+}

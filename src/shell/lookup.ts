@@ -1,0 +1,26 @@
+let orderBookDocument: Document | undefined;
+const toolDocuments = new Set<Document>();
+
+/**
+ * The element with this id, also when it was moved into a floating window. The main page's own element wins.
+ * Only the caller knows the element's kind.
+ */
+export function $<Kind extends HTMLElement = HTMLElement>(id: string): Kind | null {
+  let found = document.getElementById(id) ?? orderBookDocument?.getElementById(id);
+  for (const tool of toolDocuments) found ??= tool.getElementById(id);
+  return (found as Kind | null | undefined) ?? null;
+}
+
+/** The element lookup as factories take it. */
+export type Lookup = typeof $;
+
+/** Registers the floating order book window's document, or forgets it. */
+export function setOrderBookDocument(page?: Document | null): void {
+  orderBookDocument = page ?? undefined;
+}
+
+/** Adds or removes the document of a floating tool window. */
+export function setToolDocument(page: Document, open: boolean): void {
+  if (open) toolDocuments.add(page);
+  else toolDocuments.delete(page);
+}

@@ -1,0 +1,22 @@
+type Value = number | null | undefined;
+
+/** Writes an element's text and classes, each only where it changed: a pass without news writes nothing. */
+export function paint(node: Element, text: string, classes = ''): void {
+  if (node.textContent !== text) node.textContent = text;
+  if (node.className !== classes) node.className = classes;
+}
+
+/** Writes an attribute only when it changed. */
+export function paintAttribute(node: Element, name: string, value: string): void {
+  if (node.getAttribute(name) !== value) node.setAttribute(name, value);
+}
+
+/** The text class of a value above or below zero. */
+export function color(value: Value): '' | 'positive' | 'negative' {
+  return value! > 0 ? 'positive' : value! < 0 ? 'negative' : '';
+}
+
+/** The background class of a value above or below zero. */
+export function background(value: Value): '' | 'bg-positive' | 'bg-negative' {
+  return value! > 0 ? 'bg-positive' : value! < 0 ? 'bg-negative' : '';
+}

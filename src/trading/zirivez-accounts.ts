@@ -1,0 +1,115 @@
+import { post } from '../feeds/zirivez-rest';
+import type { PanelState } from '../panel/panel';
+import { number } from '../shell/formats';
+import { $ } from '../shell/lookup';
+import { paint } from '../shell/paint';
+import type { ZirivezAccount } from './types';
+
+function permission(account: ZirivezAccount): [text: string, style: string] {
+  if (account.canTrade === true) return ['Ordres autorisés par VevozudU', 'positive'];
+  if (account.canTrade === false) return ['Ordres bloqués par VevozudU', 'warning'];
+  return ['Statut des ordres indisponible', 'warning'];
+}
+
+/** The accounts of the VevozudU session and the dialog that shows them. */
+export function createZirivezAccounts(
+  state: Pick<PanelState, 'token' | 'zirivezAccounts'>,
+  rejectSession: (token: string) => void,
+) {
+  const dialog = $<HTMLDialogElement>('zirivez-accounts-dialog')!;
+  const details = $('zirivez-account-details')!;
+  const picker = $<HTMLSelectElement>('zirivez-account-picker')!;
+  const balance = $('zirivez-account-balance')!;
+  const allowed = $('zirivez-account-permission')!;
+  const message = $('zirivez-accounts-status')!;
+  const refresh = $<HTMLButtonElement>('refresh-zirivez-accounts')!;
+  let request: AbortController | undefined;
+
+  /** Shows the picked account's balance and whether it may send orders. */
+  function renderZirivezAccount(): void {
+    const account = state.zirivezAccounts.find(({ id }) => String(id) === picker.value);
+    details.hidden = !account;
+    if (!account) return;
+    paint(balance, Number.isFinite(account.balance) ? `${number(account.balance)} $ US` : '—');
+    paint(allowed, ...permission(account));
+  }
+
+  function show(accounts: ZirivezAccount[]): void {
+    const picked = picker.value;
+    state.zirivezAccounts = accounts;
+    picker.replaceChildren(
+      ...accounts.map(({ id, name }) => new Option(name || `Compte #${id}`, String(id))),
+    );
+    if (accounts.some(({ id }) => String(id) === picked)) picker.value = picked;
+    renderZirivezAccount();
+  }
+
+  /** Gives up a load under way. */
+  function cancelAccounts(): void {
+    request?.abort();
+    request = undefined;
+    refresh.disabled = false;
+  }
+
+  /** Reads the accounts of the session, one request at a time. */
+  async function loadZirivezAccounts(): Promise<void> {
+    const { token } = state;
+    if (!token || request) return;
+    const mine = new AbortController();
+    request = mine;
+    refresh.disabled = true;
+    details.hidden = true;
+    message.textContent = 'Récupération des comptes…';
+    try {
+      const { accounts } = await post('/Account/search', { onlyActiveAccounts: true }, token, mine.signal);
+      if (request !== mine) return;
+      if (!Array.isArray(accounts)) throw new Error('Liste de comptes invalide.');
+      const usable = (accounts as (ZirivezAccount | null)[]).filter(
+        (account): account is ZirivezAccount =>
+          Number.isSafeInteger(account?.id) && account?.isVisible !== false,
+      );
+      message.textContent = usable.length
+        ? ''
+        : 'Aucun compte actif visible. Vérifie le lien d’accès dans les réglages API de VevozudU.';
+      show(usable);
+    } catch (error) {
+      if (request !== mine) return;
+      const { status } = error as { status?: number };
+      message.textContent =
+        status === 403
+          ? 'Accès aux comptes refusé. Vérifie le lien d’accès dans les réglages API de VevozudU.'
+          : 'Impossible de récupérer les comptes. Réessaie avec Actualiser.';
+      if (status === 401) rejectSession(token);
+    } finally {
+      if (request === mine) cancelAccounts();
+    }
+  }
+
+  refresh.addEventListener('click', loadZirivezAccounts);
+  picker.addEventListener('change', renderZirivezAccount);
+  $('close-zirivez-accounts')!.addEventListener('click', () => dialog.close());
+  dialog.addEventListener('close', () => {
+    // The event comes late: the dialog may be open again, with a load of its own.
+    if (!dialog.open) cancelAccounts();
+  });
+
+  return {
+    loadZirivezAccounts,
+    cancelAccounts,
+    openAccounts(): void {
+      if (dialog.open) return;
+      dialog.showModal();
+      void loadZirivezAccounts();
+    },
+    /** Forgets the accounts of a session that has ended. */
+    clearAccounts(): void {
+      cancelAccounts();
+      show([]);
+      message.textContent = '';
+      dialog.close();
+    },
+  };
+}
+
+/** The accounts of a window's session. */
+export type ZirivezAccounts = ReturnType<typeof createZirivezAccounts>;
