@@ -8,10 +8,15 @@ const usage = 'npm start -- [--at 2026-03-06T09:25] [--speed 4] [--port 4173]';
 /** Builds the workstation, starts the simulated outside world and says where to look. */
 async function start(): Promise<void> {
   const { values } = parseArgs({
-    options: { at: { type: 'string' }, speed: { type: 'string' }, port: { type: 'string' } },
+    options: {
+      at: { type: 'string' },
+      speed: { type: 'string' },
+      port: { type: 'string' },
+      build: { type: 'string' },
+    },
   });
   const number = (text?: string) => (text === undefined ? undefined : Number(text));
-  const pages = await buildPages();
+  const pages = await buildPages(values.build);
   const desk = await createDesk({
     at: values.at,
     speed: number(values.speed),
