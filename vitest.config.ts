@@ -33,6 +33,7 @@ export default defineConfig({
           name: 'roads',
           environment: 'node',
           include: ['roads/**/*.test.ts'],
+          globalSetup: ['roads/open.ts'],
           testTimeout: 60_000,
           hookTimeout: 90_000,
           fileParallelism: false,

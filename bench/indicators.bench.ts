@@ -1,49 +1,130 @@
 import { bench, describe } from 'vitest';
+import { adxSeries } from '../src/chart/adx';
+import { detectCandlestickPatterns } from '../src/chart/candlestick-patterns';
+import { chartAverages } from '../src/chart/chart-averages';
+import { chartBars } from '../src/chart/chart-data';
+import { analyzeChartPatterns, recentChartPatterns } from '../src/chart/chart-pattern-analysis';
+import { chartPriceGuides } from '../src/chart/chart-price-guides';
 import {
-  emaDefinitions,
-  emaSeries,
-  smaDefinitions,
-  smaMetrics,
-  smaSeries,
-} from '../src/market-time/averages';
+  channelOverlay,
+  supportResistance,
+  supportResistanceOverlay,
+} from '../src/chart/chart-price-indicators';
+import { trendLineAnchors } from '../src/chart/chart-trends';
+import { structureLiquidity } from '../src/chart/chart-zones';
+import { emaDefinitions, emaSeries, smaDefinitions, smaMetrics } from '../src/market-time/averages';
 import { candleMetrics, candleStreak } from '../src/market-time/candle-metrics';
+import { sessionClock } from '../src/market-time/clock';
 import { activeFairValueGaps, activeInverseFairValueGaps } from '../src/market-time/fair-value-gaps';
-import { medianSeries } from '../src/market-time/median';
+import { historyLimit, indicatorFrames } from '../src/market-time/frames';
+import { medianOverlay, medianSeries } from '../src/market-time/median';
 import { nextBarStats } from '../src/market-time/next-bar';
-import { bollingerReentry, rsi, rsiSeries, wilderAtr } from '../src/market-time/oscillators';
+import { activeOrderBlocks } from '../src/market-time/order-blocks';
+import { bollingerReentry, rsi, wilderAtr } from '../src/market-time/oscillators';
 import { randomBars } from '../src/market-time/random-bars';
 import { linearRegression } from '../src/market-time/regression';
 import { stochasticSeries } from '../src/market-time/stochastic';
-import type { Bar } from '../src/market-time/types';
-
-const indicators: Record<string, (bars: Bar[]) => unknown> = {
-  '8 SMA, series': bars => smaDefinitions.map(([length, field]) => smaSeries(bars, length, field)),
-  '8 SMA, metrics': bars => smaDefinitions.map(([length, field]) => smaMetrics(bars, length, field)),
-  '8 EMA, series': bars => emaDefinitions.map(({ length, field }) => emaSeries(bars, length, field)),
-  RSI: bars => rsi(bars),
-  'RSI, series': bars => rsiSeries(bars),
-  ATR: bars => wilderAtr(bars),
-  'Bollinger re-entry': bars => bollingerReentry(bars, bars.length - 1),
-  'stochastic, series': bars => stochasticSeries(bars),
-  'median, series': bars => medianSeries(bars),
-  regression: bars => linearRegression(bars),
-  'next-bar statistics': bars => nextBarStats(bars),
-  'candle metrics': bars => candleMetrics(bars, bars[bars.length - 1], false),
-  'candle streak': bars => candleStreak(bars),
-  'fair-value gaps': bars => activeFairValueGaps(bars),
-  'inverse fair-value gaps': bars => activeInverseFairValueGaps(bars),
-};
+import { ttmSqueezeSeries } from '../src/market-time/ttm-squeeze';
+import type { Bar, BarSeries } from '../src/market-time/types';
+import { elliottOverlay } from '../src/market-time/wave-squeeze';
 
 const options = { time: 60, warmupTime: 30 };
 
-for (const count of [420, 20_000]) {
-  describe(`indicators over ${count} bars`, () => {
-    const next = randomBars(count + 1);
-    const first = next.slice(0, -1);
-    for (const [name, run] of Object.entries(indicators)) {
-      // A list never seen before, then the same one with one candle more.
-      bench(`${name}: first call`, () => void run(first.slice()), options);
-      bench(`${name}: next call`, () => void run(next), options);
+type Readings = Record<string, (source: BarSeries) => unknown>;
+
+/** What the tables and the alerts of a unit read when one of its candles closes. */
+const readings: Readings = {
+  '8 SMA, metrics': ({ closed }) =>
+    smaDefinitions.map(([length, field]) => smaMetrics(closed, length, field)),
+  '8 EMA, series': ({ closed }) =>
+    emaDefinitions.map(({ length, field }) => emaSeries(closed, length, field)),
+  RSI: ({ closed }) => rsi(closed),
+  ATR: ({ closed }) => wilderAtr(closed),
+  'Bollinger re-entry': ({ closed }) => bollingerReentry(closed, closed.length - 1),
+  regression: ({ closed }) => linearRegression(closed),
+  'next-bar statistics': ({ closed }) => nextBarStats(closed),
+  'candle metrics': ({ closed }) => candleMetrics(closed, closed[closed.length - 1], false),
+  'candle streak': ({ closed }) => candleStreak(closed),
+  'fair-value gaps': ({ closed }) => activeFairValueGaps(closed),
+  'inverse fair-value gaps': ({ closed }) => activeInverseFairValueGaps(closed),
+  'order blocks': ({ closed }) => activeOrderBlocks(closed, 1),
+  'market structure': ({ closed }) => structureLiquidity(closed),
+  'supports and resistances': ({ closed }) => supportResistance(closed, 0.25),
+  'trend lines': ({ closed }) => trendLineAnchors(closed),
+  'chart figures': ({ closed }) => analyzeChartPatterns(closed, true),
+  candlesticks: ({ closed }) => detectCandlestickPatterns(closed, { tickSize: 0.25, lookback: 2 }),
+};
+
+/** What a chart of the unit's last 120 candles adds with everything on. */
+const overlays: Readings = {
+  'averages on the chart': source => {
+    const selection = { '1m': ['SMA', 'EMA'] };
+    return chartAverages(source.closed.slice(-120), new Map([['1m', source]]), selection, '1m');
+  },
+  'medians, channels, levels and waves on the chart': source => {
+    const bars = source.closed.slice(-120);
+    const selection = { '1m': [medianOverlay, channelOverlay, supportResistanceOverlay, elliottOverlay] };
+    const cutoff = bars[119].time + 60_000;
+    return chartPriceGuides(bars, new Map(), selection, source, '1m', cutoff, chartBars, 0.25);
+  },
+  'ADX, series': ({ closed }) => adxSeries(closed),
+  'stochastic, series': ({ closed }) => stochasticSeries(closed),
+  'median, series': ({ closed }) => medianSeries(closed),
+  'squeeze, series': ({ closed }) => ttmSqueezeSeries(closed),
+  'all recent figures': ({ closed }) => recentChartPatterns(closed),
+  'all recent candlesticks': ({ closed }) =>
+    detectCandlestickPatterns(closed, { tickSize: 0.25, lookback: 90 }),
+};
+
+/** A unit in which one more candle closes at each call. A live list drops its oldest one, a replay keeps all. */
+function closing(count: number): () => BarSeries {
+  const closed: Bar[] = randomBars(count);
+  const source: BarSeries = { closed, revision: 0 };
+  const news = randomBars(count, { seed: 2 });
+  let { time } = closed[count - 1];
+  return () => {
+    time += 60_000;
+    closed.push({ ...news[source.revision++ % count], time });
+    if (count <= historyLimit) closed.shift();
+    return source;
+  };
+}
+
+for (const count of [historyLimit, 20_000]) {
+  describe(`indicators over ${count} candles`, () => {
+    const known = randomBars(count);
+    for (const [name, run] of Object.entries({ ...readings, ...overlays })) {
+      bench(`${name}: first call`, () => void run({ closed: known.slice(), revision: 0 }), options);
+      const close = closing(count);
+      bench(`${name}: one candle more`, () => void run(close()), options);
     }
   });
 }
+
+describe(`a minute at which all ${indicatorFrames.length} units close`, () => {
+  for (const [name, all] of [
+    ['tables and alerts', readings],
+    ['every overlay of the chart', overlays],
+  ] as const) {
+    const units = indicatorFrames.map(() => closing(historyLimit));
+    bench(name, () => {
+      for (const close of units) {
+        const source = close();
+        for (const run of Object.values(all)) run(source);
+      }
+    });
+  }
+});
+
+describe('New York clock, a week of minutes', () => {
+  const start = Date.UTC(2025, 2, 5);
+  const times = Array.from({ length: 7 * 1440 }, (_, minute) => start + minute * 60_000);
+  const platform = new Intl.DateTimeFormat('en-CA', {
+    timeZone: 'America/New_York',
+    dateStyle: 'short',
+    timeStyle: 'short',
+    hourCycle: 'h23',
+  });
+  bench('sessionClock', () => times.forEach(time => void sessionClock(time)));
+  bench('the platform’s formatter', () => times.forEach(time => void platform.format(time)));
+});

@@ -1,11 +1,16 @@
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'vite';
 import { pageAssembly } from '../src/pages/assemble';
+import { buildExtension, bundleScript } from '../src/pages/build-extension';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
-/** Builds the pages of the simulated desktop into `name` below `dist/` and gives back that folder. */
+/**
+ * Builds the pages of the simulated desktop into `name` below `dist/`, and the shipped pages with the stand-in of the
+ * Android app's native part below `android/` there. Gives back the folder.
+ */
 export async function buildPages(name = 'desk'): Promise<string> {
   const folder = join(root, 'dist', name);
   await build({
@@ -22,5 +27,8 @@ export async function buildPages(name = 'desk'): Promise<string> {
       sourcemap: true,
     },
   });
+  const android = join(folder, 'android');
+  await buildExtension(android);
+  await writeFile(join(android, 'native.js'), await bundleScript(join(root, 'desk/android/native.ts')));
   return folder;
 }

@@ -1,4 +1,5 @@
-import { globexSession, inNewYork, sessionClock } from '../src/market-time/clock';
+import { nyCashClose } from '../src/market-time/cash-calendar';
+import { calendarDay, dateText, globexSession, inNewYork, sessionClock } from '../src/market-time/clock';
 import type { PlayedClock } from './page/clock';
 
 /** The time of the simulated world. */
@@ -10,7 +11,7 @@ export interface DeskClock {
 }
 
 const minute = 60_000;
-const [regularOpen, regularClose] = [9 * 60 + 30, 16 * 60];
+const cashOpen = 9 * 60 + 30;
 
 /** The time of a New York wall clock text such as "2026-03-06T09:25". */
 export function newYorkTime(text: string): number {
@@ -20,13 +21,15 @@ export function newYorkTime(text: string): number {
   return inNewYork(day, +hours * 60 + +minutes);
 }
 
-/** Now while the market trades; else the last trading day at this time of the day, or just after its opening. */
+/** Now while the market trades; else the last day of the stock market at this time of the day, or at its opening. */
 export function openMoment(now: number): number {
-  const { date, open } = globexSession(now);
-  if (open) return now;
+  const closeOf = (date: number) => nyCashClose(dateText(date), date);
+  let { date, open } = globexSession(now);
+  if (open && closeOf(date)) return now;
+  while (!closeOf(date)) date -= calendarDay;
   const { minute: clock } = sessionClock(now);
-  const regular = clock >= regularOpen && clock < regularClose;
-  return inNewYork(date, regular ? clock : regularOpen + 5) + (now % minute);
+  const regular = clock >= cashOpen && clock < closeOf(date)!;
+  return inNewYork(date, regular ? clock : cashOpen + 5) + (now % minute);
 }
 
 /** Starts the played time at a New York wall clock text, else at an open moment, `speed` times as fast as ours. */

@@ -4,7 +4,7 @@ export interface AnswerFault {
   path?: string;
   /** How many answers it spoils; all of them without a number. */
   times?: number;
-  /** Wait before the answer, in ms. Alone, the right answer comes late. */
+  /** Wait before the answer, in ms of the played time. Alone, the right answer comes late. */
   delay?: number;
   /** An HTTP status without a body, such as 401, 403, 429 or 500. */
   status?: number;
@@ -29,14 +29,24 @@ export interface HubFaults {
   loseTrades: boolean;
 }
 
-/** What can be done once to all open hub connections. */
-export type HubAction = 'cut' | 'close' | 'junk';
+/** Lasting faults of the phone's native part, under the shipped pages. */
+export interface AndroidFaults {
+  /** Each answer to a web request comes up to this much late, so that they overtake one another; in ms. */
+  late: number;
+  /** No web request gets a reply. */
+  offline: boolean;
+  denyNotifications: boolean;
+}
+
+/** What can be done once: to all open hub connections, or to all sessions, whose tokens then hold no longer. */
+export type FaultAction = 'cut' | 'close' | 'junk' | 'expire';
 
 /** A change of the faults: what is absent stays as it is. */
 export interface FaultChange {
   answers?: AnswerFault[];
   hubs?: Partial<HubFaults>;
-  now?: HubAction;
+  android?: Partial<AndroidFaults>;
+  now?: FaultAction;
 }
 
 const soundHubs: HubFaults = {
@@ -48,24 +58,28 @@ const soundHubs: HubFaults = {
   loseTrades: false,
 };
 
+const soundAndroid: AndroidFaults = { late: 40, offline: false, denyNotifications: false };
+
 /** The switches that make the simulated world fail as the real one does. */
 export class Faults {
   answers: AnswerFault[] = [];
   hubs: HubFaults = { ...soundHubs };
-  private readonly listeners = new Set<(action: HubAction) => void>();
+  android: AndroidFaults = { ...soundAndroid };
+  private readonly listeners = new Set<(action: FaultAction) => void>();
 
-  set({ answers, hubs, now }: FaultChange): void {
+  set({ answers, hubs, android, now }: FaultChange): void {
     if (answers) this.answers = answers.map(fault => ({ ...fault }));
     Object.assign(this.hubs, hubs);
+    Object.assign(this.android, android);
     if (now) for (const listener of this.listeners) listener(now);
   }
 
   /** Everything works again. */
   clear(): void {
-    this.set({ answers: [], hubs: soundHubs });
+    this.set({ answers: [], hubs: soundHubs, android: soundAndroid });
   }
 
-  onAction(listener: (action: HubAction) => void): void {
+  onAction(listener: (action: FaultAction) => void): void {
     this.listeners.add(listener);
   }
 

@@ -1,15 +1,24 @@
-import type { IncomingMessage, Server } from 'node:http';
-import { type WebSocket, WebSocketServer } from 'ws';
+import { type IncomingMessage, type Server, STATUS_CODES } from 'node:http';
+import { WebSocketServer } from 'ws';
 import { type DepthLevel, followDepth } from './depth';
 import { type Instrument, type TapeTrade, tick } from './tape';
-import type { ServiceWorld } from './vevozudu';
+import type { ServiceWorld } from './world';
 
 const separator = '\x1e';
 const beat = 20;
+/** In ms of the played time. */
 const pingEvery = 15_000;
 
 /** After a sleep of this machine only so much of the missed trading is told. */
 const longestStall = 60_000;
+
+/** What the hubs need of a web socket. */
+export interface HubSocket {
+  send(text: string): void;
+  close(): void;
+  /** Ends the connection without a word. */
+  terminate(): void;
+}
 
 /** A page's subscriptions to one contract. */
 interface Subscription {
@@ -55,19 +64,19 @@ function quoteRow({ time, price, bought }: TapeTrade) {
 }
 
 /** One page on one hub. */
-class Connection {
+export class Connection {
   private shaken = false;
   private readonly subscriptions = new Map<string, Subscription>();
 
   constructor(
-    private readonly socket: WebSocket,
+    private readonly socket: HubSocket,
     private readonly hub: string,
     private readonly world: ServiceWorld,
-  ) {
-    socket.on('message', data => {
-      for (const text of data.toString().split(separator)) if (text) this.read(text);
-    });
-    socket.on('error', () => socket.terminate());
+  ) {}
+
+  /** Takes a message of the page. */
+  receive(message: string): void {
+    for (const text of message.split(separator)) if (text) this.read(text);
   }
 
   send(frame: object): void {
@@ -154,30 +163,15 @@ class Connection {
   }
 }
 
-/** Runs the real-time hubs on the web sockets of a server: `/hubs/market` and `/hubs/user`. */
-export function serveHubs(server: Server, world: ServiceWorld): () => void {
-  const sockets = new WebSocketServer({ noServer: true });
-  const connections = new Map<WebSocket, Connection>();
-
-  server.on('upgrade', (request: IncomingMessage, socket, head) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://desk');
-    const hub = pathname.match(/^\/hubs\/(market|user)$/)?.[1];
-    const known = hub && world.tokens.userOf(searchParams.get('access_token') ?? '');
-    if (!hub || !known) {
-      socket.end(`HTTP/1.1 ${hub ? '401 Unauthorized' : '404 Not Found'}\r\nConnection: close\r\n\r\n`);
-      return;
-    }
-    sockets.handleUpgrade(request, socket, head, page => {
-      connections.set(page, new Connection(page, hub, world));
-      page.on('close', () => connections.delete(page));
-    });
-  });
-
-  world.faults.onAction(action => {
+/** The real-time hubs: they tell every connected page what happens on the market. */
+export function createHubs(world: ServiceWorld) {
+  const { faults, clock, tokens } = world;
+  const connections = new Map<HubSocket, Connection>();
+  faults.onAction(action => {
     for (const [socket, connection] of connections) {
       if (action === 'cut') socket.terminate();
       else if (action === 'junk') socket.send(`{"type":1,${separator}`);
-      else {
+      else if (action === 'close') {
         connection.send({ type: 7 });
         socket.close();
       }
@@ -185,16 +179,53 @@ export function serveHubs(server: Server, world: ServiceWorld): () => void {
   });
 
   const pump = setInterval(() => {
-    const now = world.clock.now();
+    const now = clock.now();
     for (const connection of connections.values()) connection.tell(now);
   }, beat);
   const pings = setInterval(() => {
     for (const connection of connections.values()) connection.ping();
-  }, pingEvery);
+  }, pingEvery / clock.played.speed);
 
-  return () => {
-    clearInterval(pump);
-    clearInterval(pings);
-    for (const socket of connections.keys()) socket.terminate();
+  return {
+    /** The hub that an address names, or the HTTP status with which it is refused. */
+    find(address: string): string | 401 | 404 {
+      const { pathname, searchParams } = new URL(address, 'http://desk');
+      const hub = pathname.match(/^\/hubs\/(market|user)$/)?.[1];
+      if (!hub) return 404;
+      return tokens.userOf(searchParams.get('access_token') ?? '') ? hub : 401;
+    },
+    connect(socket: HubSocket, hub: string): Connection {
+      const connection = new Connection(socket, hub, world);
+      connections.set(socket, connection);
+      return connection;
+    },
+    disconnect(socket: HubSocket): void {
+      connections.delete(socket);
+    },
+    stop(): void {
+      clearInterval(pump);
+      clearInterval(pings);
+      for (const socket of connections.keys()) socket.terminate();
+    },
   };
+}
+
+/** Runs the hubs on the web sockets of a server. Returns what stops them. */
+export function serveHubs(server: Server, world: ServiceWorld): () => void {
+  const sockets = new WebSocketServer({ noServer: true });
+  const hubs = createHubs(world);
+  server.on('upgrade', (request: IncomingMessage, socket, head) => {
+    const hub = hubs.find(request.url ?? '/');
+    if (typeof hub === 'number') {
+      socket.end(`HTTP/1.1 ${hub} ${STATUS_CODES[hub]}\r\nConnection: close\r\n\r\n`);
+      return;
+    }
+    sockets.handleUpgrade(request, socket, head, page => {
+      const connection = hubs.connect(page, hub);
+      page.on('message', data => connection.receive(data.toString()));
+      page.on('error', () => page.terminate());
+      page.on('close', () => hubs.disconnect(page));
+    });
+  });
+  return hubs.stop;
 }

@@ -4,35 +4,23 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
-import { createClock, type DeskClock } from './clock';
-import { createContracts } from './contracts';
-import { Faults } from './faults';
+import { createAndroidApp } from './android/app';
 import { serveHubs } from './hubs';
 import { servePages } from './pages';
-import { Tape } from './tape';
-import { createTokens } from './tokens';
-import { type ServiceWorld, serveVevozudu } from './vevozudu';
+import { createSmsService } from './sms';
+import { serveVevozudu } from './vevozudu';
+import { createWorld, type ServiceWorld, type WorldOptions } from './world';
 
-export interface DeskOptions {
+export interface DeskOptions extends WorldOptions {
   /** The port of everything, 0 for a free one. */
   port?: number;
-  /** The moment to play, as a New York wall clock text such as "2026-03-06T09:25". */
-  at?: string;
-  speed?: number;
-  /** Another seed is another market. */
-  seed?: number;
-  /** How long a session token holds, in minutes of the played time. */
-  tokenMinutes?: number;
   /** Folder of the built pages. */
   pages?: string;
 }
 
 /** The running outside world. */
-export interface Desk {
+export interface Desk extends Pick<ServiceWorld, 'tape' | 'clock' | 'faults'> {
   url: string;
-  tape: Tape;
-  clock: DeskClock;
-  faults: Faults;
   close(): Promise<void>;
 }
 
@@ -41,8 +29,7 @@ type Service = (request: IncomingMessage, response: ServerResponse, path: string
 const project = (path: string) => fileURLToPath(new URL(`../${path}`, import.meta.url));
 
 /** The desk's own pages: what a page needs to know at its start, and the switches of the faults. */
-function createControl({ clock, faults }: ServiceWorld): Service {
-  const run = randomUUID();
+function createControl({ clock, faults }: ServiceWorld, run: string): Service {
   return async (request, response, path) => {
     const sendJson = (record: unknown, status = 200) => {
       response.writeHead(status, { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' });
@@ -62,24 +49,23 @@ function createControl({ clock, faults }: ServiceWorld): Service {
           return sendJson({ error: String(error) }, 400);
         }
       }
-      sendJson({ answers: faults.answers, hubs: faults.hubs });
+      sendJson({ answers: faults.answers, hubs: faults.hubs, android: faults.android });
     } else sendJson({ error: 'Unknown path.' }, 404);
   };
 }
 
 /** Starts the simulated outside world on one port of this machine. */
 export async function createDesk(options: DeskOptions = {}): Promise<Desk> {
-  const clock = createClock(options);
-  const tape = new Tape(options.seed);
-  const faults = new Faults();
-  const contracts = createContracts(clock.now());
-  const tokens = createTokens(clock, options.tokenMinutes ?? 20);
-  const world: ServiceWorld = { tape, clock, faults, contracts, tokens };
+  const world = createWorld(options);
+  const { tape, clock, faults } = world;
 
+  const run = randomUUID();
   // Each service answers below its own path; the pages take the rest.
   const services: [base: string, service: Service][] = [
     ['/api', (request, response, path) => serveVevozudu(world, request, response, path)],
-    ['/desk', createControl(world)],
+    ['/desk', createControl(world, run)],
+    ['/android', createAndroidApp(world, run, options.pages)],
+    ['/sms', createSmsService(world)],
     ['', servePages(options.pages)],
   ];
 

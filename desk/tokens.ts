@@ -8,11 +8,13 @@ export function createTokens(clock: DeskClock, minutes: number) {
   const sign = (text: string) => createHmac('sha256', secret).update(text).digest('base64url');
   const header = encode({ alg: 'HS256', typ: 'JWT' });
   let issued = 0;
+  /** Tokens up to this number have been ended. */
+  let ended = 0;
 
   return {
     issue(userName: string): string {
       const exp = Math.floor(clock.now() / 1000) + Math.round(minutes * 60);
-      const text = `${header}.${encode({ sub: userName, jti: String(++issued), exp })}`;
+      const text = `${header}.${encode({ sub: userName, jti: ++issued, exp })}`;
       return `${text}.${sign(text)}`;
     },
 
@@ -20,8 +22,13 @@ export function createTokens(clock: DeskClock, minutes: number) {
     userOf(token: string): string | undefined {
       const [head, claims = '', signature] = token.split('.');
       if (signature !== sign(`${head}.${claims}`)) return undefined;
-      const { sub, exp } = JSON.parse(Buffer.from(claims, 'base64url').toString());
-      return exp * 1000 > clock.now() ? sub : undefined;
+      const { sub, jti, exp } = JSON.parse(Buffer.from(claims, 'base64url').toString());
+      return exp * 1000 > clock.now() && jti > ended ? sub : undefined;
+    },
+
+    /** Ends every session before its time. */
+    endAll(): void {
+      ended = issued;
     },
   };
 }

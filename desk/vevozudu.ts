@@ -1,19 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { setTimeout as wait } from 'node:timers/promises';
-import type { DeskClock } from './clock';
-import type { Contracts } from './contracts';
-import type { Faults } from './faults';
-import type { BarLength, Tape } from './tape';
-import type { Tokens } from './tokens';
-
-/** What the simulated service is made of. */
-export interface ServiceWorld {
-  tape: Tape;
-  clock: DeskClock;
-  faults: Faults;
-  contracts: Contracts;
-  tokens: Tokens;
-}
+import { text as readText } from 'node:stream/consumers';
+import type { BarLength } from './tape';
+import type { ServiceWorld } from './world';
 
 type Fields = Record<string, unknown>;
 
@@ -101,38 +89,55 @@ function answer(
   }
 }
 
-/** Answers one REST request of the simulated VevozudU service; `path` is the part after its base path. */
+/** One answer as it goes over the wire. */
+export interface WireAnswer {
+  status: number;
+  text: string;
+}
+
+/**
+ * Answers one call of the simulated VevozudU service, with the faults that are switched on; nothing when it stays
+ * silent. `path` is the part after its base path.
+ */
+export async function respond(
+  world: ServiceWorld,
+  path: string,
+  text: string,
+  authorization?: string,
+): Promise<WireAnswer | undefined> {
+  const fault = world.faults.take(path);
+  if (fault?.delay) await new Promise(done => setTimeout(done, fault.delay! / world.clock.played.speed));
+  if (fault?.answer === 'silence') return undefined;
+  if (fault?.answer === 'malformed') return { status: 200, text: '{"success":true,"bars":[{"t":' };
+  if (fault?.status) return { status: fault.status, text: '' };
+  if (fault?.errorCode) {
+    const refusal = { success: false, errorCode: fault.errorCode, errorMessage: 'Request refused.' };
+    return { status: 200, text: JSON.stringify(refusal) };
+  }
+
+  let body: Fields | null;
+  try {
+    body = JSON.parse(text);
+  } catch {
+    body = null;
+  }
+  if (!body || typeof body !== 'object') return { status: 400, text: '' };
+  const { status, reply } = answer(world, path, body, authorization);
+  return { status, text: reply ? JSON.stringify(reply) : '' };
+}
+
+/** Answers one REST request of the simulated VevozudU service. */
 export async function serveVevozudu(
   world: ServiceWorld,
   request: IncomingMessage,
   response: ServerResponse,
   path: string,
 ): Promise<void> {
-  const chunks: Buffer[] = [];
-  for await (const chunk of request) chunks.push(chunk);
-  const fault = world.faults.take(path);
-  if (fault?.delay) await wait(fault.delay);
-  if (fault?.answer === 'silence') return;
-
-  const send = (status: number, text = '') => {
-    response.writeHead(status, { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' });
-    response.end(text);
-  };
-  if (fault?.answer === 'malformed') return send(200, '{"success":true,"bars":[{"t":');
-  if (fault?.status) return send(fault.status);
-  if (fault?.errorCode)
-    return send(
-      200,
-      JSON.stringify({ success: false, errorCode: fault.errorCode, errorMessage: 'Request refused.' }),
-    );
-
-  let body: Fields | null;
-  try {
-    body = JSON.parse(Buffer.concat(chunks).toString());
-  } catch {
-    body = null;
-  }
-  if (request.method !== 'POST' || !body || typeof body !== 'object') return send(400);
-  const { status, reply } = answer(world, path, body, request.headers.authorization);
-  send(status, reply && JSON.stringify(reply));
+  const body = await readText(request);
+  const { authorization } = request.headers;
+  const sent =
+    request.method === 'POST' ? await respond(world, path, body, authorization) : { status: 405, text: '' };
+  if (!sent) return;
+  response.writeHead(sent.status, { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' });
+  response.end(sent.text);
 }

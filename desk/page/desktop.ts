@@ -1,10 +1,11 @@
 import { setEndpoints } from '../../src/shell/endpoints';
-import { playClock } from './clock';
+import { deskAddresses } from '../services';
+import { type PlayedClock, playClock, playWorkerClocks } from './clock';
 import { createHost } from './host';
 
 /** What the desk tells a page that opens. */
 interface DeskFacts {
-  clock: { at: number; since: number; speed: number };
+  clock: PlayedClock;
   version: string;
   /** Changes with every start of the desk: what a browser session kept is over then. */
   run: string;
@@ -12,13 +13,11 @@ interface DeskFacts {
 
 const facts = (await (await fetch('/desk/facts')).json()) as DeskFacts;
 playClock(facts.clock);
+playWorkerClocks(facts.clock);
 const host = createHost(facts.version);
 Object.assign(globalThis, { chrome: host });
 
-setEndpoints({
-  vevozuduApi: `${location.origin}/api`,
-  vevozuduHubs: `${location.origin.replace('http', 'ws')}/hubs`,
-});
+setEndpoints(deskAddresses(location.origin));
 
 if (localStorage.getItem('desk.run') !== facts.run) {
   await host.storage.session.clear();
@@ -30,4 +29,5 @@ if (localStorage.getItem('desk.run') !== facts.run) {
 
 document.querySelector<HTMLElement>('[data-platform-workspace]')!.hidden = false;
 const { startPanel } = await import('../../src/panel/start');
-await startPanel();
+// For the console, and for the tests that compare what the page knows with the market.
+Object.assign(globalThis, { panel: await startPanel() });

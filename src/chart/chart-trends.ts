@@ -47,6 +47,7 @@ export function trendLineAnchors(closed: readonly Bar[]): TrendAnchor[] {
 
 interface KnownAnchors {
   anchors: TrendAnchor[];
+  newest: Bar | undefined;
   archive: Bar[] | undefined;
   revision: number;
   limit: number;
@@ -61,13 +62,19 @@ function unitAnchors(frame: Frame, source: BarSeries, cutoff: number, readBars: 
   const newest = closed.at(-1);
   const limit = newest && barEnd(frame, newest) <= cutoff ? Infinity : cutoff;
   const known = anchorsOf.get(closed);
-  if (known && known.archive === archive && known.revision === revision && known.limit === limit)
+  if (
+    known &&
+    known.newest === newest &&
+    known.archive === archive &&
+    known.revision === revision &&
+    known.limit === limit
+  )
     return known.anchors;
   const ended = readBars(source, pivotHistory + 2, cutoff).filter(
     bar => bar !== source.current && barEnd(frame, bar) <= cutoff,
   );
   const anchors = trendLineAnchors(ended);
-  anchorsOf.set(closed, { anchors, archive, revision, limit });
+  anchorsOf.set(closed, { anchors, newest, archive, revision, limit });
   return anchors;
 }
 

@@ -65,7 +65,6 @@ test('a new closed candle and the forming one count at once', () => {
 
   source.current = undefined;
   source.closed.push({ time: 180_000, o: 14, h: 14, l: 9, c: 11 });
-  source.revision++;
   expect(gaps()).toEqual([]);
 });
 

@@ -104,6 +104,7 @@ interface UnitStudy {
 
 interface KnownStudy {
   study: UnitStudy;
+  newest: Bar | undefined;
   archive: Bar[] | undefined;
   revision: number;
   limit: number;
@@ -118,7 +119,13 @@ function unitStudy(frame: Frame, source: ZoneSource['source'], through: number):
   const newest = closed.at(-1);
   const limit = newest && barEnd(frame, newest) <= through ? Infinity : through;
   const known = studies.get(closed);
-  if (known && known.archive === archive && known.revision === revision && known.limit === limit)
+  if (
+    known &&
+    known.newest === newest &&
+    known.archive === archive &&
+    known.revision === revision &&
+    known.limit === limit
+  )
     return known.study;
 
   const bars = endedCandles(frame, source, through);
@@ -134,7 +141,7 @@ function unitStudy(frame: Frame, source: ZoneSource['source'], through: number):
     supply: blockBoxes('OB−', -1),
     structure: structureLiquidity(bars).map(mark => ({ ...mark, unit })),
   };
-  studies.set(closed, { study, archive, revision, limit });
+  studies.set(closed, { study, newest, archive, revision, limit });
   return study;
 }
 

@@ -1,5 +1,7 @@
 import type { Contract, MarketState } from '../feeds/types';
+import type { SessionBand } from '../market-time/session-levels';
 import type { Bar, BarSeries, ChartLevel, Frame, PriceMark, PriceMode } from '../market-time/types';
+import type { VwapPoint } from '../market-time/volume-levels';
 
 /** Overlay kinds chosen for each unit, by unit key. */
 export type OverlayChoice = Record<string, string[]>;
@@ -12,6 +14,12 @@ export interface LevelSource {
   kinds: string[];
   mode?: Pick<PriceMode, 'price' | 'estimated'>;
   poc?: { price: number; estimated?: boolean; sampleUnit?: string };
+}
+
+/** The average price line of one unit's current period. */
+export interface VwapSource {
+  frame: Frame;
+  points: readonly VwapPoint[];
 }
 
 /** Everything that one drawing of the chart shows, built once a pass and never changed by a layer. */
@@ -40,10 +48,16 @@ export interface ChartInput {
   readonly equity: boolean;
   /** Orders can't be placed from this plot. */
   readonly readOnly: boolean;
+  /** The volume pane is shown. */
+  readonly volume?: boolean;
   readonly overlays: OverlayChoice;
-  /** Series of all units, derived ones included. */
+  /**
+   * Series of all units, derived ones included, as they stood at `cutoff`: scrolled back, none knows what came later,
+   * and the forming candle of a longer unit holds only what had been traded.
+   */
   readonly series: ReadonlyMap<string, BarSeries>;
   readonly levelSources: readonly LevelSource[];
+  readonly vwapSources?: readonly VwapSource[];
   /** The chart pass shows a text of its own over an empty chart. */
   readonly externalStatus?: boolean;
   /** Keeps a heavy result until one of its dependencies changes: name list revisions there, not list identities. */
@@ -52,8 +66,15 @@ export interface ChartInput {
 
 /** What one layer lets others know. Each fact has one writer, planned before its readers. */
 export interface ChartFacts {
-  /** A spoken or chosen focus shows its own averages, VWAP and figures: the layers of those leave them out. */
-  focus?: { averages?: ReadonlySet<string>; vwap?: ReadonlySet<string>; figures?: boolean };
+  /** What a spoken or chosen focus shows. The layers of the same things leave them out, so that none stands twice. */
+  focus?: {
+    /** Keys of the averages that it names on the price axis. */
+    averages?: ReadonlySet<string>;
+    /** Average price lines that stand in place of those chosen for the same units. */
+    vwap?: readonly VwapSource[];
+    /** Keys of its figures and candlestick patterns, as `layers/figures.ts` makes them. */
+    figures?: ReadonlySet<string>;
+  };
   /** Sides (1, -1) whose signals the journal's card replaces. */
   blockedSides?: ReadonlySet<number>;
   /** A projection needs room to the right of the candles. */
@@ -107,6 +128,8 @@ export interface ChartHit {
   distance: number;
   bar?: Bar;
   select(): void;
+  /** Another thing was selected, or nothing any more. */
+  forget?(): void;
 }
 
 /** The canvas as a layer sees it: layout pixels, the drawing's geometry and two primitives. */
@@ -130,8 +153,14 @@ export interface Surface extends ChartLayout {
     dash?: readonly number[],
     width?: number,
   ): void;
-  /** Boxes already taken by structure labels: who writes one looks here first and adds its own. */
-  readonly taken: { left: number; right: number; top: number; bottom: number }[];
+  /** Width of a text. */
+  measure(text: string, font: string): number;
+  /** A filled rectangle with sharp edges. */
+  box(left: number, top: number, width: number, height: number, color: string): void;
+  /** Places of the texts on the candles: who writes one looks here first and adds its own. */
+  readonly taken: { left: number; right: number; top: number; bottom: number; text: string }[];
+  /** The named sessions under the candles; none on stocks and on units of a day or more. */
+  readonly bands: readonly SessionBand[];
 }
 
 /** A price of the label column. Its rank decides which of two labels at one price stands higher. */
@@ -153,6 +182,8 @@ export interface LayerPlan {
   lanes?(columns: Columns): { id: string; order: number; height: number }[];
   /** Least height of the price plot. */
   priceHeight?(columns: Columns): number;
+  /** Least height of the canvas below the room kept free by `top`, for a card beside the candles. */
+  sideHeight?(columns: Columns): number;
   /** Room above and below the plot for labels at the extremes. */
   pivotPadding?: boolean;
   /** Prices that the scale must hold. */
@@ -161,13 +192,17 @@ export interface LayerPlan {
   hit?(x: number, y: number): ChartHit | undefined;
   /** Sentence for the accessible label. */
   label?: string;
+  /** A sentence of the accessible label that the pointer shows too. */
+  title?: string;
 }
 
 /** Something drawn on the chart or laid over it. The chart's core knows none of them by name. */
 export interface ChartLayer {
   id: string;
-  /** Planning order: a layer that writes a fact stands before those that read it. */
+  /** Planning order: a layer that writes a fact stands below 50, before those that read it; all others from 50. */
   order: number;
+  /** The facts that it writes. */
+  writes?: readonly (keyof ChartFacts)[];
   /** Runs at every drawing, also without canvas or bars, so that status lines stay current. */
   plan(input: ChartInput, facts: ChartFacts): LayerPlan | undefined;
   /** HTML lanes and panels; without a layout they hide. */

@@ -22,9 +22,14 @@ import type { AlertSink, FeedState, LiveMarketState, LiveSeries } from './types'
 import { post } from './zirivez-rest';
 
 const refreshWait = 15_000;
+/** How long after a full minute the service is asked for it. */
+const minuteLead = 1000;
 const limitedWait = 30_000;
 const minute = 60_000;
 const day = 86_400_000;
+
+/** The refreshes come four times a minute, the first of them just after its start: so new candles open on time. */
+const untilRefresh = (now: number) => refreshWait - ((now - minuteLead) % refreshWait);
 
 const timeFrames = frames.filter(({ unit }) => unit);
 
@@ -195,13 +200,13 @@ export function createHistory(
     return true;
   }
 
-  /** Refreshes every unit, then again 15 s later, for as long as the state is the live one. */
+  /** Refreshes every unit, then again every 15 s, for as long as the state is the live one. */
   async function refreshHistory(state: LiveMarketState): Promise<void> {
     if (state.feedProvider !== 'zirivez') return;
     const schedule = (wait: number) => {
       state.historyTimer = after(wait, () => void refreshHistory(state));
     };
-    if (context.isLoadingReplay?.()) return schedule(refreshWait);
+    if (context.isLoadingReplay?.()) return schedule(untilRefresh(Date.now()));
 
     state.refreshingAlertHistory = true;
     state.historyLimited = (await guard('history refresh', () => loadAll(state))) === false;
@@ -218,7 +223,7 @@ export function createHistory(
       guard('session archive', () => context.loadSessionArchive?.());
     }
     context.requestPanel();
-    schedule(state.historyLimited ? limitedWait : refreshWait);
+    schedule(state.historyLimited ? limitedWait : untilRefresh(now));
   }
 
   /** Reads the older bars that long indicators need, once for each market. */

@@ -86,7 +86,10 @@ export function checkTargetAlerts(
 
 const dayFrame = frames[frames.length - 1];
 
-/** Records what a trade does to the multi-day windows. The daily bar must not hold the trade yet. */
+/**
+ * Records what a trade does to the multi-day windows. The daily bar must not hold the trade yet, and the days before it
+ * must be known: alone it would pass for the whole week and month.
+ */
 export function trackAggregateDayAlerts(
   alerts: AlertSink,
   state: MarketState,
@@ -95,7 +98,7 @@ export function trackAggregateDayAlerts(
 ): void {
   const daily = state.series.get(dayFrame.key);
   const day = daily?.current;
-  if (!day || time < daily.lastTradeTime) return;
+  if (!day || !daily.closed.length || time < daily.lastTradeTime) return;
   const { start, end } = candleBounds(dayFrame, day);
   if (time < start || time >= end) return;
   const { bars } = aggregateDayLevels(state, daily, day, time);

@@ -58,7 +58,9 @@ export function createSubscription(
   function forgetStream(state: LiveMarketState): void {
     for (const { key } of secondFrames) {
       const series = state.series.get(key);
-      if (series) series.current = series.secondTradeSeen = series.loadedAt = undefined;
+      if (!series) continue;
+      series.current = series.secondTradeSeen = series.loadedAt = undefined;
+      series.revision++;
     }
     const ticks = state.series.get('tick');
     if (ticks?.current || ticks?.closed.length)

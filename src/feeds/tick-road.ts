@@ -216,7 +216,8 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
     const minutes = state.series.get('1m');
     guard('live day', () => {
       closeLiveDayAndUpdate(state, time);
-      if (daily && minutes) seedLiveDay(daily, minutes, time, price);
+      // Without its minutes the day would begin at this price, and every move would pass for a new extreme.
+      if (daily && minutes?.closed.length) seedLiveDay(daily, minutes, time, price);
     });
     // These compare the trade with the bars as they stood before it.
     guard('fibonacci alerts', () => alerts.fibonacci(state, price, time));

@@ -1,8 +1,11 @@
 import type { AverageMetrics } from '../market-time/averages';
 import type { NextBarStats } from '../market-time/next-bar';
+import type { IndicatorAlerts } from '../market-time/price-events';
 import type { SessionSummary } from '../market-time/session-summaries';
 import type { SessionVolume } from '../market-time/session-volume';
 import type { Bar, BarSeries, PriceMark, Span } from '../market-time/types';
+import type { ReplayAlertLog } from '../tables-alerts/alert-journal';
+import type { SessionSeries } from '../tables-alerts/session-table';
 import type { DomSessionVolume } from './dom-session-volume';
 import type { TimeSales } from './time-sales';
 
@@ -103,6 +106,8 @@ export interface LiveSeries extends BarSeries {
   lastTradeTime: number;
   /** Alerts of the last 30 s. */
   alerts: AlertMark[];
+  /** What was unusual about the forming bar that starts at `time`, when last looked at. */
+  logSignals?: IndicatorAlerts & { time: number };
   /** Time of the last successful history load. */
   loadedAt?: number;
   /** The last history load failed; `errorStatus` is its HTTP status. */
@@ -129,8 +134,9 @@ export interface LiveSeries extends BarSeries {
 
 /** The series of a rolling, multi-day or session unit, derived from those of the feed. */
 export interface DerivedSeries extends LiveSeries {
-  /** The list that the series was computed from. */
+  /** The list that the series was computed from, and its newest bar then. */
   history?: Bar[];
+  newest?: Bar;
   bucket?: number;
 }
 
@@ -146,7 +152,7 @@ interface MarketBase {
   /** Signature of the last logged technical snapshot, by unit. */
   technicalSignals: Map<string, string>;
   /** One series a named session. */
-  sessionIndicators: DerivedSeries[];
+  sessionIndicators: SessionSeries[];
   derived: Map<string, DerivedSeries>;
   /** Recent alerts of the multi-day units. */
   aggregateDayAlerts: Map<string, { alerts: AlertMark[] }>;
@@ -227,9 +233,11 @@ export interface LiveMarketState extends MarketBase {
 }
 
 /** What the feeds, tables and chart read of a replay's market; the replay keeps more on it. */
-export interface ReplayMarketState extends MarketBase {
+export interface ReplayMarketState extends MarketBase, ReplayAlertLog {
   /** The replay clock; its presence tells a replay from a live market. */
   replayTime: number;
+  /** It plays files of the trader, which tell the time of a trade exactly. */
+  local?: boolean;
   /** Indicators use only the newest closed bars. */
   long?: boolean;
   sessionVolume?: SessionVolume;
@@ -248,9 +256,17 @@ export interface FeedState {
   readonly replayMarket?: object;
 }
 
+/** Takes one trade of a buffer; `type` is 0 for a buy, 1 for a sell and -1 when the side is unknown. */
+export type TradeReceiver = (time: number, price: number, volume: number, type: number) => void;
+
 /** A fixed ring of the latest individual trades. */
 export interface TradeBuffer {
   add(time: number, price: number, volume: number, type: number | undefined): void;
+  /** Hands over every trade held with `start` <= time < `end`, in the order in which they came. */
+  read(start: number, end: number, receive: TradeReceiver): void;
+  /** Hands over every trade held that was added after the buffer had this version. */
+  readSince(version: number, receive: TradeReceiver): void;
+  /** Number of trades added so far. */
   readonly version: number;
 }
 

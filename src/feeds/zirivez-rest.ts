@@ -1,5 +1,6 @@
 import { platformFetch } from '../shell/android';
 import { endpoints } from '../shell/endpoints';
+import { networkTimeout } from '../shell/network-timeout';
 
 /** A call that VevozudU answered without doing what it asked; the message is for the trader. */
 export class ZirivezError extends Error {
@@ -15,6 +16,8 @@ export class ZirivezError extends Error {
     if (errorCode !== undefined) this.errorCode = errorCode;
   }
 }
+
+const bodyLimit = 60_000;
 
 const signInPath = '/Auth/loginKey';
 const signInRefusals: Record<number, string> = {
@@ -65,11 +68,16 @@ export async function post(
   throw new ZirivezError(told || `Requête VevozudU refusée (HTTP ${status}).`, status, errorCode);
 }
 
-/** The request's own signal ends with the reply's head, so the caller's must also end the wait for the body. */
+/**
+ * The request's own limit ends with the reply's head. A body that stops coming would hold up its caller for good, the
+ * history refresh among them.
+ */
 async function readReply(response: Response, signal?: AbortSignal): Promise<Record<string, unknown>> {
   let stop = () => {};
+  let late: ReturnType<typeof setTimeout> | undefined;
   const cancelled = new Promise<never>((_, reject) => {
     stop = () => reject(signal?.reason);
+    late = setTimeout(() => reject(networkTimeout()), bodyLimit);
   });
   if (signal?.aborted) stop();
   signal?.addEventListener('abort', stop, { once: true });
@@ -77,6 +85,7 @@ async function readReply(response: Response, signal?: AbortSignal): Promise<Reco
     const reply: unknown = await Promise.race([response.json().catch(() => undefined), cancelled]);
     return reply && typeof reply === 'object' ? (reply as Record<string, unknown>) : {};
   } finally {
+    clearTimeout(late);
     signal?.removeEventListener('abort', stop);
   }
 }

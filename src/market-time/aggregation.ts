@@ -129,10 +129,11 @@ export function rollingMonthQuote(
 
   let firstSession = start;
   while (new Date(firstSession).getUTCDay() % 6 === 0) firstSession += calendarDay;
-  const oldest = series.closed.at(0) ?? series.current;
+  const { closed, indicatorHistory } = series;
+  const oldest = closed.at(0) ?? series.current;
   return {
     current,
-    closed: earlierMonths(series.indicatorHistory ?? series.closed, start),
+    closed: earlierMonths(indicatorHistory?.length ? indicatorHistory : closed, start),
     baselineMinimum: 2,
     partial: !oldest || barTradingDate(oldest) > firstSession,
   };

@@ -65,18 +65,28 @@ export function emaStep(previous: number, price: number, length: number): number
   return previous + ((price - previous) * 2) / (length + 1);
 }
 
+/**
+ * The exponential average of a stream: each call takes the next price and answers the average once there are `length`
+ * of them. It starts with their mean.
+ */
+export function runningEma(length: number): (price: number) => number | undefined {
+  const first: number[] = [];
+  let value: number | undefined;
+  return price => {
+    if (value !== undefined) value = emaStep(value, price, length);
+    else if (first.push(price) === length) value = mean(first);
+    return value;
+  };
+}
+
 /** The exponential average at each bar, seeded with the mean of the first `length` bars and null before. */
 export function emaSeries(
   bars: readonly Pick<Bar, PriceField>[],
   length: number,
   field: PriceField = 'c',
 ): (number | null)[] {
-  const series: (number | null)[] = bars.map(() => null);
-  if (bars.length < length) return series;
-  let value = mean(bars.slice(0, length).map(bar => bar[field]));
-  series[length - 1] = value;
-  for (let i = length; i < bars.length; i++) series[i] = value = emaStep(value, bars[i][field], length);
-  return series;
+  const next = runningEma(length);
+  return bars.map(bar => next(bar[field]) ?? null);
 }
 
 /** Where an average stands and how long the closes have kept to one side of it. */

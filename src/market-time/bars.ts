@@ -25,9 +25,8 @@ const tradesPerTickBar = 100;
 /** Whether a bar's prices are finite, above 0 and in order: low, open and close, high. */
 export function soundPrices(bar: Pick<Bar, 'o' | 'h' | 'l' | 'c'>): boolean {
   const { o, h, l, c } = bar;
-  return (
-    [o, h, l, c].every(price => Number.isFinite(price)) && l > 0 && l <= Math.min(o, c) && h >= Math.max(o, c)
-  );
+  const known = Number.isFinite(o) && Number.isFinite(h) && Number.isFinite(l) && Number.isFinite(c);
+  return known && l > 0 && l <= Math.min(o, c) && h >= Math.max(o, c);
 }
 
 /** Whether no mark says that a bar lacks trading or has not ended: where complete bars are required, only those. */
@@ -63,7 +62,8 @@ export function foldPrices(
 
 const byTime = (first: Bar, second: Bar) => first.time - second.time;
 
-function isRising(bars: readonly Bar[]): boolean {
+/** Whether the bars are in rising time, one per start. */
+export function isRising(bars: readonly Bar[]): boolean {
   for (let index = 1; index < bars.length; index++)
     if (bars[index].time <= bars[index - 1].time) return false;
   return true;

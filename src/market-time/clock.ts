@@ -1,3 +1,4 @@
+import { firstBarFrom } from './bars';
 import type { Bar, Frame, Span } from './types';
 
 /** One calendar day in ms. Arithmetic on date values moves by whole multiples of it. */
@@ -153,10 +154,13 @@ export function candleBounds(
 
 /**
  * The end of a bar of any unit. For a 100-tick bar that is the time of its latest trade, which still belongs to
- * it; every other end is exclusive.
+ * it; every other end is exclusive. A bar without a unit has no other end than the one that it names.
  */
-export function barEnd(frame: Pick<Frame, 'key' | 'minutes'>, bar: Pick<Bar, 'time' | 'endTime'>): number {
-  return frame.key === 'tick' ? (bar.endTime ?? bar.time) : candleBounds(frame, bar).end;
+export function barEnd(
+  frame: Pick<Frame, 'key' | 'minutes'> | undefined,
+  bar: Pick<Bar, 'time' | 'endTime'>,
+): number {
+  return !frame || frame.key === 'tick' ? (bar.endTime ?? bar.time) : candleBounds(frame, bar).end;
 }
 
 /** The first time after a bar of any unit. */
@@ -165,6 +169,24 @@ export function barEndExclusive(
   bar: Pick<Bar, 'time' | 'endTime'>,
 ): number {
   return frame.key === 'tick' ? barEnd(frame, bar) + 1 : barEnd(frame, bar);
+}
+
+/**
+ * For each of some rising times, the place of the last bar that had ended by then; -1 before the first one. The search
+ * stops at a bar whose end is unknown.
+ */
+export function lastEnded(
+  frame: Pick<Frame, 'key' | 'minutes'>,
+  bars: readonly Pick<Bar, 'time' | 'endTime'>[],
+  times: readonly number[],
+): number[] {
+  const hasEnded = (place: number, time: number) => barEnd(frame, bars[place]) <= time;
+  let next = firstBarFrom(bars, times[0]);
+  while (next > 0 && !hasEnded(next - 1, times[0])) next--;
+  return times.map(time => {
+    while (next < bars.length && hasEnded(next, time)) next++;
+    return next - 1;
+  });
 }
 
 /** The trading week (key "1w") or, for any other key, the trading month that holds a time. */

@@ -3,6 +3,7 @@ import {
   aggregateExternalMinutes,
   externalMinuteHistory,
   fixedIntradayBounds,
+  type VerifiableSeries,
   verifiedJournalCandleSource,
 } from './external-chart-history';
 import type { Bar } from './types';
@@ -15,6 +16,9 @@ const bar = (at: number, fields: Partial<Bar> = {}): Bar => {
 };
 const run = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => bar(from + index));
 const starts = (bars: readonly Bar[]) => bars.map(({ time }) => (time - ten) / minute);
+/** One bar a start, in rising time, as every list keeps them. */
+const inTime = (bars: Bar[]) =>
+  [...new Map(bars.map(item => [item.time, item])).values()].sort((a, b) => a.time - b.time);
 const fiveMinutes = { key: '5m', minutes: 5 };
 
 test('the provider owns the minutes before its cut-off, live observation the newer ones', () => {
@@ -116,6 +120,33 @@ describe('verified candles', () => {
     expect(verifiedJournalCandleSource({ ...request, verifyDirect: true })!.closed.map(({ v }) => v)).toEqual(
       [5, 5],
     );
+  });
+
+  test('what is remembered never differs from a fresh look', () => {
+    const source: VerifiableSeries & { sessionMinutes: Bar[] } = {
+      closed: run(20, 40),
+      sessionMinutes: run(0, 40),
+    };
+    const read = (minuteSource: VerifiableSeries, at: number) =>
+      verifiedJournalCandleSource({ frame: fiveMinutes, minuteSource, now: ten + at * minute })!.closed;
+    const changes: ((at: number) => void)[] = [
+      at => source.closed.push(bar(at)),
+      at => (source.sessionMinutes = [...source.sessionMinutes.slice(1), bar(at)]),
+      at => source.closed.splice(-3, 1, bar(at - 3, { v: 5, partial: at % 2 === 0 })),
+      at => source.sessionMinutes.splice(-4, 1, bar(at - 4, { v: 7 })),
+      () => source.sessionMinutes.splice(9, 1),
+      () => (source.chartArchive = run(-30, 5)),
+      at => source.closed.push(bar(at + 1), bar(at + 2)),
+    ];
+    for (let at = 40; at < 110; at++) {
+      source.closed.push(bar(at));
+      source.sessionMinutes.push(bar(at));
+      if (at % 3 === 0) changes[(at / 3) % changes.length](at);
+      source.closed = inTime(source.closed);
+      source.sessionMinutes = inTime(source.sessionMinutes);
+      expect(read(source, at + 1)).toEqual(read({ ...source }, at + 1));
+    }
+    expect(read(source, 60)).toEqual(read({ ...source }, 60));
   });
 
   test('a closed minute that arrives is seen, a daily unit is answered as it is', () => {

@@ -1,4 +1,4 @@
-import { firstBarFrom, foldPrices, type MinuteSeries, minuteHistory, soundPrices } from './bars';
+import { firstBarFrom, foldPrices, isRising, type MinuteSeries, minuteHistory, soundPrices } from './bars';
 import type { Bar, BarSeries, Frame, Span } from './types';
 
 const minuteLength = 60_000;
@@ -65,6 +65,7 @@ function withEnd(bar: Bar): Bar {
 
 /** Sorts bars by start, in place, and answers one for each start: the last that was given. */
 function inOrder(bars: Bar[]): Bar[] {
+  if (isRising(bars)) return bars;
   bars.sort((first, second) => first.time - second.time);
   return bars.filter((bar, index) => bar.time !== bars[index + 1]?.time);
 }
@@ -234,10 +235,29 @@ function stillHolds(known: Remembered | undefined, inputs: readonly unknown[]): 
   );
 }
 
-// Every unit of a market is rebuilt from the same minutes: they are checked once for all of them.
-const completeMinutes = new WeakMap<object, Remembered>();
+/** The time up to which `after` holds what `before` held, record for record, from its own first minute on. */
+function unchangedUntil(before: readonly Bar[], after: readonly Bar[]): number {
+  if (!after.length) return -Infinity;
+  const offset = firstBarFrom(before, after[0].time);
+  let index = 0;
+  while (index < after.length && after[index] === before[offset + index]) index++;
+  if (index === after.length) return after[index - 1].time + minuteLength;
+  return Math.min(after[index].time, before[offset + index]?.time ?? Infinity);
+}
 
-/** The complete minutes of a series in rising time; of two with the same start the later list's one. */
+interface CompleteMinutes extends Remembered {
+  cutoff: number;
+  /** The lists as they were: live ones grow in place. */
+  lists: (readonly Bar[])[];
+}
+
+// Every unit of a market is rebuilt from the same minutes: they are checked once for all of them.
+const completeMinutes = new WeakMap<object, CompleteMinutes>();
+
+/**
+ * The complete minutes of a series in rising time; of two with the same start the later list's one. Only the minutes
+ * that are new since the last time are checked.
+ */
 function completeMinutesOf(
   source: VerifiableSeries,
   lists: readonly (readonly Bar[])[],
@@ -246,20 +266,21 @@ function completeMinutesOf(
   const inputs = [cutoff, ...listMarks(lists)];
   const known = completeMinutes.get(source);
   if (known && stillHolds(known, inputs)) return known.bars;
-  const isComplete = (bar: Bar) =>
-    isSoundMinute(bar, cutoff, true) && isCompleteCandle(bar, bar.time, bar.time + minuteLength, cutoff);
-  const bars = inOrder(lists.flatMap(list => list.filter(isComplete)));
-  completeMinutes.set(source, { inputs, bars });
-  return bars;
-}
 
-/** The time up to which `after` holds what `before` held, record for record, from its own first minute on. */
-function unchangedUntil(before: readonly Bar[], after: readonly Bar[]): number {
-  if (!after.length) return -Infinity;
-  const offset = firstBarFrom(before, after[0].time);
-  const index = after.findIndex((bar, position) => bar !== before[offset + position]);
-  if (index < 0) return after[after.length - 1].time + minuteLength;
-  return Math.min(after[index].time, before[offset + index]?.time ?? Infinity);
+  const filled = lists.filter(list => list.length);
+  const first = Math.min(...filled.map(([bar]) => bar.time));
+  const isGrown = known && known.cutoff <= cutoff && known.lists.length === filled.length;
+  const from =
+    isGrown && Number.isFinite(first)
+      ? Math.min(known.cutoff, ...filled.map((list, index) => unchangedUntil(known.lists[index], list)))
+      : -Infinity;
+  const kept = (known?.bars ?? []).filter(({ time }) => time >= first && time < from);
+  const isComplete = (bar: Bar) =>
+    bar.time % minuteLength === 0 && isCompleteCandle(bar, bar.time, bar.time + minuteLength, cutoff);
+  const news = filled.flatMap(list => list.slice(firstBarFrom(list, from)).filter(isComplete));
+  const bars = kept.concat(inOrder(news));
+  completeMinutes.set(source, { inputs, bars, cutoff, lists: filled.map(list => list.slice()) });
+  return bars;
 }
 
 /** Candles rebuilt from complete minutes, with these minutes. */

@@ -10,8 +10,7 @@ const isPeriod = (value: unknown): value is number =>
 
 /** A sound period: the value, also as numeric text, else the fallback, else 20. */
 export function normalizeMedianPeriod(value: unknown, fallback: unknown = medianDefaults.period): number {
-  const period = typeof value === 'string' ? Number(value) : value;
-  return [period, fallback].find(isPeriod) ?? medianDefaults.period;
+  return [Number(value), fallback].find(isPeriod) ?? medianDefaults.period;
 }
 
 /** The median of the last `period` closes at each bar. A missing close starts the window again. */

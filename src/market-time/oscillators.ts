@@ -6,40 +6,54 @@ type Ranges = readonly Pick<Bar, 'h' | 'l' | 'c'>[];
 
 /** Wilder's relative strength index at each bar, from the bar at `length` on. */
 export function rsiSeries(bars: Closes, length = 14): (number | undefined)[] {
-  const series: (number | undefined)[] = bars.map(() => undefined);
-  relativeStrength(bars, length, series);
-  return series;
+  const state = newStrength();
+  return bars.map(({ c }) => addClose(state, c, length));
 }
 
 /** The relative strength index of the last bar; null with `length` bars or fewer. */
 export function rsi(bars: Closes, length = 14): number | null {
-  return relativeStrength(bars, length) ?? null;
+  const state = newStrength();
+  let strength: number | undefined;
+  for (const { c } of bars) strength = addClose(state, c, length);
+  return strength ?? null;
 }
 
-function relativeStrength(bars: Closes, length: number, series?: (number | undefined)[]): number | undefined {
-  let gain = 0;
-  let loss = 0;
-  let strength: number | undefined;
-  for (let i = 1; i < bars.length; i++) {
-    // A missing close leaves two changes unknown: they count as none.
-    const change = bars[i].c - bars[i - 1].c || 0;
-    const up = Math.max(change, 0);
-    const down = Math.max(-change, 0);
-    if (i > length) {
-      gain = ((length - 1) * gain + up) / length;
-      loss = ((length - 1) * loss + down) / length;
-    } else {
-      gain += up;
-      loss += down;
-      if (i < length) continue;
-      gain /= length;
-      loss /= length;
-    }
-    if (loss === 0) strength = gain > 0 ? 100 : 50;
-    else strength = 100 - 100 / (1 + gain / loss);
-    if (series) series[i] = strength;
+/** Reads the closed bars once and gives the index of the forming bar for each of its closes. */
+export function formingRsi(closed: Closes, length = 14): (close: number) => number | null {
+  const state = newStrength();
+  for (const { c } of closed) addClose(state, c, length);
+  return close => addClose({ ...state }, close, length) ?? null;
+}
+
+interface Strength {
+  bars: number;
+  close: number;
+  /** Sums until there are `length` changes, then averages. */
+  gain: number;
+  loss: number;
+}
+
+const newStrength = (): Strength => ({ bars: 0, close: Number.NaN, gain: 0, loss: 0 });
+
+function addClose(state: Strength, close: number, length: number): number | undefined {
+  // A missing close leaves two changes unknown: they count as none.
+  const change = close - state.close || 0;
+  const up = Math.max(change, 0);
+  const down = Math.max(-change, 0);
+  const index = state.bars++;
+  state.close = close;
+  if (index > length) {
+    state.gain = ((length - 1) * state.gain + up) / length;
+    state.loss = ((length - 1) * state.loss + down) / length;
+  } else {
+    state.gain += up;
+    state.loss += down;
+    if (index < length) return undefined;
+    state.gain /= length;
+    state.loss /= length;
   }
-  return strength;
+  if (state.loss === 0) return state.gain > 0 ? 100 : 50;
+  return 100 - 100 / (1 + state.gain / state.loss);
 }
 
 /** The range of a bar together with its gap from the previous close. */

@@ -60,7 +60,8 @@ export function stochasticSeries(
   const sound = normalizeStochasticSettings(settings);
   let next: ReturnType<typeof stochastic> | undefined;
   return (bars as readonly Candle[]).map(bar => {
-    if (!bar || ![bar.h, bar.l, bar.c].every(Number.isFinite) || bar.c < bar.l || bar.c > bar.h) {
+    // A close between finite extremes is finite itself.
+    if (!bar || !Number.isFinite(bar.h) || !Number.isFinite(bar.l) || !(bar.l <= bar.c && bar.c <= bar.h)) {
       next = undefined;
       return undefined;
     }

@@ -26,7 +26,8 @@ export interface SqueezeValue {
 }
 
 function isSound({ h, l, c }: Bar): boolean {
-  return [h, l, c].every(Number.isFinite) && l <= c && c <= h;
+  // A close between finite extremes is finite itself.
+  return Number.isFinite(h) && Number.isFinite(l) && l <= c && c <= h;
 }
 
 /** The last value of the least-squares line through the inputs. */
@@ -34,10 +35,11 @@ function regressionEnd(inputs: readonly number[]): number {
   const centre = (inputs.length - 1) / 2;
   let covariance = 0;
   let variance = 0;
-  inputs.forEach((input, position) => {
-    covariance += (position - centre) * input;
-    variance += (position - centre) ** 2;
-  });
+  for (let position = 0; position < inputs.length; position++) {
+    const distance = position - centre;
+    covariance += distance * inputs[position];
+    variance += distance * distance;
+  }
   return mean(inputs) + (covariance / variance) * centre;
 }
 

@@ -1,3 +1,5 @@
+import type { FootprintLevels } from '../chart/chart-footprint';
+
 /** A stretch of time: `start` belongs to it, `end` does not. */
 export interface Span {
   start: number;
@@ -41,6 +43,8 @@ export interface Bar {
   /** Sum of price × volume of the trades of a 100-tick bar. */
   tradeValue?: number;
   volumeByPrice?: Map<number, number>;
+  /** Volume by price and side of a 100-tick bar. */
+  footprint?: FootprintLevels;
   /** Trades per price: the working data of `priceMode`, dropped when a 100-tick bar closes. */
   priceCounts?: Map<number, number>;
   priceMode?: PriceMode;
@@ -65,6 +69,10 @@ export interface Bar {
   rollover?: boolean;
   isRollover?: boolean;
   contractChanged?: boolean;
+  /** Name of the provider, when the bar comes from another one than the chart's feed. */
+  fallbackSource?: string;
+  /** Comes from a continuous series, not from the dated contract. */
+  continuous?: boolean;
 }
 
 /** A timeframe ("unité"). Which fields are present tells its form. */

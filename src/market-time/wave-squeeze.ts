@@ -43,7 +43,8 @@ export function squeezeSeries(
     if (!value || atr === undefined) return undefined;
     const channel = value.kcUpper - value.kcLower;
     const ratio = channel > 0 ? (value.bbUpper - value.bbLower) / channel : undefined;
-    return { ...value, on: value.squeeze, atr, ratio };
+    // The values are new and nobody else's: no copy of each.
+    return Object.assign(value, { on: value.squeeze, atr, ratio });
   });
 }
 

@@ -3,6 +3,7 @@ import { isAndroid } from '../shell/android';
 import { guard } from '../shell/guard';
 import { host } from '../shell/host';
 import { $ } from '../shell/lookup';
+import { createKeys } from './keys';
 import { readPageMode } from './mode';
 import type { Panel } from './panel';
 import { createPass } from './pass';
@@ -44,6 +45,7 @@ export function createPanel(): Panel {
     session: storage.session,
     settings: createSettings(storage.local),
     ticks: createTicks(),
+    keys: createKeys(),
     alerts: silentAlerts,
     displayMarket: () => panel.replayMarket ?? panel.market,
     scheduleRender: pass.request,

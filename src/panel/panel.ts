@@ -1,6 +1,7 @@
 import type { AlertSink, Contract, FeedKey, LiveMarketState, MarketState } from '../feeds/types';
 import type { StorageArea } from '../shell/host';
 import type { ZirivezAccount, ZirivezSession } from '../trading/types';
+import type { Keys } from './keys';
 import type { PageMode } from './mode';
 import type { Settings } from './settings';
 import type { Ticks } from './ticks';
@@ -41,6 +42,7 @@ export interface Panel extends PanelState {
   readonly session: StorageArea;
   readonly settings: Settings;
   readonly ticks: Ticks;
+  readonly keys: Keys;
   /** Where the feeds send what they notice. */
   alerts: AlertSink;
   /** The market on screen: the replay while one runs, else the live one. */

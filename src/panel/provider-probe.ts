@@ -9,7 +9,7 @@ declare module './panel' {
   interface Panel {
     /** How well each provider answers. */
     providerHealth?: {
-      set(provider: string, health: 'stable' | 'unstable', detail: string): void;
+      set(provider: string, health: 'stable' | 'unstable' | 'disconnected', detail: string): void;
       failed(provider: string, error: unknown): void;
     };
   }

@@ -4,8 +4,21 @@ import { zirivezSessionKey } from '../trading/zirivez-session';
 import { createPanel } from './create';
 import type { Panel } from './panel';
 import { startProviderProbe } from './provider-probe';
+import { wireAlertLog, wireAlerts } from './wire-alerts';
+import { wireAndroid } from './wire-android';
+import { wireChart } from './wire-chart';
+import { wireChartLayers } from './wire-chart-layers';
+import { wireChartPointer } from './wire-chart-pointer';
+import { wireConditions } from './wire-conditions';
+import { wireDetached } from './wire-detached';
 import { wireMarket } from './wire-market';
+import { wireOverlays } from './wire-overlays';
+import { wirePass } from './wire-pass';
+import { wireQuickViews } from './wire-quick-views';
 import { wireSession } from './wire-session';
+import { wireTables } from './wire-tables';
+import { wireTechnical } from './wire-technical';
+import { wireViewport } from './wire-viewport';
 
 declare module './panel' {
   interface Panel {
@@ -16,8 +29,22 @@ declare module './panel' {
 
 /** Every feature area of the panel, in the order in which they are built. */
 const wires: Record<string, (panel: Panel) => void> = {
+  alerts: wireAlerts,
+  conditions: wireConditions,
   market: wireMarket,
+  chart: wireChart,
+  'chart layers': wireChartLayers,
+  'chart pointer': wireChartPointer,
   session: wireSession,
+  tables: wireTables,
+  overlays: wireOverlays,
+  pass: wirePass,
+  'alert log': wireAlertLog,
+  technical: wireTechnical,
+  detached: wireDetached,
+  'quick views': wireQuickViews,
+  viewport: wireViewport,
+  android: wireAndroid,
 };
 
 function showVersion({ mode }: Panel): void {
@@ -29,7 +56,7 @@ function showVersion({ mode }: Panel): void {
 }
 
 /** Builds the panel, brings back the trader's settings and connects. Ends when the first connection is under way. */
-export async function startPanel(): Promise<void> {
+export async function startPanel(): Promise<Panel> {
   const panel = createPanel();
   showVersion(panel);
   for (const [name, wire] of Object.entries(wires)) guard(name, () => wire(panel));
@@ -44,7 +71,10 @@ export async function startPanel(): Promise<void> {
   panel.zirivez?.followSession();
   panel.scheduleRender();
   panel.scheduleChartRender();
-  if (panel.mode.detached) return panel.startDetachedTable?.();
-  await panel.zirivez?.firstConnection(sessions?.[zirivezSessionKey], stored?.savedLogin);
-  startProviderProbe(panel);
+  if (panel.mode.detached) panel.startDetachedTable?.();
+  else {
+    await panel.zirivez?.firstConnection(sessions?.[zirivezSessionKey], stored?.savedLogin);
+    startProviderProbe(panel);
+  }
+  return panel;
 }

@@ -1,5 +1,7 @@
+import { addBarFootprint } from '../chart/chart-footprint';
 import { showActiveContract } from '../feeds/active-contract';
 import { createLiveMarket, type LiveMarket } from '../feeds/live-market';
+import { createVolumeTradeBuffer } from '../feeds/trade-buffer';
 import type { Panel } from './panel';
 
 declare module './panel' {
@@ -22,11 +24,18 @@ export function wireMarket(panel: Panel): void {
     status: panel.status,
     requestPanel: panel.scheduleRender,
     requestChart: panel.scheduleChartRender,
+    createTradeBuffer: createVolumeTradeBuffer,
+    addFootprint: addBarFootprint,
     showActiveContract: contract => showActiveContract(contract, Boolean(panel.replayMarket)),
     rejectSession: token => panel.zirivez?.rejectZirivezSession(token),
     chartFrame: () => panel.chartChoice?.unitKey() ?? '5m',
     chartBarCount: () => panel.chartChoice?.barCount() ?? 60,
     drawLadder: () => panel.drawLadder?.(),
+    renderContractPicker: id => panel.picker?.renderContractPicker(id),
+    disableFavorite: () => panel.picker?.disableFavorite(),
+    releaseChart: () => panel.chart?.navigation.toLive(),
+    refreshChartHistory: state => panel.refreshChartHistory?.(state),
+    loadSessionArchive: () => panel.keepSessionArchive?.(),
   });
   panel.live = live;
 

@@ -62,12 +62,13 @@ function createSession(panel: Panel, loadMarket: () => void) {
         },
         retrying(error, delay) {
           if (panel.token) return;
-          if (delay)
+          if (delay) {
+            panel.providerHealth?.set('zirivez', 'unstable', 'Reconnexion automatique…');
             report(
               `Connexion VevozudU interrompue. Nouvelle tentative dans ${Math.ceil(delay / 1000)} s.`,
               'warn',
             );
-          else report((error instanceof Error && error.message) || expiredZirivezStatus, 'warn');
+          } else report((error instanceof Error && error.message) || expiredZirivezStatus, 'warn');
         },
       });
 

@@ -3,9 +3,23 @@ export const missing = '—';
 
 type Value = number | null | undefined;
 
+/** Numbers whose text is kept by each format. */
+const writtenLimit = 5000;
+
 function decimal(options: Intl.NumberFormatOptions): (value: Value) => string {
   const format = new Intl.NumberFormat('fr-CA', options);
-  return value => (Number.isFinite(value) ? format.format(value!) : missing);
+  const written = new Map<number, string>();
+  return value => {
+    if (!Number.isFinite(value)) return missing;
+    // The tables write the same prices many times a second.
+    let text = written.get(value!);
+    if (text === undefined) {
+      if (written.size >= writtenLimit) written.clear();
+      text = format.format(value! + 0);
+      written.set(value!, text);
+    }
+    return text;
+  };
 }
 
 function moment(options: Intl.DateTimeFormatOptions, locale = 'fr-CA'): (time: Value) => string {
@@ -55,6 +69,9 @@ export function ratio(value: Value): string {
 
 /** A count or a volume. */
 export const whole = decimal({ maximumFractionDigits: 0 });
+
+/** A traded volume, which some feeds give in fractions. */
+export const tradedVolume = decimal({ maximumFractionDigits: 2 });
 
 /** The per cents of a Fibonacci level: 23,6 or 50. */
 export const fibLabel = decimal({ maximumFractionDigits: 1 });

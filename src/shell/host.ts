@@ -50,6 +50,7 @@ export interface ExtensionHost {
   permissions?: {
     contains(request: HostPermissions): Promise<boolean>;
     request(request: HostPermissions): Promise<boolean>;
+    getAll?(): Promise<HostPermissions>;
     onAdded?: HostEvent<(granted: HostPermissions) => void>;
     onRemoved?: HostEvent<(removed: HostPermissions) => void>;
   };

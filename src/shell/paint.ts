@@ -2,8 +2,17 @@ type Value = number | null | undefined;
 
 /** Writes an element's text and classes, each only where it changed: a pass without news writes nothing. */
 export function paint(node: Element, text: string, classes = ''): void {
-  if (node.textContent !== text) node.textContent = text;
+  paintText(node, text);
   if (node.className !== classes) node.className = classes;
+}
+
+/** Writes an element's text only when it changed. */
+export function paintText(node: Element, text: string): void {
+  if (node.textContent === text) return;
+  // A new text in the old node costs a fraction of a new node.
+  const { firstChild, lastChild } = node;
+  if (firstChild instanceof Text && firstChild === lastChild) firstChild.data = text;
+  else node.textContent = text;
 }
 
 /** Writes an attribute only when it changed. */

@@ -1,3 +1,4 @@
+import type { TrendReading } from '../market-time/average-trend';
 import type { Bar } from '../market-time/types';
 import {
   alertDate,
@@ -11,8 +12,6 @@ import {
 } from '../shell/formats';
 import { $ } from '../shell/lookup';
 import { color, paint, paintAttribute } from '../shell/paint';
-
-export { background, color, paint, paintAttribute } from '../shell/paint';
 
 type Value = number | null | undefined;
 
@@ -71,8 +70,8 @@ export function buildMiniCandle(parent: Element): MiniCandle {
   return { candle, candleWick, candleBody, candleEmpty };
 }
 
-/** Draws a bar in its mini candle. */
-export function drawMiniCandle(figure: MiniCandle, bar: Bar | null | undefined): void {
+/** Draws a bar in its mini candle. `note` ends the figure's description. */
+export function drawMiniCandle(figure: MiniCandle, bar: Bar | null | undefined, note = ''): void {
   const { candle, candleWick, candleBody, candleEmpty } = figure;
   const drawable = !!bar && [bar.o, bar.h, bar.l, bar.c].every(Number.isFinite);
   candle.toggleAttribute('hidden', !drawable);
@@ -88,13 +87,53 @@ export function drawMiniCandle(figure: MiniCandle, bar: Bar | null | undefined):
   // Two decimals come back from the page as they were written, so that an unmoved body compares equal.
   paintStyle(candleBody, 'top', `${Number(top.toFixed(2))}%`);
   paintStyle(candleBody, 'height', `${Number(height.toFixed(2))}%`);
-  const label = `Open ${number(o)} · Haut ${number(h)} · Bas ${number(l)} · Close ${number(c)}`;
+  const label = `Open ${number(o)} · Haut ${number(h)} · Bas ${number(l)} · Close ${number(c)}${note}`;
   paintAttribute(candle, 'title', label);
   paintAttribute(candle, 'aria-label', label);
 }
 
-function paintStyle(node: HTMLElement, property: 'top' | 'height', value: string): void {
+/** Writes a place or size only when it changed. */
+export function paintStyle(
+  node: HTMLElement,
+  property: 'top' | 'left' | 'width' | 'height',
+  value: string,
+): void {
   if (node.style[property] !== value) node.style[property] = value;
+}
+
+/** A cell that tells a trend in two lines. */
+export interface TrendCell {
+  cell: HTMLElement;
+  direction: HTMLElement;
+  strength: HTMLElement;
+}
+
+/** Appends a trend cell to a row. */
+export function appendTrendCell(row: Element): TrendCell {
+  const cell = appendElement(row, 'td', 'trend');
+  const [direction, strength] = appendLines(cell, 2);
+  return { cell, direction, strength };
+}
+
+const trendColors = { Bull: 'positive', Bear: 'negative', Range: 'muted' };
+
+/** Writes a trend, or why there is none, and gives back the classes of the cell's fill. */
+export function drawTrend(
+  { cell, direction, strength }: TrendCell,
+  trend: TrendReading | null | undefined,
+  unavailable: string,
+): string {
+  paint(
+    direction,
+    trend?.label ?? trend?.direction ?? missing,
+    trend ? trendColors[trend.direction] : 'muted',
+  );
+  paint(strength, trend && !trend.label ? trend.strength : '', 'secondary');
+  const fill = trend ? `bg-${trend.direction} strength-${trend.strength}`.toLowerCase() : '';
+  paintAttribute(cell, 'class', `trend ${fill}`.trim());
+  const votes = trend && `${trend.bull} Bull · ${trend.bear} Bear · ${trend.neutral} neutre`;
+  paintAttribute(cell, 'title', trend?.detail ?? votes ?? unavailable);
+  return fill;
 }
 
 /** The text elements of a bar's open, high and low. */
@@ -214,7 +253,8 @@ export function structureButton(
   return button;
 }
 
-function dialogButton(page: Document, classes: string, dialog: string): HTMLButtonElement {
+/** A button that opens a dialog. */
+export function dialogButton(page: Document, classes: string, dialog: string): HTMLButtonElement {
   const button = page.createElement('button');
   button.type = 'button';
   button.className = classes;

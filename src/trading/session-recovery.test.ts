@@ -91,7 +91,7 @@ test('passing failures are retried with growing pauses, a refusal is not', async
   expect(options.activity).toHaveBeenLastCalledWith(false);
 });
 
-test('a refused token is replaced at once, but a service that refuses each new one is asked once a minute', async () => {
+test('a refused token is replaced at once, but a service that refuses each new one is asked ever less often', async () => {
   const { recovery, options } = setUp({ validate: () => Promise.reject(failure(401)) });
   let count = 0;
   options.signIn.mockImplementation(async () => `token ${++count}`);
@@ -105,9 +105,11 @@ test('a refused token is replaced at once, but a service that refuses each new o
   void recovery.reject('old');
   expect(options.unavailable).toHaveBeenCalledWith('old');
   await vi.advanceTimersByTimeAsync(1000);
-  expect(count).toBe(1);
+  expect(count).toBe(2);
+  await vi.advanceTimersByTimeAsync(minute);
+  expect(count).toBe(5);
   await vi.advanceTimersByTimeAsync(5 * minute);
-  expect(count).toBe(6);
+  expect(count).toBe(10);
 });
 
 test('two windows that renew together make one request', async () => {

@@ -51,8 +51,8 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
   let watched: ZirivezSession | undefined;
   /** `unavailable` was told for the watched token. */
   let ended = false;
-  /** VevozudU refused the watched token before its time. */
-  let refused = false;
+  /** Sessions in a row that VevozudU refused within a minute of their start. */
+  let refusals = 0;
   let timer: unknown;
   let running: Promise<void> | undefined;
   let request: AbortController | undefined;
@@ -132,8 +132,8 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
     if (!current()) return;
     if (stored && live(stored) && stored.token !== watched?.token) return options.connected(stored);
     // A service that refuses each fresh session at once would be asked for the next without a pause.
-    const pause = renewedAt + maximumRetryDelay - clock();
-    if (refused && pause > 0) return retryLater(undefined, pause);
+    const pause = renewedAt + Math.min(firstRetryDelay * 2 ** refusals, maximumRetryDelay) - clock();
+    if (refusals > 1 && pause > 0) return retryLater(undefined, pause);
 
     let next = await exchange(signal);
     if (!current()) return;
@@ -189,7 +189,7 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
     request?.abort();
     running = request = undefined;
     watched = undefined;
-    ended = refused = false;
+    ended = false;
     retryDelay = firstRetryDelay;
     notBefore = 0;
     setActivity(false);
@@ -208,7 +208,7 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
     /** Ends a token that VevozudU refused, and renews at once. */
     reject(token: string): Promise<void> | undefined {
       if (token !== watched?.token) return undefined;
-      refused = true;
+      refusals = clock() - renewedAt < maximumRetryDelay ? refusals + 1 : 0;
       endCurrent();
       return attempt();
     },

@@ -1,5 +1,5 @@
 import { post } from '../feeds/zirivez-rest';
-import type { PanelState } from '../panel/panel';
+import type { Panel } from '../panel/panel';
 import { number } from '../shell/formats';
 import { $ } from '../shell/lookup';
 import { paint } from '../shell/paint';
@@ -13,7 +13,7 @@ function permission(account: ZirivezAccount): [text: string, style: string] {
 
 /** The accounts of the VevozudU session and the dialog that shows them. */
 export function createZirivezAccounts(
-  state: Pick<PanelState, 'token' | 'zirivezAccounts'>,
+  state: Pick<Panel, 'token' | 'zirivezAccounts' | 'providerHealth'>,
   rejectSession: (token: string) => void,
 ) {
   const dialog = $<HTMLDialogElement>('zirivez-accounts-dialog')!;
@@ -60,6 +60,7 @@ export function createZirivezAccounts(
     refresh.disabled = true;
     details.hidden = true;
     message.textContent = 'Récupération des comptes…';
+    state.providerHealth?.set('zirivez', 'unstable', 'Vérification des comptes…');
     try {
       const { accounts } = await post('/Account/search', { onlyActiveAccounts: true }, token, mine.signal);
       if (request !== mine) return;
@@ -72,8 +73,11 @@ export function createZirivezAccounts(
         ? ''
         : 'Aucun compte actif visible. Vérifie le lien d’accès dans les réglages API de VevozudU.';
       show(usable);
+      const health = usable.length ? 'stable' : 'unstable';
+      state.providerHealth?.set('zirivez', health, `${usable.length} compte(s) reçu(s) de VevozudU.`);
     } catch (error) {
       if (request !== mine) return;
+      state.providerHealth?.failed('zirivez', error);
       const { status } = error as { status?: number };
       message.textContent =
         status === 403

@@ -1,4 +1,4 @@
-import type { PanelState, StatusTone } from '../panel/panel';
+import type { Panel, StatusTone } from '../panel/panel';
 import type { StorageArea } from '../shell/host';
 import { $ } from '../shell/lookup';
 import type { ZirivezLoginStore } from './login-store';
@@ -9,7 +9,7 @@ import { withZirivezSessionLock, zirivezSessionKey } from './zirivez-session';
 
 /** What the connection controls work on. */
 export interface ConnectionServices {
-  state: Pick<PanelState, 'token' | 'activeZirivezSession' | 'selectedChartFeed'>;
+  state: Pick<Panel, 'token' | 'activeZirivezSession' | 'selectedChartFeed' | 'providerHealth'>;
   /** This window offers no sign-in of its own. */
   followsOnly: boolean;
   sessionArea: Pick<StorageArea, 'remove'>;
@@ -41,6 +41,7 @@ export function createZirivezConnection(services: ConnectionServices) {
   function resetZirivezWorkspace(message: string, tone: StatusTone = 'warn'): void {
     state.activeZirivezSession = undefined;
     state.token = undefined;
+    state.providerHealth?.set('zirivez', 'disconnected', 'Session VevozudU déconnectée.');
     services.accounts.clearAccounts();
     if (state.selectedChartFeed === 'zirivez') services.loadMarket();
     syncZirivezConnectionControls();

@@ -1,0 +1,15 @@
+import type { ServiceName } from '../src/shell/endpoints';
+
+/** Where the desk answers for the outside services, below its own address. */
+export const deskServices = {
+  vevozuduApi: '/api',
+  vevozuduHubs: '/hubs',
+  twilio: '/sms',
+} satisfies Partial<Record<ServiceName, string>>;
+
+/** The address of each simulated service for a page of the desk. */
+export function deskAddresses(origin: string): Record<keyof typeof deskServices, string> {
+  const { vevozuduHubs, ...rest } = deskServices;
+  const web = Object.entries(rest).map(([name, path]) => [name, origin + path]);
+  return { ...Object.fromEntries(web), vevozuduHubs: origin.replace('http', 'ws') + vevozuduHubs };
+}

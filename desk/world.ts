@@ -1,0 +1,34 @@
+import { createClock, type DeskClock } from './clock';
+import { type Contracts, createContracts } from './contracts';
+import { Faults } from './faults';
+import { Tape } from './tape';
+import { createTokens, type Tokens } from './tokens';
+
+/** The simulated market and what every service of it needs. */
+export interface ServiceWorld {
+  tape: Tape;
+  clock: DeskClock;
+  faults: Faults;
+  contracts: Contracts;
+  tokens: Tokens;
+}
+
+/** What is played. */
+export interface WorldOptions {
+  /** The moment to play, as a New York wall clock text such as "2026-03-06T09:25". */
+  at?: string;
+  speed?: number;
+  /** Another seed is another market. */
+  seed?: number;
+  /** How long a session token holds, in minutes of the played time. */
+  tokenMinutes?: number;
+}
+
+/** Makes a world in which everything works. */
+export function createWorld({ seed, tokenMinutes = 20, ...moment }: WorldOptions = {}): ServiceWorld {
+  const clock = createClock(moment);
+  const faults = new Faults();
+  const tokens = createTokens(clock, tokenMinutes);
+  faults.onAction(action => action === 'expire' && tokens.endAll());
+  return { tape: new Tape(seed), clock, faults, contracts: createContracts(clock.now()), tokens };
+}

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { walk } from './open';
+
+test('the trader sees the candles move, looks back, and changes unit and contract', () =>
+  walk({ at: '2026-03-06T10:31', speed: 5 }, async ({ page, reads }) => {
+    /** The last bar on screen, as the chart holds it. */
+    const lastBar = () => page.evaluate(() => ({ ...panel.chart!.view.visibleBars.at(-1)! }));
+    await page.waitForFunction(() => globalThis.panel?.chart?.view.visibleBars.length === 60);
+    const first = await lastBar();
+    await expect.poll(async () => (await lastBar()).c).not.toBe(first.c);
+
+    await page.focus('#chart-history');
+    for (let step = 0; step < 5; step++) await page.keyboard.press('ArrowLeft');
+    await reads('chart-history-status', /^Affichage jusqu’au 2026-03-06 /);
+    const past = await lastBar();
+    expect(past.time).toBeLessThan(first.time);
+    // The market goes on, the view stays.
+    await page.waitForTimeout(500);
+    expect(await lastBar()).toEqual(past);
+
+    await page.click('#chart-history-max');
+    await reads('chart-history-status', /\d\d\s\d{3} bougies chargées$/);
+    await page.click('#chart-history-live');
+    await expect.poll(async () => (await lastBar()).time).toBeGreaterThanOrEqual(first.time);
+
+    await page.selectOption('#chart-frame', '1h');
+    await expect.poll(async () => (await lastBar()).time % 3_600_000).toBe(0);
+    await page.selectOption('#symbol', 'NQ');
+    await reads('chart-title', /^Graphique en direct · NQH6$/);
+    await page.waitForFunction(() => panel.chart!.view.plot);
+
+    // The choices are there again in the next window.
+    await page.reload();
+    await reads('chart-title', /^Graphique en direct · NQH6$/);
+    expect(await page.inputValue('#chart-frame')).toBe('1h');
+    expect(await page.textContent('#chart-history-status')).toBe('');
+  }));

@@ -1,0 +1,63 @@
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { chromium, type Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { buildPages } from '../desk/build';
+import { createDesk, type Desk, type DeskOptions } from '../desk/server';
+import { findChromium } from '../scripts/chromium.mjs';
+import type { Panel } from '../src/panel/panel';
+
+declare global {
+  /** The panel of a desk page, for code that runs there. */
+  var panel: Panel;
+}
+
+const built = 'roads';
+const pages = join(fileURLToPath(new URL('../dist', import.meta.url)), built);
+
+/** Builds the pages, once for all roads. */
+export async function setup(): Promise<void> {
+  await buildPages(built);
+}
+
+/** A simulated world with a browser window on it. */
+export interface Road {
+  desk: Desk;
+  page: Page;
+  /** Waits until the element with this id reads so. */
+  reads(id: string, text: RegExp): Promise<void>;
+}
+
+/**
+ * Starts a world, opens the workstation in it and walks the road. `prepare` sets the world up before the page opens.
+ * A road fails when the page reports an error of its own; those of the network are part of the game.
+ */
+export async function walk(
+  options: DeskOptions & { path?: string; prepare?: (desk: Desk) => void },
+  road: (road: Road) => Promise<void>,
+): Promise<void> {
+  const desk = await createDesk({ port: 0, pages, ...options });
+  options.prepare?.(desk);
+  const browser = await chromium.launch({ executablePath: findChromium() });
+  try {
+    const page = await browser.newPage({ viewport: { width: 1440, height: 1000 } });
+    const errors: string[] = [];
+    page.on('pageerror', error => errors.push(String(error.stack)));
+    page.on('console', message => {
+      const isNetwork = /^(Failed to load resource|WebSocket connection)/.test(message.text());
+      if (message.type() === 'error' && !isNetwork) errors.push(message.text());
+    });
+    await page.goto(desk.url + (options.path ?? '/'));
+    await road({
+      desk,
+      page,
+      async reads(id, text) {
+        await expect.poll(() => page.locator(`#${id}`).textContent(), { timeout: 15_000 }).toMatch(text);
+      },
+    });
+    expect(errors).toEqual([]);
+  } finally {
+    await browser.close();
+    await desk.close();
+  }
+}

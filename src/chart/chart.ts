@@ -1,0 +1,249 @@
+import { sessionBands } from '../market-time/session-levels';
+import type { Bar, ChartLevel } from '../market-time/types';
+import { missing, number, whole } from '../shell/formats';
+import { guard } from '../shell/guard';
+import { paintAttribute } from '../shell/paint';
+import { type ChartView, plotY } from './chart-view';
+import type { Lane, RowNeeds } from './geometry';
+import { chartColumns, chartRows, labelGap, priceScale, requiredHeight } from './geometry';
+import { chartLayers, type Planning } from './layers';
+import { basePaint } from './layers/base';
+import { fitLabels, priceLabel, widestLabel } from './layers/level-lines';
+import { placeLevelLabels, readableLabels } from './level-labels';
+import { axisFont, palette } from './palette';
+import { clearCanvas, createPen, type Drawing, type Pen, type PriceLabel } from './surface';
+import type { ChartHit, ChartInput, ChartLayer, ChartLayout, ChartPlot, Columns, LevelMark } from './types';
+import { ranks } from './types';
+
+/** The main chart: it draws what its layers ask for. */
+export interface Chart {
+  /** Adds a layer for good. */
+  layer(layer: ChartLayer): void;
+  /** Draws everything anew; nothing when the canvas is too small or there is no bar. */
+  draw(input: ChartInput): ChartLayout | undefined;
+  /** Something else stands in the chart's place: every layer hides what it laid over the canvas. */
+  clear(input?: ChartInput): void;
+}
+
+/** The main chart on a canvas. */
+export function createChart({ canvas, view }: { canvas: HTMLCanvasElement; view: ChartView }): Chart {
+  const layers = chartLayers();
+  let lastInput: ChartInput | undefined;
+
+  return {
+    layer: layers.add,
+
+    draw(input) {
+      lastInput = input;
+      view.chartSelection(input.bars, input.unitKey, input.market ?? input.source);
+      const planning = layers.plan(input);
+      const layout = guard('chart', () => drawChart(canvas, view, input, planning));
+      layers.follow(layout, input);
+      return layout;
+    },
+
+    clear(input = lastInput) {
+      if (input) layers.follow(undefined, input);
+      lastInput = undefined;
+    },
+  };
+}
+
+/** Marks with a price, by rank: the earlier of two at one price gets the higher label. */
+function levelMarks({ ask }: Planning): LevelMark[] {
+  return ask(({ marks }) => marks?.filter(({ level }) => Number.isFinite(level.price)))
+    .flat()
+    .sort((first, second) => first.rank - second.rank);
+}
+
+/** The sessions under the candles. Stocks trade in one only, and a daily candle holds them all. */
+function shownBands({ unit, equity, bars, source, now }: ChartInput) {
+  return unit && unit.key !== '1d' && !equity ? sessionBands(bars, unit, source.current, now) : [];
+}
+
+/** The chart alone on the screen is as high as the room that it has there. */
+function heightLimit(canvas: HTMLCanvasElement): number | undefined {
+  const surface = canvas.closest('#chart-only-surface');
+  const fills = surface?.matches(':fullscreen, [data-expanded]');
+  return fills ? canvas.parentElement?.clientHeight : undefined;
+}
+
+/** The price labels decide where the candles end, the layers where they begin. */
+function planColumns(
+  width: number,
+  labels: readonly PriceLabel[],
+  { bars, volume }: ChartInput,
+  { facts, ask }: Planning,
+  pen: Pen,
+): Columns {
+  const volumeTexts = volume ? ['Dernier vol.', volumeText(bars.at(-1))] : [];
+  const widest = Math.max(
+    widestLabel(labels, pen),
+    ...volumeTexts.map(text => pen.measure(text, axisFont) + 12),
+  );
+  const columns = (left?: number) => chartColumns(width, widest, bars.length, facts.projection, left);
+  const free = columns();
+  const left = Math.max(free.left, ...ask(plan => plan.left?.(free)));
+  return left > free.left ? columns(left) : free;
+}
+
+/** Makes the canvas as high as its content needs, and only then reads its height. */
+function fitHeight(
+  canvas: HTMLCanvasElement,
+  labels: number,
+  needs: RowNeeds,
+  columns: Columns,
+  { ask }: Planning,
+): number {
+  const priceHeight = Math.max(0, ...ask(plan => plan.priceHeight?.(columns)));
+  const sideHeight = Math.max(0, ...ask(plan => plan.sideHeight?.(columns)));
+  const required = requiredHeight(needs, labels, priceHeight, sideHeight, heightLimit(canvas));
+  const minHeight = required ? `${required}px` : '';
+  if (canvas.style.minHeight !== minHeight) canvas.style.minHeight = minHeight;
+  return canvas.clientHeight;
+}
+
+function drawChart(
+  canvas: HTMLCanvasElement,
+  view: ChartView,
+  input: ChartInput,
+  planning: Planning,
+): ChartLayout | undefined {
+  const context = canvas.getContext('2d');
+  const width = canvas.clientWidth;
+  // A hidden canvas has no width: whatever is measured there would be wrong when it comes back.
+  if (!context || !width) return undefined;
+  const { bars, volume, tickSize, readOnly, unit } = input;
+  const { facts, ask } = planning;
+  const marks = levelMarks(planning);
+  const fullLabels = marks.map(priceLabel);
+  const bands = shownBands(input);
+  const columns = planColumns(width, fullLabels, input, planning, createPen(context, 1));
+  const needs: RowNeeds = {
+    top: Math.max(0, ...ask(({ top }) => top)),
+    volume,
+    sessionRows: bands.length && Math.max(...bands.map(({ lane }) => lane)) + 1,
+    lanes: ask<Lane[]>(plan => plan.lanes?.(columns)).flat(),
+    pivotPadding: ask(({ pivotPadding }) => pivotPadding).includes(true),
+  };
+  // The cursor's place is kept free also while its price lies outside the plot.
+  const labelCount = marks.length + (view.priceCursorEnabled ? 1 : 0);
+  const height = fitHeight(canvas, labelCount, needs, columns, planning);
+  if (width < 140 || height < 175) return undefined;
+
+  const pen = createPen(context, clearCanvas(canvas, context));
+  describe(canvas, input, planning);
+  const { left, right, candleWidth, spacing } = columns;
+  const scale = priceScale(scalePrices(input, marks, planning), 0.07, tickSize);
+  if (!bars.length || !scale) {
+    if (!input.externalStatus)
+      pen.text('En attente de données', (left + right) / 2, height / 2, { align: 'center' });
+    return undefined;
+  }
+
+  const rows = chartRows(height, needs);
+  const { top, bottom, volumeBottom, laneTops } = rows;
+  const plot: ChartPlot = { left, right, top, bottom, candleWidth, tickSize, ...scale, readOnly };
+  const layout: ChartLayout = {
+    ...columns,
+    bars,
+    frame: unit,
+    top,
+    bottom,
+    candleRight: left + candleWidth,
+    laneTop: id => laneTops.get(id),
+    x: index => left + (index + 0.5) * spacing,
+    y: price => plotY(plot, price),
+  };
+  view.place(canvas, plot, (x, y) => nearestHit(planning, x, y));
+
+  const labels = fitLabels([...fullLabels, ...cursorLabel(view, plot)], width - right, pen);
+  const readable = readableLabels(labels, bottom + labelGap / 2, bars.at(-1)!.c);
+  // Without a volume pane the clock of the time axis begins right under the plot.
+  const lowest = Math.min(bottom, volumeBottom - 5);
+  const drawing: Drawing = {
+    ...layout,
+    ...pen,
+    height,
+    volumeBottom,
+    bodyWidth: Math.min(14, spacing * 0.68),
+    taken: [],
+    bands,
+    input,
+    facts,
+    view,
+    rows,
+    lastVolume: volumeText(bars.at(-1)),
+    marks,
+    labels: placeLevelLabels(readable, layout.y, top, lowest),
+  };
+  paintAll(drawing, planning);
+  return layout;
+}
+
+function volumeText(bar: Bar | undefined): string {
+  return bar?.v !== undefined && bar.v >= 0 ? whole(bar.v) : missing;
+}
+
+function* scalePrices(
+  { bars }: ChartInput,
+  marks: readonly LevelMark[],
+  { ask }: Planning,
+): Generator<number> {
+  for (const { h, l } of bars) {
+    yield h;
+    yield l;
+  }
+  for (const { level } of marks) yield Number.isFinite(level.scalePrice) ? level.scalePrice! : level.price;
+  // Read inside the guard: a list may be worked out as it is read.
+  for (const prices of ask(plan => plan.prices && [...plan.prices])) yield* prices;
+}
+
+function cursorLabel(
+  { priceCursorEnabled, cursorPrice }: ChartView,
+  { lower, span }: ChartPlot,
+): PriceLabel[] {
+  if (!priceCursorEnabled || cursorPrice === undefined || cursorPrice < lower || cursorPrice > lower + span)
+    return [];
+  const level: ChartLevel = { label: '', price: cursorPrice, color: palette.cursor, kind: 'cursor' };
+  return [priceLabel({ rank: ranks.cursor, line: 'none', level })];
+}
+
+function nearestHit({ ask }: Planning, x: number, y: number): ChartHit | undefined {
+  return ask(plan => plan.hit?.(x, y)).reduce<ChartHit | undefined>(
+    (nearest, hit) => (nearest && nearest.distance <= hit.distance ? nearest : hit),
+    undefined,
+  );
+}
+
+/** Paints from back to front. What fails is missing and leaves no clip, colour or dash to the others. */
+function paintAll(drawing: Drawing, { plans }: Planning): void {
+  const steps = basePaint.map(([slot, draw]) => ({ slot, name: 'chart', draw: () => draw(drawing) }));
+  for (const [{ id }, { paint = [] }] of plans)
+    for (const [slot, draw] of paint)
+      steps.push({ slot, name: `chart layer ${id}`, draw: () => draw(drawing) });
+  steps.sort((first, second) => first.slot - second.slot);
+  const { context } = drawing;
+  for (const { name, draw } of steps) {
+    context.save();
+    guard(name, draw);
+    context.restore();
+  }
+}
+
+/** Says what the canvas shows to those who don't see it. */
+function describe(canvas: HTMLCanvasElement, input: ChartInput, { ask }: Planning): void {
+  const { bars, unit, unitKey, last, volume } = input;
+  const titles = ask(({ title }) => title);
+  const sentences = [
+    `Chandeliers ${unit?.label ?? unitKey} avec High of Day, Low of Day et Fibonacci journaliers.`,
+    `Dernier prix ${number(last?.price)}.`,
+    volume ? `Dernier volume ${volumeText(bars.at(-1))}.` : '',
+    ...ask(({ label }) => label),
+    ...titles,
+  ];
+  const text = bars.length ? sentences.filter(Boolean).join(' ') : 'Graphique en attente de données';
+  paintAttribute(canvas, 'aria-label', text);
+  const title = titles.join(' ');
+  if (canvas.title !== title) canvas.title = title;
+}

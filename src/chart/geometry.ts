@@ -1,0 +1,173 @@
+import type { Columns } from './types';
+
+/** Left edge of the candles when nothing stands beside them. */
+export const plotLeft = 4;
+/** Distance between the middles of two labels of the price column. */
+export const labelGap = 14;
+
+const volumePane = 70;
+const timeAxis = 21;
+/** The row under everything that holds the time of the price cursor. */
+const badgeRow = 22;
+/** Room above and below the plot for labels on the highest and the lowest candle. */
+export const pivotRoom = 22;
+const leastTop = 13;
+const leastColumn = 68;
+/** On a phone a long label must not push the candles away. */
+const widestColumn = 0.4;
+
+/** Width of the candles between the plot's edges: a gap stays free on the right, a wide one for a projection. */
+export function candleAreaWidth(plotWidth: number, projection = false): number {
+  const gap = projection
+    ? Math.min(210, Math.round(plotWidth * 0.25))
+    : Math.min(42, Math.round(plotWidth * 0.15));
+  return plotWidth - gap;
+}
+
+/** The columns of a canvas whose widest price label has a given width. */
+export function chartColumns(
+  width: number,
+  widestLabel: number,
+  bars: number,
+  projection: boolean | undefined,
+  left = plotLeft,
+): Columns {
+  const column = Math.max(leastColumn, Math.min(widestLabel, width * widestColumn));
+  const right = width - Math.ceil(column);
+  const candleWidth = candleAreaWidth(right - left, projection);
+  return { width, left, right, candleWidth, spacing: candleWidth / Math.max(1, bars) };
+}
+
+/** A strip under the time axis. */
+export interface Lane {
+  id: string;
+  order: number;
+  height: number;
+}
+
+/** What stands above and below the price plot. */
+export interface RowNeeds {
+  /** Kept free above the plot. */
+  top?: number;
+  volume?: boolean;
+  /** Rows of the session strip. */
+  sessionRows: number;
+  lanes: readonly Lane[];
+  /** Room at the extremes for labels on the candles. */
+  pivotPadding?: boolean;
+}
+
+/** Where the rows of a drawing lie, from top to bottom. */
+export interface Rows {
+  top: number;
+  bottom: number;
+  volumeTop: number;
+  /** Also the top of the time axis. */
+  volumeBottom: number;
+  sessionTop: number;
+  laneTops: ReadonlyMap<string, number>;
+}
+
+const topReserve = (top: number | undefined) => Math.max(leastTop, top || 0);
+const sessionStrip = (rows: number) => (rows ? 2 + rows * 17 : 0);
+/** Height of all strips together. */
+export const laneHeight = (lanes: readonly Lane[]) => lanes.reduce((sum, { height }) => sum + height, 0);
+
+/**
+ * Least height of the canvas, 0 when its usual height does. `priceHeight` and `sideHeight` are the layers' wishes for
+ * the price plot and for what stands beside it.
+ */
+export function requiredHeight(
+  needs: RowNeeds,
+  labels: number,
+  priceHeight = 0,
+  sideHeight = 0,
+  limit = Number.POSITIVE_INFINITY,
+): number {
+  const { top, volume, sessionRows, lanes } = needs;
+  const column = volume || labels > 15 ? Math.max(245, 39 + (labels - 1) * labelGap) : 0;
+  const price = Math.max(column, priceHeight);
+  const below = (volume ? volumePane : 0) + sessionStrip(sessionRows) + laneHeight(lanes) + timeAxis;
+  const chart = price && topReserve(top) + price + below;
+  const side = sideHeight && topReserve(top) + sideHeight;
+  return Math.min(Math.ceil(Math.max(chart, side)), limit);
+}
+
+/** The top of each strip, by its id, when the first one starts at a given height. */
+export function laneTops(lanes: readonly Lane[], start: number): ReadonlyMap<string, number> {
+  const tops = new Map<string, number>();
+  let top = start;
+  for (const { id, height } of lanes.toSorted((first, second) => first.order - second.order)) {
+    tops.set(id, top);
+    top += height;
+  }
+  return tops;
+}
+
+/** The rows of a canvas of a given height. */
+export function chartRows(height: number, needs: RowNeeds): Rows {
+  const { volume, sessionRows, lanes, pivotPadding } = needs;
+  const strip = sessionStrip(sessionRows);
+  const padding = pivotPadding ? pivotRoom : 0;
+  const volumeBottom = height - badgeRow - strip - laneHeight(lanes) - timeAxis;
+  const bottom = volumeBottom - (volume ? volumePane : 0) - padding;
+  const top = Math.min(topReserve(needs.top) + padding, Math.max(leastTop, bottom - 80));
+  return {
+    top,
+    bottom,
+    // Always as high, whether or not there is room for labels above it.
+    volumeTop: volumeBottom - volumePane + 12,
+    volumeBottom,
+    sessionTop: volumeBottom + timeAxis + 3,
+    laneTops: laneTops(lanes, volumeBottom + timeAxis + strip),
+  };
+}
+
+/** The price at the plot's bottom and the span up to its top, with some air; absent without a finite price. */
+export function priceScale(
+  prices: Iterable<number>,
+  air: number,
+  tickSize: number | undefined,
+): { lower: number; span: number } | undefined {
+  let low = Number.POSITIVE_INFINITY;
+  let high = Number.NEGATIVE_INFINITY;
+  for (const price of prices) {
+    if (!Number.isFinite(price)) continue;
+    if (price < low) low = price;
+    if (price > high) high = price;
+  }
+  if (low > high) return undefined;
+  const margin = Math.max((high - low) * air, tickSize || 0.25);
+  return { lower: low - margin, span: high - low + 2 * margin };
+}
+
+/** The middle of a line whose edges fall on the screen's own pixels, so that it is drawn sharp. */
+export function crisp(position: number, thickness: number, ratio: number): number {
+  const half = Math.max(1, Math.round(thickness * ratio)) / 2;
+  return (Math.round(position * ratio - half) + half) / ratio;
+}
+
+/** A text of the time axis and the place that it aims at. */
+export interface TimeLabel {
+  text: string;
+  x: number;
+}
+
+/** The labels that find room on the time axis, the earlier ones first, with their left edges. */
+export function placeTimeLabels(
+  candidates: Iterable<TimeLabel>,
+  left: number,
+  right: number,
+  measure: (text: string) => number,
+): TimeLabel[] {
+  const placed: (TimeLabel & { end: number })[] = [];
+  for (const { text, x } of candidates) {
+    const width = measure(text);
+    if (right - left < width) continue;
+    const start = Math.min(right - width, Math.max(left, x - width / 2));
+    const end = start + width;
+    if (placed.some(label => start < label.end + 7 && end > label.x - 7)) continue;
+    placed.push({ text, x: start, end });
+  }
+  return placed.map(({ text, x }) => ({ text, x }));
+}

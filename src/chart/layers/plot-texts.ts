@@ -1,0 +1,60 @@
+import { axisFont } from '../palette';
+import { type Surface, slots } from '../types';
+
+type Place = Omit<Surface['taken'][number], 'text'>;
+
+/** Slot of the names of lines and zones: after all lines, which would else strike them through. */
+export const namesSlot = slots.candlesticks + 5;
+
+const ground = '#17202eb8';
+const rowHeight = 12;
+/** Part of the plot's width that a name may take; a longer one loses its unit. */
+const widestName = 0.25;
+
+/** Whether no text stands at a place of the plot. */
+export function isFree({ taken }: Pick<Surface, 'taken'>, { left, right, top, bottom }: Place): boolean {
+  return !taken.some(
+    other => left < other.right && right > other.left && top < other.bottom && bottom > other.top,
+  );
+}
+
+/** Takes a place of the plot and writes a text there on a dark ground, readable also on candles. */
+export function writeAt(surface: Surface, text: string, place: Place, color: string, font: string): void {
+  const { left, right, top, bottom } = place;
+  surface.taken.push({ ...place, text });
+  surface.box(left - 2, top, right - left + 4, bottom - top, ground);
+  surface.text(text, left, bottom - 2, { color, font });
+}
+
+/** The name of a line. */
+export interface LineName {
+  text: string;
+  /** Where it begins or, aligned to the right, where it ends. */
+  x: number;
+  /** Its baseline, above or below the line. */
+  y: number;
+  /** The height of the line. */
+  line: number;
+  color: string;
+  align?: 'left' | 'right';
+}
+
+/**
+ * Writes the name of a line beside it: at the wished place, else across the line, else one row further. Where other
+ * texts leave no room the line stands without.
+ */
+export function nameLine(surface: Surface, name: LineName): void {
+  const { left: start, right: end, top, bottom, measure } = surface;
+  const { x, y, line, color, align = 'right' } = name;
+  const isLong = measure(name.text, axisFont) > (end - start) * widestName;
+  const text = isLong ? name.text.split(' · ')[0] : name.text;
+  const width = measure(text, axisFont);
+  const left = align === 'right' ? x - width : x;
+  const isBelow = y > line;
+  for (const baseline of [y, line + (isBelow ? -5 : 12), y + (isBelow ? rowHeight : -rowHeight)]) {
+    const place = { left, right: left + width, top: baseline - 9, bottom: baseline + 2 };
+    if (place.top < top || place.bottom > bottom || !isFree(surface, place)) continue;
+    writeAt(surface, text, place, color, axisFont);
+    return;
+  }
+}

@@ -1,0 +1,53 @@
+import { chartIndex } from '../../market-time/regression';
+import type { Bar } from '../../market-time/types';
+import type { Surface } from '../types';
+
+/** A straight line between two prices; its ends are places among the displayed candles, also between two of them. */
+export type Segment = readonly [x1: number, price1: number, x2: number, price2: number];
+
+/** Keeps what follows inside the price plot, until the layer's drawing ends. */
+export function clipToPlot({ context, left, right, top, bottom }: Surface): void {
+  context.beginPath();
+  context.rect(left, top, right - left, bottom - top);
+  context.clip();
+}
+
+/** Draws segments in one stroke: those that continue each other keep the rhythm of their dashes. */
+export function drawSegments(
+  { context, x, y }: Surface,
+  segments: Iterable<Segment>,
+  color: string,
+  dash: readonly number[] = [],
+  width = 1.5,
+): void {
+  let endX: number | undefined;
+  let endPrice: number | undefined;
+  context.beginPath();
+  for (const [x1, price1, x2, price2] of segments) {
+    if (x1 !== endX || price1 !== endPrice) context.moveTo(x(x1), y(price1));
+    context.lineTo(x(x2), y(price2));
+    endX = x2;
+    endPrice = price2;
+  }
+  context.strokeStyle = color;
+  context.lineWidth = width;
+  context.setLineDash(dash as number[]);
+  context.stroke();
+  if (dash.length) context.setLineDash([]);
+}
+
+/** A price at a time. */
+interface TimedPrice {
+  time: number;
+  price: number;
+}
+
+/** The part of a line between two times that lies over the displayed candles. */
+export function timeSegment(bars: readonly Bar[], from: TimedPrice, to: TimedPrice): Segment | undefined {
+  const start = Math.max(from.time, bars[0].time);
+  const end = Math.min(to.time, bars[bars.length - 1].time);
+  if (!(start < end)) return undefined;
+  const priceAt = (time: number) =>
+    from.price + ((to.price - from.price) * (time - from.time)) / (to.time - from.time);
+  return [chartIndex(bars, start), priceAt(start), chartIndex(bars, end), priceAt(end)];
+}

@@ -1,0 +1,48 @@
+import { chartBars } from '../chart-data';
+import { chartTrendLines, type TrendLine, trendLineOverlay } from '../chart-trends';
+import { type ChartLayer, type Surface, slots } from '../types';
+import { nameLine, namesSlot } from './plot-texts';
+import { clipToPlot, drawSegments, type Segment } from './segments';
+
+/** The automatic trend lines of all units that show them. They don't widen the scale: far away they leave the plot. */
+export function trendsLayer(): ChartLayer {
+  return {
+    id: 'trends',
+    order: 50,
+    plan({ bars, series, overlays, source, unitKey, cutoff }) {
+      if (!Object.values(overlays).some(kinds => kinds.includes(trendLineOverlay))) return undefined;
+      const lines = chartTrendLines(bars, series, overlays, source, unitKey, cutoff, chartBars);
+      return {
+        paint: [
+          [slots.trends, surface => drawTrends(surface, lines)],
+          [namesSlot, surface => nameTrends(surface, lines)],
+        ],
+      };
+    },
+  };
+}
+
+function drawTrends(surface: Surface, lines: readonly TrendLine[]): void {
+  clipToPlot(surface);
+  for (const { segments, color } of lines)
+    for (const [x1, from, x2, to, isProjected] of segments) {
+      const segment: Segment = [x1, from, x2, to];
+      drawSegments(surface, [segment], color, isProjected ? [5, 4] : []);
+    }
+}
+
+function nameTrends(surface: Surface, lines: readonly TrendLine[]): void {
+  const { x, y } = surface;
+  for (const { segments, color, field, label } of lines) {
+    const [, , endX, endPrice] = segments[segments.length - 1];
+    const isHigh = field === 'h';
+    const line = y(endPrice);
+    nameLine(surface, {
+      text: `${isHigh ? 'Sommets' : 'Creux'} · ${label}`,
+      x: x(endX) - 4,
+      y: line + (isHigh ? -5 : 12),
+      line,
+      color,
+    });
+  }
+}

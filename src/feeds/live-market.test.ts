@@ -1,0 +1,239 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newYorkTime } from '../../desk/clock';
+import type { FaultChange } from '../../desk/faults';
+import { connectInProcess, type Travel } from '../../desk/in-process';
+import { Random } from '../../desk/random';
+import { type BarLength, Tape } from '../../desk/tape';
+import { createWorld } from '../../desk/world';
+import { frames } from '../market-time/frames';
+import { silentAlerts } from './alert-sink';
+import { createLiveMarket, type LiveMarketContext } from './live-market';
+import type { AlertSink, LiveMarketState } from './types';
+
+const second = 1000;
+const minute = 60 * second;
+const mnq = { offset: 0, volume: 'mnq' } as const;
+/** One for all tests: making its years of days takes a while. */
+const tape = new Tape();
+
+// The simulated minutes take real time to compute.
+vi.setConfig({ testTimeout: 60_000 });
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** A signed-in panel without a page, on the simulated market. */
+function openMarketAt(
+  at: string,
+  { travel, alerts = {} }: { travel?: Travel; alerts?: Partial<AlertSink> } = {},
+) {
+  vi.setSystemTime(newYorkTime(at));
+  const world = { ...createWorld({ at, tokenMinutes: 600 }), tape };
+  const { open, fetch, WebSocket } = connectInProcess(world, travel);
+  vi.stubGlobal('fetch', fetch);
+  vi.stubGlobal('WebSocket', WebSocket);
+  const stored: Record<string, unknown> = {};
+  const context = {
+    state: {
+      token: world.tokens.issue('demo'),
+      selectedChartFeed: 'zirivez',
+      preferredContract: 'MNQ',
+      contracts: [],
+      favoriteContracts: new Set<string>(),
+      market: undefined as LiveMarketState | undefined,
+      replayMarket: undefined as object | undefined,
+    },
+    storage: {
+      get: async (key: string) => ({ [key]: stored[key] }),
+      set: async (values: object) => void Object.assign(stored, values),
+    },
+    alerts: { ...silentAlerts, ...alerts },
+    status: vi.fn(),
+    requestPanel() {},
+    requestChart() {},
+    showActiveContract: vi.fn(),
+    rejectSession: vi.fn(),
+    chartFrame: () => '5m',
+    chartBarCount: () => 60,
+  } as unknown as LiveMarketContext;
+  return {
+    ...world,
+    open,
+    stored,
+    context,
+    live: createLiveMarket(context),
+    market: () => context.state.market!,
+  };
+}
+
+type Session = ReturnType<typeof openMarketAt>;
+
+const lengthOf = ({ key, minutes }: { key: string; minutes?: number }): BarLength =>
+  key === '1d' ? { days: 1 } : { ms: minutes! * minute };
+
+/** Every bar of every unit is what its trades make, each trade counted once; `late` is the longest way of a trade, in ms. */
+function expectTrueBars({ market }: Session, late = 20): void {
+  const now = Date.now();
+  for (const frame of frames.slice(1)) {
+    const { closed, current, partial, loadedAt } = market().series.get(frame.key)!;
+    const length = lengthOf(frame);
+    const { start } = tape.bounds(length, loadedAt!);
+    const settled = closed.filter(({ time }) => time < start);
+    const real = tape.bars(mnq, length, settled[0].time, start, settled.length + 1);
+    expect(
+      settled.map(({ time, o, h, l, c, v }) => ({ time, o, h, l, c, v })),
+      frame.key,
+    ).toEqual(real);
+    if (!current || partial) continue;
+    const { end } = tape.bounds(length, current.time);
+    const formed = (time: number) => tape.bars(mnq, length, current.time, Math.min(time + 1, end), 1)[0];
+    const [least, most] = [formed(now - late), formed(now)];
+    if (!least) continue;
+    for (const [field, sign] of [
+      ['v', 1],
+      ['h', 1],
+      ['l', -1],
+    ] as const) {
+      expect(sign * current[field]!, `${frame.key} ${field}`).toBeGreaterThanOrEqual(sign * least[field]);
+      expect(sign * current[field]!, `${frame.key} ${field}`).toBeLessThanOrEqual(sign * most[field]);
+    }
+    const latest = tape.trades(mnq, now - late, now).map(({ price }) => price);
+    expect([least.c, ...latest], `${frame.key} close`).toContain(current.c);
+  }
+}
+
+const path = '/History/retrieveBars';
+
+test('bars stay those of the trades through slow answers, cuts, refusals and silence', async () => {
+  const random = new Random(7);
+  const travel = { request: () => 40 + 3000 * random.next() ** 4, frame: () => 5 + 150 * random.next() ** 3 };
+  const session = openMarketAt('2026-03-06T09:41', { travel });
+  const { live, faults, market, open } = session;
+  void live.loadMarket();
+  await vi.advanceTimersByTimeAsync(40 * second);
+  for (let i = 0; i < 40; i++) {
+    await vi.advanceTimersByTimeAsync(1500 + 2000 * random.next());
+    expectTrueBars(session, 200);
+  }
+
+  const troubles: FaultChange[] = [
+    { now: 'cut' },
+    { answers: [{ path, status: 429, times: 1 }] },
+    { now: 'close', answers: [{ path, status: 500, times: 5 }] },
+    { hubs: { silent: true } },
+    { answers: [{ path, answer: 'malformed', times: 7 }], now: 'junk' },
+  ];
+  for (const trouble of troubles) {
+    faults.set(trouble);
+    await vi.advanceTimersByTimeAsync(50 * second);
+    faults.clear();
+    await vi.advanceTimersByTimeAsync(70 * second);
+    expect([market().feedReady, open.size]).toEqual([true, 1]);
+    expectTrueBars(session, 200);
+  }
+});
+
+test('the day ends at 17:00 and the next one begins at 18:00', async () => {
+  const session = openMarketAt('2026-03-05T16:59');
+  void session.live.loadMarket();
+  await vi.advanceTimersByTimeAsync(30 * second);
+  const days = () => session.market().series.get('1d')!;
+  const today = days().current!;
+  expect(today.time).toBe(newYorkTime('2026-03-04T18:00'));
+  session.live.closeLiveDayAndUpdate(session.market(), newYorkTime('2026-03-05T17:00'));
+  expect([days().current, days().closed.at(-1)]).toEqual([undefined, today]);
+
+  vi.setSystemTime(newYorkTime('2026-03-05T18:00') - 5 * second);
+  await vi.advanceTimersByTimeAsync(90 * second);
+  expect(days().current?.time).toBe(newYorkTime('2026-03-05T18:00'));
+  expectTrueBars(session);
+});
+
+test('the volume since the open is whole after a late start, a cut and a reload of the page', async () => {
+  const first = openMarketAt('2026-03-06T00:20');
+  void first.live.loadMarket();
+  await vi.advanceTimersByTimeAsync(30 * second);
+  first.faults.set({ now: 'cut' });
+  await vi.advanceTimersByTimeAsync(30 * second);
+  first.live.stopMarket();
+  await vi.advanceTimersByTimeAsync(30 * second);
+
+  // The page is gone; what it stored is found by the next one.
+  const next = createLiveMarket(first.context);
+  void next.loadMarket();
+  await vi.advanceTimersByTimeAsync(30 * second);
+  const now = Date.now();
+  const profile = first.market().sessionVolume!.lastProfile(now)!;
+  const total = profile.tradedTicks().reduce((sum, tick) => sum + profile.volumeAtTick(tick), 0);
+  const [day] = tape.bars(mnq, { days: 1 }, newYorkTime('2026-03-05T18:00'), now + 1, 1);
+  // Nothing counts twice; of the seconds in which the trades stopped and began again a little is missing.
+  expect(total).toBeLessThan(day.v + 0.01);
+  expect(total).toBeGreaterThan(day.v - 100);
+  expect(profile).toMatchObject({ live: true, estimated: true, partial: true });
+});
+
+test.each<[string, FaultChange['answers'], RegExp, number | undefined]>([
+  [
+    'a busy service',
+    [{ status: 429, times: 1 }],
+    /^VevozudU · Catalogue des contrats · limite API atteinte \(HTTP 429\)\. Nouvelle tentative dans 30 s\.$/,
+    30,
+  ],
+  [
+    'a refused access',
+    [{ status: 403 }],
+    /accès refusé \(HTTP 403\)\. Vérifie l’accès API dans VevozudU\.$/,
+    undefined,
+  ],
+  [
+    'a refusal with a code',
+    [{ errorCode: 2, times: 1 }],
+    /requête refusée \(code VevozudU 2\)\. Nouvelle tentative dans 15 s\.$/,
+    15,
+  ],
+  ['no usable answer', [{ answer: 'malformed', times: 1 }], /requête interrompue|chargement impossible/, 15],
+])('%s is told, and the market loaded again in time', async (_, answers, message, wait) => {
+  const { live, faults, context, market } = openMarketAt('2026-03-06T10:05');
+  faults.set({ answers });
+  void live.loadMarket();
+  await vi.advanceTimersByTimeAsync(20);
+  expect(context.status).toHaveBeenLastCalledWith(expect.stringMatching(message), 'warn');
+  await vi.advanceTimersByTimeAsync((wait ?? 600) * second - 50);
+  expect(market().contract).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(second);
+  expect(market().contract?.name).toBe(wait && 'MNQH6');
+});
+
+test('a refused session is reported with its own token; without one there is no market', async () => {
+  const { live, tokens, context, market } = openMarketAt('2026-03-06T10:05');
+  const { token } = context.state;
+  tokens.endAll();
+  void live.loadMarket();
+  await vi.advanceTimersByTimeAsync(20);
+  expect(context.rejectSession).toHaveBeenCalledWith(token);
+  Object.assign(context.state, { token: undefined });
+  void live.loadMarket();
+  await vi.advanceTimersByTimeAsync(20);
+  expect(market()).toBeUndefined();
+  expect(context.status).toHaveBeenLastCalledWith('Choisis un flux ou lance un Replay.');
+});
+
+test('a lost hub is asked again after 2, 4, 8, 16 and 30 s, and after 2 s once it was ready', async () => {
+  const { live, faults, context, market } = openMarketAt('2026-03-06T10:05');
+  void live.loadMarket();
+  await vi.advanceTimersByTimeAsync(second);
+  const closes: number[] = [];
+  vi.mocked(context.status).mockImplementation(message => {
+    if (message.endsWith(' · reconnexion en cours')) closes.push(Date.now());
+  });
+  faults.set({ now: 'cut', hubs: { refuseHandshake: true } });
+  expect([market().feedReady, market().series.get('tick')!.reset]).toEqual([false, true]);
+  await vi.advanceTimersByTimeAsync(95 * second);
+  const waits = closes.slice(1).map((time, i) => Math.round((time - closes[i]) / second));
+  expect(waits).toEqual([2, 4, 8, 16, 30, 30]);
+  faults.clear();
+  await vi.advanceTimersByTimeAsync(30 * second);
+  expect([market().feedReady, market().retryDelay]).toEqual([true, 2000]);
+});

@@ -1,0 +1,60 @@
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build, type Plugin } from 'vite';
+import { version } from '../../package.json';
+import { manifest } from '../shell/manifest';
+import { pageAssembly } from './assemble';
+
+const source = fileURLToPath(new URL('..', import.meta.url));
+
+/** Programs that the browser runs as plain scripts: each becomes one file without imports. */
+const scripts = ['android-bootstrap', 'worker', 'zirivez-dmll-content', 'zirivez-dom-content'];
+
+/** Bundles a module with all that it imports into one plain script. */
+export async function bundleScript(entry: string): Promise<string> {
+  const result = await build({
+    configFile: false,
+    logLevel: 'error',
+    build: {
+      write: false,
+      target: 'es2023',
+      lib: { entry, formats: ['iife'], name: 'script' },
+    },
+  });
+  const [{ output }] = [result].flat() as { output: { code?: string }[] }[];
+  return output[0].code ?? '';
+}
+
+/** Adds to the pages what makes their folder an extension: the manifest and the plain scripts. */
+const packageFiles: Plugin = {
+  name: 'package-files',
+  async generateBundle() {
+    const emit = (fileName: string, content: string) =>
+      this.emitFile({ type: 'asset', fileName, source: content });
+    emit('manifest.json', JSON.stringify(manifest(version), null, 2));
+    await Promise.all(
+      scripts.map(async name => emit(`${name}.js`, await bundleScript(join(source, 'shell', `${name}.ts`)))),
+    );
+  },
+};
+
+/** Builds the folder that ships: a browser extension, and the pages of the Android app. */
+export async function buildExtension(folder: string, logLevel: 'info' | 'warn' = 'warn'): Promise<void> {
+  await build({
+    configFile: false,
+    logLevel,
+    root: join(source, 'pages'),
+    // An app may show the pages from any of its folders.
+    base: './',
+    publicDir: false,
+    plugins: [pageAssembly(source), packageFiles],
+    worker: { format: 'es' },
+    build: {
+      outDir: folder,
+      emptyOutDir: true,
+      target: 'es2023',
+      chunkSizeWarningLimit: 4000,
+      rolldownOptions: { input: join(source, 'pages/panel.html') },
+    },
+  });
+}

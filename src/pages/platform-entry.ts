@@ -1,0 +1,4 @@
+import { androidLayer } from '../shell/android';
+import { openWorkspace } from './open-workspace';
+
+void openWorkspace(document, androidLayer());

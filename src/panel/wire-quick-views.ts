@@ -1,0 +1,47 @@
+import { createTwoDayQuoteChart } from '../chart/quote-two-day';
+import { createSessionChartDialog } from '../chart/session-chart-dialog';
+import { type BreakoutMarket, createBreakoutView } from '../tables-alerts/breakout-snapshot';
+import { passOrder } from '../tables-alerts/panel-pass';
+import { createStructureReplay } from '../tables-alerts/structure-replay';
+import type { Panel } from './panel';
+
+declare module './panel' {
+  interface Panel {
+    /** Moves the replay one bar of this unit back (-1) or forward (1). */
+    moveReplayByBar?(direction: -1 | 1, unitKey: string): void;
+    /** Brings the replay's clock and buttons in the market structure in line with the replay. */
+    syncStructureReplay?(): void;
+    /** What the breakout statistics of this window read. */
+    breakoutMarket?(): BreakoutMarket | undefined;
+    /** Draws the breakout statistics. */
+    renderBreakout?(): void;
+  }
+}
+
+/** Connects the small charts of the shown market and the copy of its bars for the breakout statistics. */
+export function wireQuickViews(panel: Panel): void {
+  const { displayMarket, pass, tables } = panel;
+  const breakout = createBreakoutView(displayMarket, () => panel.renderBreakout?.());
+  panel.detachedViews?.set('breakout', breakout);
+  panel.breakoutMarket = panel.mode.detached ? breakout.received : displayMarket;
+  if (!pass || !tables) return;
+
+  const twoDays = createTwoDayQuoteChart({
+    market: displayMarket,
+    timeViewShown: () => tables.miniCandleView === 'time',
+    opener: tables.quoteSummary.get('last-48h')!.horizon,
+  });
+  panel.openTwoDayQuoteChart = twoDays.openTwoDayQuoteChart;
+  pass.add(passOrder.quotes, 'two-day chart', twoDays.updateTwoDayQuoteChart);
+
+  const session = createSessionChartDialog(displayMarket);
+  panel.openSessionChart = session.openSessionChart;
+  panel.renderSessionChart = session.renderSessionChart;
+
+  panel.syncStructureReplay = createStructureReplay({
+    market: displayMarket,
+    moveByBar: (direction, unitKey) => panel.moveReplayByBar?.(direction, unitKey),
+    refresh: () => panel.refreshStructure?.(),
+  });
+  pass.add(passOrder.dialogs, 'structure replay', panel.syncStructureReplay);
+}

@@ -1,0 +1,30 @@
+import { preciseClock } from '../formats';
+
+/** A stretch of time in which the page didn't run, so that nothing was watched. */
+export interface Pause {
+  from: number;
+  to: number;
+}
+
+/** A busy page is late by less. */
+const shortestPause = 15_000;
+
+/** Finds the pauses of a page that looks at the clock every second. */
+export function createPauseWatch(start: number): (now: number) => Pause | undefined {
+  let seen = start;
+  return now => {
+    const pause = { from: seen, to: now };
+    seen = now;
+    return pause.to - pause.from >= shortestPause ? pause : undefined;
+  };
+}
+
+/** Tells the trader when nothing was watched. */
+export function describePauses(pauses: Pause[]): string {
+  const clock = ({ from, to }: Pause) => `de ${preciseClock(from)} à ${preciseClock(to)}`;
+  const when =
+    pauses.length > 3
+      ? `${pauses.length} fois entre ${preciseClock(pauses[0].from)} et ${preciseClock(pauses.at(-1)!.to)}`
+      : pauses.map(clock).join(', puis ');
+  return `L’application était en veille ${when} (New York). Aucune alerte n’a été surveillée pendant ce temps.`;
+}

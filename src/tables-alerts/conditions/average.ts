@@ -1,0 +1,21 @@
+import { runningEma } from '../../market-time/averages';
+import { mean } from '../../market-time/means';
+import type { Bar } from '../../market-time/types';
+
+/** The longest period that a rule can ask for. */
+export const longestAverage = 600;
+
+/** The moving average of the closes at the last bar: exponential for "EMA", else simple. */
+export function average(
+  bars: readonly Pick<Bar, 'c'>[],
+  length: number | undefined,
+  family: string | undefined,
+): number | undefined {
+  if (!Number.isInteger(length) || length! < 1 || length! > longestAverage || bars.length < length!)
+    return undefined;
+  if (family !== 'EMA') return mean(bars.slice(-length!).map(bar => bar.c));
+  const next = runningEma(length!);
+  let value: number | undefined;
+  for (const bar of bars) value = next(bar.c);
+  return value;
+}
