@@ -2,6 +2,7 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './scripts/chromium.mjs';
 
+const litModules = ['lit-html', 'lit-html/directives/guard.js', 'lit-html/directives/repeat.js', 'idb'];
 const pageTests = 'src/**/*.page.test.ts';
 
 export default defineConfig({
@@ -16,6 +17,8 @@ export default defineConfig({
         },
       },
       {
+        // Named here, or the first run after an installation reloads the page in the middle of a test.
+        optimizeDeps: { include: litModules },
         test: {
           name: 'page',
           include: [pageTests],

@@ -10,6 +10,7 @@ export interface Travel {
   frame(): number;
 }
 
+const pause = (ms: number) => new Promise(done => setTimeout(done, ms));
 const instant: Travel = { request: () => 0, frame: () => 0 };
 
 /**
@@ -78,16 +79,17 @@ export function connectInProcess(world: ServiceWorld, travel: Travel = instant) 
     open,
     WebSocket: InProcessSocket,
     async fetch(address: string, { body, headers, signal }: RequestInit): Promise<Response> {
+      signal?.throwIfAborted();
       const path = new URL(address).pathname.replace(/^\/api/, '');
       const { Authorization } = headers as Record<string, string>;
       const cancelled = new Promise<never>((_, reject) => {
         signal?.addEventListener('abort', () => reject(signal.reason), { once: true });
       });
       const answered = async () => {
-        const there = travel.request() / 2;
-        await new Promise(done => setTimeout(done, there));
+        const way = travel.request() / 2;
+        if (way) await pause(way);
         const answer = await respond(world, path, String(body), Authorization);
-        await new Promise(done => setTimeout(done, there));
+        if (way) await pause(way);
         return answer ? new Response(answer.text, { status: answer.status }) : cancelled;
       };
       return Promise.race([answered(), cancelled]);

@@ -15,6 +15,9 @@ declare global {
 const built = 'roads';
 const pages = join(fileURLToPath(new URL('../dist', import.meta.url)), built);
 
+const desktop = { viewport: { width: 1440, height: 1000 } };
+const phone = { viewport: { width: 360, height: 800 }, isMobile: true, hasTouch: true };
+
 /** Builds the pages, once for all roads. */
 export async function setup(): Promise<void> {
   await buildPages(built);
@@ -40,7 +43,7 @@ export async function walk(
   options.prepare?.(desk);
   const browser = await chromium.launch({ executablePath: findChromium() });
   try {
-    const page = await browser.newPage({ viewport: { width: 1440, height: 1000 } });
+    const page = await browser.newPage(options.path === '/android' ? phone : desktop);
     const errors: string[] = [];
     page.on('pageerror', error => errors.push(String(error.stack)));
     page.on('console', message => {

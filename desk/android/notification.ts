@@ -5,7 +5,8 @@ export function showNotification(title: string, text: string): void {
   if (!list) {
     list = document.createElement('div');
     list.id = 'desk-notifications';
-    list.style.cssText = 'position:fixed;inset:8px 8px auto;z-index:2147483647;display:grid;gap:6px';
+    list.style.cssText =
+      'position:fixed;inset:8px 8px auto;z-index:2147483647;display:grid;gap:6px;pointer-events:none';
     document.documentElement.append(list);
   }
   const notification = document.createElement('p');
@@ -15,5 +16,6 @@ export function showNotification(title: string, text: string): void {
   heading.textContent = title;
   notification.append(heading, document.createElement('br'), text);
   list.append(notification);
+  if (list.childElementCount > 3) list.firstElementChild!.remove();
   setTimeout(() => notification.remove(), 6000);
 }

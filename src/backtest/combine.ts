@@ -1,3 +1,4 @@
+import { joinVerdicts } from '../tables-alerts/conditions/join';
 import { evaluateTestRule } from '../tables-alerts/conditions/rule';
 import { conditionTypes } from '../tables-alerts/conditions/rule-types';
 import type { TestRule, TestSeries, Verdict } from '../tables-alerts/conditions/types';
@@ -31,12 +32,5 @@ export function combine(
     return results.get(rule);
   }
 
-  return rules.slice(1).reduce((joined, rule) => join(joined, read(rule), rule.join), read(rules[0]));
-}
-
-/** One certain answer can settle a join: a no for "and", a yes for "or". */
-function join(before: Verdict, now: Verdict, by: TestRule['join']): Verdict {
-  const settles = by === 'or';
-  if (before === settles || now === settles) return settles;
-  return before === undefined || now === undefined ? undefined : !settles;
+  return rules.slice(1).reduce((joined, rule) => joinVerdicts(joined, read(rule), rule.join), read(rules[0]));
 }

@@ -109,13 +109,23 @@ const path = '/History/retrieveBars';
 test('bars stay those of the trades through slow answers, cuts, refusals and silence', async () => {
   const random = new Random(7);
   const travel = { request: () => 40 + 3000 * random.next() ** 4, frame: () => 5 + 150 * random.next() ** 3 };
-  const session = openMarketAt('2026-03-06T09:41', { travel });
+  const dayEvents: { name: string; time: number }[] = [];
+  const record: AlertSink['record'] = (_state, scope, name, _value, time) => {
+    if (scope === '1 j' && name.startsWith('Nouveau')) dayEvents.push({ name, time });
+  };
+  const session = openMarketAt('2026-03-06T09:41', { travel, alerts: { record } });
   const { live, faults, market, open } = session;
   void live.loadMarket();
   await vi.advanceTimersByTimeAsync(40 * second);
   for (let i = 0; i < 40; i++) {
     await vi.advanceTimersByTimeAsync(1500 + 2000 * random.next());
     expectTrueBars(session, 200);
+  }
+
+  const dayUntil = (time: number) => tape.bars(mnq, { days: 1 }, newYorkTime('2026-03-05T18:00'), time, 1)[0];
+  for (const { name, time } of dayEvents) {
+    const side = name === 'Nouveau high' ? 'h' : 'l';
+    expect(dayUntil(time + 1)[side], name).not.toBe(dayUntil(time - 5 * second)[side]);
   }
 
   const troubles: FaultChange[] = [
@@ -229,7 +239,13 @@ test('a lost hub is asked again after 2, 4, 8, 16 and 30 s, and after 2 s once i
     if (message.endsWith(' · reconnexion en cours')) closes.push(Date.now());
   });
   faults.set({ now: 'cut', hubs: { refuseHandshake: true } });
-  expect([market().feedReady, market().series.get('tick')!.reset]).toEqual([false, true]);
+  const { series, feedReady, depth } = market();
+  expect([feedReady, series.get('tick')!.reset, series.get('30s')!.current, depth!.bid.size]).toEqual([
+    false,
+    true,
+    undefined,
+    0,
+  ]);
   await vi.advanceTimersByTimeAsync(95 * second);
   const waits = closes.slice(1).map((time, i) => Math.round((time - closes[i]) / second));
   expect(waits).toEqual([2, 4, 8, 16, 30, 30]);

@@ -1,4 +1,5 @@
 import type { MarketState } from '../feeds/types';
+import { type AndroidBridge, androidBridge } from '../shell/android/bridge';
 import { originPatterns } from '../shell/endpoints';
 import { quoteDateTime } from '../shell/formats';
 import { host } from '../shell/host';
@@ -125,12 +126,8 @@ export function wireAlertLog(panel: Panel): void {
   panel.ticks.add(1000, 60, 'publication reminders', () => reminders.tick());
 }
 
-interface AndroidBridge {
-  notifyMarket?(title: string, text: string, sound: boolean): void;
-}
-
 /** What shows a system notification; undefined outside the Android host. */
 function androidNotifier(): AndroidBridge['notifyMarket'] {
-  const { ZirivezAndroid: bridge } = globalThis as { ZirivezAndroid?: AndroidBridge };
+  const bridge = androidBridge();
   return bridge?.notifyMarket && ((title, text, sound) => bridge.notifyMarket!(title, text, sound));
 }

@@ -36,14 +36,14 @@ declare module './panel' {
 export function wireChartLayers(panel: Panel): void {
   const { chart } = panel;
   if (!chart) return;
-  const isTicked = (id: string, usual: boolean) => $<HTMLInputElement>(id)?.checked ?? usual;
+  const isTicked = (id: string) => Boolean($<HTMLInputElement>(id)?.checked);
   const layers = [
     zonesLayer(),
     separatorsLayer(() => panel.sessionSeparators?.()),
     volumeLayer({
       view: chart.view,
-      footprint: () => isTicked('chart-footprint', false),
-      bubbles: () => isTicked('chart-volume-bubbles', true),
+      footprint: () => isTicked('chart-footprint'),
+      bubbles: () => isTicked('chart-volume-bubbles'),
     }),
     curvesLayer(time => panel.extendedDay?.(time)),
     regressionsLayer(() => panel.selectedRegressions?.() ?? []),

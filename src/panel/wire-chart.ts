@@ -60,7 +60,7 @@ export function wireChart(panel: Panel): void {
 
   const view = createChartView();
   const chart = createChart({ canvas, view });
-  chart.layer(levelsLayer());
+  chart.layer(levelsLayer({ extendedDay: time => panel.extendedDay?.(time) }));
   const navigation = createNavigation(panel.scheduleChartRender);
   const archive = {
     market: () => panel.market,

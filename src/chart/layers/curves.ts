@@ -10,7 +10,7 @@ import type { ExtendedDay } from '../session-poc';
 import { type ChartInput, type ChartLayer, type LevelMark, ranks, slots, type VwapSource } from '../types';
 import { studyPulse } from '../viewed-time';
 import { drawSegments, type Segment } from './segments';
-import { createStatus } from './status-text';
+import { writeStatus } from './status-text';
 import { unitDeps } from './unit-deps';
 
 const vwapColors = ['#56dfec', '#79c5ff', '#7fecbe', '#acabfc'];
@@ -28,7 +28,7 @@ interface Curve extends Pick<AverageLine, 'label' | 'tag' | 'color' | 'dash' | '
 
 /** The moving averages and the average prices weighted by volume, of all units that show them. */
 export function curvesLayer(extendedDay?: ExtendedDay): ChartLayer {
-  const status = createStatus('chart-vwap-status');
+  let status = '';
   return {
     id: 'curves',
     order: 50,
@@ -36,14 +36,12 @@ export function curvesLayer(extendedDay?: ExtendedDay): ChartLayer {
       const averages = unitAverages(input);
       const sources = shownVwaps(input, focus?.vwap, extendedDay);
       const vwaps = sources.flatMap((source, place) => vwapCurve(input, source, place) ?? []);
-      status.say(
-        sources
-          .map(({ frame, points }) => {
-            const last = points.at(-1);
-            return `VWAP ${frame.label} · ${last ? number(last.price) : 'données insuffisantes'}`;
-          })
-          .join(' | '),
-      );
+      status = sources
+        .map(({ frame, points }) => {
+          const last = points.at(-1);
+          return `VWAP ${frame.label} · ${last ? number(last.price) : 'données insuffisantes'}`;
+        })
+        .join(' | ');
       const curves: Curve[] = [...averages, ...vwaps];
       if (!curves.length) return undefined;
       const named = averages.filter(({ averageKey }) => !focus?.averages?.has(averageKey));
@@ -64,7 +62,10 @@ export function curvesLayer(extendedDay?: ExtendedDay): ChartLayer {
         ],
       };
     },
-    after: status.write,
+    after() {
+      writeStatus('chart-vwap-status', status);
+      status = '';
+    },
   };
 }
 
@@ -159,7 +160,7 @@ function sessionLine(input: ChartInput, extendedDay?: ExtendedDay): VwapSource {
 function vwapCurve(input: ChartInput, { frame, points }: VwapSource, place: number): Curve | undefined {
   const { bars, source, unit, cutoff } = input;
   const last = points.at(-1);
-  if (!last) return undefined;
+  if (!last || !bars.length) return undefined;
   let next = 0;
   const values = bars.map(bar => {
     const end = bar === source.current ? cutoff : Math.min(cutoff, barEnd(unit, bar));

@@ -22,7 +22,7 @@ import { palette } from '../palette';
 import { createPatternGuides, type PatternDetector, type PatternGuide } from '../pattern-guides';
 import { type ChartInput, type ChartLayer, type OverlayChoice, type Surface, slots } from '../types';
 import { knownUntil } from '../viewed-time';
-import { isFree, writeAt } from './plot-texts';
+import { fitName, isFree, writeAt } from './plot-texts';
 import { clipToPlot, drawSegments, timeSegment } from './segments';
 import { unitDeps } from './unit-deps';
 
@@ -181,11 +181,12 @@ export function drawFigureGuide(
   }
   if (!label || !bounds.length) return;
   const [, end] = bounds[0];
-  const width = measure(label, figureFont);
+  const name = fitName(surface, label, figureFont, 0.9);
+  const width = measure(name, figureFont);
   const start = Math.min(right - width - 6, Math.max(left + 4, placeOf(end.time)));
   const baseline = Math.min(bottom - 4, Math.max(top + 12, y(end.price) - 6));
   const place = { left: start, right: start + width, top: baseline - 10, bottom: baseline + 2 };
-  if (isFree(surface, place)) writeAt(surface, label, place, color, figureFont);
+  if (isFree(surface, place)) writeAt(surface, name, place, color, figureFont);
 }
 
 /** Patterns that say something come first, then the longer ones: they get the free places for their names. */

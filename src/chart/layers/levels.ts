@@ -2,13 +2,13 @@ import { displayPriceMode } from '../../market-time/bars';
 import { sessionOpeningLevels } from '../../market-time/session-levels';
 import type { ChartLevel } from '../../market-time/types';
 import { number } from '../../shell/formats';
-import { $ } from '../../shell/lookup';
 import { dayLevels, defaultDayKinds, type ModeReader, unitLevels } from '../chart-data';
 import { regularEquityOpen, regularEquitySession } from '../equity-day';
 import { type ExtendedDay, sessionPoc } from '../session-poc';
 import type { ChartInput, ChartLayer, LevelMark } from '../types';
 import { ranks } from '../types';
 import { knownUntil, studyPulse } from '../viewed-time';
+import { writeStatus } from './status-text';
 
 /** What the levels read besides the drawing's own record. */
 export interface LevelsContext {
@@ -58,11 +58,7 @@ export function levelsLayer({ entryPrice, extendedDay }: LevelsContext = {}): Ch
     },
 
     after() {
-      const line = $('chart-poc-status');
-      if (line) {
-        line.hidden = !status;
-        if (line.textContent !== status) line.textContent = status;
-      }
+      writeStatus('chart-poc-status', status);
       // Where something else stands in the chart's place, no plan comes before this and the line hides.
       status = '';
     },

@@ -8,7 +8,7 @@ export const namesSlot = slots.candlesticks + 5;
 
 const ground = '#17202eb8';
 const rowHeight = 12;
-/** Part of the plot's width that a name may take; a longer one loses its unit. */
+/** Share of the plot's width that the name of a line may take. */
 const widestName = 0.25;
 
 /** Whether no text stands at a place of the plot. */
@@ -16,6 +16,16 @@ export function isFree({ taken }: Pick<Surface, 'taken'>, { left, right, top, bo
   return !taken.some(
     other => left < other.right && right > other.left && top < other.bottom && bottom > other.top,
   );
+}
+
+/** A name like "Support · 5 min", cut to its first part where all of it takes more than a share of the plot's width. */
+export function fitName(
+  { left, right, measure }: Surface,
+  name: string,
+  font: string,
+  share: number,
+): string {
+  return measure(name, font) > (right - left) * share ? name.split(' · ')[0] : name;
 }
 
 /** Takes a place of the plot and writes a text there on a dark ground, readable also on candles. */
@@ -44,10 +54,9 @@ export interface LineName {
  * texts leave no room the line stands without.
  */
 export function nameLine(surface: Surface, name: LineName): void {
-  const { left: start, right: end, top, bottom, measure } = surface;
+  const { top, bottom, measure } = surface;
   const { x, y, line, color, align = 'right' } = name;
-  const isLong = measure(name.text, axisFont) > (end - start) * widestName;
-  const text = isLong ? name.text.split(' · ')[0] : name.text;
+  const text = fitName(surface, name.text, axisFont, widestName);
   const width = measure(text, axisFont);
   const left = align === 'right' ? x - width : x;
   const isBelow = y > line;

@@ -10,9 +10,11 @@ import type { Bar, BarSeries, Frame } from '../../market-time/types';
 import { chartBars } from '../chart-data';
 import { chartIndicatorBars } from '../chart-price-indicators';
 import { palette } from '../palette';
-import { type ChartInput, type ChartLayer, slots } from '../types';
+import { type ChartInput, type ChartLayer, type Surface, slots } from '../types';
 import { clipToPlot, drawSegments, type Segment } from './segments';
-import { createStatus } from './status-text';
+import { writeStatus } from './status-text';
+
+const lineWidth = 1.75;
 
 /** Part of a regression line on the chart; the fifth entry marks what leads on over the forming candle. */
 export type RegressionSegment = readonly [...Segment, projected?: true];
@@ -95,21 +97,18 @@ function projection(
   return [[chartIndex(bars, start), price(start), chartIndex(bars, end), price(end), true]];
 }
 
-const status = createStatus('chart-regression-status');
-
 /** Says under the chart which regression lines are missing and why. */
 export function updateRegressionStatus(lines: readonly RegressionOverlay[]): void {
-  sayMissing(lines);
-  status.write();
-}
-
-function sayMissing(lines: readonly RegressionOverlay[]): void {
-  const missing = lines.filter(line => line.status);
-  status.say(missing.map(line => `${line.label} · ${line.status}`).join(' / '));
+  const missing = lines.filter(({ status }) => status);
+  writeStatus(
+    'chart-regression-status',
+    missing.map(({ label, status }) => `${label} · ${status}`).join(' / '),
+  );
 }
 
 /** The regression lines of the units that `selected` names. */
 export function regressionsLayer(selected: () => readonly string[]): ChartLayer {
+  let lines: readonly RegressionOverlay[] = [];
   return {
     id: 'regressions',
     order: 50,
@@ -118,35 +117,35 @@ export function regressionsLayer(selected: () => readonly string[]): ChartLayer 
       if (!selection.length) return undefined;
       const { bars, series, unitKey } = input;
       const sources = new Map<string, RegressionSource>(series).set(unitKey, ownSource(input));
-      const lines = chartRegressions(bars, sources, selection, unitKey);
-      sayMissing(lines);
+      const shown = chartRegressions(bars, sources, selection, unitKey);
+      lines = shown;
       return {
-        prices: lines.flatMap(({ segments }) => segments.flatMap(([, from, , to]) => [from, to])),
+        prices: shown.flatMap(({ segments }) => segments.flatMap(([, from, , to]) => [from, to])),
         paint: [
           [
             slots.regressions,
             surface => {
               clipToPlot(surface);
-              for (const { segments, color = palette.flat } of lines) {
-                const isProjected = (segment: RegressionSegment) => segment[4] === true;
-                const draw = (part: RegressionSegment[], dash?: readonly number[]) =>
-                  drawSegments(
-                    surface,
-                    part.map(([x1, p1, x2, p2]): Segment => [x1, p1, x2, p2]),
-                    color,
-                    dash,
-                    1.75,
-                  );
-                draw(segments.filter(segment => !isProjected(segment)));
-                draw(segments.filter(isProjected), [4, 4]);
-              }
+              for (const line of shown) drawRegression(surface, line);
             },
           ],
         ],
       };
     },
-    after: status.write,
+    after() {
+      updateRegressionStatus(lines);
+      lines = [];
+    },
   };
+}
+
+function drawRegression(surface: Surface, { segments, color = palette.flat }: RegressionOverlay): void {
+  const part = (projected: boolean) =>
+    segments
+      .filter(segment => (segment[4] ?? false) === projected)
+      .map(([x1, from, x2, to]): Segment => [x1, from, x2, to]);
+  drawSegments(surface, part(false), color, [], lineWidth);
+  drawSegments(surface, part(true), color, [4, 4], lineWidth);
 }
 
 /** The candles on screen come from here: the line finds its own among them. */

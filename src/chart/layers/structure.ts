@@ -56,38 +56,25 @@ function shownPivots(
   { left, right, labels }: StructureLabels,
 ): [StructurePivot, number][] {
   const { source, bars, endTime, replay, memo } = input;
-  if (!bars.length) return [];
   const { closed, chartArchive, revision, current } = source;
-  const wanted = labels.join();
   // The whole history is searched once: a swing is named after the one before it, which may lie far back.
-  const deps = [
-    closed,
-    closed.length,
-    chartArchive,
-    revision,
-    current?.time,
-    left,
-    right,
-    wanted,
-    replay && bars.length,
-  ];
-  const history = memo('swings', deps, () => {
+  const deps = [closed, closed.length, chartArchive, revision, current?.time, left, right, labels.join()];
+  const history = memo('swings', [...deps, replay && bars.length], () => {
     const all = chartBars(source, replay ? bars.length + replayHistory : undefined);
     const known = all.at(-1) === current ? all.slice(0, -1) : all;
-    return { pivots: chartStructurePivots(known, left, right, labels), bars: known };
+    const pivots = new Map<Bar, StructurePivot[]>();
+    for (const pivot of chartStructurePivots(known, left, right, labels))
+      pivots.set(pivot.bar, [...(pivots.get(pivot.bar) ?? []), pivot]);
+    return { bars: known, pivots };
   });
-  const places = new Map(bars.map((bar, index): [Bar, number] => [bar, index]));
-  const first = bars[0].time;
-  const last = bars[bars.length - 1].time;
-  return history.pivots
-    .flatMap((pivot): [StructurePivot, number][] => {
-      if (pivot.bar.time < first || pivot.bar.time > last) return [];
-      const place = places.get(pivot.bar);
+  const shown: [StructurePivot, number][] = [];
+  for (let place = bars.length - 1; place >= 0; place--)
+    for (const pivot of history.pivots.get(bars[place]) ?? []) {
       // Looking back, only candles on screen may have confirmed a swing.
-      const isConfirmed = endTime === undefined || history.bars[pivot.index + right].time <= endTime;
-      return place !== undefined && isConfirmed ? [[pivot, place]] : [];
-    })
-    .sort((a, b) => b[1] - a[1]);
+      if (endTime === undefined || history.bars[pivot.index + right].time <= endTime)
+        shown.push([pivot, place]);
+    }
+  return shown;
 }
 
 /** A swing that gets a label: `field` may be missing where the label tells the side. */

@@ -232,17 +232,10 @@ function createRow(saved: AlertCondition | undefined, defaultDirection: 1 | -1, 
   return {
     element,
     read() {
-      const known = [...fields].filter(([, { control }]) => !control.disabled);
-      return Object.fromEntries(
-        known.map(
-          ([
-            name,
-            {
-              control: { value },
-            },
-          ]) => [name, numbers.includes(name) ? Number(value) : value],
-        ),
-      ) as unknown as AlertCondition;
+      const row: Record<string, string | number> = {};
+      for (const [name, { control }] of fields)
+        if (!control.disabled) row[name] = numbers.includes(name) ? Number(control.value) : control.value;
+      return row as unknown as AlertCondition;
     },
     place(index, removable) {
       title.textContent = `Condition ${index + 1}`;

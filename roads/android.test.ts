@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+import { walk } from './open';
+
+const busy = { at: '2026-03-06T10:31', speed: 10, path: '/android' };
+const price = /^\d{2}\s\d{3},\d\d$/;
+const menu = '#android-mobile-nav button:last-child';
+
+test('on his phone the trader signs in, sees chart and tables, and gets an alert', () =>
+  walk(busy, async ({ page, reads }) => {
+    await reads('price', price);
+    await page.tap(menu);
+    await page.tap('#disconnect');
+    await page.tap('#android-mobile-menu header button');
+    await reads('contract', /^—$/);
+
+    await page.tap('#open-zirivez-accounts');
+    await page.fill('#api-key', 'refuse');
+    await page.tap('#connect');
+    await reads('zirivez-login-status', /^Connexion refusée/);
+    await page.fill('#api-key', 'demo');
+    await page.tap('#connect');
+    await reads('contract', /^MNQH6$/);
+    await reads('price', price);
+    await reads('status', /^Flux connecté$/);
+    expect(await page.locator('#open-zirivez-accounts').isVisible()).toBe(false);
+
+    await page.tap('#android-mobile-preferences');
+    await page.tap('#chart-open-candles');
+    await expect.poll(() => page.locator('#candles tr').nth(5).textContent()).toMatch(/\d\d\s\d{3},\d\d/);
+    await page.tap('#open-options');
+    await page.tap('#signal-android');
+    await reads('android-notification-status', /^Notifications Android autorisées\.$/);
+    await page.selectOption('#alert-timeframe', '1 min');
+    await page.tap('text=New High');
+    await page.tap('text=New Low');
+    await page.tap('#close-options');
+    await reads('desk-notifications', /^MNQH6 · 1 min/);
+    await expect.poll(() => page.locator('#alert-log').textContent()).toMatch(/MNQH6/);
+    // Leaving the app is the last moment at which it can say that it may fall asleep.
+    await page.evaluate(() => {
+      Object.defineProperty(document, 'hidden', { value: true });
+      document.dispatchEvent(new Event('visibilitychange'));
+    });
+    await reads('desk-notifications', /En arrière-plan, Android peut arrêter la surveillance\./);
+    // Nothing makes the page wider than the screen, which would move the footer away.
+    expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(360);
+  }));
+
+test('the next start finds the workspace and the remembered sign-in of its user', () =>
+  walk(busy, async ({ page, reads }) => {
+    await reads('price', price);
+    await page.selectOption('#symbol', 'NQ');
+    await reads('contract', /^NQH6$/);
+    await page.evaluate(() => sessionStorage.clear());
+    await page.reload();
+    await reads('contract', /^NQH6$/);
+    await reads('price', price);
+    const names = await page.evaluate(async () => ({
+      databases: (await indexedDB.databases()).map(({ name }) => name),
+      stored: Object.keys(localStorage).filter(key => !key.startsWith('android.')),
+    }));
+    for (const name of names.databases) expect(name).toMatch(/^quorvantelis-[0-9a-f]{64}-/);
+    for (const name of names.stored)
+      expect(name).toMatch(/^quorvantelis\.chrome\.local\.profile\.[0-9a-f]{64}\./);
+  }));
+
+test('a phone without network says so, and goes on once it is back', () =>
+  walk(
+    { ...busy, prepare: ({ faults }) => faults.set({ android: { offline: true, denyNotifications: true } }) },
+    async ({ desk, page, reads }) => {
+      await reads('status', /^Connexion réseau impossible\.|^Connexion VevozudU interrompue/);
+      await page.evaluate(() => document.getElementById('open-options')!.click());
+      await page.tap('#android-test');
+      await reads(
+        'android-notification-status',
+        /^Autorise les notifications dans les paramètres Android\.$/,
+      );
+      expect(await page.isChecked('#signal-android')).toBe(false);
+      await page.tap('#close-options');
+      desk.faults.set({ android: { offline: false, late: 400 } });
+      await reads('status', /^Flux connecté$/);
+    },
+  ));
+
+test('an app that slept says from when to when nothing was watched', () =>
+  walk(busy, async ({ page, reads }) => {
+    await reads('status', /^Flux connecté$/);
+    const device = await page.context().newCDPSession(page);
+    await device.send('Debugger.enable');
+    await device.send('Debugger.pause');
+    await new Promise(done => setTimeout(done, 4000));
+    await device.send('Debugger.resume');
+    await device.send('Debugger.disable');
+    await reads('android-pause-text', /^L’application était en veille de 10:3\d:\d\d à 10:3\d:\d\d/);
+    await page.tap('#android-pause-read');
+    expect(await page.locator('#android-pause').isVisible()).toBe(false);
+  }));
