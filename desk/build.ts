@@ -1,7 +1,7 @@
-import { writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { build } from 'vite';
+import { build, type Plugin } from 'vite';
 import { pageAssembly } from '../src/pages/assemble';
 import { buildExtension, bundleScript } from '../src/pages/build-extension';
 
@@ -11,24 +11,26 @@ const root = fileURLToPath(new URL('..', import.meta.url));
  * Builds the pages of the simulated desktop into `name` below `dist/`, and the shipped pages with the stand-in of the
  * Android app's native part below `android/` there. Gives back the folder.
  */
-export async function buildPages(name = 'desk'): Promise<string> {
+export async function buildPages(name = 'desk', plugins: readonly Plugin[] = []): Promise<string> {
   const folder = join(root, 'dist', name);
-  await build({
+  const android = join(folder, 'android');
+  await rm(folder, { recursive: true, force: true });
+  const desktop = build({
     configFile: false,
     logLevel: 'warn',
     root: join(root, 'desk/page'),
-    plugins: [pageAssembly(join(root, 'src'))],
+    plugins: [pageAssembly(join(root, 'src')), ...plugins],
     worker: { format: 'es' },
     build: {
       outDir: folder,
-      emptyOutDir: true,
+      emptyOutDir: false,
       target: 'es2023',
       chunkSizeWarningLimit: 4000,
       sourcemap: true,
     },
   });
-  const android = join(folder, 'android');
-  await buildExtension(android);
-  await writeFile(join(android, 'native.js'), await bundleScript(join(root, 'desk/android/native.ts')));
+  const native = bundleScript(join(root, 'desk/android/native.ts'));
+  const [script] = await Promise.all([native, desktop, buildExtension(android)]);
+  await writeFile(join(android, 'native.js'), script);
   return folder;
 }

@@ -1,4 +1,4 @@
-import { calendarDay, globexSession } from '../src/market-time/clock';
+import { leadIndexMonth } from '../src/market-time/lead-month';
 import { type Instrument, tick } from './tape';
 
 /** A tradable contract as the service's catalogue lists it. */
@@ -22,14 +22,10 @@ const carry = 860;
 
 const letters = 'HMUZ';
 
-/** The number of the quarter (since year 0) whose contract leads: it changes on the Monday before its expiry. */
+/** The number of the quarter (since year 0) whose contract leads. */
 function leadingQuarter(time: number): number {
-  const { date } = globexSession(time);
-  const day = new Date(date);
-  const quarter = day.getUTCFullYear() * 4 + Math.floor(day.getUTCMonth() / 3);
-  const month = Date.UTC(day.getUTCFullYear(), (quarter % 4) * 3 + 2, 1);
-  const thirdFriday = month + (14 + ((12 - new Date(month).getUTCDay()) % 7)) * calendarDay;
-  return date >= thirdFriday - 4 * calendarDay ? quarter + 1 : quarter;
+  const month = leadIndexMonth(time);
+  return Number(month.slice(0, 4)) * 4 + Number(month.slice(4)) / 3 - 1;
 }
 
 /** The contracts of the simulated exchange, as they stand at the played moment. */

@@ -4,7 +4,7 @@ import type { Desk } from '../desk/server';
 import type { BarLength } from '../desk/tape';
 import { walk } from './open';
 
-const busy = { at: '2026-03-06T10:31', speed: 10 };
+const busy = { at: '2026-03-06T10:31', speed: 5 };
 const price = /^\d{2}\s\d{3},\d\d$/;
 const mnq = { offset: 0, volume: 'mnq' } as const;
 

@@ -1,7 +1,7 @@
 import { fibLabel as decimal } from '../shell/formats';
 import { adxOverlay, adxSeries } from './adx';
 import { type AdxSettings, usualAdx } from './chart-period-settings';
-import { closedStudy } from './chart-price-indicators';
+import { closedStudy } from './closed-study';
 import { type GuideStyle, type SubPanel, writeSummary } from './sub-panel';
 
 const guide: GuideStyle = { color: '#45556e', labelColor: '#aabed8', dash: [3, 4] };

@@ -1,8 +1,8 @@
-import { type AveragePair, emaSeries, emaStep, smaDefinitions, smaSeries } from '../market-time/averages';
+import { type AveragePair, runningEma, smaDefinitions } from '../market-time/averages';
 import { firstBarFrom } from '../market-time/bars';
 import { lastEnded } from '../market-time/clock';
 import { indicatorFrames } from '../market-time/frames';
-import { mean } from '../market-time/means';
+import { runningMean } from '../market-time/means';
 import type { Bar, BarSeries } from '../market-time/types';
 import type { OverlayChoice } from './types';
 
@@ -60,8 +60,9 @@ export function chartAverages(
       const averages = familyAverages(family, source);
       return smaDefinitions.flatMap(([period, field, label], index): AverageLine[] => {
         if (spokenPeriods && !(field === 'c' && spokenPeriods[family]?.has(period))) return [];
-        const points = places.map(place => averages[index][place] ?? null);
-        const price = points.findLast(point => Number.isFinite(point));
+        const values = averages[index];
+        const points = places.map(place => (Number.isFinite(values[place]) ? values[place] : null));
+        const price = points.findLast(point => point !== null);
         if (price == null) return [];
         const short = label.replace(/ (.).*/, '$1');
         return [
@@ -99,11 +100,12 @@ function placesAtOpen(bars: readonly Bar[], { closed, current }: AverageSeries):
   });
 }
 
-type Values = (number | null)[];
-
 /** The eight averages of a list of closed candles. They grow with it: one more candle costs no new reading of all. */
 interface GrowingAverages {
-  values: Values[];
+  /** Take one price after the other. */
+  next: ((price: number) => number | undefined)[];
+  /** One value a candle, not a number before the first: lists of mere numbers are the cheap ones. */
+  values: number[][];
   first: Bar;
   last: Bar;
   revision?: number;
@@ -113,27 +115,23 @@ const known = {
   SMA: new WeakMap<readonly Bar[], GrowingAverages>(),
   EMA: new WeakMap<readonly Bar[], GrowingAverages>(),
 };
-const averageSeries = { SMA: smaSeries, EMA: emaSeries };
+const running = { SMA: runningMean, EMA: runningEma };
 
-function familyAverages(family: AverageFamily, { closed, revision }: AverageSeries): Values[] {
+function familyAverages(family: AverageFamily, { closed, revision }: AverageSeries): number[][] {
   let averages = known[family].get(closed);
   if (!averages || !continues(averages, closed, revision)) {
-    const values = smaDefinitions.map(([length, field]) => averageSeries[family](closed, length, field));
-    averages = { values, first: closed[0], last: closed[0] };
+    const next = smaDefinitions.map(([length]) => running[family](length));
+    averages = { next, values: next.map(() => []), first: closed[0], last: closed[0] };
     known[family].set(closed, averages);
   }
-  smaDefinitions.forEach(([length, field], index) => {
-    const average = averages.values[index];
-    for (let i = average.length; i < closed.length; i++) {
-      const before = average[i - 1];
-      if (i + 1 < length) average.push(null);
-      else if (family === 'EMA' && before !== null) average.push(emaStep(before, closed[i][field], length));
-      else average.push(mean(closed.slice(i + 1 - length, i + 1).map(bar => bar[field])));
-    }
+  const { next, values } = averages;
+  smaDefinitions.forEach(([, field], index) => {
+    for (let i = values[index].length; i < closed.length; i++)
+      values[index].push(next[index](closed[i][field]) ?? Number.NaN);
   });
   averages.last = closed[closed.length - 1];
   averages.revision = revision;
-  return averages.values;
+  return values;
 }
 
 /** Whether a list is unchanged or has only been added to. */

@@ -7,14 +7,13 @@ import { elliottOverlay, elliottWaves } from '../market-time/wave-squeeze';
 import { alignToBars } from './adx';
 import {
   channelOverlay,
-  closedStudy,
   priceChannel,
   type SupportResistanceSettings,
   supportResistance,
   supportResistanceDefaults,
   supportResistanceOverlay,
 } from './chart-price-indicators';
-import type { BarReader } from './chart-trends';
+import { type BarReader, closedStudy } from './closed-study';
 import type { OverlayChoice } from './types';
 
 /** A line over the candles; positions are fractional places among the displayed candles. */

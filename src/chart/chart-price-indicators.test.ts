@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest';
-import type { Bar, BarSeries, Frame } from '../market-time/types';
-import { chartBars } from './chart-data';
-import { chartIndicatorBars, closedStudy, priceChannel, supportResistance } from './chart-price-indicators';
+import type { Bar } from '../market-time/types';
+import { priceChannel, supportResistance } from './chart-price-indicators';
 
 const minute = 60_000;
-const fiveMinutes: Frame = { key: '5m', label: '5 min', minutes: 5 };
 
 const bar = (index: number, c: number, more: Partial<Bar> = {}): Bar => ({
   time: index * 5 * minute,
@@ -22,28 +20,6 @@ function path(...turns: number[]): Bar[] {
     .flatMap((to, i) => [1, 2, 3, 4].map(step => turns[i] + ((to - turns[i]) * step) / 4));
   return [turns[0], ...prices].map((price, index) => bar(index, price));
 }
-
-test('a unit is read up to the candles that had ended', () => {
-  const closed = Array.from({ length: 10 }, (_, i) => bar(i, i));
-  const source: BarSeries = { closed, current: bar(10, 10), revision: 0 };
-  const read = (cutoff: number, limit = 3) =>
-    chartIndicatorBars(fiveMinutes, source, cutoff * minute, chartBars, limit).map(({ c }) => c);
-  expect(read(Infinity)).toEqual([7, 8, 9]);
-  expect(read(40)).toEqual([5, 6, 7]);
-  expect(read(39)).toEqual([4, 5, 6]);
-
-  let runs = 0;
-  const study = closedStudy(bars => {
-    runs++;
-    return bars.length;
-  });
-  const ask = (cutoff: number) => study(fiveMinutes, source, cutoff * minute, chartBars, 20);
-  expect([ask(50), ask(51), ask(54)]).toEqual([10, 10, 10]);
-  expect(runs).toBe(1);
-  source.closed.push(source.current!);
-  source.current = undefined;
-  expect([ask(55), ask(54)]).toEqual([11, 10]);
-});
 
 test('the channel holds the candles of its regression', () => {
   const closed = Array.from({ length: 21 }, (_, i) =>

@@ -1,6 +1,7 @@
 import { rsiSeries } from '../market-time/oscillators';
 import { fibLabel as decimal } from '../shell/formats';
-import { closedStudy, rsiOverlay } from './chart-price-indicators';
+import { rsiOverlay } from './chart-price-indicators';
+import { closedStudy } from './closed-study';
 import type { GuideStyle, SubPanel } from './sub-panel';
 
 const colors = ['#90c9ff', '#dbb3f8', '#9ce1b7', '#ffce85', '#f1a5be'];

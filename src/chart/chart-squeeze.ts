@@ -4,7 +4,7 @@ import {
   squeezeOverlay,
   ttmSqueezeSeries,
 } from '../market-time/ttm-squeeze';
-import { closedStudy } from './chart-price-indicators';
+import { closedStudy } from './closed-study';
 import { type GuideStyle, type Lane, type SubPanel, writeSummary } from './sub-panel';
 
 const guide: GuideStyle = { color: '#40516a', labelColor: '#aabed8' };

@@ -5,7 +5,7 @@ import {
   stochasticSeries,
 } from '../market-time/stochastic';
 import { fibLabel as decimal } from '../shell/formats';
-import { closedStudy } from './chart-price-indicators';
+import { closedStudy } from './closed-study';
 import { type GuideStyle, type Lane, type SubPanel, writeSummary } from './sub-panel';
 
 const guide: GuideStyle = { color: '#45556e', labelColor: '#aabed8', dash: [3, 4] };

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Bar, BarSeries } from '../market-time/types';
-import { type BarReader, chartTrendLines, trendLineAnchors, trendLineOverlay } from './chart-trends';
+import { chartTrendLines, trendLineAnchors, trendLineOverlay } from './chart-trends';
+import type { BarReader } from './closed-study';
 
 const minute = 60_000;
 

@@ -1,8 +1,8 @@
-import { barEnd } from '../market-time/clock';
 import { indicatorFrames } from '../market-time/frames';
 import { automaticTrendPivots, type SwingField } from '../market-time/patterns';
 import { chartIndex } from '../market-time/regression';
-import type { Bar, BarSeries, Frame } from '../market-time/types';
+import type { Bar, BarSeries } from '../market-time/types';
+import { type BarReader, closedStudy } from './closed-study';
 import type { OverlayChoice } from './types';
 
 /** Name of the automatic trend lines among the overlays of a unit. */
@@ -32,9 +32,6 @@ export interface TrendLine {
   segments: [x1: number, price1: number, x2: number, price2: number, projected: boolean][];
 }
 
-/** Reads the last `count` candles of a series that start at or before `endTime`. */
-export type BarReader = (source: BarSeries, count: number, endTime?: number) => Bar[];
-
 /** The lines through the last two swing highs and the last two swing lows of closed candles. */
 export function trendLineAnchors(closed: readonly Bar[]): TrendAnchor[] {
   return automaticTrendPivots(closed.slice(-pivotHistory)).flatMap(({ field, first, second }) => {
@@ -45,38 +42,7 @@ export function trendLineAnchors(closed: readonly Bar[]): TrendAnchor[] {
   });
 }
 
-interface KnownAnchors {
-  anchors: TrendAnchor[];
-  newest: Bar | undefined;
-  archive: Bar[] | undefined;
-  revision: number;
-  limit: number;
-}
-
-const anchorsOf = new WeakMap<Bar[], KnownAnchors>();
-
-/** The anchors of a unit, made anew only when its closed candles change: the chart asks at every drawing. */
-function unitAnchors(frame: Frame, source: BarSeries, cutoff: number, readBars: BarReader): TrendAnchor[] {
-  const { closed, chartArchive: archive, revision } = source;
-  // Once all of them have ended, a later time limit changes nothing.
-  const newest = closed.at(-1);
-  const limit = newest && barEnd(frame, newest) <= cutoff ? Infinity : cutoff;
-  const known = anchorsOf.get(closed);
-  if (
-    known &&
-    known.newest === newest &&
-    known.archive === archive &&
-    known.revision === revision &&
-    known.limit === limit
-  )
-    return known.anchors;
-  const ended = readBars(source, pivotHistory + 2, cutoff).filter(
-    bar => bar !== source.current && barEnd(frame, bar) <= cutoff,
-  );
-  const anchors = trendLineAnchors(ended);
-  anchorsOf.set(closed, { anchors, newest, archive, revision, limit });
-  return anchors;
-}
+const readAnchors = closedStudy(trendLineAnchors);
 
 /** The trend lines of all units that show them, placed among the displayed candles. */
 export function chartTrendLines(
@@ -93,7 +59,7 @@ export function chartTrendLines(
     if (!selection[frame.key]?.includes(trendLineOverlay)) return [];
     const source = frame.key === chartKey ? currentSeries : series.get(frame.key);
     if (!source) return [];
-    return unitAnchors(frame, source, cutoff, readBars).flatMap(anchor => {
+    return readAnchors(frame, source, cutoff, readBars, pivotHistory).flatMap(anchor => {
       const segments = lineSegments(anchor, bars);
       const { field } = anchor;
       return segments.length ? [{ field, label: frame.label, color: colors[field], segments }] : [];

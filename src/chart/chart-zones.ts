@@ -1,5 +1,3 @@
-import { firstBarFrom } from '../market-time/bars';
-import { barEnd } from '../market-time/clock';
 import {
   activeFairValueGaps,
   activeInverseFairValueGaps,
@@ -8,6 +6,8 @@ import {
 import { activeOrderBlocks, bearishOrderBlock, bullishOrderBlock } from '../market-time/order-blocks';
 import { chartStructurePivots, type StructurePivot } from '../market-time/patterns';
 import type { Bar, BarSeries, Frame } from '../market-time/types';
+import { chartBars } from './chart-data';
+import { closedStudy } from './closed-study';
 import type { OverlayChoice } from './types';
 
 /** Overlay kinds of the market structure. */
@@ -25,7 +25,7 @@ export const zoneKinds: readonly string[] = [
 /** A unit with its bars. */
 export interface ZoneSource {
   frame: Frame;
-  source: Pick<BarSeries, 'closed' | 'chartArchive' | 'current' | 'revision'>;
+  source: BarSeries;
 }
 
 /** A band of prices from a time to the right edge of the chart. */
@@ -72,7 +72,7 @@ export function chartZones(
   return sources.flatMap(({ frame, source }) => {
     const kinds = selection[frame.key] ?? [];
     if (!kinds.some(kind => zoneKinds.includes(kind))) return [];
-    const study = unitStudy(frame, source, through);
+    const study = readUnit(frame, source, through, chartBars, candleLimit, frame.label);
     const zones: ChartZone[] = [];
     if (kinds.includes('FVG'))
       zones.push(...study.gaps.filter(gap => !isFilled(gap, source.current, through)));
@@ -102,70 +102,19 @@ interface UnitStudy {
   structure: OfUnit<StructureMark>[];
 }
 
-interface KnownStudy {
-  study: UnitStudy;
-  newest: Bar | undefined;
-  archive: Bar[] | undefined;
-  revision: number;
-  limit: number;
-}
-
-const studies = new WeakMap<Bar[], KnownStudy>();
-
-/** The study of a unit, made anew only when its closed candles change: the chart asks at every drawing. */
-function unitStudy(frame: Frame, source: ZoneSource['source'], through: number): UnitStudy {
-  const { closed, chartArchive: archive, revision } = source;
-  // Once all of them have ended, a later time limit changes nothing.
-  const newest = closed.at(-1);
-  const limit = newest && barEnd(frame, newest) <= through ? Infinity : through;
-  const known = studies.get(closed);
-  if (
-    known &&
-    known.newest === newest &&
-    known.archive === archive &&
-    known.revision === revision &&
-    known.limit === limit
-  )
-    return known.study;
-
-  const bars = endedCandles(frame, source, through);
-  const unit = frame.label;
+const readUnit = closedStudy((bars, unit: string): UnitStudy => {
   const gapBoxes = (tag: 'FVG' | 'IFVG', gaps: FairValueZone[]) =>
     gaps.map(gap => ({ tag, time: bars[gap.index].time, ...gap, unit }));
   const blockBoxes = (tag: 'OB+' | 'OB−', direction: 1 | -1) =>
     activeOrderBlocks(bars, direction).map(block => ({ tag, ...block, unit }));
-  const study: UnitStudy = {
+  return {
     gaps: gapBoxes('FVG', activeFairValueGaps(bars)),
     inverseGaps: gapBoxes('IFVG', activeInverseFairValueGaps(bars)),
     demand: blockBoxes('OB+', 1),
     supply: blockBoxes('OB−', -1),
     structure: structureLiquidity(bars).map(mark => ({ ...mark, unit })),
   };
-  studies.set(closed, { study, newest, archive, revision, limit });
-  return study;
-}
-
-/** The newest candles that ended by a time. The archive adds only candles older than the closed ones. */
-function endedCandles(
-  frame: Frame,
-  { closed, chartArchive = [] }: ZoneSource['source'],
-  through: number,
-): Bar[] {
-  const bars: Bar[] = [];
-  let oldest = Infinity;
-  for (const list of [closed, chartArchive]) {
-    const boundary = oldest;
-    for (let index = firstBarFrom(list, through + 1) - 1; index >= 0 && bars.length < candleLimit; index--) {
-      const bar = list[index];
-      // Two 100-tick candles of one list can start in the same millisecond.
-      const older = bar.time < oldest || (frame.key === 'tick' && bar.time === oldest && oldest < boundary);
-      if (!older || !(barEnd(frame, bar) <= through)) continue;
-      bars.push(bar);
-      oldest = bar.time;
-    }
-  }
-  return bars.reverse();
-}
+});
 
 interface TrackedPivot {
   pivot: StructurePivot;

@@ -3,6 +3,7 @@ import type { Bar, ChartLevel } from '../market-time/types';
 import { missing, number, whole } from '../shell/formats';
 import { guard } from '../shell/guard';
 import { paintAttribute } from '../shell/paint';
+import { type CanvasSize, watchCanvasSize } from './canvas-size';
 import { type ChartView, plotY } from './chart-view';
 import type { Lane, RowNeeds } from './geometry';
 import { chartColumns, chartRows, labelGap, priceScale, requiredHeight } from './geometry';
@@ -28,6 +29,7 @@ export interface Chart {
 /** The main chart on a canvas. */
 export function createChart({ canvas, view }: { canvas: HTMLCanvasElement; view: ChartView }): Chart {
   const layers = chartLayers();
+  const size = watchCanvasSize(canvas);
   let lastInput: ChartInput | undefined;
 
   return {
@@ -37,7 +39,7 @@ export function createChart({ canvas, view }: { canvas: HTMLCanvasElement; view:
       lastInput = input;
       view.chartSelection(input.bars, input.unitKey, input.market ?? input.source);
       const planning = layers.plan(input);
-      const layout = guard('chart', () => drawChart(canvas, view, input, planning));
+      const layout = guard('chart', () => drawChart(canvas, size, view, input, planning));
       layers.follow(layout, input);
       return layout;
     },
@@ -61,11 +63,27 @@ function shownBands({ unit, equity, bars, source, now }: ChartInput) {
   return unit && unit.key !== '1d' && !equity ? sessionBands(bars, unit, source.current, now) : [];
 }
 
+/** Below this width every pixel of the label column is missed by the candles. */
+const narrowChart = 480;
+
+type SizeReader = ReturnType<typeof watchCanvasSize>;
+
 /** The chart alone on the screen is as high as the room that it has there. */
-function heightLimit(canvas: HTMLCanvasElement): number | undefined {
+function heightLimit(canvas: HTMLCanvasElement, size: SizeReader): number | undefined {
   const surface = canvas.closest('#chart-only-surface');
   const fills = surface?.matches(':fullscreen, [data-expanded]');
-  return fills ? canvas.parentElement?.clientHeight : undefined;
+  return fills ? size.read().boxHeight : undefined;
+}
+
+/** With hundreds of price labels a chart is many times as high as its box: what is far out of sight waits. */
+function clipToSight(
+  context: CanvasRenderingContext2D,
+  { width, height, boxHeight = height, boxTop = 0 }: CanvasSize,
+): void {
+  if (height <= 3 * boxHeight) return;
+  context.beginPath();
+  context.rect(0, boxTop - boxHeight, width, 3 * boxHeight);
+  context.clip();
 }
 
 /** The price labels decide where the candles end, the layers where they begin. */
@@ -90,6 +108,7 @@ function planColumns(
 /** Makes the canvas as high as its content needs, and only then reads its height. */
 function fitHeight(
   canvas: HTMLCanvasElement,
+  size: SizeReader,
   labels: number,
   needs: RowNeeds,
   columns: Columns,
@@ -97,26 +116,28 @@ function fitHeight(
 ): number {
   const priceHeight = Math.max(0, ...ask(plan => plan.priceHeight?.(columns)));
   const sideHeight = Math.max(0, ...ask(plan => plan.sideHeight?.(columns)));
-  const required = requiredHeight(needs, labels, priceHeight, sideHeight, heightLimit(canvas));
+  const required = requiredHeight(needs, labels, priceHeight, sideHeight, heightLimit(canvas, size));
   const minHeight = required ? `${required}px` : '';
-  if (canvas.style.minHeight !== minHeight) canvas.style.minHeight = minHeight;
-  return canvas.clientHeight;
+  if (canvas.style.minHeight === minHeight) return size.read().height;
+  canvas.style.minHeight = minHeight;
+  return size.measure().height;
 }
 
 function drawChart(
   canvas: HTMLCanvasElement,
+  size: SizeReader,
   view: ChartView,
   input: ChartInput,
   planning: Planning,
 ): ChartLayout | undefined {
   const context = canvas.getContext('2d');
-  const width = canvas.clientWidth;
+  const { width } = size.read();
   // A hidden canvas has no width: whatever is measured there would be wrong when it comes back.
   if (!context || !width) return undefined;
   const { bars, volume, tickSize, readOnly, unit } = input;
   const { facts, ask } = planning;
   const marks = levelMarks(planning);
-  const fullLabels = marks.map(priceLabel);
+  const fullLabels = marks.map(mark => priceLabel(mark, width < narrowChart));
   const bands = shownBands(input);
   const columns = planColumns(width, fullLabels, input, planning, createPen(context, 1));
   const needs: RowNeeds = {
@@ -128,10 +149,11 @@ function drawChart(
   };
   // The cursor's place is kept free also while its price lies outside the plot.
   const labelCount = marks.length + (view.priceCursorEnabled ? 1 : 0);
-  const height = fitHeight(canvas, labelCount, needs, columns, planning);
+  const height = fitHeight(canvas, size, labelCount, needs, columns, planning);
   if (width < 140 || height < 175) return undefined;
 
-  const pen = createPen(context, clearCanvas(canvas, context));
+  const pen = createPen(context, clearCanvas(canvas, context, width, height));
+  clipToSight(context, size.read());
   describe(canvas, input, planning);
   const { left, right, candleWidth, spacing } = columns;
   const scale = priceScale(scalePrices(input, marks, planning), 0.07, tickSize);

@@ -23,11 +23,15 @@ export function cupAndHandle(window: FigureWindow): FigureShape | undefined {
   const rims = highs.toReversed();
   for (const right of rims) {
     if (newest - right.index > maxBarsSincePivot) break;
+    let lowest = right.index;
+    let read = lowest;
     for (const left of rims) {
       const width = right.index - left.index;
       if (width < leastWidth) continue;
       if (width > mostWidth || left.index < leadIn) break;
-      const cup = cupBetween(window, left, right);
+      // Each left rim lies before the one that was tried last: only the candles between them are new.
+      while (read > left.index) if (candles[--read].l <= candles[lowest].l) lowest = read;
+      const cup = cupBetween(window, left, right, lowest);
       const handle = cup && lows.findLast(low => isHandle(window, cup, low));
       if (handle && isReliable(candles.slice(left.index - leadIn))) return figure(candles, cup, handle);
     }
@@ -40,10 +44,8 @@ function cupBetween(
   { candles, range }: FigureWindow,
   left: FigurePoint,
   right: FigurePoint,
+  lowest: number,
 ): Cup | undefined {
-  let lowest = left.index;
-  for (let index = lowest + 1; index <= right.index; index++)
-    if (candles[index].l < candles[lowest].l) lowest = index;
   const bottom = { index: lowest, price: candles[lowest].l };
   const resistance = Math.max(left.price, right.price);
   const depth = resistance - bottom.price;

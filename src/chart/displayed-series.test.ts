@@ -5,7 +5,6 @@ import { multiDaySnapshot } from '../market-time/aggregation';
 import { indicatorFrames } from '../market-time/frames';
 import type { Bar } from '../market-time/types';
 import { derivedSeries, displayChartSeries } from './displayed-series';
-import { readMiniTimeframe } from './mini-unit-view';
 import { createPatternGuides } from './pattern-guides';
 import { technicalRiskSource } from './unit-source';
 
@@ -83,29 +82,8 @@ test('a rolling unit has bars only where the minutes cover its window', () => {
   expect(covered.current!.c).toBe(501);
   for (const bar of covered.closed) expect(bar.endTime).toBeLessThanOrEqual(lastMinute - 60 * minute);
   expect(covered.closed.length).toBeGreaterThan(0);
-  expect(covered.level('mode', covered.current!)).toMatchObject({ estimated: true });
+  expect(covered.indicatorLevel('mode', covered.current!)).toMatchObject({ estimated: true });
   expect(technicalRiskSource(market(30), 'last-1h', now)).toBeUndefined();
-});
-
-test('a small card shows 60 bars, older ones from elsewhere where the feed has fewer', () => {
-  const state = market();
-  const days = bars(40, day, Date.parse('2026-03-03T18:00-05:00'));
-  state.series.get('1d')!.closed = days;
-  const fallbackDays = () => bars(90, day, days[5].time, { fallbackSource: 'Finviz' });
-  const view = readMiniTimeframe(state, '1d', now, undefined, { fallbackDays })!;
-  expect(view.bars).toHaveLength(60);
-  expect(view.bars.slice(-40).every(bar => !bar.fallbackSource)).toBe(true);
-  expect(view.source).toBe('Finviz + VevozudU');
-  expect(readMiniTimeframe(state, '1d', now + 5, undefined, { fallbackDays })!.bars).toBe(view.bars);
-
-  // Two 100-tick candles of one millisecond are two candles.
-  const [first, second] = bars(2, 0, lastMinute, { endTime: lastMinute });
-  state.series.get('tick')!.closed = [first, second];
-  expect(readMiniTimeframe(state, 'tick', now)!.bars).toHaveLength(2);
-
-  // Scrolled back into a forming candle: it had not ended then.
-  const past = readMiniTimeframe(state, '1m', now, lastMinute + 5000)!;
-  expect(past.bars.at(-1)!.time).toBe(lastMinute - minute);
 });
 
 test('patterns are looked for in the last candles that had ended, and again only when one closes', () => {

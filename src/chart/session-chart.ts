@@ -77,7 +77,7 @@ export function drawSessionChart(
   const context = canvas.getContext('2d');
   const { clientWidth: width, clientHeight: height } = canvas;
   if (!context || width < 120 || height < 80) return undefined;
-  const pen = createPen(context, clearCanvas(canvas, context));
+  const pen = createPen(context, clearCanvas(canvas, context, width, height));
   const prices = [...bars.flatMap(({ h, l }) => [h, l]), ...executions.map(({ price }) => price)];
   const scale = priceScale(prices, 0.06, tickSize);
   if (!scale) return undefined;

@@ -4,7 +4,7 @@ import { $ } from '../shell/lookup';
 import { paintAttribute, paintText } from '../shell/paint';
 import { alignToBars } from './adx';
 import { chartBars } from './chart-data';
-import type { BarReader } from './chart-trends';
+import type { BarReader } from './closed-study';
 import { unitDeps } from './layers/unit-deps';
 import { clearCanvas, createPen, type Pen } from './surface';
 import type { ChartInput, ChartLayer, ChartLayout } from './types';
@@ -117,16 +117,16 @@ function drawPanel(
   }
   // The same width as the chart's own canvas: else the columns would not stand under its candles.
   const width = `${layout.width}px`;
-  const height = `${panel.laneHeight * (panel.shared ? 1 : units.length)}px`;
+  const height = panel.laneHeight * (panel.shared ? 1 : units.length);
   if (canvas.style.width !== width) canvas.style.width = width;
-  if (canvas.style.height !== height) canvas.style.height = height;
+  if (canvas.style.height !== `${height}px`) canvas.style.height = `${height}px`;
   if (layout.width < 40) return;
 
   const { left, right, spacing } = layout;
   const ratio = canvas.ownerDocument.defaultView?.devicePixelRatio;
   const deps = [...unitDeps(input, [panel.overlay]), panel.settings?.(), width, left, right, spacing, ratio];
   // Closed candles change once in a while, the chart above with every trade.
-  const written = input.memo(panel.id, deps, () => drawLanes(panel, canvas, units, layout, input));
+  const written = input.memo(panel.id, deps, () => drawLanes(panel, canvas, height, units, layout, input));
   const text = written.map(part => (typeof part === 'string' ? part : part.textContent)).join('');
   if (title.textContent !== text) title.replaceChildren(...written);
 }
@@ -135,13 +135,14 @@ function drawPanel(
 function drawLanes(
   panel: SubPanel,
   canvas: HTMLCanvasElement,
+  height: number,
   units: readonly Frame[],
   layout: ChartLayout,
   input: ChartInput,
 ): readonly (string | HTMLElement)[] {
   const context = canvas.getContext('2d');
   if (!context) return [];
-  const pen = createPen(context, clearCanvas(canvas, context));
+  const pen = createPen(context, clearCanvas(canvas, context, layout.width, height));
   const summaries = units.map((frame, place) => {
     const top = panel.shared ? 0 : place * panel.laneHeight;
     return panel.draw(createLane(pen, frame, place, top, layout, input));

@@ -46,13 +46,18 @@ export function candleColor({ o, c }: Pick<Bar, 'o' | 'c'>): string {
   return c < o ? palette.down : palette.flat;
 }
 
-/** Gives a canvas the pixels that its screen shows and empties it. */
-export function clearCanvas(canvas: HTMLCanvasElement, context: CanvasRenderingContext2D): number {
+/** Gives a canvas the pixels that its screen shows for its layout size, and empties it. Answers the pixel ratio. */
+export function clearCanvas(
+  canvas: HTMLCanvasElement,
+  context: CanvasRenderingContext2D,
+  width: number,
+  height: number,
+): number {
   const ratio = canvas.ownerDocument.defaultView?.devicePixelRatio || 1;
-  const width = Math.round(canvas.clientWidth * ratio);
-  const height = Math.round(canvas.clientHeight * ratio);
-  if (canvas.width !== width) canvas.width = width;
-  if (canvas.height !== height) canvas.height = height;
+  const columns = Math.round(width * ratio);
+  const rows = Math.round(height * ratio);
+  if (canvas.width !== columns) canvas.width = columns;
+  if (canvas.height !== rows) canvas.height = rows;
   // Also drops the clips and styles that a failed drawing left behind.
   context.reset();
   context.scale(ratio, ratio);

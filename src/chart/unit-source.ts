@@ -12,7 +12,7 @@ const levelNames = { mode: 'Mode', poc: 'POC', vwap: 'VWAP' } as const;
 export interface TechnicalSource extends BarSeries {
   tickSize: number;
   /** The price mode, the point of control or the average price of a bar of the unit. */
-  level(type: keyof typeof levelNames, bar: Bar): { price: number; estimated: boolean } | undefined;
+  indicatorLevel(type: keyof typeof levelNames, bar: Bar): { price: number; estimated: boolean } | undefined;
 }
 
 /**
@@ -69,7 +69,7 @@ export function withLevels(state: MarketState, key: string, source: BarSeries, n
   return {
     ...source,
     tickSize: state.contract?.tickSize ?? Number.NaN,
-    level(type, bar) {
+    indicatorLevel(type, bar) {
       if (known?.bar !== bar) {
         const { closed } = source;
         known = { bar, levels: journalVolumeLevels(state, key, { closed, current: bar }, now, true) };

@@ -1,12 +1,11 @@
 import {
   type AveragePair,
   type Averages,
-  averageMetrics,
   averagePairCrossing,
   compareAveragePair,
   emaDefinitions,
+  emaMetrics,
   emaPairs,
-  emaSeries,
   smaDefinitions,
   smaMetrics,
   smaPairs,
@@ -19,18 +18,15 @@ import type { AlertSink, LiveSeries, MarketState } from './types';
 /** A long replay holds more closed bars than its indicators can read again at every step. */
 const longReplayBars = 3000;
 
-/** Computes the first `count` exponential averages of a series' closed bars. */
+/** Computes the metrics of the first `count` exponential averages of a series' closed bars. */
 export function updateEmaIndicators(
-  series: Pick<LiveSeries, 'closed' | 'emas' | 'emaMetrics'>,
+  series: Pick<LiveSeries, 'closed' | 'emaMetrics'>,
   count: number = emaDefinitions.length,
   closed: readonly Bar[] = series.closed,
 ): void {
-  const definitions = emaDefinitions.slice(0, count);
-  const emas = definitions.map(({ length, field }) => emaSeries(closed, length, field));
-  series.emas = emas;
-  series.emaMetrics = definitions.map(({ length }, i) =>
-    averageMetrics(closed, emas[i].slice(length - 1) as number[], length),
-  );
+  series.emaMetrics = emaDefinitions
+    .slice(0, count)
+    .map(({ length, field }) => emaMetrics(closed, length, field));
 }
 
 /** Computes what hangs on the closed bars of a unit and records the averages that have crossed since. */
@@ -41,13 +37,13 @@ export function updateClosedIndicators(
   scope: string,
   time: number,
 ): void {
-  const { smas, emaMetrics } = series;
+  const { smas, emaMetrics: emas } = series;
   const closed = state.long ? series.closed.slice(-longReplayBars) : series.closed;
   series.nextBarStats = nextBarStats(closed);
   series.smas = smaDefinitions.map(([length, field]) => smaMetrics(closed, length, field));
   updateEmaIndicators(series, undefined, closed);
   logAverageCrossings(alerts, state, scope, time, smaPairs, smas, series.smas);
-  logAverageCrossings(alerts, state, scope, time, emaPairs, emaMetrics, series.emaMetrics);
+  logAverageCrossings(alerts, state, scope, time, emaPairs, emas, series.emaMetrics);
 }
 
 /** Records the pairs whose short average passed the long one between two computations. */

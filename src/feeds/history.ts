@@ -28,8 +28,14 @@ const limitedWait = 30_000;
 const minute = 60_000;
 const day = 86_400_000;
 
-/** The refreshes come four times a minute, the first of them just after its start: so new candles open on time. */
-const untilRefresh = (now: number) => refreshWait - ((now - minuteLead) % refreshWait);
+/**
+ * The refreshes come four times a minute, the first of them just after its start: so new candles open on time. One
+ * that ends late is not followed at once by the next.
+ */
+function untilRefresh(now: number): number {
+  const wait = refreshWait - ((now - minuteLead) % refreshWait);
+  return wait < refreshWait / 3 ? wait + refreshWait : wait;
+}
 
 const timeFrames = frames.filter(({ unit }) => unit);
 

@@ -14,6 +14,7 @@ import {
   type LoadFailure,
   missingContract,
 } from './market-state';
+import { loadRelayMarket, type RelayFeed } from './relay-market';
 import { createSubscription, type SubscriptionContext } from './subscription';
 import { createTradeRoad, type TradeRoadContext } from './tick-road';
 import type { Contract, FeedKey, FeedState, LiveMarketState } from './types';
@@ -52,8 +53,8 @@ export interface LiveMarketContext
   bindTargetPlan?(contract: Contract): void;
   /** Keeps the MNQ chart for the mini charts before another contract takes its place. */
   rememberMiniMnq?(): void;
-  /** Loads the market of a feed other than VevozudU. */
-  loadRelayMarket?(state: LiveMarketState): Promise<void>;
+  /** The feeds that come through a relay on this computer. */
+  relays?: Partial<Record<Exclude<FeedKey, 'zirivez'>, RelayFeed>>;
 }
 
 /** Stores the contract and the feed of the main chart in one write, so that no window sees a pair that never was. */
@@ -104,18 +105,19 @@ export function createLiveMarket(context: LiveMarketContext) {
   async function loadMarket(miniSelection?: unknown): Promise<void> {
     stopMarket();
     const feed = store.selectedChartFeed;
-    if (feed === 'zirivez' ? !store.token : !context.loadRelayMarket) return showNoMarket();
+    const relay = feed === 'zirivez' ? undefined : context.relays?.[feed];
+    if (feed === 'zirivez' ? !store.token : !relay) return showNoMarket();
 
     const state = createLiveState(feed, miniSelection);
     store.market = state;
     if (!isReplaying()) {
-      context.showActiveContract();
+      context.showActiveContract(relay?.knownContract?.(store.preferredContract));
       context.requestChart();
     }
     context.disableFavorite?.();
     context.status('Connexion au marché…');
     context.requestPanel();
-    if (feed !== 'zirivez') return context.loadRelayMarket?.(state);
+    if (relay) return loadRelayMarket({ ...context, prepare, reload: loadMarket }, relay, state);
 
     const { token } = store;
     try {
@@ -158,15 +160,7 @@ export function createLiveMarket(context: LiveMarketContext) {
     if (!isReplaying()) context.renderContractPicker?.(contract?.id ?? preference);
     if (!contract) return waitForRetry(state, missingContract(store.contracts, preference));
 
-    state.contract = contract;
-    state.depth = emptyDepth();
-    setPricePrecision(contract.tickSize);
-    if (nasdaqIndexChoices.some(({ id }) => id === preference)) context.bindTargetPlan?.(contract);
-    guard('trading view', () => context.syncTrading?.());
-    state.sessionVolume = await sessionVolumeOf(state, contract);
-    if (store.market !== state) return;
-    if (!isReplaying()) context.showActiveContract(contract);
-
+    if (!(await prepare(state, contract))) return;
     void history.refreshHistory(state);
     try {
       subscribe(state);
@@ -175,12 +169,26 @@ export function createLiveMarket(context: LiveMarketContext) {
     }
   }
 
+  /** Makes a contract the one of the state. False when the state was replaced meanwhile. */
+  async function prepare(state: LiveMarketState, contract: Contract): Promise<boolean> {
+    state.contract = contract;
+    state.depth = emptyDepth();
+    setPricePrecision(contract.tickSize);
+    if (nasdaqIndexChoices.some(({ id }) => id === store.preferredContract))
+      context.bindTargetPlan?.(contract);
+    guard('trading view', () => context.syncTrading?.());
+    if (contract.secType !== 'STK') state.sessionVolume = await sessionVolumeOf(state, contract);
+    if (store.market !== state) return false;
+    if (!isReplaying()) context.showActiveContract(contract);
+    return true;
+  }
+
   /** The volume counted so far for this contract: in this window, else as it was last saved. */
   async function sessionVolumeOf(state: LiveMarketState, contract: Contract): Promise<DomSessionVolume> {
     const key = `${state.feedProvider}:${contract.id}`;
     const known = volumeProfiles.get(key);
     if (known) return known;
-    const storageKey = volumeStorageKey(state.feedProvider, contract.id);
+    const storageKey = volumeStorageKey(contract.id, state.feedProvider);
     const stored = await storage.get(storageKey).catch(() => undefined);
     const profile = createDomSessionVolume(contract.tickSize, stored?.[storageKey]);
     // A load that was replaced meanwhile must not take the place of the profile that is counting.

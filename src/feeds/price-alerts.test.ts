@@ -66,10 +66,11 @@ test('a price that leaves an average crosses it, and the perfect order is told w
   expect(news().filter(name => name.includes('SMA'))).toEqual([]);
 
   for (const [price, expected] of [
-    [sma10 + 1, ['5 min: Perfect Strong Up Trend']],
-    [sma10 + 2, []],
+    // As the market was loaded.
+    [sma10 + 1, []],
     [sma10 - 1, []],
     [sma10 + 1, ['5 min: Perfect Strong Up Trend']],
+    [sma10 + 2, []],
   ] as const) {
     state.last = { price, time: now };
     checkPerfectSmaAlert(alerts, state, series, '5 min', now);

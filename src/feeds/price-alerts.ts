@@ -15,6 +15,18 @@ import type { AggregateDayLevels, AlertSink, LiveSeries, MarketState } from './t
 const minuteLength = 60_000;
 const smaPriceTypes = smaDefinitions.map(([, , label]) => `SMA ${label}`);
 
+const averageValues = new WeakMap<Averages, Float64Array>();
+
+/** The bare values of a list of averages, which is read at every price and made anew when a bar closes. */
+function valuesOf(averages: Averages): Float64Array {
+  let values = averageValues.get(averages);
+  if (!values) {
+    values = Float64Array.from(averages, average => average?.value ?? Number.NaN);
+    averageValues.set(averages, values);
+  }
+  return values;
+}
+
 /** Records the averages of every unit that lie between two successive prices. */
 export function checkAverageCrossings(
   alerts: AlertSink,
@@ -23,18 +35,23 @@ export function checkAverageCrossings(
   price: number,
   time: number,
 ): void {
-  const check = (scope: string, averages: Averages | undefined, types: readonly string[], kind: string) => {
-    averages?.forEach((average, i) => {
-      const arrow = average && priceCrossDirection(previous, price, average.value);
-      if (!arrow) return;
-      const value = `${number(price)} · ${kind} ${number(average.value)}`;
-      alerts.record(state, scope, `${types[i]} ${arrow}`, value, time, types[i]);
-    });
+  const low = Math.min(previous, price);
+  const high = Math.max(previous, price);
+  const check = (scope: string, averages: Averages, types: readonly string[], kind: string) => {
+    const values = valuesOf(averages);
+    for (let i = 0; i < values.length; i++) {
+      const value = values[i];
+      if (!(value >= low && value <= high)) continue;
+      const arrow = priceCrossDirection(previous, price, value);
+      if (!arrow) continue;
+      const text = `${number(price)} · ${kind} ${number(value)}`;
+      alerts.record(state, scope, `${types[i]} ${arrow}`, text, time, types[i]);
+    }
   };
   for (const { key, label } of frames) {
     const series = state.series.get(key);
-    check(label, series?.smas, smaPriceTypes, 'SMA');
-    check(label, series?.emaMetrics, emaPriceTypes, 'EMA');
+    if (series?.smas) check(label, series.smas, smaPriceTypes, 'SMA');
+    if (series?.emaMetrics) check(label, series.emaMetrics, emaPriceTypes, 'EMA');
   }
 }
 
@@ -47,10 +64,12 @@ export function checkPerfectSmaAlert(
   time: number,
 ): void {
   if (!series.smas || !state.last) return;
-  const label = perfectSmaTrend(series.smas, state.last.price)?.label;
+  const label = perfectSmaTrend(series.smas, state.last.price)?.label ?? '';
   const known = series.perfectSmaLabel;
   series.perfectSmaLabel = label;
-  if (label && label !== known) alerts.record(state, scope, label, number(state.last.price), time);
+  // The order in which a market is loaded is no news.
+  if (known === undefined || !label || label === known) return;
+  alerts.record(state, scope, label, number(state.last.price), time);
 }
 
 /** The chart's take-profit and stop-loss plan, as far as its alerts need it. */
@@ -126,6 +145,8 @@ function aggregateDayLevels(
   return (state.aggregateDayLevels = { current, closed, h: current.h, l: current.l, bars });
 }
 
+const always = () => true;
+
 function recordFibonacci(
   alerts: AlertSink,
   state: MarketState,
@@ -134,7 +155,7 @@ function recordFibonacci(
   previous: number,
   price: number,
   time: number,
-  isWanted = (_type: string) => true,
+  isWanted: (type: string) => boolean = always,
 ): void {
   for (const { ratio, type, level, direction } of fibonacciCrossings(bar, previous, price)) {
     if (!isWanted(type)) continue;
@@ -171,11 +192,13 @@ export function trackRollingAlerts(
     if (!window) continue;
 
     if (sample && wantsPrices) {
-      const events = new Set<string>(alertEvents(window, sample.price, price));
-      if (high > window.h) events.add('Nouveau high');
-      if (low < window.l) events.add('Nouveau low');
-      for (const event of events)
+      const tell = (event: string) => {
         if (isWanted(event)) alerts.record(state, label, event, number(price), time);
+      };
+      for (const event of alertEvents(window, sample.price, price)) tell(event);
+      // A replayed bar may reach further than its close.
+      if (high > window.h && price <= window.h) tell('Nouveau high');
+      if (low < window.l && price >= window.l) tell('Nouveau low');
     }
     if (sample && wantsLevels)
       recordFibonacci(alerts, state, label, window, sample.price, price, time, isWanted);

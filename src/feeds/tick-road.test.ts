@@ -101,6 +101,18 @@ test('a price dated ahead never freezes the market, and an undated one gives way
   expect(state.last?.price).toBe(103);
 });
 
+test('trades dated an hour ahead hold up neither the bars nor the alerts after them', () => {
+  const times: number[] = [];
+  const { state, trade, bar } = setUp({ fibonacci: (_state, _price, time) => void times.push(time) });
+  trade(100.25);
+  trade(100.5, now + hour);
+  trade(100.75, now + hour);
+  trade(101, now + 20);
+  expect(times).toEqual([now, now, now, now + 20]);
+  expect(bar('4h')?.c).toBe(101);
+  expect(state.series.get('5s')!.current).toMatchObject({ c: 101, v: 4 });
+});
+
 test('before the minutes are known no day begins, so that no old price passes for a new extreme', () => {
   const scopes: string[] = [];
   const { state, trade, bar } = setUp({ record: (_state, scope) => void scopes.push(scope) });

@@ -62,6 +62,19 @@ export interface TradeRoadContext {
  */
 export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture) {
   const { alerts } = context;
+  /** How far trades are usually dated ahead of this computer's clock. */
+  let lead = 0;
+
+  /**
+   * When a trade happened. A date that is yet to come counts as of now: every bar and alert would otherwise wait until
+   * the clock has caught up with it. A clock that is slow sees all trades ahead, and soon takes them as they are.
+   */
+  function tradeTime(dated: number): number {
+    const now = Date.now();
+    const most = Math.max(0, lead) + clockLead;
+    lead = Math.min(dated - now, most);
+    return dated - now > most ? now : dated;
+  }
 
   /**
    * Takes a new price. Without a `time` the price is undated: it counts as of now and gives way to any dated one.
@@ -97,7 +110,7 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
       guard('perfect averages', () => {
         for (const { key, label } of frames) {
           const series = state.series.get(key);
-          if (series) checkPerfectSmaAlert(alerts, state, series, label, seenAt);
+          if (series?.smas) checkPerfectSmaAlert(alerts, state, series, label, seenAt);
         }
       });
     }
@@ -195,9 +208,10 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
 
   /** Runs one live trade down the whole road. */
   function trackTrade(state: LiveMarketState, print: TradePrint): void {
-    const time = Date.parse(print.timestamp);
+    const dated = Date.parse(print.timestamp);
     const { price, volume: size } = print;
-    if (!Number.isFinite(time) || !Number.isFinite(price) || !Number.isFinite(size)) return;
+    if (!Number.isFinite(dated) || !Number.isFinite(price) || !Number.isFinite(size)) return;
+    const time = tradeTime(dated);
     const trade: QueuedTrade = { time, price, volume: size };
 
     state.timeSales.add(time, print);

@@ -124,9 +124,8 @@ export interface LiveSeries extends BarSeries {
   nextBarStats?: NextBarStats;
   /** One reading an average definition; null while the series is shorter than the average. */
   smas?: (AverageMetrics | null)[];
-  emas?: (number | null)[][];
   emaMetrics?: (AverageMetrics | null)[];
-  /** Perfect alignment of the averages last seen. */
+  /** Perfect alignment of the averages last seen; empty for none, missing before the first look. */
   perfectSmaLabel?: string;
   /** The empty "tick" series made when the real-time feed closed. */
   reset?: boolean;

@@ -8,8 +8,8 @@ import { post } from './zirivez-rest';
 const saveDelay = 5000;
 
 /** Where the captured session volume of a contract is stored. */
-export function volumeStorageKey(feed: FeedKey, contractId: string): string {
-  return `domCapturedVolume:${feed === 'zirivez' ? '' : `${feed}:`}${contractId}`;
+export function volumeStorageKey(id: string, provider: FeedKey = 'zirivez'): string {
+  return `domCapturedVolume:${provider === 'zirivez' ? '' : `${provider}:`}${id}`;
 }
 
 /** What the session volume needs from the panel. */
@@ -65,7 +65,7 @@ export function createVolumeCapture(context: VolumeCaptureContext) {
   async function saveMarketVolume(state: LiveMarketState): Promise<void> {
     const snapshot = state.sessionVolume?.snapshot();
     if (!snapshot || !state.contract?.id) return;
-    const key = volumeStorageKey(state.feedProvider, state.contract.id);
+    const key = volumeStorageKey(state.contract.id, state.feedProvider);
     try {
       await withLock(key, async () => {
         const stored = (await context.storage.get(key))[key] as VolumeSnapshot | undefined;

@@ -181,11 +181,10 @@ function dayWindows(days: readonly Bar[], count: number | undefined): Bar[] {
       while (barTradingDate(days[from]) < start) from++;
     }
     if (from < 0) return;
-    bars.push({
-      ...aggregateBars(days, from, index + 1)!,
-      time: day.time,
-      endTime: candleBounds(dayFrame, day).end,
-    });
+    const bar = aggregateBars(days, from, index + 1)!;
+    bar.time = day.time;
+    bar.endTime = candleBounds(dayFrame, day).end;
+    bars.push(bar);
   });
   return bars;
 }
@@ -193,13 +192,11 @@ function dayWindows(days: readonly Bar[], count: number | undefined): Bar[] {
 /** The closed weeks, fortnights or months; the first one may lack its first days and is left out. */
 function closedPeriods(days: readonly Bar[], frame: Pick<Frame, 'week' | 'period'>, now: number): Bar[] {
   const bars: Bar[] = [];
-  const periodOf = (day: Bar) => fixedPeriodStart(frame, barTradingDate(day));
   const active = fixedPeriodStart(frame, globexSession(now).date);
+  const periods = days.map(day => fixedPeriodStart(frame, barTradingDate(day)));
   let from = 0;
-  for (let to = 1; to <= days.length; to++) {
-    const period = periodOf(days[from]);
-    if (period === active) break;
-    if (to < days.length && periodOf(days[to]) === period) continue;
+  for (let to = 1; to <= days.length && periods[from] !== active; to++) {
+    if (periods[to] === periods[from]) continue;
     if (from > 0)
       bars.push({ ...aggregateBars(days, from, to)!, endTime: candleBounds(dayFrame, days[to - 1]).end });
     from = to;

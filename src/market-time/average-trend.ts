@@ -81,28 +81,33 @@ export const perfectSmaLabels = {
   down: 'Perfect Strong Down Trend',
 } as const;
 
+const perfectTrends: Record<1 | -1, TrendReading> = {
+  1: {
+    direction: 'Bull',
+    strength: 'Strong',
+    label: perfectSmaLabels.up,
+    detail: 'Dernier prix > SMA 10 > 20 > 35 > 50 > 100 > 200 Close',
+  },
+  [-1]: {
+    direction: 'Bear',
+    strength: 'Strong',
+    label: perfectSmaLabels.down,
+    detail: 'Dernier prix < SMA 10 < 20 < 35 < 50 < 100 < 200 Close',
+  },
+};
+
 /** The trend when the price and all averages of the close stand in order; null otherwise. */
 export function perfectSmaTrend(averages: Averages | null | undefined, price: number): TrendReading | null {
-  const values = [price, ...closeSmaIndices.map(i => averages?.[i]?.value ?? Number.NaN)];
-  if (!values.every(Number.isFinite)) return null;
-  const ordered = (sign: number) => values.every((value, i) => !i || sign * (values[i - 1] - value) > 1e-8);
-  if (ordered(1)) {
-    return {
-      direction: 'Bull',
-      strength: 'Strong',
-      label: perfectSmaLabels.up,
-      detail: 'Dernier prix > SMA 10 > 20 > 35 > 50 > 100 > 200 Close',
-    };
+  const first = averages?.[closeSmaIndices[0]]?.value;
+  const side = price > first! ? 1 : -1;
+  // Asked for every unit at every price: it stops at the first average out of order.
+  let before = price;
+  for (const position of closeSmaIndices) {
+    const value = averages?.[position]?.value;
+    if (!(Number.isFinite(value) && side * (before - value!) > 1e-8)) return null;
+    before = value!;
   }
-  if (ordered(-1)) {
-    return {
-      direction: 'Bear',
-      strength: 'Strong',
-      label: perfectSmaLabels.down,
-      detail: 'Dernier prix < SMA 10 < 20 < 35 < 50 < 100 < 200 Close',
-    };
-  }
-  return null;
+  return perfectTrends[side];
 }
 
 /** The trend of the simple averages: their perfect order, else the votes of the whole stack. */

@@ -62,7 +62,7 @@ export function smaSeries(
 
 /** The exponential average after one more price. */
 export function emaStep(previous: number, price: number, length: number): number {
-  return previous + ((price - previous) * 2) / (length + 1);
+  return previous + (price - previous) * (2 / (length + 1));
 }
 
 /**
@@ -85,8 +85,13 @@ export function emaSeries(
   length: number,
   field: PriceField = 'c',
 ): (number | null)[] {
-  const next = runningEma(length);
-  return bars.map(bar => next(bar[field]) ?? null);
+  let value = 0;
+  return bars.map((bar, index) => {
+    if (index + 1 < length) return null;
+    if (index + 1 > length) value = emaStep(value, bar[field], length);
+    else value = mean(bars.slice(0, length).map(first => first[field]));
+    return value;
+  });
 }
 
 /** Where an average stands and how long the closes have kept to one side of it. */
@@ -146,6 +151,39 @@ export function smaMetrics(
     rolling.push(value);
   }
   return averageMetrics(bars.slice(1 - length - rolling.length), rolling.reverse(), length);
+}
+
+/**
+ * The metrics of an exponential average; null before it has a value. Each closing second candle asks for all of them
+ * during a trade, so the series itself is never built.
+ */
+export function emaMetrics(
+  bars: readonly Pick<Bar, PriceField>[],
+  length: number,
+  field: PriceField = 'c',
+): AverageMetrics | null {
+  if (bars.length < length) return null;
+  const latest = new Float64Array(6);
+  let value = mean(bars.slice(0, length).map(bar => bar[field]));
+  let direction = 0;
+  let count = 0;
+  for (let i = length - 1; i < bars.length; i++) {
+    if (i >= length) value = emaStep(value, bars[i][field], length);
+    latest[i % 6] = value;
+    const side = Math.sign(bars[i].c - value);
+    count = side === direction ? count + 1 : 1;
+    direction = side;
+  }
+  const values = bars.length - length + 1;
+  const earlier = values > 5 ? latest[bars.length % 6] : undefined;
+  if (!direction) count = 0;
+  return {
+    value,
+    change: earlier ? percent(value - earlier, earlier) : null,
+    direction,
+    count,
+    capped: count === values,
+  };
 }
 
 /** A short and a long average of the close whose crossing is an alert. */

@@ -113,15 +113,18 @@ export function barsWithin(
   return bars;
 }
 
+const known = Number.isFinite;
+
 /** Bars from the rows of the history service: invalid rows dropped, one bar per start, in rising time. */
 export function normalizeBars(rows: readonly HistoryRow[]): Bar[] {
-  const bars = new Map<number, Bar>();
+  const bars: Bar[] = [];
   for (const { t, o, h, l, c, v } of rows) {
     const time = Date.parse(t);
-    if (![time, o, h, l, c, v].every(value => Number.isFinite(value)) || h < l || v < 0) continue;
-    bars.set(time, { time, o, h, l, c, v });
+    if (known(time) && known(o) && known(h) && known(l) && known(c) && known(v) && h >= l && v >= 0)
+      bars.push({ time, o, h, l, c, v });
   }
-  return [...bars.values()].sort(byTime);
+  // Of two rows of one start the later one counts.
+  return bars.sort(byTime).filter((bar, index) => bar.time !== bars[index + 1]?.time);
 }
 
 /** Gives a refreshed bar the known times of extremes that did not change. */

@@ -14,13 +14,39 @@ export interface CandleRatios {
   sample?: number;
 }
 
-function relative(value: number, bars: readonly Bar[], measure: (bar: Bar) => number): number | null {
-  const usual = bars.reduce((sum, bar) => sum + measure(bar), 0) / bars.length;
-  return usual > 0 && Number.isFinite(value) ? value / usual : null;
-}
-
 const range = (bar: Pick<Bar, 'h' | 'l'>) => bar.h - bar.l;
 const volume = (bar: Pick<Bar, 'v'>) => bar.v ?? Number.NaN;
+
+/** Mean range and volume of the latest bars before a place in a list. */
+interface UsualCandle {
+  end: number;
+  last?: Bar;
+  sample: number;
+  range: number;
+  volume: number;
+}
+
+const usualCandles = new WeakMap<readonly Bar[], UsualCandle>();
+
+/** Read at every trade for the second units, so it is kept until another bar has closed. */
+function usualCandle(closed: readonly Bar[], end: number): UsualCandle {
+  const last = closed[end - 1];
+  const known = usualCandles.get(closed);
+  if (known && known.end === end && known.last === last) return known;
+  const start = Math.max(0, end - referenceCount);
+  const usual = { end, last, sample: end - start, range: 0, volume: 0 };
+  for (let i = start; i < end; i++) {
+    usual.range += range(closed[i]);
+    usual.volume += volume(closed[i]);
+  }
+  usual.range /= usual.sample;
+  usual.volume /= usual.sample;
+  usualCandles.set(closed, usual);
+  return usual;
+}
+
+const relative = (value: number, usual: number) =>
+  usual > 0 && Number.isFinite(value) ? value / usual : null;
 
 /**
  * Compares a bar with the 50 closed bars before it. `partial` tells that it is the forming bar that follows `closed`;
@@ -33,12 +59,12 @@ export function candleRatios(
   minimum = referenceCount,
 ): CandleRatios {
   const end = partial ? closed.length : Math.max(0, closed.length - 1);
-  const reference = closed.slice(Math.max(0, end - referenceCount), end);
-  if (reference.length < minimum) return { rangeRatio: null, volumeRatio: null };
+  const usual = usualCandle(closed, end);
+  if (usual.sample < minimum) return { rangeRatio: null, volumeRatio: null };
   return {
-    rangeRatio: relative(range(bar), reference, range),
-    volumeRatio: relative(volume(bar), reference, volume),
-    sample: reference.length,
+    rangeRatio: relative(range(bar), usual.range),
+    volumeRatio: relative(volume(bar), usual.volume),
+    sample: usual.sample,
   };
 }
 

@@ -33,32 +33,33 @@ const marketClock = new Intl.DateTimeFormat('en-US', {
   hourCycle: 'h23',
 });
 
-// The platform formatter costs microseconds, and the clock is read for nearly every bar. New York changes its
-// offset only at whole UTC hours, so one reading holds for the hour, and for the day when both its ends agree.
-const offsetsByDay = new Map<number, number | undefined>();
-const offsetsByHour = new Map<number, number>();
+// The platform formatter costs microseconds, and the clock is read for nearly every bar of decades. New York changes
+// its offset only at whole UTC hours and at least two months apart, so one reading holds for the hour, and for all four
+// weeks or the whole day when both ends agree.
+const spans = [28 * calendarDay, calendarDay, hour].map(length => ({
+  length,
+  known: new Map<number, number | undefined>(),
+}));
 
-function offsetOfHour(index: number): number {
-  let offset = offsetsByHour.get(index);
-  if (offset === undefined) {
-    const start = index * hour;
-    const part: Record<string, string> = {};
-    for (const { type, value } of marketClock.formatToParts(start)) part[type] = value;
-    offset = Date.UTC(+part.year, +part.month - 1, +part.day, +part.hour, +part.minute) - start;
-    offsetsByHour.set(index, offset);
-  }
-  return offset;
+function readOffset(start: number): number {
+  const part: Record<string, string> = {};
+  for (const { type, value } of marketClock.formatToParts(start)) part[type] = value;
+  return Date.UTC(+part.year, +part.month - 1, +part.day, +part.hour, +part.minute) - start;
 }
 
 function offsetAt(time: number): number {
-  const day = Math.floor(time / calendarDay);
-  let offset = offsetsByDay.get(day);
-  if (offset === undefined && !offsetsByDay.has(day)) {
-    const first = offsetOfHour(day * 24);
-    if (first === offsetOfHour(day * 24 + 23)) offset = first;
-    offsetsByDay.set(day, offset);
+  for (const { length, known } of spans) {
+    const index = Math.floor(time / length);
+    let offset = known.get(index);
+    if (offset === undefined && !known.has(index)) {
+      const start = index * length;
+      const first = readOffset(start);
+      if (length === hour || first === readOffset(start + length - hour)) offset = first;
+      known.set(index, offset);
+    }
+    if (offset !== undefined) return offset;
   }
-  return offset ?? offsetOfHour(Math.floor(time / hour));
+  return Number.NaN;
 }
 
 /** New York wall time written as if it were UTC: its UTC fields are those of the New York clock. */

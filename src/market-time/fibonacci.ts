@@ -38,16 +38,29 @@ export interface FibonacciCrossing {
   direction: '↑' | '↓';
 }
 
-/** The levels of a bar between two successive prices. The bar is the one before the new price changed it. */
+const noCrossings: readonly FibonacciCrossing[] = [];
+
+/**
+ * The levels of a bar between two successive prices. The bar is the one before the new price changed it. Runs for every
+ * trade on every unit: without a crossing it allocates nothing.
+ */
 export function fibonacciCrossings(
   bar: Candle,
   previous: number | null | undefined,
   price: number,
-): FibonacciCrossing[] {
-  if (!fibonacciDirection(bar) || !Number.isFinite(previous) || previous === price) return [];
-  return fibonacci.flatMap((ratio, i) => {
-    const level = fibonacciPrice(bar, ratio)!;
+): readonly FibonacciCrossing[] {
+  const trend = fibonacciDirection(bar);
+  if (!trend || !Number.isFinite(previous) || previous === price) return noCrossings;
+  const [low, high] = previous! < price ? [previous!, price] : [price, previous!];
+  const origin = trend > 0 ? bar.h : bar.l;
+  const given = trend * (bar.l - bar.h);
+  let found: FibonacciCrossing[] | undefined;
+  for (let i = 0; i < fibonacci.length; i++) {
+    const ratio = fibonacci[i];
+    const level = origin + given * ratio;
+    if (level < low || level > high) continue;
     const direction = priceCrossDirection(previous!, price, level);
-    return direction ? [{ ratio, type: fibonacciTypes[i], level, direction }] : [];
-  });
+    if (direction) (found ??= []).push({ ratio, type: fibonacciTypes[i], level, direction });
+  }
+  return found ?? noCrossings;
 }

@@ -28,12 +28,6 @@ export interface NextBarEstimate {
   ranges: { percent: number; points: number }[];
 }
 
-/** The ranges of some bars and how many of them fell, stayed flat and rose. */
-interface Sample {
-  ranges: number[];
-  directions: number[];
-}
-
 const minimumSample = 30;
 
 const directionOf = (bar: Pick<Bar, 'o' | 'c'>) => Math.sign(bar.c - bar.o);
@@ -45,31 +39,47 @@ function percentile(sorted: ArrayLike<number>, share: number): number {
   return sorted[below] + (sorted[above] - sorted[below]) * (position - below);
 }
 
-function summarize({ ranges, directions }: Sample): NextBarSummary | null {
+/** `directions` counts the bars that fell, stayed flat and rose. */
+function summarize(ranges: Float64Array, directions: ArrayLike<number>): NextBarSummary | null {
   const n = ranges.length;
   if (n < minimumSample) return null;
-  const [bear, flat, bull] = directions.map(count => (100 * count) / n);
-  const sorted = new Float64Array(ranges).sort();
-  return { n, bull, bear, flat, percentiles: [0.2, 0.5, 0.8].map(share => percentile(sorted, share)) };
+  const [bear, flat, bull] = [0, 1, 2].map(i => (100 * directions[i]) / n);
+  ranges.sort();
+  return { n, bull, bear, flat, percentiles: [0.2, 0.5, 0.8].map(share => percentile(ranges, share)) };
 }
 
-/** Counts what each closed bar did after the one before it. */
+/** Counts what each closed bar did after the one before it. Runs during a trade, whenever a second candle closes. */
 export function nextBarStats(closed: readonly Pick<Bar, 'o' | 'h' | 'l' | 'c'>[]): NextBarStats {
-  // By the direction of the bar before: down, flat, up.
-  const samples: Sample[] = [-1, 0, 1].map(() => ({ ranges: [], directions: [0, 0, 0] }));
-  for (let i = 1; i < closed.length; i++) {
+  const { length } = closed;
+  // One row for each direction of the bar before: down, flat, up.
+  const ranges = new Float64Array(3 * length);
+  const counts = new Uint32Array(3);
+  const directions = new Uint32Array(9);
+  let before = length ? directionOf(closed[0]) + 1 : 0;
+  for (let i = 1; i < length; i++) {
     const bar = closed[i];
-    const sample = samples[directionOf(closed[i - 1]) + 1];
-    if (!sample || !(bar.o > 0) || !(bar.h >= bar.l)) continue;
-    sample.ranges.push((100 * (bar.h - bar.l)) / bar.o);
-    sample.directions[directionOf(bar) + 1]++;
+    const direction = directionOf(bar) + 1;
+    if (before >= 0 && direction >= 0 && bar.o > 0 && bar.h >= bar.l) {
+      ranges[before * length + counts[before]++] = (100 * (bar.h - bar.l)) / bar.o;
+      directions[3 * before + direction]++;
+    }
+    before = direction;
   }
-  const all: Sample = {
-    ranges: samples.flatMap(sample => sample.ranges),
-    directions: [0, 1, 2].map(i => samples.reduce((sum, sample) => sum + sample.directions[i], 0)),
-  };
-  const [afterBear, afterFlat, afterBull] = samples.map(summarize);
-  return { overall: summarize(all), byDirection: { '-1': afterBear, 0: afterFlat, 1: afterBull } };
+  const rows = [0, 1, 2].map(row => ranges.subarray(row * length, row * length + counts[row]));
+  const all = new Float64Array(counts[0] + counts[1] + counts[2]);
+  let filled = 0;
+  for (const row of rows) {
+    all.set(row, filled);
+    filled += row.length;
+  }
+  const overall = summarize(
+    all,
+    [0, 1, 2].map(i => directions[i] + directions[3 + i] + directions[6 + i]),
+  );
+  const [afterBear, afterFlat, afterBull] = rows.map((row, i) =>
+    summarize(row, directions.subarray(3 * i, 3 * i + 3)),
+  );
+  return { overall, byDirection: { '-1': afterBear, 0: afterFlat, 1: afterBull } };
 }
 
 /** What to expect after the reference bar, by its direction where enough bars tell; null without statistics. */

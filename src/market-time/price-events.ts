@@ -11,16 +11,20 @@ export function priceCrossDirection(previous: number, price: number, level: numb
 
 export type PriceEvent = 'Nouveau high' | 'Nouveau low' | 'Open ↑' | 'Open ↓';
 
+const noEvents: readonly PriceEvent[] = [];
+
 /** What a new price does to a bar. The bar is the one before the new price changed it. */
 export function alertEvents(
   bar: Pick<Bar, 'o' | 'h' | 'l'>,
   previous: number | null | undefined,
   price: number,
-): PriceEvent[] {
+): readonly PriceEvent[] {
+  const crossing = previous == null ? '' : priceCrossDirection(previous, price, bar.o);
+  // Most trades change nothing: they cost no list.
+  if (!crossing && price <= bar.h && price >= bar.l) return noEvents;
   const events: PriceEvent[] = [];
   if (price > bar.h) events.push('Nouveau high');
   if (price < bar.l) events.push('Nouveau low');
-  const crossing = previous == null ? '' : priceCrossDirection(previous, price, bar.o);
   if (crossing) events.push(`Open ${crossing}`);
   return events;
 }

@@ -1,4 +1,3 @@
-import { mean, runningMean } from './means';
 import type { Bar } from './types';
 
 /** Name of the squeeze panel among the overlays of a unit. */
@@ -30,17 +29,20 @@ function isSound({ h, l, c }: Bar): boolean {
   return Number.isFinite(h) && Number.isFinite(l) && l <= c && c <= h;
 }
 
-/** The last value of the least-squares line through the inputs. */
-function regressionEnd(inputs: readonly number[]): number {
-  const centre = (inputs.length - 1) / 2;
+/** The last value of the least-squares line through the inputs from a place on. */
+function regressionEnd(inputs: Float64Array, from: number, length: number): number {
+  const centre = (length - 1) / 2;
+  const origin = inputs[from];
   let covariance = 0;
-  let variance = 0;
-  for (let position = 0; position < inputs.length; position++) {
-    const distance = position - centre;
-    covariance += distance * inputs[position];
-    variance += distance * distance;
+  let sum = 0;
+  // Measured from the first one, inputs that are all equal give exactly that value.
+  for (let position = 1; position < length; position++) {
+    const input = inputs[from + position] - origin;
+    covariance += (position - centre) * input;
+    sum += input;
   }
-  return mean(inputs) + (covariance / variance) * centre;
+  const variance = (length * (length * length - 1)) / 12;
+  return origin + sum / length + (covariance / variance) * centre;
 }
 
 function momentumColor(momentum: number | undefined, rising: boolean | undefined): string {
@@ -55,25 +57,21 @@ function momentumColor(momentum: number | undefined, rising: boolean | undefined
 export function ttmSqueezeSeries(bars: readonly Bar[], length = squeezeLength): (SqueezeValue | undefined)[] {
   if (!Number.isInteger(length) || length < 2) throw new RangeError('Période TTM Squeeze invalide.');
   const values: (SqueezeValue | undefined)[] = [];
-  let bandsAt = squeezeBands(length);
-  // The inputs of the unbroken run of windows that ends at this bar, at most `length` of them.
-  let inputs: number[] = [];
+  const bandsAt = squeezeBands(bars, length);
+  const inputs = new Float64Array(bars.length);
+  /** Sound bars in an unbroken run that ends here. */
+  let sound = 0;
 
   bars.forEach((bar, index) => {
-    const sound = isSound(bar);
-    if (!sound) {
-      bandsAt = squeezeBands(length);
-      inputs = [];
-    }
-    const bands = sound ? bandsAt(bars, index) : undefined;
-    if (!bands) {
+    sound = isSound(bar) ? sound + 1 : 0;
+    if (sound < length) {
       values.push(undefined);
       return;
     }
-    const { middle, bbUpper, bbLower, kcUpper, kcLower } = bands;
-    inputs.push(bar.c - middle);
-    if (inputs.length > length) inputs.shift();
-    let momentum = inputs.length === length ? regressionEnd(inputs) : undefined;
+    const first = index + 1 - length;
+    const { middle, bbUpper, bbLower, kcUpper, kcLower } = bandsAt(first);
+    inputs[index] = bar.c - middle;
+    let momentum = sound >= 2 * length - 1 ? regressionEnd(inputs, first, length) : undefined;
     if (momentum !== undefined && Math.abs(momentum) < 1e-10) momentum = 0;
 
     const previous = values[index - 1];
@@ -97,27 +95,41 @@ export function ttmSqueezeSeries(bars: readonly Bar[], length = squeezeLength): 
   return values;
 }
 
-/** Reads sound bars one after the other; there are bands once there are `length` of them. */
-function squeezeBands(length: number) {
-  const closeMean = runningMean(length);
-  const typicalMean = runningMean(length);
-  const rangeMean = runningMean(length);
-  return (bars: readonly Bar[], index: number) => {
-    const { h, l, c } = bars[index];
-    const average = closeMean(c);
-    const typical = typicalMean((h + l + c) / 3);
-    const range = rangeMean(h - l);
-    if (average === undefined || typical === undefined || range === undefined) return undefined;
+/** Reads the bands of the window that begins at a bar. All units with a squeeze ask for all of theirs at a full minute. */
+function squeezeBands(bars: readonly Bar[], length: number) {
+  const highs = new Float64Array(bars.length);
+  const lows = new Float64Array(bars.length);
+  const closes = new Float64Array(bars.length);
+  bars.forEach(({ h, l, c }, index) => {
+    highs[index] = h;
+    lows[index] = l;
+    closes[index] = c;
+  });
+  return (first: number) => {
+    // Measured from the first close: a flat market then has no width at all.
+    const origin = closes[first];
+    let highest = highs[first];
+    let lowest = lows[first];
+    let closeSum = 0;
     let squares = 0;
-    let highest = h;
-    let lowest = l;
-    for (let at = index + 1 - length; at <= index; at++) {
-      const bar = bars[at];
-      squares += (bar.c - average) ** 2;
-      highest = Math.max(highest, bar.h);
-      lowest = Math.min(lowest, bar.l);
+    let typicalSum = 0;
+    let rangeSum = 0;
+    for (let at = first; at < first + length; at++) {
+      const high = highs[at];
+      const low = lows[at];
+      const close = closes[at] - origin;
+      if (high > highest) highest = high;
+      if (low < lowest) lowest = low;
+      closeSum += close;
+      squares += close * close;
+      typicalSum += (high - origin + (low - origin) + close) / 3;
+      rangeSum += high - low;
     }
-    const deviation = Math.sqrt(squares / length);
+    const mean = closeSum / length;
+    const average = origin + mean;
+    const deviation = Math.sqrt(Math.max(0, squares / length - mean * mean));
+    const typical = origin + typicalSum / length;
+    const range = rangeSum / length;
     return {
       /** What the momentum measures the close against. */
       middle: ((highest + lowest) / 2 + average) / 2,

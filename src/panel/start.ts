@@ -1,5 +1,6 @@
 import { guard } from '../shell/guard';
 import { $ } from '../shell/lookup';
+import { nextTask } from '../shell/next-task';
 import { zirivezSessionKey } from '../trading/zirivez-session';
 import { createPanel } from './create';
 import type { Panel } from './panel';
@@ -59,7 +60,10 @@ function showVersion({ mode }: Panel): void {
 export async function startPanel(): Promise<Panel> {
   const panel = createPanel();
   showVersion(panel);
-  for (const [name, wire] of Object.entries(wires)) guard(name, () => wire(panel));
+  for (const [name, wire] of Object.entries(wires)) {
+    guard(name, () => wire(panel));
+    await nextTask();
+  }
 
   const [stored, sessions] = await Promise.all([
     guard('settings', panel.settings.restore),

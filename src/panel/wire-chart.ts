@@ -122,6 +122,7 @@ export function wireChart(panel: Panel): void {
   });
 
   new ResizeObserver(panel.scheduleChartRender).observe(canvas);
+  canvas.parentElement?.addEventListener('scroll', panel.scheduleChartRender, { passive: true });
   panel.ticks.add(1000, 60, 'chart', () => {
     if (!panel.replayMarket && panel.market?.contract) panel.scheduleChartRender();
   });

@@ -24,7 +24,7 @@ const replayEssentials = new Set([
   'replay-ibkr-buffer-pacing',
 ]);
 
-const present = <Element>(elements: (Element | null)[]) => elements.filter(element => element !== null);
+const present = <Found>(elements: (Found | null)[]) => elements.filter(element => element !== null);
 
 /** Rearranges the panel's page for a phone, once. Every element keeps its id, so all features find theirs. */
 export function setupAndroidMobile(page: Document): void {

@@ -7,7 +7,7 @@ type Value = number | null | undefined;
 const writtenLimit = 5000;
 
 function decimal(options: Intl.NumberFormatOptions): (value: Value) => string {
-  const format = new Intl.NumberFormat('fr-CA', options);
+  let format: Intl.NumberFormat | undefined;
   const written = new Map<number, string>();
   return value => {
     if (!Number.isFinite(value)) return missing;
@@ -15,6 +15,8 @@ function decimal(options: Intl.NumberFormatOptions): (value: Value) => string {
     let text = written.get(value!);
     if (text === undefined) {
       if (written.size >= writtenLimit) written.clear();
+      // Made when it is first needed: all formats together would hold up the opening page.
+      format ??= new Intl.NumberFormat('fr-CA', options);
       text = format.format(value! + 0);
       written.set(value!, text);
     }
@@ -23,12 +25,16 @@ function decimal(options: Intl.NumberFormatOptions): (value: Value) => string {
 }
 
 function moment(options: Intl.DateTimeFormatOptions, locale = 'fr-CA'): (time: Value) => string {
-  const format = new Intl.DateTimeFormat(locale, {
-    timeZone: 'America/New_York',
-    ...(options.hour && { hourCycle: 'h23' as const }),
-    ...options,
-  });
-  return time => (Number.isFinite(time) ? format.format(time!) : missing);
+  let format: Intl.DateTimeFormat | undefined;
+  return time => {
+    if (!Number.isFinite(time)) return missing;
+    format ??= new Intl.DateTimeFormat(locale, {
+      timeZone: 'America/New_York',
+      ...(options.hour && { hourCycle: 'h23' as const }),
+      ...options,
+    });
+    return format.format(time!);
+  };
 }
 
 const clock = { hour: '2-digit', minute: '2-digit', second: '2-digit' } as const;

@@ -73,6 +73,8 @@ test('a wanted alert flashes, or leaves by Android notification; others stay sil
     `Replay · MNQH6 · 1 h · ${text}`,
     'bull',
   ]);
+  // Only there it is seen over a chart that fills the screen.
+  expect(flash.matches(':popover-open')).toBe(true);
   expect(notifyMarket.mock.calls).toEqual([['Replay · MNQH6 · 1 h', `${text} NY`, false]]);
   clearFlash();
   expect(flash.hidden).toBe(true);

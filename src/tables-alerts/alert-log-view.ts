@@ -1,7 +1,3 @@
-import { html, nothing, render } from 'lit-html';
-import { guard } from 'lit-html/directives/guard.js';
-import { repeat } from 'lit-html/directives/repeat.js';
-import { alertDate, missing, newsClock } from '../shell/formats';
 import { $ } from '../shell/lookup';
 import { paint } from '../shell/paint';
 import { type AlertFilter, alertDateRange, matchesAlertFilter } from './alert-filter';
@@ -9,13 +5,10 @@ import {
   type AlertEntry,
   alertFrames,
   alertIndicators,
-  alertLocalMinute,
   alertLogLimit,
-  alertTone,
   pinnedAlertLimit,
-  publishedNewsType,
 } from './alert-journal';
-import { newsLink } from './important-news';
+import { createAlertRows } from './alert-rows';
 import { fillTimeframeOptions } from './timeframe-options';
 
 const unitScopes = alertFrames.map(({ key, label, rolling }) => ({ key, label, rolling, value: label }));
@@ -43,10 +36,10 @@ export function setupAlertLogFilters(): AlertLogView {
   const from = $<HTMLInputElement>('alert-log-date-from')!;
   const to = $<HTMLInputElement>('alert-log-date-to')!;
   const status = $('alert-log-status')!;
-  const rows = $('alert-log')!;
+  const drawRows = createAlertRows($('alert-log')!);
   const pinnedSection = $('pinned-alerts')!;
   const pinnedCount = $('pinned-alert-count')!;
-  const pinnedRows = $('pinned-alert-log')!;
+  const drawPinnedRows = createAlertRows($('pinned-alert-log')!);
 
   let shown: readonly AlertEntry[] = [];
   let pinned: readonly AlertEntry[] = [];
@@ -87,19 +80,10 @@ export function setupAlertLogFilters(): AlertLogView {
     return `${Math.min(total, limit)} alertes affichées · dernières détections en haut`;
   }
 
-  function drawRows(body: HTMLElement, entries: readonly AlertEntry[]): void {
-    // A new alert adds one row: the others are neither rewritten nor worked out again.
-    const row = (entry: AlertEntry) => guard([entry.endTime], () => alertRow(entry));
-    render(
-      repeat(entries, entry => entry, row),
-      body,
-    );
-  }
-
   function draw(): void {
     const filter = readFilter();
     const matching = shown.filter(entry => matchesAlertFilter(entry, filter));
-    drawRows(rows, matching);
+    drawRows(matching);
     paint(status, statusText(filter, matching.length), 'detail');
     drawPinned(filter);
   }
@@ -108,7 +92,7 @@ export function setupAlertLogFilters(): AlertLogView {
     const matching = pinned.filter(entry => matchesAlertFilter(entry, filter));
     pinnedSection.hidden = !matching.length;
     paint(pinnedCount, `${matching.length}/${pinnedAlertLimit}`);
-    drawRows(pinnedRows, matching);
+    drawPinnedRows(matching);
   }
 
   fillTimeframeOptions(scope, unitScopes, everyScope);
@@ -138,46 +122,4 @@ export function setupAlertLogFilters(): AlertLogView {
       drawPinned(readFilter());
     },
   };
-}
-
-const sideLabels = { bull: 'Bull', bear: 'Bear' };
-const newsSideLabels = { bull: 'Haussier', bear: 'Baissier', neutral: 'Neutre / indéfini' };
-
-function alertRow(entry: AlertEntry) {
-  const isNews = entry.type === publishedNewsType;
-  const tone = alertTone(entry);
-  const labels: Partial<Record<string, string>> = isNews ? newsSideLabels : sideLabels;
-  const side = labels[tone];
-  // The style lays the rows out as grids, which would cost them their meaning without these roles.
-  return html`<tr role="row" data-direction=${tone || nothing} ?data-news=${isNews}>
-    <th scope="row" role="rowheader">${minute(entry.time)}</th>
-    <td role="cell">${minute(entry.endTime)}</td>
-    <td role="cell">${entry.contract}</td>
-    <td role="cell">${entry.scope}</td>
-    <td role="cell" class="alert-name">${side ? html`<span class="alert-direction">${side}</span> ` : nothing}${isNews ? newsName(entry) : entry.name}</td>
-    <td role="cell">${entry.value}</td>
-  </tr>`;
-}
-
-function minute(time: number | undefined) {
-  const local = alertLocalMinute(time);
-  if (!local) return missing;
-  const instant = new Date(time!).toISOString();
-  return html`<time datetime=${instant} title=${instant}>${local.replace('T', ' ')}</time>`;
-}
-
-function newsName(entry: AlertEntry) {
-  const link = newsLink(entry.link);
-  return link
-    ? html`<a class="news-alert-link" href=${link} target="_blank" rel="noopener noreferrer">${entry.name}</a>`
-    : html`<button type="button" class="news-alert-link" @click=${() => showAlertNews(entry)}>${entry.name}</button>`;
-}
-
-/** Shows a headline that has no article to open. */
-function showAlertNews({ name, value, time }: AlertEntry): void {
-  $('alert-news-headline')!.textContent = name;
-  $('alert-news-source')!.textContent =
-    `${value || 'Source inconnue'} · ${alertDate(time)} · ${newsClock(time)} NY`;
-  const dialog = $<HTMLDialogElement>('alert-news-detail')!;
-  if (!dialog.open) dialog.showModal();
 }

@@ -25,7 +25,7 @@ afterEach(() => void vi.useRealTimers());
 const market = (series: Record<string, object>) =>
   ({ contract: { name: 'MNQH6' }, series: new Map(Object.entries(series)) }) as unknown as MarketState;
 
-test('a Fibonacci level counts between two trades of one bar, whatever a late or misdated trade says', () => {
+test('a Fibonacci level counts between two trades of one bar, whatever a late trade says', () => {
   const { trackFibonacciCrossings } = createAlertProducers({ recordAlert, flushAlertLog });
   // Rising from 100 to 110: its half is 105.
   const state = market({ '5m': { current: { time: start, o: 100, h: 110, l: 100, c: 108 } } });
@@ -36,11 +36,8 @@ test('a Fibonacci level counts between two trades of one bar, whatever a late or
   trade(104.5, 20);
   trade(106, 15);
   expect(recorded).toEqual(['5 min Fibonacci 50 % ↓ 104,50 · Niveau 105,00']);
-  trade(104.5, 60 * minute);
-  trade(105.25, 2 * minute);
-  expect(recorded.slice(1)).toEqual(['5 min Fibonacci 50 % ↑ 105,25 · Niveau 105,00']);
-  trade(104, 5 * minute);
-  expect(recorded).toHaveLength(2);
+  trade(105.25, 5 * minute);
+  expect(recorded).toHaveLength(1);
 });
 
 test('an unusual forming bar alerts once, and again after it was usual', () => {

@@ -6,14 +6,12 @@ import { frames } from '../market-time/frames';
 import { bollingerReentry, formingRsi } from '../market-time/oscillators';
 import { confirmedPatterns } from '../market-time/patterns';
 import { indicatorAlerts } from '../market-time/price-events';
-import type { Bar, PriceMark } from '../market-time/types';
+import type { Bar } from '../market-time/types';
 import { fibLabel, number, ratio } from '../shell/formats';
 import { publishedNewsType } from './alert-journal';
 import type { AlertLog } from './alert-log';
 import { type NewsReading, recentImportantNews } from './important-news';
 
-/** How far a trade may be dated ahead of this computer's clock and still be believed. */
-const clockLead = 5000;
 /** A headline stays important for half as long, so it is logged once. */
 const newsMemory = 30 * 60_000;
 
@@ -69,15 +67,17 @@ export function createAlertProducers({
   /** Records the Fibonacci levels between the last trade and this one; no bar may hold this trade yet. */
   function trackFibonacciCrossings(state: MarketState, price: number, time: number): void {
     const previous = state.fibTrade;
-    if (previous && time < previous.time && !isMisdated(state, previous, time)) return;
+    if (previous && time < previous.time) return;
     state.fibTrade = { price, time };
     if (!previous || price === previous.price) return;
     for (const frame of frames) {
       const bar = state.series.get(frame.key)?.current;
       if (!bar) continue;
+      const crossings = fibonacciCrossings(bar, previous.price, price);
+      if (!crossings.length) continue;
       const { start, end } = candleBounds(frame, bar);
       if (previous.time < start || (frame.minutes && time >= end)) continue;
-      for (const { ratio: share, type, level, direction } of fibonacciCrossings(bar, previous.price, price)) {
+      for (const { ratio: share, type, level, direction } of crossings) {
         const name = `Fibonacci ${fibLabel(share * 100)} % ${direction}`;
         recordAlert(state, frame.label, name, `${number(price)} · Niveau ${number(level)}`, time, type);
       }
@@ -94,10 +94,19 @@ export function createAlertProducers({
   ): void {
     const { closed, current } = series;
     if (!current || series.inProgress === false) return;
-    const metrics = { ...candleRatios(closed, current, true), rsi: rsiReader(series)(current.c) };
+    const { rangeRatio, volumeRatio } = candleRatios(closed, current, true);
+    const metrics = { rangeRatio, volumeRatio, rsi: rsiReader(series)(current.c) };
     const signals = indicatorAlerts(metrics, threshold);
+    const { logSignals } = series;
+    const isKnown =
+      logSignals?.time === current.time &&
+      logSignals.rsi === signals.rsi &&
+      logSignals.volume === signals.volume &&
+      logSignals.volatility === signals.volatility;
+    // So it is for nearly every trade.
+    if (isKnown) return;
     const key = state.replayTime === undefined && `${state.contract?.name} ${scope}`;
-    const known = series.logSignals ?? (key ? liveSignals.get(key) : undefined);
+    const known = logSignals ?? (key ? liveSignals.get(key) : undefined);
     const previous = known?.time === current.time ? known : undefined;
     series.logSignals = { ...signals, time: current.time };
     if (key) liveSignals.set(key, series.logSignals);
@@ -124,13 +133,4 @@ export function createAlertProducers({
   }
 
   return { logClosedBarSignals, trackFibonacciCrossings, logIndicatorAlerts, recordPublishedNews };
-}
-
-/**
- * Whether the last live trade carried a time that has not come yet, unlike this one: it would otherwise silence the
- * crossings until the clock catches up. A clock that is slow sees every trade ahead and changes nothing.
- */
-function isMisdated(state: MarketState, previous: PriceMark, time: number): boolean {
-  const latest = Date.now() + clockLead;
-  return state.replayTime === undefined && previous.time > latest && time <= latest;
 }

@@ -223,6 +223,8 @@ export function waveSettingsControl(label: HTMLElement, kind: string, frameKey?:
   const button = dialogButton(row.ownerDocument, 'chart-wave-settings-button', 'wave-bias-settings-dialog');
   button.textContent = 'Paramètres';
   button.setAttribute('aria-label', 'Paramètres Elliott et Squeeze pour les biais');
+  // The dialog belongs to the journal, which not every page has.
+  button.hidden = !$('wave-bias-settings-dialog');
   button.addEventListener('click', () => {
     const unit = $<HTMLSelectElement>('chart-level-frame');
     if (frameKey && unit && unit.value !== frameKey) {

@@ -54,6 +54,7 @@ export function setupNotifications(
   function clearFlash(): void {
     clearTimeout(flashTimer);
     flash.hidden = true;
+    flash.hidePopover();
   }
 
   function showFlash(alert: DeliveredAlert): void {
@@ -62,6 +63,9 @@ export function setupNotifications(
     flash.textContent =
       (replay ? 'Replay · ' : '') + [contract, scope, label(alert), value, extremeClock(time)].join(' · ');
     flash.hidden = false;
+    // Shown anew, it stands above a chart that has filled the screen and above a dialog that was opened meanwhile.
+    flash.hidePopover();
+    flash.showPopover();
     clearTimeout(flashTimer);
     flashTimer = setTimeout(clearFlash, flashTime);
   }

@@ -48,6 +48,10 @@ export function buildOverlayMenu(parent: Element, { key, label }: Frame): Overla
   summary.textContent = 'Options';
   summary.setAttribute('aria-label', `Options du graphique · ${label}`);
   const list = appendElement(menu, 'div', 'unit-overlay-choices');
+  // The table scrolls in a frame of its own, which would hide the end of a menu near its lower edge.
+  menu.addEventListener('toggle', () => {
+    if (menu.open) list.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  });
   return overlayKinds.map(kind => {
     const choice = appendElement(list, 'label', 'chart-overlay-toggle');
     const title = titles[kind];

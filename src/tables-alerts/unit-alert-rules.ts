@@ -69,7 +69,7 @@ function crossing({ closed, last, direction }: Question, level: number, value: s
 
 function volumeLevel(type: 'mode' | 'poc' | 'vwap'): Detector {
   return question => {
-    const level = question.closed.length > 1 && question.unit.level(type, question.last);
+    const level = question.closed.length > 1 && question.unit.indicatorLevel(type, question.last);
     if (!level || !Number.isFinite(level.price)) return undefined;
     return crossing(question, level.price, `${level.estimated ? 'Niveau estimé' : 'Niveau'} ${level.price}`);
   };

@@ -31,7 +31,12 @@ const rising = 'unit:regression:1';
 /** A unit with a VWAP of 10 whose bars close at given prices, and what its signals did. */
 function watch(...signals: string[]) {
   const closed: Bar[] = Array.from({ length: 20 }, (_, time) => ({ time, o: 5, h: 5, l: 5, c: 5 }));
-  const source = { closed, revision: 0, tickSize: 0.25, level: () => ({ price: 10, estimated: false }) };
+  const source = {
+    closed,
+    revision: 0,
+    tickSize: 0.25,
+    indicatorLevel: () => ({ price: 10, estimated: false }),
+  };
   const state = { series: new Map([['5m', source]]) } as unknown as MarketState;
   const said: string[] = [];
   let choices: AlertChoices = {};

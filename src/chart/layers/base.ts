@@ -1,4 +1,5 @@
 import { barEnd } from '../../market-time/clock';
+import type { SessionBand } from '../../market-time/session-levels';
 import type { Bar } from '../../market-time/types';
 import { number, preciseClock, replaySessionDate } from '../../shell/formats';
 import type { TimeLabel } from '../geometry';
@@ -115,8 +116,19 @@ function drawTimeAxis(drawing: Drawing): void {
   for (const label of labels) text(label.text, label.x, top + 13, { font: axisFont });
 }
 
+/** The bands as they are seen: 100-tick candles leave time between them, which has no room on the chart. */
+function joinBands(bands: readonly SessionBand[]): Iterable<SessionBand> {
+  const joined = new Map<string, SessionBand>();
+  for (const band of bands) {
+    const key = `${band.date} ${band.label}`;
+    const before = joined.get(key);
+    joined.set(key, before ? { ...before, right: band.right } : band);
+  }
+  return joined.values();
+}
+
 function drawSessions({ bands, rows, left, spacing, text, measure, box }: Drawing): void {
-  for (const { left: from, right: to, label, short, lane } of bands) {
+  for (const { left: from, right: to, label, short, lane } of joinBands(bands)) {
     const start = left + from * spacing;
     const width = Math.max(1, (to - from) * spacing - 1);
     const top = rows.sessionTop + lane * 17;

@@ -47,11 +47,13 @@ export function drawLabelColumn({ labels, left, right, width, line, text, box }:
   }
 }
 
-/** The label of a mark on the price axis. */
-export function priceLabel({ level, line }: LevelMark): PriceLabel {
+/** The label of a mark on the price axis. On a narrow chart an opening is told by its time alone. */
+export function priceLabel({ level, line }: LevelMark, isNarrow = false): PriceLabel {
   const { tag, label, price, color, kind } = level;
   const font = kind === 'risk-limit' ? `bold ${axisFont}` : axisFont;
-  return { price, color, kind, line, name: tag ?? label, value: number(price), font };
+  const text = tag ?? label;
+  const name = isNarrow && kind === 'session-open' ? text.replace(/^\D+/, '') : text;
+  return { price, color, kind, line, name, value: number(price), font };
 }
 
 /** Free pixels around and between the two texts of a label. */

@@ -8,7 +8,7 @@ import {
 } from '../../market-time/regression';
 import type { Bar, BarSeries, Frame } from '../../market-time/types';
 import { chartBars } from '../chart-data';
-import { chartIndicatorBars } from '../chart-price-indicators';
+import { chartIndicatorBars } from '../closed-study';
 import { palette } from '../palette';
 import { type ChartInput, type ChartLayer, type Surface, slots } from '../types';
 import { clipToPlot, drawSegments, type Segment } from './segments';

@@ -106,6 +106,7 @@ test('a workspace is bound to one user, and so are its databases', async () => {
   await new Promise(done => {
     indexedDB.deleteDatabase('replay').onsuccess = done;
   });
-  expect(await indexedDB.databases()).toEqual([]);
+  const left = (await indexedDB.databases()).map(({ name }) => name);
+  expect(left).not.toContain(`quorvantelis-${profile}-replay`);
   Object.assign(indexedDB, { open: openDatabase, deleteDatabase });
 });

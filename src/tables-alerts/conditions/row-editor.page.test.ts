@@ -31,7 +31,7 @@ test('every type is written by the editor, read back equal and can be judged', (
     closed,
     revision: 0,
     tickSize: 0.25,
-    level: () => ({ price: closed[419].o, estimated: false }),
+    indicatorLevel: () => ({ price: closed[419].o, estimated: false }),
   };
   const { editor, choose, control } = openEditor();
   const unknown: string[] = [];

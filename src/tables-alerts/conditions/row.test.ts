@@ -12,7 +12,7 @@ const unit = (bars: Prices[], level?: number): ConditionUnit => ({
   closed: bars.map(([o, h, l, c], i): Bar => ({ time: i * 60_000, o, h, l, c, v: 1 })),
   revision: 0,
   tickSize: 0.25,
-  level: () => (level === undefined ? undefined : { price: level, estimated: true }),
+  indicatorLevel: () => (level === undefined ? undefined : { price: level, estimated: true }),
 });
 const closes = (...prices: number[]) => unit(prices.map((c): Prices => [c, c, c, c]));
 const row = (condition: UnitCondition): AlertCondition => ({ join: 'and', frame: '5m', ...condition });

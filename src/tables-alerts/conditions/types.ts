@@ -99,7 +99,7 @@ export type ConditionField = Exclude<keyof AlertCondition, 'join' | 'type' | 'fr
 export type UnitCondition = Pick<AlertCondition, 'type'> & Partial<AlertCondition>;
 
 /** What conditions read of a unit: its closed bars, the tick size, and its volume levels. */
-export type ConditionUnit = Pick<TechnicalSource, 'closed' | 'revision' | 'tickSize' | 'level'>;
+export type ConditionUnit = Pick<TechnicalSource, 'closed' | 'revision' | 'tickSize' | 'indicatorLevel'>;
 
 /** A list of conditions that is watched for the moment at which it turns true. */
 export interface ObservedRule {

@@ -1,6 +1,3 @@
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
-import { bench, describe } from 'vitest';
 import { newYorkTime } from '../desk/clock';
 import { connectInProcess } from '../desk/in-process';
 import { createWorld } from '../desk/world';
@@ -18,16 +15,15 @@ import { createAlertLog } from '../src/tables-alerts/alert-log';
 import type { AlertLogView } from '../src/tables-alerts/alert-log-view';
 import { createAlertProducers } from '../src/tables-alerts/alert-producers';
 
-const count = Number(process.env.TRADES ?? 1_000_000);
+const count = 1_000_000;
 const minute = 60_000;
 const sessionLength = 23 * 60 * minute;
 const firstDay = '2026-03-01T18:00';
 const timeFrames = frames.slice(1);
 
-/** The memory in use after everything that is no longer needed has been freed. */
+/** The memory in use after everything that is no longer needed has been freed; Node.js needs --expose-gc for it. */
 function usedMemory(): number {
-  setFlagsFromString('--expose-gc');
-  runInNewContext('gc')();
+  globalThis.gc?.();
   return process.memoryUsage().heapUsed;
 }
 
@@ -79,25 +75,28 @@ async function openMarket(now: number) {
     instrument: world.contracts.instrument(contract.id)!,
     tape: world.tape,
     trackTrade: (print: TradePrint) => road.trackTrade(state, print),
+    flushAlertLog: log.flushAlertLog,
     /** Reads the units of a minute and more whose bar has ended: the history closes and opens their bars. */
     async refresh(time: number) {
       for (const frame of timeFrames)
         if (frame.unit! > 1 && Math.floor(time / minute) % Math.min(frame.minutes!, 60) === 0)
           await history.loadSeries(state, frame);
-      log.flushAlertLog();
     },
   };
 }
 
-/** Sends so many trades down the road that every live trade takes, and tells how long each took and what it left. */
+/**
+ * Sends a million trades down the road that every live trade takes, and tells how long each took and what it left. To
+ * be built like the product: the loaders of the tests and of tsx slow down every call.
+ */
 async function playTrades(): Promise<void> {
-  const realNow = Date.now;
   const start = newYorkTime(firstDay);
   let now = start;
   Date.now = () => now;
-  const { tape, instrument, trackTrade, refresh } = await openMarket(now);
+  const { tape, instrument, trackTrade, flushAlertLog, refresh } = await openMarket(now);
   const micros = new Float64Array(count);
   let done = 0;
+  let flushAt = 0;
   let settled = { done: 0, memory: 0 };
   for (let from = start; done < count; from += minute) {
     if ((from - start) % calendarDay >= sessionLength) continue;
@@ -112,23 +111,25 @@ async function playTrades(): Promise<void> {
     await refresh(now);
     for (const [at, print] of prints.slice(0, count - done).entries()) {
       now = Math.max(now, trades[at].time);
+      // The panel pass does it four times a second.
+      if (now >= flushAt) {
+        flushAlertLog();
+        flushAt = now + 250;
+      }
       const begin = performance.now();
       trackTrade(print);
       micros[done++] = (performance.now() - begin) * 1000;
     }
     if (!settled.done && done > count / 3) settled = { done, memory: usedMemory() };
   }
-  Date.now = realNow;
 
   const kept = (usedMemory() - settled.memory) / (done - settled.done);
   micros.sort();
   const at = (share: number) => `${micros[Math.floor(share * (count - 1))].toFixed(1)} µs`;
   console.log(
-    `trade road, ${count.toLocaleString('en')} trades: median ${at(0.5)}, 99th percentile ${at(0.99)}, ` +
+    `\nTrade road, ${count.toLocaleString('en')} trades: median ${at(0.5)}, 99th percentile ${at(0.99)}, ` +
       `longest ${at(1)}; ${kept.toFixed(1)} bytes kept for each trade`,
   );
 }
 
-describe('trade road', () => {
-  bench('all trades', playTrades, { iterations: 1, time: 0, warmupIterations: 0, warmupTime: 0 });
-});
+await playTrades();

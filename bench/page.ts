@@ -1,0 +1,202 @@
+import { fileURLToPath } from 'node:url';
+import { type BrowserContextOptions, type CDPSession, chromium, type Page } from 'playwright-core';
+import type { Plugin } from 'vite';
+import { buildPages } from '../desk/build';
+import { createDesk, type Desk } from '../desk/server';
+import type { TapeTrade } from '../desk/tape';
+import { findChromium } from '../scripts/chromium.mjs';
+
+// Measures the running page in Chromium and prints one table. PAGES names a folder that was built before, to compare.
+
+const file = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+const guardFile = file('../src/shell/guard.ts');
+const stopwatchFile = file('./stopwatch.ts');
+
+/** Puts a stopwatch in the place of the product's guard. */
+const stopwatch: Plugin = {
+  name: 'stopwatch',
+  enforce: 'pre',
+  async resolveId(source, importer, options) {
+    if (!source.endsWith('/guard') || importer === stopwatchFile) return null;
+    const found = await this.resolve(source, importer, { ...options, skipSelf: true });
+    return found?.id === guardFile ? stopwatchFile : found;
+  },
+};
+
+const desktop: BrowserContextOptions = { viewport: { width: 1440, height: 1000 } };
+const phone: BrowserContextOptions = {
+  viewport: { width: 360, height: 800 },
+  isMobile: true,
+  hasTouch: true,
+};
+
+type Row = Record<'figure' | 'median' | '95 %' | 'worst', string>;
+const rows: Row[] = [];
+
+function note(figure: string, values: readonly number[], unit = 'ms'): void {
+  const sorted = [...values].sort((first, second) => first - second);
+  const at = (share: number) => {
+    const value = sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))];
+    return value === undefined ? '' : `${value.toFixed(value < 100 ? 1 : 0)} ${unit}`;
+  };
+  const many = sorted.length > 1;
+  rows.push({ figure, median: at(0.5), '95 %': many ? at(0.95) : '', worst: many ? at(1) : '' });
+}
+
+/** Lets the market trade so many times a second, at the prices that it has anyway and a tick above. */
+function tradeAt(desk: Desk, rate: number): void {
+  const { tape } = desk;
+  const step = 1000 / rate;
+  let count = 0;
+  tape.trades = (instrument, after, until) => {
+    const trades: TapeTrade[] = [];
+    let time = (Math.floor(after / step) + 1) * step;
+    if (time > until) return trades;
+    const { price } = tape.last(instrument, until);
+    for (; time <= until; time += step) {
+      const bought = (count++) ** 2 % 11 < 3;
+      trades.push({
+        time: Math.floor(time),
+        price: price + (bought ? 0.25 : 0),
+        volume: 1 + (count % 5),
+        bought,
+      });
+    }
+    return trades;
+  };
+}
+
+const browser = await chromium.launch({ executablePath: findChromium() });
+const pages = process.env.PAGES ?? (await buildPages('bench', [stopwatch]));
+
+/** Opens the workstation in a world of its own, measures it and closes both. */
+async function measure(
+  { rate, slower = 1, view = desktop }: { rate?: number; slower?: number; view?: BrowserContextOptions },
+  run: (page: Page, devtools: CDPSession, desk: Desk) => Promise<void>,
+): Promise<void> {
+  const desk = await createDesk({ port: 0, pages, at: '2026-03-06T10:31' });
+  if (rate) tradeAt(desk, rate);
+  const context = await browser.newContext(view);
+  const page = await context.newPage();
+  // tsx marks every function with its name, also those that run in the page.
+  await page.addInitScript('globalThis.__name = value => value');
+  const devtools = await context.newCDPSession(page);
+  if (slower > 1) await devtools.send('Emulation.setCPUThrottlingRate', { rate: slower });
+  await page.goto(desk.url);
+  await page.waitForFunction(() => globalThis.panel?.market?.historyLoaded, undefined, { timeout: 60_000 });
+  await run(page, devtools, desk);
+  await context.close();
+  await desk.close();
+}
+
+/** What the page notes from now on, for so many seconds. */
+async function watch(page: Page, seconds: number) {
+  await page.evaluate(() => {
+    const { steps, firstCandle: _, ...lists } = pageTimes;
+    steps.clear();
+    for (const list of Object.values(lists)) list.length = 0;
+  });
+  await page.waitForTimeout(seconds * 1000);
+  return page.evaluate(() => ({ ...pageTimes, steps: Object.fromEntries(pageTimes.steps) }));
+}
+
+const settle = (page: Page) => page.waitForTimeout(4000);
+
+for (const [name, options] of [
+  ['desktop', {}],
+  ['phone, processor 4 times slower', { view: phone, slower: 4 }],
+] as const) {
+  const starts: number[] = [];
+  const tasks: number[] = [];
+  for (let run = 0; run < 3; run++)
+    await measure(options, async page => {
+      await settle(page);
+      const { firstCandle, longTasks } = await page.evaluate(() => pageTimes);
+      starts.push(firstCandle!);
+      tasks.push(...longTasks);
+    });
+  note(`first live candle, ${name}`, starts);
+  note(`tasks over 50 ms while it opens, ${name}`, tasks);
+}
+
+for (const [name, isFull] of [
+  ['first overlays', false],
+  ['everything on for 25 units', true],
+] as const)
+  for (const rate of [10, 100, 1000])
+    await measure({ rate }, async page => {
+      await settle(page);
+      if (isFull) {
+        await page.evaluate(() => {
+          for (const box of document.querySelectorAll<HTMLInputElement>(
+            '.unit-overlay-menu input:not(:checked)',
+          ))
+            box.click();
+        });
+        await settle(page);
+      }
+      const { passes, frames, steps, chartDelays, headerDelays } = await watch(page, 8);
+      const scene = `${name}, ${rate} trades a second`;
+      note(`chart pass, ${scene}`, passes);
+      note(`frame with a chart pass, ${scene}`, frames);
+      note(`panel pass, ${scene}`, steps['panel pass']);
+      if (rate === 10 && !isFull) {
+        note('from a trade to the chart', chartDelays);
+        note('from a trade to the price in the header', headerDelays);
+      }
+      if (rate !== 100) return;
+      for (const [step, each] of Object.entries(steps))
+        if (step.startsWith('chart layer '))
+          note(`${step}, mean of a pass, ${name}`, [
+            each.reduce((sum, time) => sum + time, 0) / passes.length,
+          ]);
+    });
+
+await measure({}, async (page, devtools, desk) => {
+  await settle(page);
+  desk.faults.set({ hubs: { loseTrades: true } });
+  await page.waitForTimeout(1000);
+  const written = await page.evaluate(() => {
+    const observer = new MutationObserver(() => {});
+    const everything = { subtree: true, childList: true, characterData: true, attributes: true };
+    panel.renderNow();
+    observer.observe(document, everything);
+    panel.renderNow();
+    return observer.takeRecords().length;
+  });
+  note('page mutations of a panel pass without news', [written], '');
+  desk.faults.clear();
+
+  await page.locator('#chart-history-max').click();
+  await page.waitForFunction(() => panel.market!.series.get('5m')!.chartArchive);
+  const dragged = watch(page, 4);
+  await page.evaluate(async () => {
+    const slider = document.querySelector<HTMLInputElement>('#chart-history')!;
+    for (let step = 1; step <= 200; step++) {
+      slider.value = String(Math.round((Number(slider.max) * (200 - step)) / 200));
+      slider.dispatchEvent(new Event('input', { bubbles: true }));
+      await new Promise(requestAnimationFrame);
+    }
+  });
+  note('chart pass while 20,000 archive bars are dragged through', (await dragged).passes);
+
+  const usedMemory = async () => {
+    await devtools.send('HeapProfiler.collectGarbage');
+    return (await devtools.send('Runtime.getHeapUsage')).usedSize / 1e6;
+  };
+  const changeContract = async (times: number) => {
+    for (let change = 0; change < times; change++) {
+      await page.evaluate(change => panel.live!.selectMainContract(panel.contracts[change % 2].id), change);
+      await page.waitForFunction(() => panel.market?.series.get('5m')?.closed.length);
+    }
+    await page.waitForFunction(() => panel.market?.historyLoaded);
+    await settle(page);
+  };
+  await changeContract(2);
+  note('memory after 2 changes of contract', [await usedMemory()], 'MB');
+  await changeContract(50);
+  note('memory after 50 more', [await usedMemory()], 'MB');
+});
+
+await browser.close();
+console.table(rows);

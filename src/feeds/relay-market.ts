@@ -1,0 +1,113 @@
+import { after } from '../shell/worker-clock';
+import { availableContracts, nasdaqIndexChoices, selectContract } from './contract-choice';
+import { chartFeedNames } from './feed-names';
+import { isCancelled } from './history-request';
+import type { MarketStore } from './live-market';
+import { externalFeedContracts } from './relay-contracts';
+import type { Contract, FeedKey, LiveMarketState } from './types';
+
+/** A chart feed that reaches the page through a relay on the trader's computer. */
+export interface RelayFeed {
+  /** The contract of a choice that needs no catalogue. */
+  knownContract?(preference: string): Contract | undefined;
+  /** Starts the relay where it can be started from here. */
+  connect?(): Promise<void>;
+  /** The futures that the relay offers. */
+  contracts(signal: AbortSignal): Promise<{ symbol?: string }[]>;
+  /** Opens the chart feed of the state's contract. */
+  start(state: LiveMarketState): void;
+}
+
+/** What loading a relay's market needs from the live market. */
+export interface RelayMarketContext {
+  state: MarketStore;
+  status(message: string, tone?: 'warn'): void;
+  requestPanel(): void;
+  requestChart(): void;
+  renderContractPicker?(id?: string): void;
+  /** Makes the chosen contract the one of the state; false when the state was replaced meanwhile. */
+  prepare(state: LiveMarketState, contract: Contract): Promise<boolean>;
+  reload(): Promise<void>;
+}
+
+const noContractWait = 5000;
+const failureWait = 15_000;
+const waitingForIbkr = 'IBKR · En attente des échéances NQ ou MNQ dans TWS.';
+const waitingForRithmic = 'Connecte le relais et choisis une échéance NQ ou MNQ.';
+
+/** Loads the market of a relay feed into a new state, and again later while it can't be had. Never fails. */
+export async function loadRelayMarket(
+  context: RelayMarketContext,
+  relay: RelayFeed,
+  state: LiveMarketState,
+): Promise<void> {
+  const { state: store } = context;
+  const provider = state.feedProvider as Exclude<FeedKey, 'zirivez'>;
+  const preference = store.preferredContract;
+  const isLive = () => store.market === state;
+
+  const retryIn = (wait: number) => {
+    state.retryTimer = after(wait, () => {
+      if (isLive()) void context.reload();
+    });
+  };
+
+  /** Gives the reason when the relay could not be started. */
+  async function connect(): Promise<string | undefined> {
+    if (!relay.connect || store.replayMarket) return undefined;
+    state.feedMessage = 'Connexion automatique au relais IBKR et à TWS…';
+    context.requestChart();
+    try {
+      await relay.connect();
+      return undefined;
+    } catch (error) {
+      if (isLive()) state.feedAction = 'connect';
+      return error instanceof Error ? error.message : undefined;
+    }
+  }
+
+  function waitForContract(reason: string | undefined): void {
+    const index = nasdaqIndexChoices.find(({ id }) => id === preference);
+    context.status(
+      index
+        ? `Aucune échéance active ${index.name} disponible sur ${chartFeedNames[provider]}.`
+        : 'Aucun contrat disponible.',
+      'warn',
+    );
+    if (provider === 'ibkr') {
+      state.feedMessage = reason ?? waitingForIbkr;
+      state.feedAction = 'connect';
+    } else state.feedMessage = waitingForRithmic;
+    context.requestChart();
+    context.requestPanel();
+    retryIn(noContractWait);
+  }
+
+  try {
+    const known = relay.knownContract?.(preference);
+    let reason: string | undefined;
+    if (!known && !store.contracts.length) {
+      reason = await connect();
+      if (!isLive()) return;
+      const rows = await relay.contracts(state.abort.signal);
+      if (!isLive()) return;
+      store.contracts = externalFeedContracts(rows);
+    }
+    store.contracts = availableContracts(store.contracts, store.favoriteContracts);
+    const contract = known ?? selectContract(store.contracts, preference);
+    if (!store.replayMarket) context.renderContractPicker?.(contract?.id ?? preference);
+    if (!contract) waitForContract(reason);
+    else if (await context.prepare(state, contract)) relay.start(state);
+  } catch (error) {
+    if (!isLive() || isCancelled(error)) return;
+    context.status('Marché indisponible · nouvelle tentative en cours', 'warn');
+    if (provider === 'ibkr') {
+      state.feedMessage =
+        (error instanceof Error && error.message) ||
+        'Chargement IBKR interrompu. Nouvelle tentative automatique.';
+      context.requestChart();
+    }
+    context.requestPanel();
+    retryIn(failureWait);
+  }
+}
