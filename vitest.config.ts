@@ -39,7 +39,9 @@ export default defineConfig({
           globalSetup: ['roads/open.ts'],
           testTimeout: 60_000,
           hookTimeout: 90_000,
-          fileParallelism: false,
+          // After the others. Each road has a world, a port and a browser of its own: two at once don't meet.
+          sequence: { groupOrder: 1 },
+          maxWorkers: 2,
         },
       },
     ],

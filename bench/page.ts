@@ -135,7 +135,7 @@ for (const [name, isFull] of [
         });
         await settle(page);
       }
-      const { passes, frames, steps, chartDelays, headerDelays } = await watch(page, 8);
+      const { passes, frames, steps, chartDelays, headerDelays } = await watch(page, 6);
       const scene = `${name}, ${rate} trades a second`;
       note(`chart pass, ${scene}`, passes);
       note(`frame with a chart pass, ${scene}`, frames);
@@ -144,12 +144,10 @@ for (const [name, isFull] of [
         note('from a trade to the chart', chartDelays);
         note('from a trade to the price in the header', headerDelays);
       }
-      if (rate !== 100) return;
+      if (rate !== 100 || !isFull) return;
       for (const [step, each] of Object.entries(steps))
         if (step.startsWith('chart layer '))
-          note(`${step}, mean of a pass, ${name}`, [
-            each.reduce((sum, time) => sum + time, 0) / passes.length,
-          ]);
+          note(`${step}, mean of a pass`, [each.reduce((sum, time) => sum + time, 0) / passes.length]);
     });
 
 await measure({}, async (page, devtools, desk) => {

@@ -116,7 +116,11 @@ function fitHeight(
 ): number {
   const priceHeight = Math.max(0, ...ask(plan => plan.priceHeight?.(columns)));
   const sideHeight = Math.max(0, ...ask(plan => plan.sideHeight?.(columns)));
-  const required = requiredHeight(needs, labels, priceHeight, sideHeight, heightLimit(canvas, size));
+  const limit = heightLimit(canvas, size);
+  const required = requiredHeight(needs, labels, priceHeight, sideHeight, limit);
+  const before = Number.parseFloat(canvas.style.minHeight);
+  // Labels come and go with the price: a little room left over is better than a canvas that changes all the time.
+  if (limit === undefined && required <= before && required > before * 0.9) return size.read().height;
   const minHeight = required ? `${required}px` : '';
   if (canvas.style.minHeight === minHeight) return size.read().height;
   canvas.style.minHeight = minHeight;

@@ -1,6 +1,6 @@
 import type { TrendReading } from './average-trend';
 import { percent } from './averages';
-import { rsi } from './oscillators';
+import { formingRsi, rsi } from './oscillators';
 import type { Bar, BarSeries } from './types';
 
 /** The bars that a candle's range and volume are compared with. */
@@ -91,7 +91,7 @@ export function candleMetrics(closed: readonly Bar[], bar: Bar, partial: boolean
     changePct: change === null ? null : percent(change, bar.o),
     rangeRatio,
     volumeRatio,
-    rsi: rsi(partial ? [...closed, bar] : closed),
+    rsi: partial ? formingRsi(closed, bar.c) : rsi(closed),
   };
 }
 

@@ -47,19 +47,27 @@ function readOffset(start: number): number {
   return Date.UTC(+part.year, +part.month - 1, +part.day, +part.hour, +part.minute) - start;
 }
 
+/** The span that answered last: mostly it answers the next question, too. */
+const latest = { start: Number.NaN, end: Number.NaN, offset: 0 };
+
 function offsetAt(time: number): number {
+  if (time >= latest.start && time < latest.end) return latest.offset;
   for (const { length, known } of spans) {
     const index = Math.floor(time / length);
+    const start = index * length;
     let offset = known.get(index);
     if (offset === undefined && !known.has(index)) {
-      const start = index * length;
       const first = readOffset(start);
       if (length === hour || first === readOffset(start + length - hour)) offset = first;
       known.set(index, offset);
     }
-    if (offset !== undefined) return offset;
+    if (offset === undefined) continue;
+    latest.start = start;
+    latest.end = start + length;
+    latest.offset = offset;
+    break;
   }
-  return Number.NaN;
+  return latest.offset;
 }
 
 /** New York wall time written as if it were UTC: its UTC fields are those of the New York clock. */

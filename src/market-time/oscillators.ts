@@ -4,25 +4,34 @@ import type { Bar } from './types';
 type Closes = readonly Pick<Bar, 'c'>[];
 type Ranges = readonly Pick<Bar, 'h' | 'l' | 'c'>[];
 
+const rsiLength = 14;
+
 /** Wilder's relative strength index at each bar, from the bar at `length` on. */
-export function rsiSeries(bars: Closes, length = 14): (number | undefined)[] {
+export function rsiSeries(bars: Closes, length = rsiLength): (number | undefined)[] {
   const state = newStrength();
   return bars.map(({ c }) => addClose(state, c, length));
 }
 
 /** The relative strength index of the last bar; null with `length` bars or fewer. */
-export function rsi(bars: Closes, length = 14): number | null {
+export function rsi(bars: Closes, length = rsiLength): number | null {
   const state = newStrength();
   let strength: number | undefined;
   for (const { c } of bars) strength = addClose(state, c, length);
   return strength ?? null;
 }
 
-/** Reads the closed bars once and gives the index of the forming bar for each of its closes. */
-export function formingRsi(closed: Closes, length = 14): (close: number) => number | null {
-  const state = newStrength();
-  for (const { c } of closed) addClose(state, c, length);
-  return close => addClose({ ...state }, close, length) ?? null;
+const closedStrengths = new WeakMap<Closes, { count: number; last?: object; state: Strength }>();
+
+/** The index of the forming bar. It is asked for at every trade: the closed bars are read when another has closed. */
+export function formingRsi(closed: Closes, close: number): number | null {
+  const last = closed[closed.length - 1];
+  let known = closedStrengths.get(closed);
+  if (known?.count !== closed.length || known.last !== last) {
+    known = { count: closed.length, last, state: newStrength() };
+    for (const { c } of closed) addClose(known.state, c, rsiLength);
+    closedStrengths.set(closed, known);
+  }
+  return addClose({ ...known.state }, close, rsiLength) ?? null;
 }
 
 interface Strength {

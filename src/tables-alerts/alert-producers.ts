@@ -21,24 +21,6 @@ export type WatchedSeries = Pick<LiveSeries, 'closed' | 'current' | 'revision' |
   inProgress?: boolean;
 };
 
-interface RsiReader {
-  revision: number;
-  length: number;
-  read(close: number): number | null;
-}
-
-const rsiReaders = new WeakMap<readonly Bar[], RsiReader>();
-
-/** The bars of the second units are watched at every trade: their closed ones are read only when they change. */
-function rsiReader({ closed, revision }: WatchedSeries): RsiReader['read'] {
-  let known = rsiReaders.get(closed);
-  if (known?.revision !== revision || known.length !== closed.length) {
-    known = { revision, length: closed.length, read: formingRsi(closed) };
-    rsiReaders.set(closed, known);
-  }
-  return known.read;
-}
-
 /** The alerts that come from bars, Fibonacci levels and the news, written into the alert log. */
 export function createAlertProducers({
   recordAlert,
@@ -95,7 +77,7 @@ export function createAlertProducers({
     const { closed, current } = series;
     if (!current || series.inProgress === false) return;
     const { rangeRatio, volumeRatio } = candleRatios(closed, current, true);
-    const metrics = { rangeRatio, volumeRatio, rsi: rsiReader(series)(current.c) };
+    const metrics = { rangeRatio, volumeRatio, rsi: formingRsi(closed, current.c) };
     const signals = indicatorAlerts(metrics, threshold);
     const { logSignals } = series;
     const isKnown =
