@@ -12,7 +12,7 @@ import {
 } from '../src/chart/chart-price-indicators';
 import { trendLineAnchors } from '../src/chart/chart-trends';
 import { structureLiquidity } from '../src/chart/chart-zones';
-import { emaDefinitions, emaSeries, smaDefinitions, smaMetrics } from '../src/market-time/averages';
+import { emaDefinitions, emaSeries, simpleMetrics, smaDefinitions } from '../src/market-time/averages';
 import { candleMetrics, candleStreak } from '../src/market-time/candle-metrics';
 import { sessionClock } from '../src/market-time/clock';
 import { activeFairValueGaps, activeInverseFairValueGaps } from '../src/market-time/fair-value-gaps';
@@ -21,6 +21,7 @@ import { medianOverlay, medianSeries } from '../src/market-time/median';
 import { nextBarStats } from '../src/market-time/next-bar';
 import { activeOrderBlocks } from '../src/market-time/order-blocks';
 import { bollingerReentry, rsi, wilderAtr } from '../src/market-time/oscillators';
+import { priceRows } from '../src/market-time/price-rows';
 import { randomBars } from '../src/market-time/random-bars';
 import { linearRegression } from '../src/market-time/regression';
 import { stochasticSeries } from '../src/market-time/stochastic';
@@ -34,8 +35,10 @@ type Readings = Record<string, (source: BarSeries) => unknown>;
 
 /** What the tables and the alerts of a unit read when one of its candles closes. */
 const readings: Readings = {
-  '8 SMA, metrics': ({ closed }) =>
-    smaDefinitions.map(([length, field]) => smaMetrics(closed, length, field)),
+  '8 SMA, metrics': ({ closed }) => {
+    const prices = priceRows(closed);
+    return smaDefinitions.map(([length, field]) => simpleMetrics(prices, length, field));
+  },
   '8 EMA, series': ({ closed }) =>
     emaDefinitions.map(({ length, field }) => emaSeries(closed, length, field)),
   RSI: ({ closed }) => rsi(closed),

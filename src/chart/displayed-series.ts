@@ -1,7 +1,6 @@
-import { updateEmaIndicators } from '../feeds/closed-indicators';
+import { updateAverages } from '../feeds/closed-indicators';
 import type { DerivedSeries, MarketState } from '../feeds/types';
 import { aggregatedIndicatorHistory } from '../market-time/aggregation';
-import { smaDefinitions, smaMetrics } from '../market-time/averages';
 import { minuteHistory } from '../market-time/bars';
 import { globexBounds } from '../market-time/clock';
 import { frames, historyLimit } from '../market-time/frames';
@@ -121,11 +120,10 @@ export function derivedSeries(
   if (known?.history !== history || known.bucket !== bucket || known.newest !== newest) {
     const sample = state.long && frame.minutes ? history.slice(-longReplayMinutes) : history;
     const closed = aggregatedIndicatorHistory(frame, { sessionMinutes: sample }, { closed: sample }, now);
-    const smas = smaDefinitions.map(([length, field]) => smaMetrics(closed, length, field));
     const revision = (known?.revision ?? 0) + 1;
     const alerts = known?.alerts ?? [];
-    known = { history, newest, bucket, revision, closed, smas, alerts, lastTradeTime: -Infinity };
-    updateEmaIndicators(known);
+    known = { history, newest, bucket, revision, closed, alerts, lastTradeTime: -Infinity };
+    updateAverages(known);
   }
   // A record of its own for each call: who still holds the one before keeps the window that it was drawn from.
   const derived = { ...known, current: bar && windowBar(frame, bar, now) };

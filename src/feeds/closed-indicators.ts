@@ -4,13 +4,14 @@ import {
   averagePairCrossing,
   compareAveragePair,
   emaDefinitions,
-  emaMetrics,
   emaPairs,
+  exponentialMetrics,
+  simpleMetrics,
   smaDefinitions,
-  smaMetrics,
   smaPairs,
 } from '../market-time/averages';
 import { nextBarStats } from '../market-time/next-bar';
+import { priceRows } from '../market-time/price-rows';
 import type { Bar } from '../market-time/types';
 import { number } from '../shell/formats';
 import type { AlertSink, LiveSeries, MarketState } from './types';
@@ -24,9 +25,21 @@ export function updateEmaIndicators(
   count: number = emaDefinitions.length,
   closed: readonly Bar[] = series.closed,
 ): void {
+  const prices = priceRows(closed);
   series.emaMetrics = emaDefinitions
     .slice(0, count)
-    .map(({ length, field }) => emaMetrics(closed, length, field));
+    .map(({ length, field }) => exponentialMetrics(prices, length, field));
+}
+
+/** Computes the metrics of the first `count` simple and exponential averages of a series' closed bars. */
+export function updateAverages(
+  series: Pick<LiveSeries, 'closed' | 'smas' | 'emaMetrics'>,
+  count: number = smaDefinitions.length,
+  closed: readonly Bar[] = series.closed,
+): void {
+  const prices = priceRows(closed);
+  series.smas = smaDefinitions.slice(0, count).map(([length, field]) => simpleMetrics(prices, length, field));
+  updateEmaIndicators(series, count, closed);
 }
 
 /** Computes what hangs on the closed bars of a unit and records the averages that have crossed since. */
@@ -40,8 +53,7 @@ export function updateClosedIndicators(
   const { smas, emaMetrics: emas } = series;
   const closed = state.long ? series.closed.slice(-longReplayBars) : series.closed;
   series.nextBarStats = nextBarStats(closed);
-  series.smas = smaDefinitions.map(([length, field]) => smaMetrics(closed, length, field));
-  updateEmaIndicators(series, undefined, closed);
+  updateAverages(series, undefined, closed);
   logAverageCrossings(alerts, state, scope, time, smaPairs, smas, series.smas);
   logAverageCrossings(alerts, state, scope, time, emaPairs, emas, series.emaMetrics);
 }

@@ -5,7 +5,7 @@ import { rollingWindow } from '../market-time/candle-metrics';
 import { candleBounds } from '../market-time/clock';
 import { fibonacciCrossings, fibonacciTypes } from '../market-time/fibonacci';
 import { aggregateDayFrames, frames, rollingAlertFrames } from '../market-time/frames';
-import { alertEvents, priceCrossDirection } from '../market-time/price-events';
+import { alertEvents, type PriceEvent, priceCrossDirection } from '../market-time/price-events';
 import { type BracketPlan, targetStopLevels } from '../market-time/price-levels';
 import type { Bar } from '../market-time/types';
 import { fibLabel, number } from '../shell/formats';
@@ -15,16 +15,27 @@ import type { AggregateDayLevels, AlertSink, LiveSeries, MarketState } from './t
 const minuteLength = 60_000;
 const smaPriceTypes = smaDefinitions.map(([, , label]) => `SMA ${label}`);
 
-const averageValues = new WeakMap<Averages, Float64Array>();
+/** The averages of one kind on one unit, as they are compared with every price. */
+interface WatchedAverages {
+  key: string;
+  scope: string;
+  kind: 'SMA' | 'EMA';
+  types: readonly string[];
+  /** The list that `values` was read from: closing a bar makes a new one. */
+  averages?: Averages;
+  values: Float64Array;
+}
 
-/** The bare values of a list of averages, which is read at every price and made anew when a bar closes. */
-function valuesOf(averages: Averages): Float64Array {
-  let values = averageValues.get(averages);
-  if (!values) {
-    values = Float64Array.from(averages, average => average?.value ?? Number.NaN);
-    averageValues.set(averages, values);
-  }
-  return values;
+const watchedAverages = new WeakMap<MarketState, WatchedAverages[]>();
+
+function watchAverages(state: MarketState): WatchedAverages[] {
+  const values = new Float64Array();
+  const watched = frames.flatMap(({ key, label: scope }): WatchedAverages[] => [
+    { key, scope, kind: 'SMA', types: smaPriceTypes, values },
+    { key, scope, kind: 'EMA', types: emaPriceTypes, values },
+  ]);
+  watchedAverages.set(state, watched);
+  return watched;
 }
 
 /** Records the averages of every unit that lie between two successive prices. */
@@ -37,8 +48,15 @@ export function checkAverageCrossings(
 ): void {
   const low = Math.min(previous, price);
   const high = Math.max(previous, price);
-  const check = (scope: string, averages: Averages, types: readonly string[], kind: string) => {
-    const values = valuesOf(averages);
+  for (const watched of watchedAverages.get(state) ?? watchAverages(state)) {
+    const { scope, kind, types } = watched;
+    const series = state.series.get(watched.key);
+    const averages = kind === 'SMA' ? series?.smas : series?.emaMetrics;
+    if (averages !== watched.averages) {
+      watched.averages = averages;
+      watched.values = Float64Array.from(averages ?? [], average => average?.value ?? Number.NaN);
+    }
+    const { values } = watched;
     for (let i = 0; i < values.length; i++) {
       const value = values[i];
       if (!(value >= low && value <= high)) continue;
@@ -47,11 +65,6 @@ export function checkAverageCrossings(
       const text = `${number(price)} · ${kind} ${number(value)}`;
       alerts.record(state, scope, `${types[i]} ${arrow}`, text, time, types[i]);
     }
-  };
-  for (const { key, label } of frames) {
-    const series = state.series.get(key);
-    if (series?.smas) check(label, series.smas, smaPriceTypes, 'SMA');
-    if (series?.emaMetrics) check(label, series.emaMetrics, emaPriceTypes, 'EMA');
   }
 }
 
@@ -164,6 +177,17 @@ function recordFibonacci(
   }
 }
 
+function recordRollingPrice(
+  alerts: AlertSink,
+  state: MarketState,
+  scope: string,
+  event: PriceEvent,
+  price: number,
+  time: number,
+): void {
+  if (alerts.isEnabled(scope, event)) alerts.record(state, scope, event, number(price), time);
+}
+
 /** Records what a trade (or a replayed bar) does to the windows of the last minutes. */
 export function trackRollingAlerts(
   alerts: AlertSink,
@@ -178,9 +202,8 @@ export function trackRollingAlerts(
   const minute = Math.floor(time / minuteLength) * minuteLength;
   const samples = (state.rollingAlertSamples ??= new Map());
   for (const { key, label, minutes } of rollingAlertFrames) {
-    const isWanted = (type: string) => alerts.isEnabled(label, type);
-    const wantsPrices = rollingPriceAlerts.some(isWanted);
-    const wantsLevels = fibonacciTypes.some(isWanted);
+    const wantsPrices = rollingPriceAlerts.some(type => alerts.isEnabled(label, type));
+    const wantsLevels = fibonacciTypes.some(type => alerts.isEnabled(label, type));
     if (!wantsPrices && !wantsLevels) {
       samples.delete(key);
       continue;
@@ -192,16 +215,18 @@ export function trackRollingAlerts(
     if (!window) continue;
 
     if (sample && wantsPrices) {
-      const tell = (event: string) => {
-        if (isWanted(event)) alerts.record(state, label, event, number(price), time);
-      };
-      for (const event of alertEvents(window, sample.price, price)) tell(event);
+      for (const event of alertEvents(window, sample.price, price))
+        recordRollingPrice(alerts, state, label, event, price, time);
       // A replayed bar may reach further than its close.
-      if (high > window.h && price <= window.h) tell('Nouveau high');
-      if (low < window.l && price >= window.l) tell('Nouveau low');
+      if (high > window.h && price <= window.h)
+        recordRollingPrice(alerts, state, label, 'Nouveau high', price, time);
+      if (low < window.l && price >= window.l)
+        recordRollingPrice(alerts, state, label, 'Nouveau low', price, time);
     }
     if (sample && wantsLevels)
-      recordFibonacci(alerts, state, label, window, sample.price, price, time, isWanted);
+      recordFibonacci(alerts, state, label, window, sample.price, price, time, type =>
+        alerts.isEnabled(label, type),
+      );
 
     // The window takes the trade's extremes in, so that one extreme alerts once within its minute.
     window.h = Math.max(window.h, high);

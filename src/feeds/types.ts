@@ -1,9 +1,10 @@
 import type { AverageMetrics } from '../market-time/averages';
+import type { TradingHours } from '../market-time/equity-bounds';
 import type { NextBarStats } from '../market-time/next-bar';
 import type { IndicatorAlerts } from '../market-time/price-events';
 import type { SessionSummary } from '../market-time/session-summaries';
 import type { SessionVolume } from '../market-time/session-volume';
-import type { Bar, BarSeries, PriceMark, Span } from '../market-time/types';
+import type { Bar, BarSeries, PriceMark } from '../market-time/types';
 import type { ReplayAlertLog } from '../tables-alerts/alert-journal';
 import type { SessionSeries } from '../tables-alerts/session-table';
 import type { DomSessionVolume } from './dom-session-volume';
@@ -121,6 +122,7 @@ export interface LiveSeries extends BarSeries {
   sessionSummaries?: (SessionSummary | undefined)[];
   /** Bars of the stretch readings ("1d", "5m", "15m"). */
   stretchHistory?: Bar[];
+  /** What followed the closed bars; counted when first read. */
   nextBarStats?: NextBarStats;
   /** One reading an average definition; null while the series is shorter than the average. */
   smas?: (AverageMetrics | null)[];
@@ -156,7 +158,7 @@ interface MarketBase {
   /** Recent alerts of the multi-day units. */
   aggregateDayAlerts: Map<string, { alerts: AlertMark[] }>;
   /** Trading intervals of a stock by date ("20260105"), in minutes of the New York day. */
-  regularHours?: Record<string, Span[]>;
+  regularHours?: TradingHours;
   /** Past occurrences of each named session. */
   sessionHistory?: SessionSummary[][];
   sessionArchiveStatus?: 'loading' | 'ready' | 'error';
@@ -181,7 +183,7 @@ export interface LiveMarketState extends MarketBase {
   sessionVolume?: DomSessionVolume;
   depth?: MarketDepth;
   equityExtendedHours?: boolean;
-  extendedHours?: Record<string, Span[]>;
+  extendedHours?: TradingHours;
 
   /** Newest traded or dated quoted price. */
   executionMark?: PriceMark;

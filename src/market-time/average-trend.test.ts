@@ -88,5 +88,8 @@ test('the metrics of an average: its newest part tells as much as the whole', ()
       [1, 2, 3].map(c => ({ o: c, h: c, l: c, c })),
       2,
     ),
-  ).toMatchObject({ count: 2, capped: true });
+  ).toMatchObject({
+    count: 2,
+    capped: true,
+  });
 });

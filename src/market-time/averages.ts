@@ -1,8 +1,6 @@
 import { mean, runningMean } from './means';
+import { type PriceField, type PriceRows, readPrices } from './price-rows';
 import type { Bar } from './types';
-
-/** The bar fields that an average can follow. */
-export type PriceField = 'o' | 'h' | 'l' | 'c';
 
 /** 100 × delta / base; null without a base. */
 export function percent(delta: number, base: number | null | undefined): number | null {
@@ -107,83 +105,102 @@ export interface AverageMetrics {
   capped: boolean;
 }
 
+let shared = new Float64Array(1024);
+
+/** Room for numbers that are needed until the next call only: making new arrays takes longer than the averages. */
+function workingRoom(length: number): Float64Array {
+  if (length > shared.length) shared = new Float64Array(2 * length);
+  return shared.subarray(0, length);
+}
+
+/** The metrics of an average from its values; the last of them belongs to the last price. */
+function metricsOf({ c: closes }: PriceRows, values: ArrayLike<number>): AverageMetrics | null {
+  if (!values.length) return null;
+  const last = values.length - 1;
+  const offset = closes.length - values.length;
+  const value = values[last];
+  const earlier = values[last - 5];
+  const direction = Math.sign(closes[offset + last] - value);
+  let count = 0;
+  if (direction)
+    while (count <= last && Math.sign(closes[offset + last - count] - values[last - count]) === direction)
+      count++;
+  return {
+    value,
+    change: percent(value - earlier, earlier),
+    direction,
+    count,
+    capped: count > 0 && count === values.length,
+  };
+}
+
 /** The metrics of an average whose `rolling[i]` belongs to `bars[i + length - 1]`. */
 export function averageMetrics(
   bars: readonly Pick<Bar, 'c'>[],
   rolling: readonly number[],
   length: number,
 ): AverageMetrics | null {
-  if (!rolling.length) return null;
-  const side = (i: number) => Math.sign(bars[i + length - 1].c - rolling[i]);
-  const last = rolling.length - 1;
-  const value = rolling[last];
-  const earlier = rolling[last - 5];
-  const direction = Math.sign(bars[bars.length - 1].c - value);
-  let count = 0;
-  if (direction) while (count <= last && side(last - count) === direction) count++;
-  return {
-    value,
-    change: percent(value - earlier, earlier),
-    direction,
-    count,
-    capped: count > 0 && count === rolling.length,
-  };
+  return metricsOf(readPrices(bars.slice(0, rolling.length + length - 1)), rolling);
 }
 
 /** The metrics of a simple average; null before it has a value. */
 export function smaMetrics(
   bars: readonly Pick<Bar, PriceField>[],
   length: number,
+  field?: PriceField,
+): AverageMetrics | null {
+  return simpleMetrics(readPrices(bars), length, field);
+}
+
+/** The metrics of an exponential average; null before it has a value. */
+export function emaMetrics(
+  bars: readonly Pick<Bar, PriceField>[],
+  length: number,
+  field?: PriceField,
+): AverageMetrics | null {
+  return exponentialMetrics(readPrices(bars), length, field);
+}
+
+/** Like `smaMetrics`, from prices that were read once for many averages. */
+export function simpleMetrics(
+  prices: PriceRows,
+  length: number,
   field: PriceField = 'c',
 ): AverageMetrics | null {
   // From the newest bar backwards, as far as the streak and the change reach: closing one more bar costs no more in a
   // long history than in a short one.
-  const next = runningMean(length);
-  const rolling: number[] = [];
+  const next = runningMean(length, workingRoom(length));
+  const row = prices[field];
+  const values: number[] = [];
   let streak = true;
   let direction = 0;
-  for (let i = bars.length - 1; i >= 0 && (streak || rolling.length < 6); i--) {
-    const value = next(bars[i][field]);
+  for (let i = row.length - 1; i >= 0 && (streak || values.length < 6); i--) {
+    const value = next(row[i]);
     if (value === undefined) continue;
-    const side = Math.sign(bars[i + length - 1].c - value);
-    if (!rolling.length) direction = side;
+    const side = Math.sign(prices.c[i + length - 1] - value);
+    if (!values.length) direction = side;
     streak &&= side !== 0 && side === direction;
-    rolling.push(value);
+    values.push(value);
   }
-  return averageMetrics(bars.slice(1 - length - rolling.length), rolling.reverse(), length);
+  return metricsOf(prices, values.reverse());
 }
 
-/**
- * The metrics of an exponential average; null before it has a value. Each closing second candle asks for all of them
- * during a trade, so the series itself is never built.
- */
-export function emaMetrics(
-  bars: readonly Pick<Bar, PriceField>[],
+/** Like `emaMetrics`, from prices that were read once for many averages. */
+export function exponentialMetrics(
+  prices: PriceRows,
   length: number,
   field: PriceField = 'c',
 ): AverageMetrics | null {
-  if (bars.length < length) return null;
-  const latest = new Float64Array(6);
-  let value = mean(bars.slice(0, length).map(bar => bar[field]));
-  let direction = 0;
-  let count = 0;
-  for (let i = length - 1; i < bars.length; i++) {
-    if (i >= length) value = emaStep(value, bars[i][field], length);
-    latest[i % 6] = value;
-    const side = Math.sign(bars[i].c - value);
-    count = side === direction ? count + 1 : 1;
-    direction = side;
+  const row = prices[field];
+  if (row.length < length) return null;
+  const values = workingRoom(row.length - length + 1);
+  let value = mean(row.subarray(0, length));
+  values[0] = value;
+  for (let i = 1; i < values.length; i++) {
+    value = emaStep(value, row[i + length - 1], length);
+    values[i] = value;
   }
-  const values = bars.length - length + 1;
-  const earlier = values > 5 ? latest[bars.length % 6] : undefined;
-  if (!direction) count = 0;
-  return {
-    value,
-    change: earlier ? percent(value - earlier, earlier) : null,
-    direction,
-    count,
-    capped: count === values,
-  };
+  return metricsOf(prices, values);
 }
 
 /** A short and a long average of the close whose crossing is an alert. */

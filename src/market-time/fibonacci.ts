@@ -10,8 +10,12 @@ export const fibonacciTypes: readonly string[] = fibonacci.map(ratio => `fib-dai
 type Candle = Pick<Bar, 'o' | 'h' | 'l' | 'c'>;
 
 /** 1 for a rising bar, -1 for a falling one; 0 for one that has no levels. */
-export function fibonacciDirection(bar: Candle): number {
-  return Number.isFinite(bar.o) && Number.isFinite(bar.c) && bar.h > bar.l ? Math.sign(bar.c - bar.o) : 0;
+export function fibonacciDirection({ o, h, l, c }: Candle): number {
+  return rangeDirection(o, h, l, c);
+}
+
+function rangeDirection(o: number, h: number, l: number, c: number): number {
+  return Number.isFinite(o) && Number.isFinite(c) && h > l ? Math.sign(c - o) : 0;
 }
 
 /** The price at which a bar has given back a ratio of its range. */
@@ -42,18 +46,19 @@ const noCrossings: readonly FibonacciCrossing[] = [];
 
 /**
  * The levels of a bar between two successive prices. The bar is the one before the new price changed it. Runs for every
- * trade on every unit: without a crossing it allocates nothing.
+ * trade on every unit: without a crossing it allocates nothing, and it reads each field of the bar once.
  */
 export function fibonacciCrossings(
-  bar: Candle,
+  { o, h, l, c }: Candle,
   previous: number | null | undefined,
   price: number,
 ): readonly FibonacciCrossing[] {
-  const trend = fibonacciDirection(bar);
+  const trend = rangeDirection(o, h, l, c);
   if (!trend || !Number.isFinite(previous) || previous === price) return noCrossings;
-  const [low, high] = previous! < price ? [previous!, price] : [price, previous!];
-  const origin = trend > 0 ? bar.h : bar.l;
-  const given = trend * (bar.l - bar.h);
+  const low = Math.min(previous!, price);
+  const high = Math.max(previous!, price);
+  const origin = trend > 0 ? h : l;
+  const given = trend * (l - h);
   let found: FibonacciCrossing[] | undefined;
   for (let i = 0; i < fibonacci.length; i++) {
     const ratio = fibonacci[i];

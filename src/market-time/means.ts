@@ -2,23 +2,25 @@
  * The mean, taken as the distance from the first value: values that are all equal give exactly that value, so a flat
  * market has no width and no slope.
  */
-export function mean(values: readonly number[]): number {
+export function mean(values: ArrayLike<number>): number {
   const origin = values[0];
   let distance = 0;
-  for (const value of values) distance += value - origin;
+  for (let i = 0; i < values.length; i++) distance += values[i] - origin;
   return origin + distance / values.length;
 }
 
 /**
  * The mean of the last `length` values of a stream: each call takes the next value and answers the mean once there
- * are `length` of them.
+ * are `length` of them. `window` is its room for that many values.
  *
  * The running sum carries its rounding errors along. After thousands of prices a plain one is off by more than
  * the last digit, enough to put a close on the wrong side of its average.
  */
-export function runningMean(length: number): (value: number) => number | undefined {
+export function runningMean(
+  length: number,
   // Typed, so that the numbers are changed in place: this runs for every bar of every average.
-  const window = new Float64Array(length);
+  window: Float64Array = new Float64Array(length),
+): (value: number) => number | undefined {
   const totals = new Float64Array(2);
   const [sum, lost] = [0, 1];
   let count = 0;

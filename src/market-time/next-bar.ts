@@ -48,7 +48,7 @@ function summarize(ranges: Float64Array, directions: ArrayLike<number>): NextBar
   return { n, bull, bear, flat, percentiles: [0.2, 0.5, 0.8].map(share => percentile(ranges, share)) };
 }
 
-/** Counts what each closed bar did after the one before it. Runs during a trade, whenever a second candle closes. */
+/** Counts what each closed bar did after the one before it. */
 export function nextBarStats(closed: readonly Pick<Bar, 'o' | 'h' | 'l' | 'c'>[]): NextBarStats {
   const { length } = closed;
   // One row for each direction of the bar before: down, flat, up.

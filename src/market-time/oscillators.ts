@@ -1,4 +1,5 @@
 import { mean } from './means';
+import { priceRows } from './price-rows';
 import type { Bar } from './types';
 
 type Closes = readonly Pick<Bar, 'c'>[];
@@ -9,29 +10,40 @@ const rsiLength = 14;
 /** Wilder's relative strength index at each bar, from the bar at `length` on. */
 export function rsiSeries(bars: Closes, length = rsiLength): (number | undefined)[] {
   const state = newStrength();
-  return bars.map(({ c }) => addClose(state, c, length));
+  return bars.map(({ c }) => {
+    addClose(state, c, length);
+    return strengthIndex(state, length);
+  });
 }
 
 /** The relative strength index of the last bar; null with `length` bars or fewer. */
 export function rsi(bars: Closes, length = rsiLength): number | null {
   const state = newStrength();
-  let strength: number | undefined;
-  for (const { c } of bars) strength = addClose(state, c, length);
-  return strength ?? null;
+  for (const { c } of bars) addClose(state, c, length);
+  return strengthIndex(state, length) ?? null;
 }
 
-const closedStrengths = new WeakMap<Closes, { count: number; last?: object; state: Strength }>();
+const closedStrengths = new WeakMap<Ranges, { count: number; last?: object; state: Strength }>();
 
-/** The index of the forming bar. It is asked for at every trade: the closed bars are read when another has closed. */
-export function formingRsi(closed: Closes, close: number): number | null {
-  const last = closed[closed.length - 1];
-  let known = closedStrengths.get(closed);
-  if (known?.count !== closed.length || known.last !== last) {
-    known = { count: closed.length, last, state: newStrength() };
-    for (const { c } of closed) addClose(known.state, c, rsiLength);
-    closedStrengths.set(closed, known);
-  }
-  return addClose({ ...known.state }, close, rsiLength) ?? null;
+/** The strength of a list of closed bars, which are read again only when another has closed. */
+function closedStrength(closed: Ranges): Strength {
+  const count = closed.length;
+  const last = closed[count - 1];
+  const known = closedStrengths.get(closed);
+  if (known?.count === count && known.last === last) return known.state;
+  const state = newStrength();
+  const { c } = priceRows(closed);
+  for (let i = 0; i < count; i++) addClose(state, c[i], rsiLength);
+  closedStrengths.set(closed, { count, last, state });
+  return state;
+}
+
+/** The index of the forming bar. It is asked for at every trade. */
+export function formingRsi(closed: Ranges, close: number): number | null {
+  const { bars, close: previous, gain, loss } = closedStrength(closed);
+  const state: Strength = { bars, close: previous, gain, loss };
+  addClose(state, close, rsiLength);
+  return strengthIndex(state, rsiLength) ?? null;
 }
 
 interface Strength {
@@ -44,7 +56,7 @@ interface Strength {
 
 const newStrength = (): Strength => ({ bars: 0, close: Number.NaN, gain: 0, loss: 0 });
 
-function addClose(state: Strength, close: number, length: number): number | undefined {
+function addClose(state: Strength, close: number, length: number): void {
   // A missing close leaves two changes unknown: they count as none.
   const change = close - state.close || 0;
   const up = Math.max(change, 0);
@@ -54,15 +66,19 @@ function addClose(state: Strength, close: number, length: number): number | unde
   if (index > length) {
     state.gain = ((length - 1) * state.gain + up) / length;
     state.loss = ((length - 1) * state.loss + down) / length;
-  } else {
-    state.gain += up;
-    state.loss += down;
-    if (index < length) return undefined;
-    state.gain /= length;
-    state.loss /= length;
+    return;
   }
-  if (state.loss === 0) return state.gain > 0 ? 100 : 50;
-  return 100 - 100 / (1 + state.gain / state.loss);
+  state.gain += up;
+  state.loss += down;
+  if (index < length) return;
+  state.gain /= length;
+  state.loss /= length;
+}
+
+function strengthIndex({ bars, gain, loss }: Strength, length: number): number | undefined {
+  if (bars <= length) return undefined;
+  if (loss === 0) return gain > 0 ? 100 : 50;
+  return 100 - 100 / (1 + gain / loss);
 }
 
 /** The range of a bar together with its gap from the previous close. */

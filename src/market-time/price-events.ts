@@ -15,16 +15,16 @@ const noEvents: readonly PriceEvent[] = [];
 
 /** What a new price does to a bar. The bar is the one before the new price changed it. */
 export function alertEvents(
-  bar: Pick<Bar, 'o' | 'h' | 'l'>,
+  { o, h, l }: Pick<Bar, 'o' | 'h' | 'l'>,
   previous: number | null | undefined,
   price: number,
 ): readonly PriceEvent[] {
-  const crossing = previous == null ? '' : priceCrossDirection(previous, price, bar.o);
+  const crossing = previous == null ? '' : priceCrossDirection(previous, price, o);
   // Most trades change nothing: they cost no list.
-  if (!crossing && price <= bar.h && price >= bar.l) return noEvents;
+  if (!crossing && price <= h && price >= l) return noEvents;
   const events: PriceEvent[] = [];
-  if (price > bar.h) events.push('Nouveau high');
-  if (price < bar.l) events.push('Nouveau low');
+  if (price > h) events.push('Nouveau high');
+  if (price < l) events.push('Nouveau low');
   if (crossing) events.push(`Open ${crossing}`);
   return events;
 }

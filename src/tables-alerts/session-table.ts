@@ -1,9 +1,8 @@
-import { updateEmaIndicators } from '../feeds/closed-indicators';
+import { updateAverages } from '../feeds/closed-indicators';
 import { errorStatus, historyRequest, isCancelled } from '../feeds/history-request';
 import { addAlerts } from '../feeds/market-helpers';
 import type { AlertSink, DerivedSeries, LiveMarketState, MarketState } from '../feeds/types';
 import { post } from '../feeds/zirivez-rest';
-import { smaDefinitions, smaMetrics } from '../market-time/averages';
 import { type HistoryRow, normalizeBars } from '../market-time/bars';
 import { sessionArchiveLimit } from '../market-time/frames';
 import { nextBarStats } from '../market-time/next-bar';
@@ -112,10 +111,7 @@ export function updateSessionSeries(
         };
   Object.assign(series, { closed, date, canClose, history: archive, nextBarStats: nextBarStats(closed) });
   series.revision++;
-  series.smas = smaDefinitions
-    .slice(0, averageCount)
-    .map(([length, field]) => smaMetrics(closed, length, field));
-  updateEmaIndicators(series, averageCount);
+  updateAverages(series, averageCount);
   return series;
 }
 
