@@ -15,9 +15,10 @@ import { rollingQuoteCandles } from '../src/market-time/quote-candles';
 import { randomBars } from '../src/market-time/random-bars';
 import { rsiDivergences } from '../src/market-time/rsi-divergence';
 import { squeezeRisk } from '../src/market-time/squeeze-risk';
-import type { Bar, BarSeries } from '../src/market-time/types';
+import type { BarSeries } from '../src/market-time/types';
 import { sessionVwap } from '../src/market-time/volume-levels';
 import { elliottWaves, squeezeSeries, ttmSqueeze } from '../src/market-time/wave-squeeze';
+import { closingUnit } from './closing-unit';
 
 const options = { time: 60, warmupTime: 30 };
 const minute = 60_000;
@@ -47,28 +48,21 @@ const detectors: Record<string, (source: BarSeries, now: number) => unknown> = {
   'rolling four hours': (source, now) => rollingFourHourJournalSource(source, now, { globex: true }),
 };
 
-/** A unit in which one more candle closes at each call; a live list drops its oldest one for it. */
-function closing(count: number) {
-  const closed: Bar[] = randomBars(count);
-  const source: BarSeries = { closed, revision: 0 };
-  const news = randomBars(count, { seed: 2 });
-  let { time } = closed[count - 1];
-  return (run: (source: BarSeries, now: number) => unknown) => {
-    time += minute;
-    closed.push({ ...news[source.revision++ % count], time });
-    if (count <= historyLimit) closed.shift();
-    run(source, time + minute);
-  };
-}
-
 for (const count of [historyLimit, 20_000]) {
   describe(`detectors over ${count} candles`, () => {
     const known = randomBars(count);
     const now = known[count - 1].time + minute;
     for (const [name, run] of Object.entries(detectors)) {
       bench(`${name}: first call`, () => void run({ closed: known.slice(), revision: 0 }, now), options);
-      const close = closing(count);
-      bench(`${name}: one candle more`, () => close(run), options);
+      const close = closingUnit(count);
+      bench(
+        `${name}: one candle more`,
+        () => {
+          const source = close();
+          run(source, source.closed[source.closed.length - 1].time + minute);
+        },
+        options,
+      );
     }
     if (count > historyLimit) bench('squeeze risk', () => void squeezeRisk(known), options);
   });

@@ -26,8 +26,9 @@ import { randomBars } from '../src/market-time/random-bars';
 import { linearRegression } from '../src/market-time/regression';
 import { stochasticSeries } from '../src/market-time/stochastic';
 import { ttmSqueezeSeries } from '../src/market-time/ttm-squeeze';
-import type { Bar, BarSeries } from '../src/market-time/types';
+import type { BarSeries } from '../src/market-time/types';
 import { elliottOverlay } from '../src/market-time/wave-squeeze';
+import { closingUnit } from './closing-unit';
 
 const options = { time: 60, warmupTime: 30 };
 
@@ -79,26 +80,12 @@ const overlays: Readings = {
     detectCandlestickPatterns(closed, { tickSize: 0.25, lookback: 90 }),
 };
 
-/** A unit in which one more candle closes at each call. A live list drops its oldest one, a replay keeps all. */
-function closing(count: number): () => BarSeries {
-  const closed: Bar[] = randomBars(count);
-  const source: BarSeries = { closed, revision: 0 };
-  const news = randomBars(count, { seed: 2 });
-  let { time } = closed[count - 1];
-  return () => {
-    time += 60_000;
-    closed.push({ ...news[source.revision++ % count], time });
-    if (count <= historyLimit) closed.shift();
-    return source;
-  };
-}
-
 for (const count of [historyLimit, 20_000]) {
   describe(`indicators over ${count} candles`, () => {
     const known = randomBars(count);
     for (const [name, run] of Object.entries({ ...readings, ...overlays })) {
       bench(`${name}: first call`, () => void run({ closed: known.slice(), revision: 0 }), options);
-      const close = closing(count);
+      const close = closingUnit(count);
       bench(`${name}: one candle more`, () => void run(close()), options);
     }
   });
@@ -109,7 +96,7 @@ describe(`a minute at which all ${indicatorFrames.length} units close`, () => {
     ['tables and alerts', readings],
     ['every overlay of the chart', overlays],
   ] as const) {
-    const units = indicatorFrames.map(() => closing(historyLimit));
+    const units = indicatorFrames.map(() => closingUnit(historyLimit));
     bench(name, () => {
       for (const close of units) {
         const source = close();

@@ -1,4 +1,5 @@
 import { newYorkTime } from '../desk/clock';
+import { tradeRow } from '../desk/hubs';
 import { connectInProcess } from '../desk/in-process';
 import { createWorld } from '../desk/world';
 import { addBarFootprint } from '../src/chart/chart-footprint';
@@ -85,10 +86,7 @@ async function openMarket(now: number) {
   };
 }
 
-/**
- * Sends a million trades down the road that every live trade takes, and tells how long each took and what it left. To
- * be built like the product: the loaders of the tests and of tsx slow down every call.
- */
+/** Sends a million trades down the road that every live trade takes, and tells how long each took and what it left. */
 async function playTrades(): Promise<void> {
   const start = newYorkTime(firstDay);
   let now = start;
@@ -101,12 +99,7 @@ async function playTrades(): Promise<void> {
   for (let from = start; done < count; from += minute) {
     if ((from - start) % calendarDay >= sessionLength) continue;
     const trades = tape.trades(instrument, from - 1, from + minute - 1);
-    const prints = trades.map(({ time, price, volume, bought }) => ({
-      timestamp: new Date(time).toISOString(),
-      price,
-      volume,
-      type: bought ? 0 : 1,
-    }));
+    const prints = trades.map(tradeRow);
     now = from + 1000;
     await refresh(now);
     for (const [at, print] of prints.slice(0, count - done).entries()) {

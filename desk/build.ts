@@ -1,9 +1,8 @@
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { build, type Plugin } from 'vite';
-import { pageAssembly } from '../src/pages/assemble';
-import { buildExtension, bundleScript } from '../src/pages/build-extension';
+import type { Plugin } from 'vite';
+import { buildExtension, buildPage, bundleScript } from '../src/pages/build-extension';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
@@ -15,20 +14,7 @@ export async function buildPages(name = 'desk', plugins: readonly Plugin[] = [])
   const folder = join(root, 'dist', name);
   const android = join(folder, 'android');
   await rm(folder, { recursive: true, force: true });
-  const desktop = build({
-    configFile: false,
-    logLevel: 'warn',
-    root: join(root, 'desk/page'),
-    plugins: [pageAssembly(join(root, 'src')), ...plugins],
-    worker: { format: 'es' },
-    build: {
-      outDir: folder,
-      emptyOutDir: false,
-      target: 'es2023',
-      chunkSizeWarningLimit: 4000,
-      sourcemap: true,
-    },
-  });
+  const desktop = buildPage(join(root, 'desk/page/index.html'), folder, { plugins, sourcemap: true });
   const native = bundleScript(join(root, 'desk/android/native.ts'));
   const [script] = await Promise.all([native, desktop, buildExtension(android)]);
   await writeFile(join(android, 'native.js'), script);

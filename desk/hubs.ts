@@ -50,7 +50,8 @@ const userMethods = ['SubscribeAccounts', 'SubscribeTrades', 'SubscribeOrders', 
 
 const oneOrAll = <Row>(rows: Row[]) => (rows.length === 1 ? rows[0] : rows);
 
-const tradeRow = ({ time, price, volume, bought }: TapeTrade) => ({
+/** A trade as the hub reports it. */
+export const tradeRow = ({ time, price, volume, bought }: TapeTrade) => ({
   timestamp: new Date(time).toISOString(),
   price,
   volume,

@@ -13,7 +13,7 @@ const types: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
-/** Serves the files of a folder. `/` is its index page, and a page needs no ending: `/android` is android.html. */
+/** Serves the files of a folder; `/` is its index page. */
 export function servePages(folder?: string) {
   return async (_request: IncomingMessage, response: ServerResponse, path: string): Promise<void> => {
     const root = resolve(folder ?? '.');
@@ -21,7 +21,7 @@ export function servePages(folder?: string) {
     try {
       name = decodeURIComponent(path);
     } catch {}
-    const file = join(root, name.endsWith('/') ? `${name}index.html` : extname(name) ? name : `${name}.html`);
+    const file = join(root, name.endsWith('/') ? `${name}index.html` : name);
     const content =
       folder && name && file.startsWith(root + sep) ? await readFile(file).catch(() => undefined) : undefined;
     response.writeHead(content ? 200 : 404, {

@@ -42,6 +42,7 @@ function createControl({ clock, faults }: ServiceWorld, run: string): Service {
       const { version } = JSON.parse(await readFile(project('package.json'), 'utf8'));
       sendJson({ clock: clock.played, version, run });
     } else if (path === '/faults') {
+      if (request.method === 'DELETE') faults.clear();
       if (request.method === 'POST') {
         try {
           faults.set(JSON.parse(await text(request)));

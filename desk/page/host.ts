@@ -1,4 +1,5 @@
 import type { ExtensionHost, HostEvent, StorageArea, StorageChanges } from '../../src/shell/host';
+import { answerRequest } from '../../src/shell/storage-request';
 
 type Area = 'local' | 'session';
 
@@ -47,23 +48,7 @@ export function createHost(version: string): ExtensionHost {
       queueMicrotask(() => tell(area, changes));
     };
     return {
-      async get(request) {
-        const defaults = request && typeof request === 'object' && !Array.isArray(request) ? request : {};
-        const wanted =
-          request == null
-            ? keys()
-            : typeof request === 'string'
-              ? [request]
-              : Array.isArray(request)
-                ? request
-                : Object.keys(request);
-        const found: Record<string, unknown> = {};
-        for (const key of wanted) {
-          const value = parse(localStorage.getItem(prefix + key)) ?? defaults[key];
-          if (value !== undefined) found[key] = value;
-        }
-        return found;
-      },
+      get: async request => answerRequest(request, keys, key => parse(localStorage.getItem(prefix + key))),
       set: async values =>
         write(
           Object.entries(values).flatMap(([key, value]) =>

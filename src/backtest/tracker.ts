@@ -1,9 +1,9 @@
+import { tradesPerTickBar } from '../market-time/bars';
 import { globexBounds, globexStartAfterClose, sessionClock } from '../market-time/clock';
 import { roundToTick } from '../market-time/price-grid';
 import { testFrameDurations } from './frames';
 import type { BarProfile, ProfileLevel, SourceBar, TestTracker, TrackerBar } from './types';
 
-const tradesPerBar = 100;
 const slotSize = 50;
 
 /** The period that a source bar belongs to: what tells it from the next one, and its bounds. */
@@ -31,7 +31,7 @@ function bucketReader(frame: string): (time: number, resolution: number) => Buck
   if (duration === 0) {
     let count = 0;
     return (time, resolution) => ({
-      key: Math.floor(count++ / tradesPerBar),
+      key: Math.floor(count++ / tradesPerTickBar),
       start: time,
       end: time + Math.max(1, resolution),
     });

@@ -47,8 +47,9 @@ export function chartBars(
     endTime === Number.POSITIVE_INFINITY ? bars.length : firstBarFrom(bars, endTime + 1);
 
   let recent = closed;
+  const newest = closed.at(-1);
   // A history refresh may already hold the forming bar. Two 100-tick candles may share a start, though: both stay.
-  if (current && !replay && current.tradeValue === undefined)
+  if (current && !replay && current.tradeValue === undefined && newest && newest.time >= current.time)
     recent = closed.filter(bar => bar.time !== current.time);
   const end = until(recent);
   const start = Math.max(0, end - count + forming.length);

@@ -2,7 +2,7 @@ import type { MarketState } from '../feeds/types';
 import { number, quoteDateTime } from '../shell/formats';
 import { guard } from '../shell/guard';
 import { $ } from '../shell/lookup';
-import { paintAttribute } from '../shell/paint';
+import { paintAttribute, paintText } from '../shell/paint';
 import type { Chart } from './chart';
 import { chartBars } from './chart-data';
 import {
@@ -149,7 +149,6 @@ function showLastTime(last: ShownPrice | undefined): void {
   const parts = isKnown
     ? [last!.mode && number(last!.price), `${quoteDateTime(last!.time)} NY`, last!.mode]
     : [];
-  const text = parts.filter(Boolean).join(' · ');
-  if (line.textContent !== text) line.textContent = text;
+  paintText(line, parts.filter(Boolean).join(' · '));
   paintAttribute(line, 'datetime', isKnown ? new Date(last!.time).toISOString() : '');
 }

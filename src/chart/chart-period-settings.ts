@@ -8,7 +8,7 @@ import {
 } from '../market-time/stochastic';
 import { $ } from '../shell/lookup';
 import { adxDefaults, adxOverlay, normalizeADXPeriod } from './adx';
-import type { OverlayStore } from './overlays';
+import { type OverlayStore, storedByUnit } from './overlays';
 
 /** The stored setting of the periods. */
 export const chartPeriodSettingsKey = 'chartPeriodIndicatorsV1';
@@ -32,13 +32,12 @@ export const usualAdx: Readonly<AdxSettings> = { ...adxDefaults, showDI: true };
 
 const isUnit = (key: string) => indicatorFrames.some(frame => frame.key === key);
 
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
 function soundEntries<Entry>(saved: unknown, normalize: (entry: Record<string, unknown>) => Entry) {
-  const entries: [string, Entry][] = [];
-  if (saved && typeof saved === 'object')
-    for (const [key, entry] of Object.entries(saved))
-      if (isUnit(key) && entry && typeof entry === 'object' && !Array.isArray(entry))
-        entries.push([key, normalize(entry)]);
-  return Object.fromEntries(entries);
+  const entries = Object.entries(storedByUnit(saved, isRecord)).filter(([key]) => isUnit(key));
+  return Object.fromEntries(entries.map(([key, entry]) => [key, normalize(entry)]));
 }
 
 /** The sound part of a stored value. */

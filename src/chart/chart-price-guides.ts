@@ -1,4 +1,4 @@
-import { barEnd } from '../market-time/clock';
+import { barEnd, calendarDay } from '../market-time/clock';
 import { indicatorFrames } from '../market-time/frames';
 import { medianOverlay, medianSeries, normalizeMedianPeriod } from '../market-time/median';
 import { chartIndex } from '../market-time/regression';
@@ -45,7 +45,6 @@ interface GuideUnit {
   source: BarSeries | undefined;
 }
 
-const day = 86_400_000;
 const medianColors = ['#65f0ec', '#d8a0ff', '#a5e38d', '#f3c785'];
 const channelLines = [
   { kind: 'top', title: 'Canal haut', color: '#6bb8ff', dash: undefined },
@@ -122,7 +121,7 @@ function medianGuide(
 
 function unitLength({ minutes, days, week, period }: Frame): number {
   if (minutes) return minutes * 60_000;
-  return (days ?? (week ? 7 : period === 'fortnight' ? 14 : 30)) * day;
+  return (days ?? (week ? 7 : period === 'fortnight' ? 14 : 30)) * calendarDay;
 }
 
 const readChannel = closedStudy(priceChannel);

@@ -23,7 +23,7 @@ export interface Chart {
   /** Draws everything anew; nothing when the canvas is too small or there is no bar. */
   draw(input: ChartInput): ChartLayout | undefined;
   /** Something else stands in the chart's place: every layer hides what it laid over the canvas. */
-  clear(input?: ChartInput): void;
+  clear(): void;
 }
 
 /** The main chart on a canvas. */
@@ -44,8 +44,8 @@ export function createChart({ canvas, view }: { canvas: HTMLCanvasElement; view:
       return layout;
     },
 
-    clear(input = lastInput) {
-      if (input) layers.follow(undefined, input);
+    clear() {
+      if (lastInput) layers.follow(undefined, lastInput);
       lastInput = undefined;
     },
   };

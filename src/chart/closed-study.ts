@@ -4,6 +4,16 @@ import type { Bar, BarSeries, Frame } from '../market-time/types';
 /** Reads the last `count` candles of a series that start at or before `endTime`. */
 export type BarReader = (source: BarSeries, count: number, endTime?: number) => Bar[];
 
+/** A study of the newest `limit` closed candles of a unit that ended by `cutoff`. */
+export type ClosedStudy<Settings extends unknown[], Result> = (
+  frame: Frame,
+  source: BarSeries | undefined,
+  cutoff: number,
+  readBars: BarReader,
+  limit: number,
+  ...settings: Settings
+) => Result;
+
 /** The newest `limit` closed candles of a unit that ended by `cutoff`. */
 export function chartIndicatorBars(
   frame: Frame,
@@ -18,22 +28,12 @@ export function chartIndicatorBars(
     .slice(-limit);
 }
 
-/**
- * A study of the newest closed candles of a unit that keeps its result until one more of them has ended or a setting
- * changes: the chart asks at every drawing.
- */
+/** Keeps the result of a study until one more candle has ended or a setting changes: the chart asks at every drawing. */
 export function closedStudy<Settings extends unknown[], Result>(
   study: (bars: Bar[], ...settings: Settings) => Result,
-) {
+): ClosedStudy<Settings, Result> {
   const known = new WeakMap<readonly Bar[], { inputs: unknown[]; result: Result }>();
-  return (
-    frame: Frame,
-    source: BarSeries | undefined,
-    cutoff: number,
-    readBars: BarReader,
-    limit: number,
-    ...settings: Settings
-  ): Result => {
+  return (frame, source, cutoff, readBars, limit, ...settings) => {
     if (!source) return study([], ...settings);
     const { closed, chartArchive, current, revision } = source;
     const newest = closed.at(-1);

@@ -1,7 +1,6 @@
+import { tradesPerTickBar } from '../market-time/bars';
 import { calendarDay, globexBounds } from '../market-time/clock';
 import type { Bar, Frame } from '../market-time/types';
-
-const tradesPerTickBar = 100;
 
 /** What is left of the forming candle of a unit: a time, or the trades that a 100-tick candle still waits for. */
 export function countdownLabel(

@@ -3,6 +3,7 @@ import type { DerivedSeries, MarketState } from '../feeds/types';
 import { aggregatedIndicatorHistory } from '../market-time/aggregation';
 import { minuteHistory } from '../market-time/bars';
 import { globexBounds } from '../market-time/clock';
+import { slotStart } from '../market-time/external-chart-history';
 import { frames, historyLimit } from '../market-time/frames';
 import { appendReplayBar } from '../market-time/replay-bars';
 import type { Bar, BarSeries, Frame } from '../market-time/types';
@@ -55,7 +56,7 @@ function fromMinutes(
   partial: Bar | undefined,
   now: number,
 ): BarSeries {
-  const bucketOf = (time: number) => Math.floor(time / width) * width;
+  const bucketOf = (time: number) => slotStart(time, width);
   const bucket = bucketOf(now);
   const moving = partial && bucketOf(partial.time) === bucket ? partial : undefined;
   const late = partial && !moving ? [partial.time, partial.h, partial.l, partial.c, partial.v].join('/') : '';

@@ -1,12 +1,11 @@
-import { errorStatus, historyRequest, isCancelled } from '../feeds/history-request';
+import { errorStatus, historyRequest, isCancelled, retrieveBars } from '../feeds/history-request';
 import type { LiveMarketState } from '../feeds/types';
-import { post } from '../feeds/zirivez-rest';
-import { firstBarFrom, type HistoryRow, normalizeBars } from '../market-time/bars';
+import { firstBarFrom } from '../market-time/bars';
+import { calendarDay } from '../market-time/clock';
 import { frames } from '../market-time/frames';
 import { normalizeLiveDays } from '../market-time/live-daily';
 import type { ChartSource } from './chart-source';
 
-const day = 86_400_000;
 /** The most older bars that one request brings. */
 export const chartArchiveLimit = 20_000;
 
@@ -42,16 +41,13 @@ export async function loadChartArchive(context: ArchiveContext, key: string): Pr
   const end = series.closed[0].time - 1;
   // The market does not trade around the clock, hence the margin.
   const days = Math.max(30, Math.ceil(((chartArchiveLimit * frame.minutes!) / 1440) * 2.25) + 5);
-  const request = historyRequest(frame, end - days * day, end, chartArchiveLimit);
+  const request = historyRequest(frame, end - days * calendarDay, end, chartArchiveLimit);
   series.chartArchiveLoading = true;
   series.chartArchiveError = false;
   context.requestChart();
   try {
-    const body = { contractId: state.contract.id, live: false, ...request };
-    const { bars } = await post('/History/retrieveBars', body, token, state.abort.signal);
+    const archive = await retrieveBars(state.contract.id, request, token, state.abort.signal);
     if (context.market() !== state) return;
-    if (!Array.isArray(bars)) throw new Error('Bougies manquantes');
-    const archive = normalizeBars(bars as HistoryRow[]);
     series.chartArchive = (key === '1d' ? normalizeLiveDays(archive) : archive).filter(
       ({ time }) => time <= end,
     );

@@ -2,7 +2,7 @@ import type { LiveMarketState, MarketState } from '../feeds/types';
 import { candleBounds, dateText, newYorkDate } from '../market-time/clock';
 import { quoteDateTime } from '../shell/formats';
 import { $ } from '../shell/lookup';
-import { paint, paintAttribute } from '../shell/paint';
+import { paint, paintAttribute, paintText } from '../shell/paint';
 import { chartBars } from './chart-data';
 import type { ChartMoment } from './chart-input';
 import { canLoadArchive } from './history-archive';
@@ -162,7 +162,7 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
       bounds: (bar: (typeof visible)[number]) => candleBounds(dayFrame, bar),
     };
     const text = [viewed, historyText(facts), depthText(facts)].filter(Boolean).join(' · ');
-    if (status.textContent !== text) status.textContent = text;
+    paintText(status, text);
     status.hidden = !text;
   };
 }

@@ -2,7 +2,7 @@ import type { MarketState } from '../feeds/types';
 import { barEnd } from '../market-time/clock';
 import type { Bar, Frame } from '../market-time/types';
 import { displayChartSeries } from './displayed-series';
-import { technicalRiskSource } from './unit-source';
+import { technicalRiskData } from './unit-source';
 
 /** A pattern that was found on a unit. */
 export interface PatternGuide<Pattern> {
@@ -43,9 +43,7 @@ export function createPatternGuides<Pattern>({ isChosen, types, detect }: Patter
     if (!market || !isChosen(key)) return [];
     const names = types(key);
     if (!names.length) return [];
-    const source = frame.rolling
-      ? technicalRiskSource(market, key, now)
-      : displayChartSeries(market, key, now);
+    const source = frame.rolling ? technicalRiskData(market, key, now) : displayChartSeries(market, key, now);
     const closed = source?.closed ?? [];
     let end = closed.length;
     while (end > 0 && barEnd(frame, closed[end - 1]) > cutoff) end--;

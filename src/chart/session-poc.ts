@@ -37,15 +37,16 @@ function estimatedPoc(input: ChartInput, extendedDay: ExtendedDay | undefined): 
   const last = bars.at(-1);
   if (!minute) return undefined;
   const until = knownUntil(input);
+  // Also the stock's day as the trader sees it: with or without the extended hours.
+  const day = equity && last ? (extendedDay?.(last.time) ?? regularEquitySession(last.time)) : undefined;
   return input.memo(
     'session poc',
-    [minute, minute.revision, studyPulse(input), last?.time, tickSize, equity],
+    [minute, minute.revision, studyPulse(input), last?.time, tickSize, equity, day?.start, day?.end],
     () => {
       if (equity) {
-        if (!last) return undefined;
-        const { start, end } = extendedDay?.(last.time) ?? regularEquitySession(last.time);
-        const day = { ...last, time: start, endTime: end };
-        return timeframePoc({ key: '1d' }, day, minute, undefined, until - 1, tickSize);
+        if (!last || !day) return undefined;
+        const bar = { ...last, time: day.start, endTime: day.end };
+        return timeframePoc({ key: '1d' }, bar, minute, undefined, until - 1, tickSize);
       }
       const newest = (minute.current ?? minuteHistory(minute).at(-1) ?? last)?.time;
       const viewed = unitKey === '1d' ? until - 1 : last?.time;

@@ -1,25 +1,21 @@
 import { indicatorFrames } from '../market-time/frames';
-import type { Bar, BarSeries, Frame } from '../market-time/types';
+import type { Bar, Frame } from '../market-time/types';
 import { $ } from '../shell/lookup';
 import { paintAttribute, paintText } from '../shell/paint';
 import { alignToBars } from './adx';
 import { chartBars } from './chart-data';
-import type { BarReader } from './closed-study';
+import type { ClosedStudy } from './closed-study';
 import { unitDeps } from './layers/unit-deps';
 import { clearCanvas, createPen, type Pen } from './surface';
 import type { ChartInput, ChartLayer, ChartLayout } from './types';
 
 const laneFont = '10px system-ui';
 
-/** An indicator over the closed candles of a unit, one value a candle, as `closedStudy` makes it. */
-export type UnitStudy<Value, Settings extends unknown[]> = (
-  frame: Frame,
-  source: BarSeries | undefined,
-  cutoff: number,
-  readBars: BarReader,
-  limit: number,
-  ...settings: Settings
-) => { bars: readonly Bar[]; values: readonly (Value | undefined)[] };
+/** The closed candles of a unit with the value of an indicator at each. */
+interface UnitValues<Value> {
+  bars: readonly Bar[];
+  values: readonly (Value | undefined)[];
+}
 
 /** The place of one unit in a panel under the chart, in the columns of the chart above. */
 export interface Lane extends Pick<Pen, 'context' | 'text' | 'line'> {
@@ -34,7 +30,7 @@ export interface Lane extends Pick<Pen, 'context' | 'text' | 'line'> {
    * its end. `limit` is the number of candles read.
    */
   read<Value, Settings extends unknown[]>(
-    study: UnitStudy<Value, Settings>,
+    study: ClosedStudy<Settings, UnitValues<Value>>,
     limit: number,
     ...settings: Settings
   ): (Value | undefined)[];
@@ -164,9 +160,7 @@ function createLane(
   const { bars, x, left, right } = layout;
   const own = frame.key === unitKey ? source : series.get(frame.key);
   return {
-    context,
-    text,
-    line,
+    ...pen,
     frame,
     place,
     top,

@@ -26,13 +26,9 @@ export interface Drawing extends Surface, Pen {
 }
 
 /** Draws sharp lines, candles and texts in layout pixels. */
-export interface Pen extends Pick<Surface, 'context' | 'text' | 'line'> {
+export interface Pen extends Pick<Surface, 'context' | 'text' | 'line' | 'measure' | 'box'> {
   /** `bodyWidth` and `wick` in pixels; `y` gives the height of a price. */
   candle(x: number, bar: Bar, y: (price: number) => number, bodyWidth: number, wick?: number): void;
-  /** Width of a text, its digits all taken as wide as a zero: else the chart would tremble with the prices. */
-  measure(text: string, font: string): number;
-  /** A filled rectangle with sharp edges. */
-  box(left: number, top: number, width: number, height: number, color: string): void;
   /** A text in dark ink on a filled box, centred in it. */
   badge(text: string, left: number, top: number, width: number, height: number, font: string): void;
 }

@@ -1,7 +1,9 @@
 import type { Contract, MarketState } from '../feeds/types';
 import type { SessionBand } from '../market-time/session-levels';
-import type { Bar, BarSeries, ChartLevel, Frame, PriceMark, PriceMode } from '../market-time/types';
+import type { Bar, BarSeries, ChartLevel, Frame, PriceMode } from '../market-time/types';
 import type { VwapPoint } from '../market-time/volume-levels';
+import type { ShownPrice } from './chart-input';
+import type { Lane } from './geometry';
 
 /** Overlay kinds chosen for each unit, by unit key. */
 export type OverlayChoice = Record<string, string[]>;
@@ -42,7 +44,7 @@ export interface ChartInput {
   readonly cutoff: number;
   readonly live: boolean;
   readonly replay: boolean;
-  readonly last?: PriceMark & { chartTag?: string };
+  readonly last?: ShownPrice;
   readonly tickSize?: number;
   /** The contract is a stock with a regular session. */
   readonly equity: boolean;
@@ -153,7 +155,7 @@ export interface Surface extends ChartLayout {
     dash?: readonly number[],
     width?: number,
   ): void;
-  /** Width of a text. */
+  /** Width of a text, its digits all taken as wide as a zero: else the chart would tremble with the prices. */
   measure(text: string, font: string): number;
   /** A filled rectangle with sharp edges. */
   box(left: number, top: number, width: number, height: number, color: string): void;
@@ -179,7 +181,7 @@ export interface LayerPlan {
   /** Left edge of the candles when something stands beside them. */
   left?(columns: Columns): number;
   /** Strips under the time axis. */
-  lanes?(columns: Columns): { id: string; order: number; height: number }[];
+  lanes?(columns: Columns): Lane[];
   /** Least height of the price plot. */
   priceHeight?(columns: Columns): number;
   /** Least height of the canvas below the room kept free by `top`, for a card beside the candles. */

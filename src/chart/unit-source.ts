@@ -44,7 +44,7 @@ export function technicalRiskData(
 const endedLists = new WeakMap<readonly Bar[], { time: number; bars: Bar[] }>();
 
 /** The windows that ended by a time. The same list comes back for the same time, so that studies of it can be kept. */
-function endedBy(closed: readonly Bar[], time: number): Bar[] {
+export function endedBy(closed: readonly Bar[], time: number): Bar[] {
   let known = endedLists.get(closed);
   if (known?.time !== time) {
     known = { time, bars: closed.filter(({ endTime }) => endTime! <= time) };

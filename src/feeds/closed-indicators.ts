@@ -58,6 +58,18 @@ export function updateClosedIndicators(
   logAverageCrossings(alerts, state, scope, time, emaPairs, emas, series.emaMetrics);
 }
 
+/** Does what hangs on the bar of a unit that has just closed: its signals first, then the indicators. */
+export function recordClosedBar(
+  alerts: AlertSink,
+  state: MarketState,
+  series: LiveSeries,
+  scope: string,
+  time: number,
+): void {
+  alerts.closedBar(state, scope, series.closed, series.closed.length - 1, time);
+  updateClosedIndicators(alerts, state, series, scope, time);
+}
+
 /** Records the pairs whose short average passed the long one between two computations. */
 export function logAverageCrossings(
   alerts: AlertSink,

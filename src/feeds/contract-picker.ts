@@ -1,4 +1,5 @@
 import { $ } from '../shell/lookup';
+import { makeElement } from '../shell/make-element';
 import { paint, paintAttribute } from '../shell/paint';
 import {
   availableContracts,
@@ -71,12 +72,8 @@ export function createContractPicker(context: ContractPickerContext): ContractPi
       empty.disabled = true;
       choices.unshift(empty);
     }
-    for (const { label, assets } of context.otherAssets()) {
-      const group = document.createElement('optgroup');
-      group.label = label;
-      group.append(...assets.map(option));
-      choices.push(group);
-    }
+    for (const { label, assets } of context.otherAssets())
+      choices.push(makeElement(document, 'optgroup', { label }, ...assets.map(option)));
     picker.replaceChildren(...choices);
     picker.value = asset?.id ?? '';
     picker.disabled = Boolean(state.replayMarket);

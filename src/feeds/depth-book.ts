@@ -4,7 +4,8 @@ import type { DepthLevel, MarketDepth } from './types';
 export const depthReset = 6;
 
 const levelSides: Record<number, 'ask' | 'bid'> = { 1: 'ask', 2: 'bid' };
-const bestSides: Record<number, 'ask' | 'bid'> = { 3: 'ask', 10: 'ask', 4: 'bid', 9: 'bid' };
+/** The side whose best quote a level type tells. */
+export const bestSides: Readonly<Record<number, 'ask' | 'bid'>> = { 3: 'ask', 10: 'ask', 4: 'bid', 9: 'bid' };
 
 /** A book without orders. */
 export function emptyDepth(): MarketDepth {

@@ -1,5 +1,6 @@
 import { normalizeBars } from '../market-time/bars';
 import { globexBounds } from '../market-time/clock';
+import { slotStart } from '../market-time/external-chart-history';
 import { tickPrice } from '../market-time/price-grid';
 import { createSessionVolume } from '../market-time/session-volume';
 import type { Bar, Span } from '../market-time/types';
@@ -11,8 +12,6 @@ const second = 1000;
 const minute = 60_000;
 /** Below this a tick carries no volume: what is left are the rounding errors of added and taken weights. */
 const noWeight = 1e-9;
-
-const floorTo = (time: number, step: number) => Math.floor(time / step) * step;
 
 /** A stretch of the session without captured trades, at most 4 hours long. */
 export interface VolumeGap {
@@ -81,8 +80,8 @@ export function createDomSessionVolume(tickSize: number, saved?: unknown, now = 
     if (!captured.lastProfile()) return;
     session = bounds;
     restoredLast = acceptAfter = lastTrade;
-    queueGaps(bounds.start, floorTo(firstTrade, second));
-    missingFrom = Math.min(bounds.end, floorTo(lastTrade, second) + second);
+    queueGaps(bounds.start, slotStart(firstTrade, second));
+    missingFrom = Math.min(bounds.end, slotStart(lastTrade, second) + second);
   }
 
   function start(time: number): void {
@@ -92,14 +91,14 @@ export function createDomSessionVolume(tickSize: number, saved?: unknown, now = 
       session = bounds;
       openAt = lastLive = historicalFirst = historicalLast = restoredLast = undefined;
       acceptAfter = -Infinity;
-      exactCoverage = floorTo(time, second) === bounds.start;
+      exactCoverage = slotStart(time, second) === bounds.start;
       missingFrom = bounds.start;
       gaps = [];
       changes = new Map();
       estimate = undefined;
     }
     if (openAt !== undefined) return;
-    const boundary = Math.min(session.end, floorTo(time, second));
+    const boundary = Math.min(session.end, slotStart(time, second));
     queueGaps(missingFrom, boundary);
     missingFrom = Math.max(missingFrom, boundary);
     if (boundary < session.end) openAt = boundary;
@@ -111,7 +110,7 @@ export function createDomSessionVolume(tickSize: number, saved?: unknown, now = 
     if (lastLive === undefined) missingFrom = Math.max(missingFrom, openAt);
     else {
       acceptAfter = Math.max(acceptAfter, lastLive);
-      missingFrom = Math.max(missingFrom, Math.min(session.end, floorTo(lastLive, second) + second));
+      missingFrom = Math.max(missingFrom, Math.min(session.end, slotStart(lastLive, second) + second));
     }
     openAt = lastLive = undefined;
   }
@@ -253,5 +252,5 @@ export async function loadDomVolumeGap(
   } catch (error) {
     if (isFinal(error)) throw error;
   }
-  return read(2, minute, Math.ceil(from / minute) * minute, floorTo(to, minute));
+  return read(2, minute, Math.ceil(from / minute) * minute, slotStart(to, minute));
 }

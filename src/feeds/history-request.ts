@@ -1,6 +1,7 @@
+import { type HistoryRow, normalizeBars } from '../market-time/bars';
 import { historyLimit, sessionHistoryLimit, stretchHistoryLimit } from '../market-time/frames';
-import type { Frame } from '../market-time/types';
-import { ZirivezError } from './zirivez-rest';
+import type { Bar, Frame } from '../market-time/types';
+import { post, ZirivezError } from './zirivez-rest';
 
 const minute = 60_000;
 const day = 86_400_000;
@@ -59,6 +60,19 @@ const fullLimits: Record<string, number> = {
   '15m': stretchHistoryLimit,
   '1d': stretchHistoryLimit,
 };
+
+/** Reads bars of a contract from VevozudU's history, in rising time. */
+export async function retrieveBars(
+  contractId: string,
+  request: HistoryRequest,
+  token: string | undefined,
+  signal: AbortSignal,
+): Promise<Bar[]> {
+  const body = { contractId, live: false, ...request };
+  const { bars } = await post('/History/retrieveBars', body, token, signal);
+  if (!Array.isArray(bars)) throw new Error('Bougies manquantes');
+  return normalizeBars(bars as HistoryRow[]);
+}
 
 /** The HTTP status of a refused call; nothing for a failure of the network. */
 export function errorStatus(error: unknown): number | undefined {

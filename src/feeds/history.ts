@@ -1,4 +1,4 @@
-import { type HistoryRow, mergeBars, normalizeBars } from '../market-time/bars';
+import { mergeBars } from '../market-time/bars';
 import { frames } from '../market-time/frames';
 import { normalizeLiveDays, seedLiveDay } from '../market-time/live-daily';
 import type { Bar, Frame } from '../market-time/types';
@@ -14,12 +14,12 @@ import {
   isCancelled,
   isFinal,
   refreshRequest,
+  retrieveBars,
 } from './history-request';
 import { addAlerts } from './market-helpers';
 import { checkPerfectSmaAlert } from './price-alerts';
 import type { TradeRoad } from './tick-road';
 import type { AlertSink, FeedState, LiveMarketState, LiveSeries } from './types';
-import { post } from './zirivez-rest';
 
 const refreshWait = 15_000;
 /** How long after a full minute the service is asked for it. */
@@ -77,14 +77,7 @@ export function createHistory(
   async function retrieve(state: LiveMarketState, request: HistoryRequest): Promise<Bar[]> {
     const { token } = context.state;
     try {
-      const { bars } = await post(
-        '/History/retrieveBars',
-        { contractId: state.contract!.id, live: false, ...request },
-        token,
-        state.abort.signal,
-      );
-      if (!Array.isArray(bars)) throw new Error('Bougies manquantes');
-      return normalizeBars(bars as HistoryRow[]);
+      return await retrieveBars(state.contract!.id, request, token, state.abort.signal);
     } catch (error) {
       if (token && errorStatus(error) === 401 && isLive(state)) context.rejectSession(token);
       throw error;

@@ -1,6 +1,5 @@
 import { setPricePrecision } from '../shell/formats';
 import { guard } from '../shell/guard';
-import type { StorageArea } from '../shell/host';
 import { after } from '../shell/worker-clock';
 import { availableContracts, nasdaqIndexChoices, selectContract } from './contract-choice';
 import { emptyDepth } from './depth-book';
@@ -55,17 +54,6 @@ export interface LiveMarketContext
   rememberMiniMnq?(): void;
   /** The feeds that come through a relay on this computer. */
   relays?: Partial<Record<Exclude<FeedKey, 'zirivez'>, RelayFeed>>;
-}
-
-/** Stores the contract and the feed of the main chart in one write, so that no window sees a pair that never was. */
-export function saveMainChoice(
-  storage: Pick<StorageArea, 'set'>,
-  { preferredContract, selectedChartFeed }: Pick<MarketStore, 'preferredContract' | 'selectedChartFeed'>,
-  more?: Record<string, unknown>,
-): Promise<void> {
-  return storage
-    .set({ symbol: preferredContract, chartDataFeed: selectedChartFeed, ...more })
-    .catch(() => {});
 }
 
 /**
@@ -212,7 +200,8 @@ export function createLiveMarket(context: LiveMarketContext) {
       context.syncFeedControls?.();
     }
     context.renderContractPicker?.(id);
-    if (persist) void saveMainChoice(storage, store);
+    // In one write, so that no window sees a pair that never was.
+    if (persist) void storage.set({ symbol: id, chartDataFeed: feed }).catch(() => {});
     return loadMarket(miniSelection);
   }
 

@@ -1,7 +1,7 @@
 import { closeSecondCandle } from '../market-time/second-candles';
 import type { Frame } from '../market-time/types';
 import { number } from '../shell/formats';
-import { updateClosedIndicators } from './closed-indicators';
+import { recordClosedBar } from './closed-indicators';
 import type { AlertMark, AlertSink, LiveSeries, MarketState } from './types';
 
 /** How long an alert stays marked on the row of its unit. */
@@ -47,7 +47,5 @@ export function completeLiveSecond(
   time: number,
 ): void {
   const closed = closeSecondCandle(series, time);
-  if (!closed) return;
-  alerts.closedBar(state, frame.label, series.closed, series.closed.length - 1, closed.endTime!);
-  updateClosedIndicators(alerts, state, series, frame.label, closed.endTime!);
+  if (closed) recordClosedBar(alerts, state, series, frame.label, closed.endTime!);
 }

@@ -1,7 +1,7 @@
 import { secondFrames } from '../market-time/frames';
 import { guard } from '../shell/guard';
 import { after } from '../shell/worker-clock';
-import { applyMarketDepth, depthReset } from './depth-book';
+import { applyMarketDepth, bestSides, depthReset } from './depth-book';
 import { createBarSeries, firstRetryDelay } from './market-state';
 import type { TradeRoad } from './tick-road';
 import type { DepthLevel, FeedState, LiveMarketState } from './types';
@@ -32,9 +32,8 @@ export function createSubscription(
 
   function applyDepth(state: LiveMarketState, level: DepthLevel): void {
     if (!state.depth || !applyMarketDepth(state.depth, level, state.contract!.tickSize)) return;
-    const bestAt = (state.bestDepthAt ??= {});
-    if (level.type === 3 || level.type === 10) bestAt.ask = Date.now();
-    else if (level.type === 4 || level.type === 9) bestAt.bid = Date.now();
+    const side = bestSides[level.type];
+    if (side) (state.bestDepthAt ??= {})[side] = Date.now();
     if (context.drawLadder)
       state.depthTimer ??= setTimeout(() => {
         state.depthTimer = undefined;

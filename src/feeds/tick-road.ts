@@ -6,7 +6,7 @@ import { alertEvents } from '../market-time/price-events';
 import { recordSecondTrade } from '../market-time/second-candles';
 import type { Bar, Frame } from '../market-time/types';
 import { guard } from '../shell/guard';
-import { updateClosedIndicators } from './closed-indicators';
+import { recordClosedBar } from './closed-indicators';
 import { completeLiveSecond, recordTradeAlerts } from './market-helpers';
 import {
   checkAverageCrossings,
@@ -121,11 +121,7 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
   function closeLiveDayAndUpdate(state: MarketState, time: number): void {
     const series = state.series.get(dayFrame.key);
     if (!series || !closeLiveDay(series, time)) return;
-    const { label } = dayFrame;
-    guard('closed day', () => {
-      alerts.closedBar(state, label, series.closed, series.closed.length - 1, time);
-      updateClosedIndicators(alerts, state, series, label, time);
-    });
+    guard('closed day', () => recordClosedBar(alerts, state, series, dayFrame.label, time));
     context.requestPanel();
   }
 
@@ -162,8 +158,7 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
     series.current = undefined;
     series.revision++;
     guard('closed tick bar', () => {
-      alerts.closedBar(state, label, series.closed, series.closed.length - 1, trade.time);
-      updateClosedIndicators(alerts, state, series, label, trade.time);
+      recordClosedBar(alerts, state, series, label, trade.time);
       checkPerfectSmaAlert(alerts, state, series, label, trade.time);
     });
   }

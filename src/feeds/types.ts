@@ -165,6 +165,8 @@ interface MarketBase {
   sessionArchiveAt?: number;
   /** The trade before this one, for the Fibonacci crossings. */
   fibTrade?: PriceMark;
+  aggregateDayLevels?: AggregateDayLevels;
+  rollingAlertSamples?: Map<string, RollingAlertSample>;
 }
 
 /**
@@ -229,8 +231,6 @@ export interface LiveMarketState extends MarketBase {
 
   /** Recent trades for the volume statistics. */
   volumeTrades?: TradeBuffer;
-  aggregateDayLevels?: AggregateDayLevels;
-  rollingAlertSamples?: Map<string, RollingAlertSample>;
 }
 
 /** What the feeds, tables and chart read of a replay's market; the replay keeps more on it. */
@@ -243,8 +243,6 @@ export interface ReplayMarketState extends MarketBase, ReplayAlertLog {
   long?: boolean;
   sessionVolume?: SessionVolume;
   feedProvider?: undefined;
-  aggregateDayLevels?: AggregateDayLevels;
-  rollingAlertSamples?: Map<string, RollingAlertSample>;
 }
 
 export type MarketState = LiveMarketState | ReplayMarketState;

@@ -7,6 +7,7 @@ import {
   fixedPeriodStart,
   globexBounds,
   globexSession,
+  isWeekend,
   tradingDate,
   trailingMonthStart,
   weekOf,
@@ -128,7 +129,7 @@ export function rollingMonthQuote(
   if (lowest) current.lDate = barTradingDate(lowest);
 
   let firstSession = start;
-  while (new Date(firstSession).getUTCDay() % 6 === 0) firstSession += calendarDay;
+  while (isWeekend(firstSession)) firstSession += calendarDay;
   const { closed, indicatorHistory } = series;
   const oldest = closed.at(0) ?? series.current;
   return {

@@ -35,16 +35,18 @@ function smaComparison(a: number | undefined, b: number | undefined): number | n
   return trendVote(percent(a! - b!, b)!, comparisonTolerance);
 }
 
-/** The votes of the price, of the two pairs of averages and of the medium average's slope. */
+/** The votes of the price, of the two pairs of averages and of the slopes of the medium and the slow one. */
 function averageVotes(averages: TrendAverages, price: number): number[] | null {
   const value = (position: number) => averages[position]?.value;
-  const change = averages[medium]?.change;
-  if (!Number.isFinite(change)) return null;
+  const mediumChange = averages[medium]?.change;
+  const slowChange = averages[slow]?.change;
+  if (!Number.isFinite(mediumChange) || !Number.isFinite(slowChange)) return null;
   const votes = [
     smaComparison(price, value(medium)),
     smaComparison(value(fast), value(medium)),
     smaComparison(value(medium), value(slow)),
-    trendVote(change!, slopeTolerance),
+    trendVote(mediumChange!, slopeTolerance),
+    trendVote(slowChange!, slopeTolerance),
   ];
   return votes.every(vote => vote !== null) ? votes : null;
 }
@@ -71,9 +73,7 @@ export function movingAverageTrend(
   price: number,
 ): TrendReading | null {
   const votes = averages && averageVotes(averages, price);
-  const slowChange = averages?.[slow]?.change;
-  if (!votes || !Number.isFinite(slowChange)) return null;
-  return classifyTrendVotes([...votes, trendVote(slowChange!, slopeTolerance)]);
+  return votes ? classifyTrendVotes(votes) : null;
 }
 
 export const perfectSmaLabels = {
@@ -115,8 +115,7 @@ export function smaTrend(averages: TrendAverages | null | undefined, price: numb
   const perfect = perfectSmaTrend(averages, price);
   if (perfect) return perfect;
   const votes = averages && averageVotes(averages, price);
-  const slowChange = averages?.[slow]?.change;
-  if (!votes || !Number.isFinite(slowChange)) return null;
+  if (!votes) return null;
   const stack = averages[middle]
     ? [fast, medium, middle, slow, hundred, twoHundred]
     : [fast, medium, slow, hundred, twoHundred];
@@ -124,5 +123,5 @@ export function smaTrend(averages: TrendAverages | null | undefined, price: numb
     .slice(1)
     .map((position, i) => smaComparison(averages[stack[i]]?.value, averages[position]?.value))
     .filter(vote => vote !== null);
-  return classifyTrendVotes([votes[0], ...alignment, votes[3], trendVote(slowChange!, slopeTolerance)]);
+  return classifyTrendVotes([votes[0], ...alignment, ...votes.slice(3)]);
 }

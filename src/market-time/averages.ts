@@ -83,13 +83,8 @@ export function emaSeries(
   length: number,
   field: PriceField = 'c',
 ): (number | null)[] {
-  let value = 0;
-  return bars.map((bar, index) => {
-    if (index + 1 < length) return null;
-    if (index + 1 > length) value = emaStep(value, bar[field], length);
-    else value = mean(bars.slice(0, length).map(first => first[field]));
-    return value;
-  });
+  const next = runningEma(length);
+  return bars.map(bar => next(bar[field]) ?? null);
 }
 
 /** Where an average stands and how long the closes have kept to one side of it. */

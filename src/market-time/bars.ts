@@ -20,13 +20,18 @@ export interface BarTrade {
 }
 
 /** Trades that make a 100-tick bar. */
-const tradesPerTickBar = 100;
+export const tradesPerTickBar = 100;
 
 /** Whether a bar's prices are finite, above 0 and in order: low, open and close, high. */
 export function soundPrices(bar: Pick<Bar, 'o' | 'h' | 'l' | 'c'>): boolean {
   const { o, h, l, c } = bar;
   const known = Number.isFinite(o) && Number.isFinite(h) && Number.isFinite(l) && Number.isFinite(c);
   return known && l > 0 && l <= Math.min(o, c) && h >= Math.max(o, c);
+}
+
+/** Whether a bar's extremes are known and its close lies between them. */
+export function soundRange({ h, l, c }: Pick<Bar, 'h' | 'l' | 'c'>): boolean {
+  return Number.isFinite(h) && Number.isFinite(l) && l <= c && c <= h;
 }
 
 /** Whether no mark says that a bar lacks trading or has not ended: where complete bars are required, only those. */
@@ -85,6 +90,12 @@ export function firstBarFrom(
     else high = middle;
   }
   return low;
+}
+
+/** The bar that starts exactly at a time, in a list of rising times. */
+export function barAtTime(bars: readonly Bar[], time: number): Bar | undefined {
+  const bar = bars[firstBarFrom(bars, time)];
+  return bar?.time === time ? bar : undefined;
 }
 
 /** The lists of a one-minute series that its readers need. */

@@ -1,5 +1,6 @@
 import type { TrendReading } from './average-trend';
 import { percent } from './averages';
+import { barsWithin } from './bars';
 import { formingRsi, rsi } from './oscillators';
 import type { Bar, BarSeries } from './types';
 
@@ -158,17 +159,7 @@ export function rollingWindow(
   const endMinute = Math.floor(now / 60_000) * 60_000;
   const start = endMinute - duration * 60_000;
   const { sessionMinutes = [], current } = series;
-
-  const bars: Bar[] = [];
-  for (let i = sessionMinutes.length - 1; i >= 0 && sessionMinutes[i].time >= start; i--) {
-    const { time } = sessionMinutes[i];
-    if (time <= endMinute && time !== current?.time) bars.push(sessionMinutes[i]);
-  }
-  bars.reverse();
-  if (current && current.time >= start && current.time <= endMinute) {
-    bars.push(current);
-    bars.sort((a, b) => a.time - b.time);
-  }
+  const bars = barsWithin(sessionMinutes, current, start, endMinute + 1);
   if (!bars.length) return { start, endMinute };
 
   let high = bars[0];

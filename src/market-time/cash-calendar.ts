@@ -1,4 +1,4 @@
-import { calendarDay } from './clock';
+import { calendarDay, isWeekend, weekOf } from './clock';
 
 const regularClose = 16 * 60;
 const shortenedClose = 13 * 60;
@@ -13,9 +13,8 @@ const calendars = new Map<number, { holidays: Set<number>; shortened: Set<number
  * when it does not open. `date` is written YYYY-MM-DD and `civil` is its UTC midnight.
  */
 export function nyCashClose(date: string, civil: number): number | undefined {
-  const day = new Date(civil);
-  if (day.getUTCDay() % 6 === 0 || listedClosures.has(date)) return undefined;
-  const year = day.getUTCFullYear();
+  if (isWeekend(civil) || listedClosures.has(date)) return undefined;
+  const year = new Date(civil).getUTCFullYear();
   let calendar = calendars.get(year);
   if (!calendar) calendars.set(year, (calendar = cashCalendar(year)));
   if (calendar.holidays.has(civil)) return undefined;
@@ -31,7 +30,8 @@ function cashCalendar(year: number) {
     nthWeekday(year, 0, 1, 3),
     nthWeekday(year, 1, 1, 3),
     easter(year) - 2 * calendarDay,
-    lastMondayOfMay(year),
+    // The last Monday of May.
+    weekOf(Date.UTC(year, 4, 31)),
     observed(Date.UTC(year, 6, 4)),
     nthWeekday(year, 8, 1, 1),
     thanksgiving,
@@ -49,14 +49,10 @@ function observed(date: number): number {
   return day === 0 ? date + calendarDay : date;
 }
 
-function nthWeekday(year: number, month: number, weekday: number, nth: number): number {
+/** The date value of the nth weekday (0 is Sunday) of a month; months count from 0. */
+export function nthWeekday(year: number, month: number, weekday: number, nth: number): number {
   const first = Date.UTC(year, month, 1);
   return first + (((weekday - new Date(first).getUTCDay() + 7) % 7) + (nth - 1) * 7) * calendarDay;
-}
-
-function lastMondayOfMay(year: number): number {
-  const last = Date.UTC(year, 4, 31);
-  return last - ((new Date(last).getUTCDay() + 6) % 7) * calendarDay;
 }
 
 /** Easter Sunday of the Gregorian calendar. */

@@ -215,7 +215,8 @@ export function calendarCandleBounds(key: string, time: number): Span {
   return { start: inNewYork(first - calendarDay, globexOpen), end: inNewYork(last, globexClose) };
 }
 
-const isWeekend = (date: number) => weekday(date) % 6 === 0;
+/** Whether a date is a Saturday or a Sunday. */
+export const isWeekend = (date: number): boolean => weekday(date) % 6 === 0;
 
 /** The first day of a date's month, or of the month so many months after it. */
 function monthStart(date: number, months = 0): number {

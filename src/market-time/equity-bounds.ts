@@ -1,5 +1,5 @@
 import { nyCashClose } from './cash-calendar';
-import { dateText, inNewYork, newYorkDate, sessionClock } from './clock';
+import { dateText, inNewYork, isWeekend, newYorkDate, sessionClock } from './clock';
 import type { Frame, Span } from './types';
 
 /** Trading intervals by New York date ("20260105"), in minutes of that day, as a relay sends them. */
@@ -24,7 +24,6 @@ const [preMarketOpen, regularOpen, regularClose, afterMarketClose] = [4 * 60, 57
 const afterMarket = 4 * 60;
 
 const hoursKey = (date: number) => dateText(date).replaceAll('-', '');
-const isWeekend = (date: number) => new Date(date).getUTCDay() % 6 === 0;
 const isInterval = (pair: unknown): pair is Interval =>
   Array.isArray(pair) && pair.length === 2 && pair.every(Number.isInteger);
 const holds = ([start, end]: Interval, minute: number) => start <= minute && minute < end;

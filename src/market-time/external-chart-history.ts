@@ -1,4 +1,12 @@
-import { firstBarFrom, foldPrices, isRising, type MinuteSeries, minuteHistory, soundPrices } from './bars';
+import {
+  firstBarFrom,
+  foldPrices,
+  isRising,
+  isWholeBar,
+  type MinuteSeries,
+  minuteHistory,
+  soundPrices,
+} from './bars';
 import type { Bar, BarSeries, Frame, Span } from './types';
 
 const minuteLength = 60_000;
@@ -166,7 +174,7 @@ function isCompleteCandle(bar: Bar, start: number, end: number, now: number): bo
     end > start &&
     end <= now &&
     (bar.endTime === undefined || bar.endTime === end) &&
-    !(bar.partial || bar.incomplete || bar.forming || bar.synthetic || bar.empty || bar.closed === false) &&
+    isWholeBar(bar) &&
     Number.isFinite(bar.v) &&
     bar.v! >= 0 &&
     soundPrices(bar) &&

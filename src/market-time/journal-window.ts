@@ -1,4 +1,4 @@
-import { type MinuteSeries, soundPrices } from './bars';
+import { isWholeBar, type MinuteSeries, soundPrices } from './bars';
 import { globexBounds } from './clock';
 import { slotStart } from './external-chart-history';
 import { addBar } from './quote-candles';
@@ -50,8 +50,7 @@ function observedMinute(bar: Bar | undefined, now: number): ObservedMinute | und
     if (!(seen >= time && seen <= Math.min(now, end))) return undefined;
     lastTime = Math.max(lastTime, seen);
   }
-  const complete = end <= now && !bar.partial && !bar.incomplete && !bar.forming && bar.closed !== false;
-  return { bar, complete, lastTime };
+  return { bar, complete: end <= now && isWholeBar(bar), lastTime };
 }
 
 /** The first index from `time` on. An entry without a time is judged by the next one that has one. */

@@ -1,5 +1,5 @@
 import type { MinuteSeries } from './bars';
-import { firstBarFrom, isWholeBar, minuteHistory } from './bars';
+import { barAtTime, isWholeBar, minuteHistory } from './bars';
 import { barEndExclusive, calendarDay, dateText, globexBounds, inNewYork, newYorkDate } from './clock';
 import { sessionBandLabels, sessionLane, sessions } from './named-sessions';
 import type { Bar, BarSeries, ChartLevel, Frame } from './types';
@@ -124,16 +124,11 @@ export interface OpeningTest extends OpeningLevel {
 type OpeningSeries = MinuteSeries & Pick<BarSeries, 'indicatorHistory' | 'chartArchive'>;
 type DailyOpeningSeries = Pick<BarSeries, 'closed' | 'current' | 'indicatorHistory' | 'replay'>;
 
-function barAtTime(bars: readonly Bar[] | undefined, time: number): Bar | undefined {
-  const bar = bars?.[firstBarFrom(bars, time)];
-  return bar?.time === time ? bar : undefined;
-}
-
 /** The bar that starts exactly at a time and knows its open, from the forming bar and then the lists in order. */
 function openingBar(current: Bar | undefined, lists: (readonly Bar[] | undefined)[], time: number) {
   if (current?.time === time) return current;
   for (const list of lists) {
-    const bar = barAtTime(list, time);
+    const bar = list && barAtTime(list, time);
     if (bar && Number.isFinite(bar.o)) return bar;
   }
   return undefined;

@@ -36,30 +36,39 @@ export function mergeSessionMinutes(previous: readonly Bar[], incoming: readonly
   return mergeBars(previous, incoming, sessionHistoryLimit);
 }
 
+/** Folds a bar into a summary, which is changed in place; the first bar of a date opens a new one. */
 function foldSessionMinute(
   summary: SessionSummary | undefined,
   bar: Bar,
   { date, minute }: SessionClockReading,
 ): SessionSummary {
   if (summary?.date !== date) return { ...bar, date, firstMinute: minute, lastTime: bar.time, minutes: 1 };
-  const next = { ...summary, lastTime: bar.time, minutes: summary.minutes + 1 };
-  foldPrices(next, bar);
-  next.v = (summary.v ?? NaN) + (bar.v ?? NaN);
-  return next;
+  summary.lastTime = bar.time;
+  summary.minutes++;
+  foldPrices(summary, bar);
+  summary.v = (summary.v ?? NaN) + (bar.v ?? NaN);
+  return summary;
 }
 
-/** Puts a closed minute into the summaries of the sessions that hold it; their records are replaced. */
-export function addSessionSummary(summaries: SessionSummaries, bar: Bar): void {
+function foldIntoSessions(summaries: SessionSummaries, bar: Bar): void {
   const clock = sessionClock(bar.time);
   sessions.forEach((session, index) => {
     if (inside(session, clock.minute)) summaries[index] = foldSessionMinute(summaries[index], bar, clock);
   });
 }
 
+/** Puts a closed minute into the summaries of the sessions that hold it. Records that were read before stay the same. */
+export function addSessionSummary(summaries: SessionSummaries, bar: Bar): void {
+  summaries.forEach((summary, index) => {
+    summaries[index] = summary && { ...summary };
+  });
+  foldIntoSessions(summaries, bar);
+}
+
 /** The summaries of one-minute bars in rising time. */
 export function summarizeSessions(minutes: readonly Bar[]): SessionSummaries {
   const summaries: SessionSummaries = sessions.map(() => undefined);
-  for (const bar of minutes) addSessionSummary(summaries, bar);
+  for (const bar of minutes) foldIntoSessions(summaries, bar);
   return summaries;
 }
 
@@ -74,7 +83,7 @@ export function sessionSnapshot(
   return sessions.map((session, index) => {
     let summary = summaries[index];
     if (forming && inside(session, forming.minute) && !(summary && current.time <= summary.lastTime))
-      summary = foldSessionMinute(summary, current, forming);
+      summary = foldSessionMinute(summary && { ...summary }, current, forming);
     const active = inside(session, clock.minute);
     if (active && summary?.date !== clock.date) summary = undefined;
     const expected = active ? clock.minute - session.start + 1 : session.end - session.start;
@@ -93,7 +102,6 @@ export function sessionArchive(bars: readonly Bar[], cutoff: number): SessionSum
       const past = archive[index];
       const summary = foldSessionMinute(past.at(-1), bar, clock);
       if (summary.minutes === 1) past.push(summary);
-      else past[past.length - 1] = summary;
     });
   }
   return archive.map((past, index) => {

@@ -1,3 +1,4 @@
+import { soundRange } from './bars';
 import { runningMean } from './means';
 import type { Bar } from './types';
 
@@ -60,8 +61,7 @@ export function stochasticSeries(
   const sound = normalizeStochasticSettings(settings);
   let next: ReturnType<typeof stochastic> | undefined;
   return (bars as readonly Candle[]).map(bar => {
-    // A close between finite extremes is finite itself.
-    if (!bar || !Number.isFinite(bar.h) || !Number.isFinite(bar.l) || !(bar.l <= bar.c && bar.c <= bar.h)) {
+    if (!bar || !soundRange(bar)) {
       next = undefined;
       return undefined;
     }

@@ -1,3 +1,5 @@
+import { soundRange } from './bars';
+import { readPrices } from './price-rows';
 import type { Bar } from './types';
 
 /** Name of the squeeze panel among the overlays of a unit. */
@@ -22,11 +24,6 @@ export interface SqueezeValue {
   kcUpper: number;
   kcLower: number;
   color: string;
-}
-
-function isSound({ h, l, c }: Bar): boolean {
-  // A close between finite extremes is finite itself.
-  return Number.isFinite(h) && Number.isFinite(l) && l <= c && c <= h;
 }
 
 /** The last value of the least-squares line through the inputs from a place on. */
@@ -63,7 +60,7 @@ export function ttmSqueezeSeries(bars: readonly Bar[], length = squeezeLength): 
   let sound = 0;
 
   bars.forEach((bar, index) => {
-    sound = isSound(bar) ? sound + 1 : 0;
+    sound = soundRange(bar) ? sound + 1 : 0;
     if (sound < length) {
       values.push(undefined);
       return;
@@ -97,14 +94,7 @@ export function ttmSqueezeSeries(bars: readonly Bar[], length = squeezeLength): 
 
 /** Reads the bands of the window that begins at a bar. All units with a squeeze ask for all of theirs at a full minute. */
 function squeezeBands(bars: readonly Bar[], length: number) {
-  const highs = new Float64Array(bars.length);
-  const lows = new Float64Array(bars.length);
-  const closes = new Float64Array(bars.length);
-  bars.forEach(({ h, l, c }, index) => {
-    highs[index] = h;
-    lows[index] = l;
-    closes[index] = c;
-  });
+  const { h: highs, l: lows, c: closes } = readPrices(bars);
   return (first: number) => {
     // Measured from the first close: a flat market then has no width at all.
     const origin = closes[first];

@@ -1,3 +1,4 @@
+import { isWholeBar } from './bars';
 import { runningMean } from './means';
 import { trueRange } from './oscillators';
 import { chartStructurePivots, type StructurePivot } from './patterns';
@@ -102,9 +103,7 @@ const countLife = 40;
 
 function isUsable(bar: Bar): boolean {
   const { time, h, l } = bar;
-  if (bar.partial || bar.forming || bar.incomplete || bar.empty || bar.synthetic || bar.closed === false)
-    return false;
-  return [time, h, l].every(Number.isFinite) && h >= l;
+  return isWholeBar(bar) && [time, h, l].every(Number.isFinite) && h >= l;
 }
 
 /** Swing highs and lows in turn: of several on one side the most extreme, and none from a bar that is both. */

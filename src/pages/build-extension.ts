@@ -1,4 +1,5 @@
-import { join } from 'node:path';
+import { rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build, type Plugin } from 'vite';
 import { version } from '../../package.json';
@@ -9,6 +10,12 @@ const source = fileURLToPath(new URL('..', import.meta.url));
 
 /** Programs that the browser runs as plain scripts: each becomes one file without imports. */
 const scripts = ['android-bootstrap', 'worker', 'zirivez-dmll-content', 'zirivez-dom-content'];
+
+interface PageBuildOptions {
+  plugins?: readonly Plugin[];
+  logLevel?: 'info' | 'warn';
+  sourcemap?: boolean;
+}
 
 /** Bundles a module with all that it imports into one plain script. */
 export async function bundleScript(entry: string): Promise<string> {
@@ -38,23 +45,34 @@ const packageFiles: Plugin = {
   },
 };
 
-/** Builds the folder that ships: a browser extension, and the pages of the Android app. */
-export async function buildExtension(folder: string, logLevel: 'info' | 'warn' = 'warn'): Promise<void> {
+/** Builds a page that shows the workspace, with all that it loads. What the folder holds already stays. */
+export async function buildPage(
+  page: string,
+  folder: string,
+  { plugins = [], logLevel = 'warn', sourcemap = false }: PageBuildOptions = {},
+): Promise<void> {
   await build({
     configFile: false,
     logLevel,
-    root: join(source, 'pages'),
+    root: dirname(page),
     // An app may show the pages from any of its folders.
     base: './',
     publicDir: false,
-    plugins: [pageAssembly(source), packageFiles],
+    plugins: [pageAssembly(source), ...plugins],
     worker: { format: 'es' },
     build: {
       outDir: folder,
-      emptyOutDir: true,
+      emptyOutDir: false,
       target: 'es2023',
       chunkSizeWarningLimit: 4000,
-      rolldownOptions: { input: join(source, 'pages/panel.html') },
+      sourcemap,
+      rolldownOptions: { input: page },
     },
   });
+}
+
+/** Builds the folder that ships: a browser extension, and the pages of the Android app. */
+export async function buildExtension(folder: string, logLevel?: 'info'): Promise<void> {
+  await rm(folder, { recursive: true, force: true });
+  await buildPage(join(source, 'pages/panel.html'), folder, { plugins: [packageFiles], logLevel });
 }

@@ -13,15 +13,6 @@ import { createTicks } from './ticks';
 
 const passDelay = 250;
 
-declare module './panel' {
-  interface Panel {
-    /** Redraws the tables, the cards and the alert log. */
-    renderTables?(): void;
-    /** Asks for a chart pass. */
-    requestChart?(): void;
-  }
-}
-
 /** The panel of this window with nothing built into it yet. */
 export function createPanel(): Panel {
   const { storage, runtime } = host();
@@ -33,7 +24,7 @@ export function createPanel(): Panel {
     newId: () => crypto.randomUUID(),
   });
   const line = createStatusLine($('status')!);
-  const pass = createPass(() => guard('panel pass', () => panel.renderTables?.()), passDelay);
+  const pass = createPass(() => guard('panel pass', () => panel.pass?.run()), passDelay);
   const panel: Panel = {
     zirivezAccounts: [],
     selectedChartFeed: 'zirivez',
@@ -50,7 +41,7 @@ export function createPanel(): Panel {
     displayMarket: () => panel.replayMarket ?? panel.market,
     scheduleRender: pass.request,
     renderNow: pass.runNow,
-    scheduleChartRender: () => panel.requestChart?.(),
+    scheduleChartRender: () => panel.chart?.scheduleChartRender(),
     status: line.say,
     reportStatus: line.report,
     onPageHide: (name, run) => addEventListener('pagehide', () => guard(name, run)),

@@ -15,9 +15,12 @@ import { $ } from '../shell/lookup';
 import type { Panel } from './panel';
 
 /** The main chart as the features of the panel see it. */
-export interface PanelChart extends Omit<ChartPass, 'scheduleChartRender'> {
+export interface PanelChart extends ChartPass {
   readonly view: ChartView;
   readonly navigation: ChartNavigation;
+  /** The unit and the number of candles that the trader chose. */
+  unitKey(): string;
+  barCount(): number;
   /** Adds something drawn on the chart or laid over it. */
   layer(layer: ChartLayer): void;
   /** Adds something that the trader does with the pointer on the chart; a lower order is asked first. */
@@ -56,7 +59,6 @@ export function wireChart(panel: Panel): void {
   unit.value = firstUnit;
   const unitKey = () => unit.value || firstUnit;
   const barCount = () => Number(bars.value) || 60;
-  panel.chartChoice = { unitKey, barCount };
 
   const view = createChartView();
   const chart = createChart({ canvas, view });
@@ -83,14 +85,13 @@ export function wireChart(panel: Panel): void {
       earnings: () => panel.earningsDays,
     }),
   });
-  panel.requestChart = pass.scheduleChartRender;
   panel.chart = {
+    ...pass,
     view,
     navigation,
+    unitKey,
+    barCount,
     layer: chart.layer,
-    hook: pass.hook,
-    source: pass.source,
-    scene: pass.scene,
     tool: createChartTools(canvas, view, panel.scheduleChartRender),
     setChartUnit(key) {
       if (![...unit.options].some(({ value, disabled }) => value === key && !disabled)) return;

@@ -8,8 +8,6 @@ declare module './panel' {
   interface Panel {
     /** The live market of the chosen feed and contract. */
     live?: LiveMarket;
-    /** What the trader sees of the chart. */
-    chartChoice?: { unitKey(): string; barCount(): number };
     /** The order book's ladder, while it is open. */
     drawLadder?(): void;
   }
@@ -28,8 +26,8 @@ export function wireMarket(panel: Panel): void {
     addFootprint: addBarFootprint,
     showActiveContract: contract => showActiveContract(contract, Boolean(panel.replayMarket)),
     rejectSession: token => panel.zirivez?.rejectZirivezSession(token),
-    chartFrame: () => panel.chartChoice?.unitKey() ?? '5m',
-    chartBarCount: () => panel.chartChoice?.barCount() ?? 60,
+    chartFrame: () => panel.chart?.unitKey() ?? '5m',
+    chartBarCount: () => panel.chart?.barCount() ?? 60,
     drawLadder: () => panel.drawLadder?.(),
     renderContractPicker: id => panel.picker?.renderContractPicker(id),
     disableFavorite: () => panel.picker?.disableFavorite(),

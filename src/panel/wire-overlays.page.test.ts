@@ -21,9 +21,8 @@ async function openWindow() {
     );
   const panel = {
     keys: createKeys(),
-    chart: { layer: vi.fn() },
+    chart: { layer: vi.fn(), unitKey: () => $<HTMLSelectElement>('chart-frame')!.value },
     tables: { rows: buildTables() },
-    chartChoice: { unitKey: () => $<HTMLSelectElement>('chart-frame')!.value },
     settings: createSettings(local),
     scheduleChartRender: vi.fn(),
     local,

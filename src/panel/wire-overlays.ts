@@ -27,7 +27,7 @@ export function wireOverlays(panel: Panel): void {
   const { chart, tables } = panel;
   if (!chart) return;
   const rows = tables?.rows ?? [];
-  const chartKey = () => panel.chartChoice?.unitKey() ?? '';
+  const chartKey = () => panel.chart?.unitKey() ?? '';
   const calls = { save: panel.settings.save, changed: panel.scheduleChartRender };
 
   const store = createOverlayStore({

@@ -31,7 +31,7 @@ export function wirePass(panel: Panel): void {
   const { tables } = panel;
   // A detached table shows what its main window sends, nothing of its own.
   if (panel.mode.detached) return;
-  const chartUnit = () => panel.chartChoice?.unitKey() ?? '5m';
+  const chartUnit = () => panel.chart?.unitKey() ?? '5m';
   const countdowns = createCountdowns({
     market: panel.displayMarket,
     chartUnit,
@@ -49,7 +49,6 @@ export function wirePass(panel: Panel): void {
     miniBar: () => panel.miniSelectionBar?.(),
   });
   panel.pass = pass;
-  panel.renderTables = pass.run;
   panel.ticks.add(5000, 50, 'panel pass', panel.scheduleRender);
 
   pass.add(passOrder.ladder, 'ladder', () => panel.drawLadder?.());

@@ -122,7 +122,7 @@ export function wireTechnical(panel: Panel): void {
     panel.scheduleRender();
   });
   $('open-structure')!.addEventListener('click', () =>
-    structure.show(panel.replayMarket ? panel.chartChoice?.unitKey() : ''),
+    structure.show(panel.replayMarket ? panel.chart?.unitKey() : ''),
   );
   $('open-regression')!.addEventListener('click', () => {
     renderRegression();

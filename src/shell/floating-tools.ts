@@ -1,4 +1,6 @@
 import { $, setToolDocument } from './lookup';
+import { makeElement } from './make-element';
+import { moveAside } from './move-aside';
 
 /** A blank window of the system's own origin that looks like the panel. */
 export interface ToolWindow {
@@ -42,14 +44,14 @@ function createFloating(
   height: number,
   onReturn: (reattached: boolean) => void,
 ): Floating {
-  const placeholder = document.createComment(element.id);
   let tool: ToolWindow | undefined;
+  let bringBack = () => {};
   const putBack = (reattached: boolean) => {
     if (!tool) return;
     const left = tool;
     tool = undefined;
     setToolDocument(left.document, false);
-    placeholder.replaceWith(element);
+    bringBack();
     left.window.close();
     onReturn(reattached);
   };
@@ -62,9 +64,8 @@ function createFloating(
       const opened = openToolWindow(title, width, height);
       if (!opened) return undefined;
       tool = opened;
-      element.before(placeholder);
       setToolDocument(opened.document, true);
-      opened.main.append(element);
+      bringBack = moveAside(element, moved => opened.main.append(moved));
       opened.window.addEventListener('pagehide', () => {
         if (tool === opened) putBack(false);
       });
@@ -107,13 +108,8 @@ export interface DialogDetachOptions {
 
 function addControls(dialog: HTMLDialogElement): DetachControls {
   const header = dialog.querySelector('.options-header');
-  const button = document.createElement('button');
-  button.type = 'button';
-  button.textContent = 'Détacher';
-  const feedback = document.createElement('p');
-  feedback.className = 'detail';
-  feedback.role = 'status';
-  feedback.hidden = true;
+  const button = makeElement(document, 'button', { type: 'button', textContent: 'Détacher' });
+  const feedback = makeElement(document, 'p', { className: 'detail', role: 'status', hidden: true });
   const closing = header?.querySelector('form[method="dialog"]');
   if (closing) closing.before(button);
   else (header ?? dialog).append(button);

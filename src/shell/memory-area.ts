@@ -1,4 +1,5 @@
 import type { StorageArea, StorageChanges } from './host';
+import { answerRequest } from './storage-request';
 
 /** A storage area that lives in memory and tells all its listeners of every change, as windows share one. For tests. */
 export function createMemoryArea(values: Record<string, unknown> = {}): StorageArea {
@@ -16,10 +17,12 @@ export function createMemoryArea(values: Record<string, unknown> = {}): StorageA
     });
   };
   return {
-    async get(request) {
-      const keys = request == null ? [...stored.keys()] : [request].flat().map(String);
-      return Object.fromEntries(keys.flatMap(key => (stored.has(key) ? [[key, stored.get(key)]] : [])));
-    },
+    get: async request =>
+      answerRequest(
+        request,
+        () => [...stored.keys()],
+        key => stored.get(key),
+      ),
     set: async changed => write(changed),
     remove: async keys => write(Object.fromEntries([keys].flat().map(key => [key, undefined]))),
     clear: async () => write(Object.fromEntries([...stored.keys()].map(key => [key, undefined]))),

@@ -44,12 +44,16 @@ export function createSharedValue<Value>(
   // Reads wait for the writes before them, so that an older value never follows a newer one.
   const load = () => withLock(`stored ${key}`, async () => adopt(await read()));
 
+  async function store(update: (value: Value) => Value): Promise<void> {
+    const before = parse(await read());
+    const after = update(before);
+    if (after !== before) await area.set({ [key]: after });
+    stored = after;
+  }
+
   async function write(update: (value: Value) => Value): Promise<void> {
     try {
-      const before = parse(await read());
-      const after = update(before);
-      if (after !== before) await area.set({ [key]: after });
-      stored = after;
+      await store(update);
     } catch {
       stored = update(stored);
     }
@@ -73,10 +77,7 @@ export function createSharedValue<Value>(
     },
     commit: update =>
       withLock(`stored ${key}`, async () => {
-        const before = parse(await read());
-        const after = update(before);
-        if (after !== before) await area.set({ [key]: after });
-        stored = after;
+        await store(update);
         settle();
       }),
   };

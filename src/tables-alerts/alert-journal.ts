@@ -3,6 +3,7 @@ import { sessionClock } from '../market-time/clock';
 import { aggregateDayFrames, frames, rollingAlertFrames } from '../market-time/frames';
 import { chartPatterns } from '../market-time/patterns';
 import type { Frame } from '../market-time/types';
+import type { TimeframeChoice } from './timeframe-options';
 
 /** The entries that any alert log keeps. */
 export const alertLogLimit = 500;
@@ -18,6 +19,13 @@ export const publicationReminderType = 'Rappel de publication';
 
 /** Every unit that raises alerts, under the label that its alerts carry. */
 export const alertFrames: readonly Frame[] = [...frames, ...rollingAlertFrames, ...aggregateDayFrames];
+/** The same units as a select offers them: their alerts are found by the label. */
+export const alertFrameChoices: readonly TimeframeChoice[] = alertFrames.map(({ key, label, rolling }) => ({
+  key,
+  label,
+  rolling,
+  value: label,
+}));
 
 /** What only some alerts tell. */
 export interface AlertDetails {

@@ -3,7 +3,7 @@ import { paint } from '../shell/paint';
 import { type AlertFilter, alertDateRange, matchesAlertFilter } from './alert-filter';
 import {
   type AlertEntry,
-  alertFrames,
+  alertFrameChoices,
   alertIndicators,
   alertLogLimit,
   pinnedAlertLimit,
@@ -11,7 +11,6 @@ import {
 import { createAlertRows } from './alert-rows';
 import { fillTimeframeOptions } from './timeframe-options';
 
-const unitScopes = alertFrames.map(({ key, label, rolling }) => ({ key, label, rolling, value: label }));
 const everyScope = 'Tous les timeframes / sessions';
 
 /** The tables of the alert log. */
@@ -55,15 +54,15 @@ export function setupAlertLogFilters(): AlertLogView {
 
   /** Offers every unit, and the sessions and families that the alerts bring along. */
   function offerScopes(): void {
-    const wanted = new Set(unitScopes.map(({ label }) => label));
+    const wanted = new Set(alertFrameChoices.map(({ label }) => label));
     for (const entry of [...shown, ...pinned]) wanted.add(entry.scope);
     if (scope.value) wanted.add(scope.value);
     const offered = new Set([...scope.options].map(({ value }) => value));
     if (offered.size === wanted.size + 1 && [...wanted].every(label => offered.has(label))) return;
     const others = [...wanted]
-      .slice(unitScopes.length)
+      .slice(alertFrameChoices.length)
       .map(label => ({ key: label, label, group: 'Sessions et autres alertes' }));
-    fillTimeframeOptions(scope, [...unitScopes, ...others], everyScope);
+    fillTimeframeOptions(scope, [...alertFrameChoices, ...others], everyScope);
   }
 
   function statusText({ range, ...wanted }: AlertFilter, matching: number): string {
@@ -95,7 +94,7 @@ export function setupAlertLogFilters(): AlertLogView {
     drawPinnedRows(matching);
   }
 
-  fillTimeframeOptions(scope, unitScopes, everyScope);
+  fillTimeframeOptions(scope, alertFrameChoices, everyScope);
   indicator.replaceChildren(
     new Option('Tous les indicateurs', ''),
     ...alertIndicators.map(([key, label]) => new Option(label, key)),

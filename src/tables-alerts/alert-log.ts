@@ -98,7 +98,7 @@ export function createAlertLog(context: AlertLogContext) {
       pending.length = 0;
     }
     periodsChanged = false;
-    context.view.drawAlertLog(history, total, alertLogLimit, { pinned: pinnedAlerts() });
+    drawShownAlerts();
   }
 
   /** Ends an alert whose condition no longer holds. */
@@ -144,7 +144,6 @@ export function createAlertLog(context: AlertLogContext) {
     recordAlert,
     flushAlertLog,
     closeRecordedAlert,
-    pinnedAlerts,
     refreshPinnedAlerts,
     shownAlerts,
     drawShownAlerts,

@@ -12,14 +12,9 @@ import {
   readAlertChoices,
   withAlertChoice,
 } from './alert-choices';
-import { alertFrames, alertIndicator, alertIndicators } from './alert-journal';
+import { alertFrameChoices, alertIndicator, alertIndicators } from './alert-journal';
 import { fillTimeframeOptions } from './timeframe-options';
-
-/** The signals of the units that the trader chooses one by one, under a common title. */
-export interface UnitAlertGroup {
-  title: string;
-  signals: readonly { id: string; label: string; indicator: string }[];
-}
+import type { UnitSignalGroup } from './unit-alert-catalogue';
 
 /** The trader's choice of alerts for each unit. */
 export interface AlertSelection {
@@ -49,7 +44,7 @@ interface Section {
 /** Builds the choices of the alert dialog and keeps them, also as other windows change them. */
 export function setupAlertSelection(
   area: StorageArea,
-  unitAlertGroups: readonly UnitAlertGroup[] = [],
+  unitAlertGroups: readonly UnitSignalGroup[] = [],
 ): AlertSelection {
   const scope = $<HTMLSelectElement>('alert-timeframe')!;
   const indicator = $<HTMLSelectElement>('alert-indicator')!;
@@ -81,7 +76,7 @@ export function setupAlertSelection(
     return { type, box, label, searched: searchText(text) };
   }
 
-  function buildUnitSection({ title, signals }: UnitAlertGroup, index: number): Section {
+  function buildUnitSection({ title, signals }: UnitSignalGroup, index: number): Section {
     const element = document.createElement('details');
     const summary = document.createElement('summary');
     summary.textContent = title;
@@ -94,10 +89,7 @@ export function setupAlertSelection(
     return { element, choices, ofWindows: true };
   }
 
-  fillTimeframeOptions(
-    scope,
-    alertFrames.map(({ key, label, rolling }) => ({ key, label, rolling, value: label })),
-  );
+  fillTimeframeOptions(scope, alertFrameChoices);
   scope.value = '1 h';
   indicator.replaceChildren(
     new Option('Tous les indicateurs', ''),

@@ -84,21 +84,24 @@ export function drawMiniCandle(figure: MiniCandle, bar: Bar | null | undefined, 
   paintAttribute(candle, 'class', `mini-candle ${color(c - o)}`.trim());
   candleWick.toggleAttribute('hidden', !range);
   paintAttribute(candleBody, 'class', height ? 'mini-candle-body' : 'mini-candle-body doji');
-  // Two decimals come back from the page as they were written, so that an unmoved body compares equal.
-  paintStyle(candleBody, 'top', `${Number(top.toFixed(2))}%`);
-  paintStyle(candleBody, 'height', `${Number(height.toFixed(2))}%`);
+  paintPercent(candleBody, 'top', top);
+  paintPercent(candleBody, 'height', height);
   const label = `Open ${number(o)} · Haut ${number(h)} · Bas ${number(l)} · Close ${number(c)}${note}`;
   paintAttribute(candle, 'title', label);
   paintAttribute(candle, 'aria-label', label);
 }
 
-/** Writes a place or size only when it changed. */
-export function paintStyle(
-  node: HTMLElement,
-  property: 'top' | 'left' | 'width' | 'height',
-  value: string,
-): void {
+/** Writes a place or size, in per cent of what holds the element, only when it changed. */
+export function paintPercent(node: HTMLElement, property: 'top' | 'left' | 'height', share: number): void {
+  // Two decimals come back from the page as they were written, so that an unmoved element compares equal.
+  const value = `${Number(share.toFixed(2))}%`;
   if (node.style[property] !== value) node.style[property] = value;
+}
+
+/** Writes a bias on its button, in the colour of its direction; none while that is unknown. */
+export function paintBias(button: Element, label: string | undefined, direction: number | undefined): void {
+  const tone = direction === undefined ? '' : direction > 0 ? ' bull' : direction < 0 ? ' bear' : ' range';
+  paint(button, label ?? 'En attente', `quote-bias${tone}`);
 }
 
 /** A cell that tells a trend in two lines. */

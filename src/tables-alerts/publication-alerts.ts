@@ -4,6 +4,7 @@ import { tradeDayClock } from '../shell/formats';
 import { guard } from '../shell/guard';
 import type { StorageArea } from '../shell/host';
 import { $ } from '../shell/lookup';
+import { paintText } from '../shell/paint';
 import { createSharedValue } from '../shell/shared-value';
 import {
   createReminderControl,
@@ -51,7 +52,7 @@ const publicationTime = (time: number | undefined) => `${tradeDayClock(time)} NY
 function paintBanner(id: string, text: string): void {
   const banner = $(id);
   if (!banner) return;
-  if (banner.textContent !== text) banner.textContent = text;
+  paintText(banner, text);
   banner.hidden = !text;
 }
 

@@ -1,4 +1,5 @@
 import { minuteClock } from '../shell/formats';
+import { paintText } from '../shell/paint';
 import {
   defaultPublicationLead,
   hasEnded,
@@ -141,7 +142,7 @@ export function createReminderControl(
         show(lead, reminder.lead);
       }
       const text = reminder ? reminderTimerText(reminder, now, store.duration) : '';
-      if (timer.textContent !== text) timer.textContent = text;
+      paintText(timer, text);
       timer.hidden = !text;
     },
   };

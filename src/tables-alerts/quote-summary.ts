@@ -15,7 +15,8 @@ import {
   drawCloseDistances,
   drawMiniCandle,
   type MiniCandle,
-  paintStyle,
+  paintBias,
+  paintPercent,
   structureButton,
 } from './cells';
 
@@ -249,9 +250,9 @@ export function drawQuoteSummary<Key extends string | number>(
 function drawFigure({ mini, openTick, change, range }: QuoteCard, bar: Bar | undefined): void {
   const close = rangePosition(bar);
   drawMiniCandle(mini, bar, close === null ? '' : ` · Clôture à ${pct(close)} du range`);
-  const open = bar && Number.isFinite(bar.o) ? rangePosition({ ...bar, c: bar.o }) : null;
+  const open = rangePosition(bar && { ...bar, c: bar.o });
   openTick.toggleAttribute('hidden', open === null);
-  if (open !== null) paintStyle(openTick, 'top', `${Number((100 - open).toFixed(2))}%`);
+  if (open !== null) paintPercent(openTick, 'top', 100 - open);
 
   const points = bar ? bar.c - bar.o : Number.NaN;
   const moved = Number.isFinite(points);
@@ -285,16 +286,10 @@ function drawActivity(
   paintAttribute(activity, 'title', title);
 }
 
-/** The class of a bias button: bull, bear, range or none while the direction is unknown. */
-function biasTone(direction: number | undefined): string {
-  if (direction === undefined) return '';
-  return direction > 0 ? ' bull' : direction < 0 ? ' bear' : ' range';
-}
-
 const arrows: Record<string, string> = { 1: '↑', '-1': '↓', 0: 'neutre' };
 
 function drawPlan({ row, horizon, bias, consensus }: QuoteCard, plan: QuotePlan | undefined): void {
-  paint(bias, plan?.label ?? 'En attente', `quote-bias${biasTone(plan?.direction)}`);
+  paintBias(bias, plan?.label, plan?.direction);
   const votes = plan?.consensus;
   const agreement =
     votes &&

@@ -3,7 +3,7 @@ import { fibonacci, fibonacciDirection, fibonacciPrice } from '../market-time/fi
 import type { Bar } from '../market-time/types';
 import { fibLabel, number, pct } from '../shell/formats';
 import { paint, paintAttribute } from '../shell/paint';
-import { appendElement, type CandlePrices, drawCandlePrices, paintStyle } from './cells';
+import { appendElement, type CandlePrices, drawCandlePrices, paintPercent } from './cells';
 
 /** A bar's range as a line from its low to its high, with its open, its close and its Fibonacci levels. */
 export interface RangeBar {
@@ -45,7 +45,7 @@ export function buildRangeBar(parent: Element): RangeBar {
 function place(node: HTMLElement, level: number | null, title: string): void {
   node.toggleAttribute('hidden', level === null);
   if (level === null) return;
-  paintStyle(node, 'left', `${Number(level.toFixed(2))}%`);
+  paintPercent(node, 'left', level);
   paintAttribute(node, 'title', title);
 }
 
@@ -56,7 +56,7 @@ export function drawRangeBar(
   extremes?: Pick<Bar, 'hMinute' | 'lMinute'>,
 ): void {
   const close = rangePosition(bar);
-  const open = bar && Number.isFinite(bar.o) ? rangePosition({ ...bar, c: bar.o }) : null;
+  const open = rangePosition(bar && { ...bar, c: bar.o });
   place(openPointer, open, `Open ${number(bar?.o)} · ${pct(open)} du range`);
   track.toggleAttribute('hidden', close === null);
   if (bar && close !== null) {

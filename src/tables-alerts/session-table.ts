@@ -1,9 +1,7 @@
 import { updateAverages } from '../feeds/closed-indicators';
-import { errorStatus, historyRequest, isCancelled } from '../feeds/history-request';
+import { errorStatus, historyRequest, isCancelled, retrieveBars } from '../feeds/history-request';
 import { addAlerts } from '../feeds/market-helpers';
 import type { AlertSink, DerivedSeries, LiveMarketState, MarketState } from '../feeds/types';
-import { post } from '../feeds/zirivez-rest';
-import { type HistoryRow, normalizeBars } from '../market-time/bars';
 import { sessionArchiveLimit } from '../market-time/frames';
 import { nextBarStats } from '../market-time/next-bar';
 import { priceCrossDirection } from '../market-time/price-events';
@@ -18,6 +16,7 @@ import { missing, number } from '../shell/formats';
 import { $ } from '../shell/lookup';
 import { paint, paintAttribute } from '../shell/paint';
 import { drawRow, type SessionRow } from './candle-table';
+import { paintBias } from './cells';
 import { drawQuoteSummary, type QuoteCards, type QuotePlan, type QuoteSource } from './quote-summary';
 import type { SessionBias } from './session-bias';
 import type { BiasListEntry } from './technical-views';
@@ -238,15 +237,9 @@ export function createSessionTable(context: SessionTableContext) {
     try {
       const fiveMinutes = { unit: 2, size: 5 };
       const request = historyRequest(fiveMinutes, end - archiveDays * day, end, sessionArchiveLimit);
-      const { bars } = await post(
-        '/History/retrieveBars',
-        { contractId: state.contract.id, live: false, ...request },
-        token,
-        state.abort.signal,
-      );
+      const bars = await retrieveBars(state.contract.id, request, token, state.abort.signal);
       if (context.live() !== state) return;
-      if (!Array.isArray(bars)) throw new Error('Bougies manquantes');
-      state.sessionHistory = sessionArchive(normalizeBars(bars as HistoryRow[]), end);
+      state.sessionHistory = sessionArchive(bars, end);
       state.sessionArchiveAt = end;
       state.sessionArchiveStatus = 'ready';
     } catch (error) {
@@ -276,8 +269,6 @@ function drawSession(row: SessionRow, series: SessionSeries, now: number, thresh
   const { inProgress, current, closed, bias } = series;
   paintAttribute(row.sessionName, 'class', inProgress ? 'session-active' : '');
   drawRow(row, series, (current ?? closed.at(-1))?.c, now, threshold);
-  const direction = bias?.direction;
-  const tone = direction === undefined ? '' : direction > 0 ? ' bull' : direction < 0 ? ' bear' : ' range';
-  paint(row.bias, bias?.bias ?? 'En attente', `quote-bias${tone}`);
+  paintBias(row.bias, bias?.bias, bias?.direction);
   if (row.bias.disabled !== !bias) row.bias.disabled = !bias;
 }

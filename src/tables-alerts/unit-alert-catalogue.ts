@@ -1,6 +1,7 @@
 import { candlestickSections, candlestickTypes } from '../chart/candlestick-patterns';
 import { chartPatternTypes } from '../chart/chart-pattern-analysis';
 import { bearishOrderBlock, bullishOrderBlock } from '../market-time/order-blocks';
+import { conditionType } from './conditions/catalog';
 import type { UnitCondition } from './conditions/types';
 
 /** A signal that the trader can switch on for each unit. */
@@ -24,37 +25,35 @@ export interface UnitSignalGroup {
 const sides = [1, -1] as const;
 const arrow = (side: number) => (side > 0 ? '↑' : '↓');
 
-function event(key: string, label: string, indicator: string, rule: UnitCondition): UnitAlertSignal {
-  return { id: `unit:${key}`, label, rule, indicator, event: true };
+function event(key: string, label: string, rule: UnitCondition): UnitAlertSignal {
+  return { id: `unit:${key}`, label, rule, indicator: conditionType(rule.type)!.indicator!, event: true };
 }
 
-function state(key: string, label: string, indicator: string, rule: UnitCondition): UnitAlertSignal {
-  return { ...event(key, label, indicator, rule), event: false };
+function state(key: string, label: string, rule: UnitCondition): UnitAlertSignal {
+  return { ...event(key, label, rule), event: false };
 }
 
 /** The two directions of an event. */
-const bothWays = (type: string, name: string, indicator = type) =>
-  sides.map(direction =>
-    event(`${type}:${direction}`, `${name} ${arrow(direction)}`, indicator, { type, direction }),
-  );
+const bothWays = (type: string, name: string) =>
+  sides.map(direction => event(`${type}:${direction}`, `${name} ${arrow(direction)}`, { type, direction }));
 
 /** The formation of a zone and the return into it. */
-function zone(name: string, indicator: string, rule: UnitCondition, suffix = ''): UnitAlertSignal[] {
+function zone(name: string, rule: UnitCondition, suffix = ''): UnitAlertSignal[] {
   const { type } = rule;
   return [
-    event(`${type}:created${suffix}`, `${name} · formation`, indicator, { ...rule, event: 'created' }),
-    state(`${type}:touch${suffix}`, `${name} · retour dans la zone`, indicator, { ...rule, event: 'touch' }),
+    event(`${type}:created${suffix}`, `${name} · formation`, { ...rule, event: 'created' }),
+    state(`${type}:touch${suffix}`, `${name} · retour dans la zone`, { ...rule, event: 'touch' }),
   ];
 }
 
 const gaps = (name: string, type: string) =>
   sides.flatMap(direction =>
-    zone(`${name} ${direction > 0 ? 'haussier' : 'baissier'}`, type, { type, direction }, `:${direction}`),
+    zone(`${name} ${direction > 0 ? 'haussier' : 'baissier'}`, { type, direction }, `:${direction}`),
   );
 
 const liquidity = (name: string, type: string) => [
-  event(`${type}:created`, `${name} · nouveau niveau`, 'liquidity', { type, event: 'created' }),
-  event(`${type}:touch`, `${name} · niveau atteint`, 'liquidity', { type, event: 'touch' }),
+  event(`${type}:created`, `${name} · nouveau niveau`, { type, event: 'created' }),
+  event(`${type}:touch`, `${name} · niveau atteint`, { type, event: 'touch' }),
 ];
 
 const tests = { length: 2, threshold: 10 };
@@ -68,25 +67,25 @@ export const unitAlertGroups: readonly UnitSignalGroup[] = [
   { title: 'IFVG', signals: gaps('IFVG', 'ifvg') },
   {
     title: bullishOrderBlock,
-    signals: zone(bullishOrderBlock, 'blocks', { type: 'bull-block', direction: 1 }),
+    signals: zone(bullishOrderBlock, { type: 'bull-block', direction: 1 }),
   },
   {
     title: bearishOrderBlock,
-    signals: zone(bearishOrderBlock, 'blocks', { type: 'bear-block', direction: -1 }),
+    signals: zone(bearishOrderBlock, { type: 'bear-block', direction: -1 }),
   },
-  { title: 'BOS', signals: bothWays('bos', 'BOS', 'structure') },
-  { title: 'CHoCH', signals: bothWays('choch', 'CHoCH', 'structure') },
-  { title: 'Liquidity Sweeps', signals: bothWays('sweep', 'Liquidity Sweeps', 'liquidity') },
+  { title: 'BOS', signals: bothWays('bos', 'BOS') },
+  { title: 'CHoCH', signals: bothWays('choch', 'CHoCH') },
+  { title: 'Liquidity Sweeps', signals: bothWays('sweep', 'Liquidity Sweeps') },
   { title: 'BSL', signals: liquidity('BSL', 'bsl') },
   { title: 'SSL', signals: liquidity('SSL', 'ssl') },
   {
     title: 'Lignes de tendance',
-    signals: bothWays('trend-line', 'Ligne de tendance · franchissement', 'trend-lines'),
+    signals: bothWays('trend-line', 'Ligne de tendance · franchissement'),
   },
   {
     title: 'Régression linéaire',
     signals: sides.map(direction =>
-      state(`regression:${direction}`, `Régression · pente ${arrow(direction)}`, 'regression', {
+      state(`regression:${direction}`, `Régression · pente ${arrow(direction)}`, {
         type: 'regression',
         direction,
       }),
@@ -96,7 +95,7 @@ export const unitAlertGroups: readonly UnitSignalGroup[] = [
     title: 'Canal H/L',
     signals: Object.entries({ top: 'haut', middle: 'milieu', bottom: 'bas' }).flatMap(([level, name]) =>
       sides.map(direction =>
-        event(`channel:${level}:${direction}`, `Canal · ${name} franchi ${arrow(direction)}`, 'channel', {
+        event(`channel:${level}:${direction}`, `Canal · ${name} franchi ${arrow(direction)}`, {
           type: 'channel',
           level,
           direction,
@@ -107,22 +106,22 @@ export const unitAlertGroups: readonly UnitSignalGroup[] = [
   {
     title: 'Support / Résistance',
     signals: [
-      state('support:rebound', 'Support · rebond (2 tests, ≤ 10 ticks)', 'support', {
+      state('support:rebound', 'Support · rebond (2 tests, ≤ 10 ticks)', {
         type: 'support',
         direction: 1,
         ...tests,
       }),
-      state('resistance:rejection', 'Résistance · rejet (2 tests, ≤ 10 ticks)', 'support', {
+      state('resistance:rejection', 'Résistance · rejet (2 tests, ≤ 10 ticks)', {
         type: 'support',
         direction: -1,
         ...tests,
       }),
-      event('support:break', 'Support · cassure ↓', 'support', {
+      event('support:break', 'Support · cassure ↓', {
         type: 'support-break',
         direction: -1,
         ...tests,
       }),
-      event('resistance:break', 'Résistance · cassure ↑', 'support', {
+      event('resistance:break', 'Résistance · cassure ↑', {
         type: 'support-break',
         direction: 1,
         ...tests,
@@ -134,7 +133,7 @@ export const unitAlertGroups: readonly UnitSignalGroup[] = [
     signals: Object.entries({ regular: 'divergence', 'non-confirmation': 'non-confirmation' }).flatMap(
       ([divergence, name]) =>
         sides.map(direction =>
-          event(`rsi-divergence:${divergence}:${direction}`, `RSI · ${name} ${arrow(direction)}`, 'rsi', {
+          event(`rsi-divergence:${divergence}:${direction}`, `RSI · ${name} ${arrow(direction)}`, {
             type: 'rsi-divergence',
             direction,
             divergence,
@@ -145,7 +144,7 @@ export const unitAlertGroups: readonly UnitSignalGroup[] = [
   {
     title: 'Figures chartistes · toutes les figures du graphique',
     signals: chartPatternTypes.map(pattern =>
-      event(`pattern:${pattern}`, pattern, 'patterns', { type: 'pattern', pattern, direction: 0 }),
+      event(`pattern:${pattern}`, pattern, { type: 'pattern', pattern, direction: 0 }),
     ),
   },
   ...candlestickSections.map(group => ({
@@ -153,7 +152,7 @@ export const unitAlertGroups: readonly UnitSignalGroup[] = [
     signals: candlestickTypes
       .filter(({ section }) => section === group.id)
       .map(({ id, name }) =>
-        event(`candlestick:${id}`, name, 'candlesticks', {
+        event(`candlestick:${id}`, name, {
           type: 'candlestick',
           candlePattern: id,
           direction: 0,

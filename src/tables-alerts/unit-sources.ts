@@ -1,4 +1,5 @@
 import { derivedSeries } from '../chart/displayed-series';
+import { endedBy } from '../chart/unit-source';
 import { rollingHistoryTime } from '../feeds/shown-bounds';
 import type { LiveSeries, MarketState } from '../feeds/types';
 import { multiDaySnapshot, rollingMonthQuote } from '../market-time/aggregation';
@@ -215,10 +216,4 @@ export function journalSources(
     }
   }
   return sources;
-}
-
-/** The windows that ended by a time; the very same list when all of them did. */
-function endedBy(closed: readonly Bar[], time: number): readonly Bar[] {
-  const count = closed.findLastIndex(bar => bar.endTime! <= time) + 1;
-  return count === closed.length ? closed : closed.slice(0, count);
 }

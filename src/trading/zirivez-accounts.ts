@@ -1,3 +1,4 @@
+import { errorStatus } from '../feeds/history-request';
 import { post } from '../feeds/zirivez-rest';
 import type { Panel } from '../panel/panel';
 import { number } from '../shell/formats';
@@ -78,7 +79,7 @@ export function createZirivezAccounts(
     } catch (error) {
       if (request !== mine) return;
       state.providerHealth?.failed('zirivez', error);
-      const { status } = error as { status?: number };
+      const status = errorStatus(error);
       message.textContent =
         status === 403
           ? 'Accès aux comptes refusé. Vérifie le lien d’accès dans les réglages API de VevozudU.'

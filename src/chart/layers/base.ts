@@ -1,7 +1,7 @@
 import { barEnd } from '../../market-time/clock';
 import type { SessionBand } from '../../market-time/session-levels';
 import type { Bar } from '../../market-time/types';
-import { number, preciseClock, replaySessionDate } from '../../shell/formats';
+import { missing, number, preciseClock, replaySessionDate } from '../../shell/formats';
 import type { TimeLabel } from '../geometry';
 import { labelGap, placeTimeLabels } from '../geometry';
 import { axisFont, palette } from '../palette';
@@ -73,7 +73,7 @@ function drawVolume({ input, lastVolume, bars, rows, bodyWidth, x, ...drawing }:
   const last = bars.at(-1)!;
   line(left, volumeTop, right, volumeTop, palette.grid);
   text('Dernier vol.', width - 3, volumeTop + 13, { align: 'right', font: axisFont });
-  const color = lastVolume === '—' ? palette.text : rose(last) ? palette.up : palette.down;
+  const color = lastVolume === missing ? palette.text : rose(last) ? palette.up : palette.down;
   text(lastVolume, width - 3, volumeTop + 29, { color, align: 'right', font: axisFont });
 
   const largest = bars.reduce((most, { v }) => (isKnown(v) ? Math.max(most, v!) : most), 0);

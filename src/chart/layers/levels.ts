@@ -4,6 +4,7 @@ import type { ChartLevel } from '../../market-time/types';
 import { number } from '../../shell/formats';
 import { dayLevels, defaultDayKinds, type ModeReader, unitLevels } from '../chart-data';
 import { regularEquityOpen, regularEquitySession } from '../equity-day';
+import { palette } from '../palette';
 import { type ExtendedDay, sessionPoc } from '../session-poc';
 import type { ChartInput, ChartLayer, LevelMark } from '../types';
 import { ranks } from '../types';
@@ -49,7 +50,7 @@ export function levelsLayer({ entryPrice, extendedDay }: LevelsContext = {}): Ch
             label: 'Dernier prix',
             tag: last.chartTag ?? 'Last',
             price: last.price,
-            color: '#83cfff',
+            color: palette.cursor,
             kind: 'last-price',
           },
         ]);

@@ -1,27 +1,19 @@
 import { barEnd } from '../../market-time/clock';
 import { indicatorFrames } from '../../market-time/frames';
-import {
-  chartIndex,
-  linearRegression,
-  type RegressionLine,
-  regressionLength,
-} from '../../market-time/regression';
+import { linearRegression, type RegressionLine, regressionLength } from '../../market-time/regression';
 import type { Bar, BarSeries, Frame } from '../../market-time/types';
 import { chartBars } from '../chart-data';
 import { chartIndicatorBars } from '../closed-study';
 import { palette } from '../palette';
-import { type ChartInput, type ChartLayer, type Surface, slots } from '../types';
-import { clipToPlot, drawSegments, type Segment } from './segments';
+import { type ChartInput, type ChartLayer, slots } from '../types';
+import { clipToPlot, drawProjected, type Segment, timeSegment } from './segments';
 import { writeStatus } from './status-text';
 
 const lineWidth = 1.75;
 
-/** Part of a regression line on the chart; the fifth entry marks what leads on over the forming candle. */
-export type RegressionSegment = readonly [...Segment, projected?: true];
-
 /** The regression line of one unit, or why there is none. */
 export interface RegressionOverlay extends Frame {
-  segments: RegressionSegment[];
+  segments: Segment[];
   /** Absent without a line. */
   color?: string;
   /** Empty when something is drawn. */
@@ -44,9 +36,10 @@ export function chartRegressions(
       const { closed = [], current } = series.get(frame.key) ?? {};
       const line = linearRegression(closed);
       if (!line) return { ...frame, segments: [], status: 'Historique insuffisant' };
-      const isOwn = frame.key === chartKey;
-      const segments = bars.length < 2 ? [] : isOwn ? ownSegments(bars, line) : unitSegments(bars, line);
-      if (!isOwn && frame.key !== 'tick' && current) segments.push(...projection(bars, line, frame, current));
+      let segments: Segment[] = [];
+      if (bars.length > 1)
+        segments =
+          frame.key === chartKey ? ownSegments(bars, line) : unitSegments(bars, line, frame, current);
       const { slope } = line;
       const color = slope > 0 ? palette.up : slope < 0 ? palette.down : palette.flat;
       return { ...frame, segments, color, status: segments.length ? '' : 'Hors de la plage visible' };
@@ -56,9 +49,9 @@ export function chartRegressions(
 const priceAt = ({ startPrice, slope }: RegressionLine, place: number) => startPrice + slope * place;
 
 /** On its own unit a line runs from candle to candle, whatever time lies between them. */
-function ownSegments(bars: readonly Bar[], line: RegressionLine): RegressionSegment[] {
+function ownSegments(bars: readonly Bar[], line: RegressionLine): Segment[] {
   const places = new Map(bars.map((bar, index) => [bar, index]));
-  return line.bars.slice(1).flatMap((to, i): RegressionSegment[] => {
+  return line.bars.slice(1).flatMap((to, i): Segment[] => {
     const x1 = places.get(line.bars[i]);
     const x2 = places.get(to);
     return x1 !== undefined && x2 !== undefined && x1 < x2
@@ -67,34 +60,22 @@ function ownSegments(bars: readonly Bar[], line: RegressionLine): RegressionSegm
   });
 }
 
-function unitSegments(bars: readonly Bar[], line: RegressionLine): RegressionSegment[] {
-  const [first, last] = [bars[0].time, bars[bars.length - 1].time];
-  return line.bars.slice(1).flatMap((to, i): RegressionSegment[] => {
-    const from = line.bars[i];
-    const start = Math.max(first, from.time);
-    const end = Math.min(last, to.time);
-    if (!(start < end)) return [];
-    const price = (time: number) => priceAt(line, i + (time - from.time) / (to.time - from.time));
-    return [[chartIndex(bars, start), price(start), chartIndex(bars, end), price(end)]];
-  });
-}
-
-/** The line reaches its next value where the forming candle starts, and keeps that pace to its end. */
-function projection(
-  bars: readonly Bar[],
-  line: RegressionLine,
-  frame: Frame,
-  forming: Bar,
-): RegressionSegment[] {
-  const place = regressionLength - 1;
-  const anchor = line.bars[place].time;
-  if (bars.length < 2 || !(forming.time > anchor)) return [];
-  const formingEnd = forming.endTime ?? (frame.unit ? barEnd(frame, forming) : forming.time);
-  const start = Math.max(anchor, bars[0].time);
-  const end = Math.min(bars[bars.length - 1].time, formingEnd);
-  if (!(start < end)) return [];
-  const price = (time: number) => priceAt(line, place + (time - anchor) / (forming.time - anchor));
-  return [[chartIndex(bars, start), price(start), chartIndex(bars, end), price(end), true]];
+/** On another unit a line runs by the time of its candles, and leads on over the forming one. */
+function unitSegments(bars: readonly Bar[], line: RegressionLine, frame: Frame, forming?: Bar): Segment[] {
+  const points = line.bars.map(({ time }, place) => ({ time, price: priceAt(line, place) }));
+  const segments = points
+    .slice(1)
+    .map((to, i) => timeSegment(bars, points[i], to))
+    .filter(segment => segment !== undefined);
+  const place = points.length - 1;
+  const last = points[place];
+  if (frame.key === 'tick' || !forming || !(forming.time > last.time)) return segments;
+  // It reaches its next value where the forming candle starts, and keeps that pace to its end.
+  const time = forming.endTime ?? (frame.unit ? barEnd(frame, forming) : forming.time);
+  const price = priceAt(line, place + (time - last.time) / (forming.time - last.time));
+  const lead = timeSegment(bars, last, { time, price });
+  if (lead) segments.push([lead[0], lead[1], lead[2], lead[3], true]);
+  return segments;
 }
 
 /** Says under the chart which regression lines are missing and why. */
@@ -126,7 +107,8 @@ export function regressionsLayer(selected: () => readonly string[]): ChartLayer 
             slots.regressions,
             surface => {
               clipToPlot(surface);
-              for (const line of shown) drawRegression(surface, line);
+              for (const { segments, color = palette.flat } of shown)
+                drawProjected(surface, segments, color, [4, 4], lineWidth);
             },
           ],
         ],
@@ -137,15 +119,6 @@ export function regressionsLayer(selected: () => readonly string[]): ChartLayer 
       lines = [];
     },
   };
-}
-
-function drawRegression(surface: Surface, { segments, color = palette.flat }: RegressionOverlay): void {
-  const part = (projected: boolean) =>
-    segments
-      .filter(segment => (segment[4] ?? false) === projected)
-      .map(([x1, from, x2, to]): Segment => [x1, from, x2, to]);
-  drawSegments(surface, part(false), color, [], lineWidth);
-  drawSegments(surface, part(true), color, [4, 4], lineWidth);
 }
 
 /** The candles on screen come from here: the line finds its own among them. */

@@ -2,8 +2,11 @@ import { chartIndex } from '../../market-time/regression';
 import type { Bar } from '../../market-time/types';
 import type { Surface } from '../types';
 
-/** A straight line between two prices; its ends are places among the displayed candles, also between two of them. */
-export type Segment = readonly [x1: number, price1: number, x2: number, price2: number];
+/**
+ * A straight line between two prices; its ends are places among the displayed candles, also between two of them. The
+ * fifth entry marks what leads on beyond the known candles.
+ */
+export type Segment = readonly [x1: number, price1: number, x2: number, price2: number, projected?: boolean];
 
 /** Keeps what follows inside the price plot, until the layer's drawing ends. */
 export function clipToPlot({ context, left, right, top, bottom }: Surface): void {
@@ -34,6 +37,20 @@ export function drawSegments(
   context.setLineDash(dash as number[]);
   context.stroke();
   if (dash.length) context.setLineDash([]);
+}
+
+/** Draws a line that is dashed where it leads on beyond the known candles. */
+export function drawProjected(
+  surface: Surface,
+  segments: readonly Segment[],
+  color: string,
+  dash: readonly number[],
+  width?: number,
+): void {
+  const known = segments.filter(([, , , , projected]) => !projected);
+  const projected = segments.filter(([, , , , projected]) => projected);
+  drawSegments(surface, known, color, [], width);
+  drawSegments(surface, projected, color, dash, width);
 }
 
 /** A price at a time. */

@@ -2,7 +2,7 @@ import { chartBars } from '../chart-data';
 import { chartTrendLines, type TrendLine, trendLineOverlay } from '../chart-trends';
 import { type ChartLayer, type Surface, slots } from '../types';
 import { nameLine, namesSlot } from './plot-texts';
-import { clipToPlot, drawSegments, type Segment } from './segments';
+import { clipToPlot, drawProjected } from './segments';
 
 /** The automatic trend lines of all units that show them. They don't widen the scale: far away they leave the plot. */
 export function trendsLayer(): ChartLayer {
@@ -24,11 +24,7 @@ export function trendsLayer(): ChartLayer {
 
 function drawTrends(surface: Surface, lines: readonly TrendLine[]): void {
   clipToPlot(surface);
-  for (const { segments, color } of lines)
-    for (const [x1, from, x2, to, isProjected] of segments) {
-      const segment: Segment = [x1, from, x2, to];
-      drawSegments(surface, [segment], color, isProjected ? [5, 4] : []);
-    }
+  for (const { segments, color } of lines) drawProjected(surface, segments, color, [5, 4]);
 }
 
 function nameTrends(surface: Surface, lines: readonly TrendLine[]): void {

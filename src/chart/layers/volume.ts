@@ -10,7 +10,7 @@ import {
   layoutVolumeBubbles,
   type VolumeBubble,
 } from '../chart-volume-bubbles';
-import { type ChartHit, type ChartInput, type ChartLayer, type Surface, slots } from '../types';
+import { type ChartInput, type ChartLayer, type Surface, slots } from '../types';
 import { drawFootprint } from './footprint';
 import { type FootprintReading, setupFootprintDetails } from './footprint-details';
 import { clipToPlot } from './segments';
@@ -63,12 +63,6 @@ export function volumeLayer({ view, footprint, bubbles }: VolumeContext): ChartL
       if (hasBubbles) readBubble = () => bubbleText(input, levels, bar?.time, selected, drawn.length > 0);
       if (!rows.some(row => row?.size)) return undefined;
 
-      const select = (bubble: VolumeBubble, distance: number): ChartHit => ({
-        distance,
-        bar: bars[bubble.index],
-        select: () => void (selected = bubble),
-        forget: () => void (selected = undefined),
-      });
       return {
         paint: [
           [slots.footprint, surface => hasFootprint && drawFootprint(surface, rows, tickSize!)],
@@ -82,7 +76,12 @@ export function volumeLayer({ view, footprint, bubbles }: VolumeContext): ChartL
         hit(x, y) {
           const bubble = hitVolumeBubble(drawn, x, y);
           return (
-            bubble && select(bubble, Math.max(0, Math.hypot(bubble.x - x, bubble.y - y) - bubble.radius))
+            bubble && {
+              distance: Math.max(0, Math.hypot(bubble.x - x, bubble.y - y) - bubble.radius),
+              bar: bars[bubble.index],
+              select: () => void (selected = bubble),
+              forget: () => void (selected = undefined),
+            }
           );
         },
       };

@@ -1,5 +1,6 @@
 import { guard } from '../guard';
 import type { ExtensionHost, HostEvent, StorageArea, StorageChanges } from '../host';
+import { answerRequest, storedCopy } from '../storage-request';
 import type { AndroidBridge } from './bridge';
 
 type AreaName = 'local' | 'session';
@@ -15,12 +16,6 @@ const savedLogin = 'savedLogin';
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
-
-/** The JSON form of a value read back, as storage would give it. */
-function copy<Value>(value: Value): Value {
-  const text = JSON.stringify(value);
-  return text === undefined ? (undefined as Value) : JSON.parse(text);
-}
 
 /** An event of the host: its listeners in the order in which they came. */
 export function eventListeners<Parameters extends unknown[]>() {
@@ -102,8 +97,8 @@ export function createAndroidStorage(
     function publish(changes: StorageChanges): void {
       if (!Object.keys(changes).length) return;
       queueMicrotask(() => {
-        changed.tell(copy(changes), name);
-        areaChanged.tell(copy(changes));
+        changed.tell(storedCopy(changes), name);
+        areaChanged.tell(storedCopy(changes));
       });
     }
 
@@ -121,30 +116,13 @@ export function createAndroidStorage(
       onChanged: areaChanged,
       remove,
       clear: () => remove(keys()),
-      async get(request) {
-        const defaults = isRecord(request) ? request : {};
-        const wanted =
-          request == null
-            ? keys()
-            : typeof request === 'string'
-              ? [request]
-              : Array.isArray(request)
-                ? request
-                : Object.keys(defaults);
-        const found: Record<string, unknown> = {};
-        for (const key of wanted) {
-          const value = read(key);
-          if (value !== undefined) found[key] = value;
-          else if (Object.hasOwn(defaults, key)) found[key] = copy(defaults[key]);
-        }
-        return found;
-      },
+      get: async request => answerRequest(request, keys, read),
       async set(values) {
         if (!isRecord(values)) throw new TypeError('Réglages de stockage invalides.');
         const changes: StorageChanges = {};
         for (const [key, value] of Object.entries(values)) {
           const oldValue = read(key);
-          const newValue = copy(value);
+          const newValue = storedCopy(value);
           if (JSON.stringify(oldValue) === JSON.stringify(newValue)) continue;
           write(key, newValue);
           changes[key] = {

@@ -81,5 +81,7 @@ test('another window changes one rule: it begins anew, the others go on', async 
   await area.set({ [key]: [rule('a'), rule('d')] });
   document.querySelector<HTMLInputElement>('#composite-alert-list input')!.click();
   await vi.waitFor(() => expect(names()).toEqual(['Règle a', 'Règle d']));
-  expect((await area.get(key))[key]).toMatchObject([{ enabled: false }, { id: 'd' }]);
+  await vi.waitFor(async () =>
+    expect((await area.get(key))[key]).toMatchObject([{ enabled: false }, { id: 'd' }]),
+  );
 });

@@ -223,7 +223,7 @@ function createRow(saved: AlertCondition | undefined, defaultDirection: 1 | -1, 
   const header = document.createElement('header');
   header.append(title, button);
   const element = document.createElement('div');
-  element.className = 'condition-row';
+  element.className = 'condition-row fields';
   const labels = [...fields.values()].map(({ label }) => label);
   labels[1].className = 'condition-type';
   labels.splice(1, 0, createField('Famille d’indicateurs', family).label);

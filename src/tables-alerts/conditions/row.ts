@@ -5,6 +5,7 @@ import { guard } from '../../shell/guard';
 import { unitIndicatorResult } from '../unit-alert-rules';
 import { average } from './average';
 import { joinVerdicts } from './join';
+import { evaluateTestRule } from './rule';
 import type { AlertCondition, ConditionUnit, Verdict } from './types';
 
 /**
@@ -41,11 +42,6 @@ function compares(value: number | null, { threshold, comparison }: AlertConditio
   return comparison === 'maximum' ? value <= threshold! : value >= threshold!;
 }
 
-function measured(points: number, { o }: Bar, { measure }: AlertCondition): number | null {
-  if (measure !== 'percent') return points;
-  return o > 0 ? (points * 100) / o : null;
-}
-
 const ownReadings: Partial<Record<string, Reading>> = {
   'price-level': ({ threshold, direction }, closed) => isBeyond(closed, threshold, direction),
   'price-side': ({ length, family, direction }, closed) =>
@@ -53,14 +49,8 @@ const ownReadings: Partial<Record<string, Reading>> = {
   'rsi-zone': (condition, closed) => compares(rsi(closed, condition.length), condition),
   volatility: (condition, closed) =>
     compares(candleRatios(closed, lastOf(closed), false).rangeRatio, condition),
-  range(condition, closed) {
-    const last = lastOf(closed);
-    return compares(measured(last.h - last.l, last, condition), condition);
-  },
-  change(condition, closed) {
-    const last = lastOf(closed);
-    return compares(measured(last.c - last.o, last, condition), condition);
-  },
+  range: (condition, closed) => evaluateTestRule({ ...condition, type: 'bar-range' }, { closed }),
+  change: (condition, closed) => evaluateTestRule({ ...condition, type: 'bar-change' }, { closed }),
 };
 
 /** Joins the answers of a list of conditions from left to right; undefined for an empty list. */

@@ -200,7 +200,7 @@ const conditions = [
 /** Key of a condition that a strategy can use. */
 export type RuleType = (typeof conditions)[number]['key'];
 
-/** The condition types, in the order of the menus. */
+/** The condition types that a strategy can use, in the order of the menus; `catalog.ts` adds those of the alerts. */
 export const conditionTypes: readonly ConditionType[] = conditions;
 
 /** Key and label of the conditions that a strategy can use. */
