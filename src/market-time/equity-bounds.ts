@@ -23,13 +23,14 @@ const minuteLength = 60_000;
 const [preMarketOpen, regularOpen, regularClose, afterMarketClose] = [4 * 60, 570, 960, 20 * 60];
 const afterMarket = 4 * 60;
 
-const hoursKey = (date: number) => dateText(date).replaceAll('-', '');
+/** The key of a date in a table of trading hours: 20260105. */
+export const hoursKey = (date: number): string => dateText(date).replaceAll('-', '');
 const isInterval = (pair: unknown): pair is Interval =>
   Array.isArray(pair) && pair.length === 2 && pair.every(Number.isInteger);
 const holds = ([start, end]: Interval, minute: number) => start <= minute && minute < end;
 
 /** The intervals of a date within a window of the day, in order, joined where they touch. */
-function tradingIntervals(listed: readonly unknown[], earliest: number, latest: number): Interval[] {
+export function tradingIntervals(listed: readonly unknown[], earliest: number, latest: number): Interval[] {
   const clipped = listed
     .filter(isInterval)
     .map(([start, end]): Interval => [Math.max(start, earliest), Math.min(end, latest)])

@@ -32,7 +32,8 @@ const minimumSample = 30;
 
 const directionOf = (bar: Pick<Bar, 'o' | 'c'>) => Math.sign(bar.c - bar.o);
 
-function percentile(sorted: ArrayLike<number>, share: number): number {
+/** The value below which a share of sorted values lies; between two of them in proportion. */
+export function percentile(sorted: ArrayLike<number>, share: number): number {
   const position = (sorted.length - 1) * share;
   const below = Math.floor(position);
   const above = Math.min(below + 1, sorted.length - 1);

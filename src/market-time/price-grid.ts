@@ -8,6 +8,12 @@ export function roundToTick(price: number, tickSize: number): number {
   return tickSize > 0 ? tickPrice(Math.round(price / tickSize), tickSize) : price;
 }
 
+/** The price itself when it is on the contract's grid, else the next one up (1) or down (-1). */
+export function tickTowards(price: number, direction: number, tickSize: number): number {
+  const ticks = price / tickSize;
+  return tickPrice(direction > 0 ? Math.ceil(ticks - 1e-9) : Math.floor(ticks + 1e-9), tickSize);
+}
+
 /** Dollars that one point is worth for one contract; nothing when the contract does not tell. */
 export function dollarsPerPoint(
   contract: { tickSize?: number; tickValue?: number } | undefined,

@@ -73,6 +73,8 @@ export interface Bar {
   fallbackSource?: string;
   /** Comes from a continuous series, not from the dated contract. */
   continuous?: boolean;
+  /** A day that the chart borrowed from the NQ archive. */
+  rithmicDailyArchive?: boolean;
 }
 
 /** A timeframe ("unité"). Which fields are present tells its form. */

@@ -2,7 +2,7 @@ import { displayPriceMode } from './bars';
 import { candleBounds, globexSession } from './clock';
 import { indicatorFrames, isMultiDay } from './frames';
 import type { SessionVolume } from './session-volume';
-import type { BarSeries } from './types';
+import type { Bar, BarSeries } from './types';
 import type { PocReading, VwapPoint } from './volume-levels';
 import {
   aggregatePriceMode,
@@ -34,7 +34,7 @@ interface LevelMarket {
 export function journalVolumeLevels(
   state: LevelMarket | undefined,
   key: string,
-  source: Pick<BarSeries, 'closed' | 'current'> | undefined,
+  source: { closed: readonly Bar[]; current?: Bar } | undefined,
   now: number,
   includeMode = false,
 ): UnitVolumeLevel[] {

@@ -1,0 +1,81 @@
+/** The only data file of an archive. */
+export interface DataMember {
+  content: Blob;
+  deflated: boolean;
+  /** Size once it is unpacked. */
+  size: number;
+}
+
+const endSignature = 0x06054b50;
+const entrySignature = 0x02014b50;
+const localSignature = 0x04034b50;
+const endLength = 22;
+const longestComment = 65_535;
+/** A directory beyond this belongs to no archive of one data file. */
+const longestDirectory = 2_000_000;
+
+const bytes = async (part: Blob) => new DataView(await part.arrayBuffer());
+
+/** The place of the record that ends the archive. */
+function endRecord(tail: DataView): number {
+  for (let at = tail.byteLength - endLength; at >= 0; at--)
+    if (
+      tail.getUint32(at, true) === endSignature &&
+      at + endLength + tail.getUint16(at + 20, true) === tail.byteLength
+    )
+      return at;
+  throw new Error('Archive ZIP illisible.');
+}
+
+interface Entry {
+  flags: number;
+  method: number;
+  packed: number;
+  size: number;
+  local: number;
+}
+
+/** The text and table files that an archive's directory names. */
+function dataEntries(directory: DataView): Entry[] {
+  const entries: Entry[] = [];
+  const names = new TextDecoder();
+  let at = 0;
+  while (at + 46 <= directory.byteLength && directory.getUint32(at, true) === entrySignature) {
+    const nameLength = directory.getUint16(at + 28, true);
+    if (at + 46 + nameLength > directory.byteLength) break;
+    const name = names.decode(new Uint8Array(directory.buffer, at + 46, nameLength));
+    if (/\.(txt|csv)$/i.test(name) && !name.includes('__MACOSX'))
+      entries.push({
+        flags: directory.getUint16(at + 8, true),
+        method: directory.getUint16(at + 10, true),
+        packed: directory.getUint32(at + 20, true),
+        size: directory.getUint32(at + 24, true),
+        local: directory.getUint32(at + 42, true),
+      });
+    at += 46 + nameLength + directory.getUint16(at + 30, true) + directory.getUint16(at + 32, true);
+  }
+  return entries;
+}
+
+/** Finds the one data file of a ZIP archive. Only the archive's end and its directory are read. */
+export async function unzipOhlcv(archive: Blob): Promise<DataMember> {
+  const tail = await bytes(archive.slice(Math.max(0, archive.size - endLength - longestComment)));
+  const end = endRecord(tail);
+  const length = tail.getUint32(end + 12, true);
+  const offset = tail.getUint32(end + 16, true);
+  if (length > longestDirectory || offset + length > archive.size)
+    throw new Error('Extrais le CSV ou TXT du ZIP avant de l’importer.');
+  const entries = dataEntries(await bytes(archive.slice(offset, offset + length)));
+  if (entries.length > 1)
+    throw new Error('Cette archive contient plusieurs fichiers de données. Choisis le TXT ou CSV voulu.');
+  const [entry] = entries;
+  if (!entry || entry.flags & 1 || (entry.method !== 0 && entry.method !== 8))
+    throw new Error('Archive CSV/TXT non prise en charge.');
+  const { local, packed, size, method } = entry;
+  const header = await bytes(archive.slice(local, local + 30));
+  if (header.byteLength < 30 || header.getUint32(0, true) !== localSignature)
+    throw new Error('En-tête du fichier ZIP invalide.');
+  const start = local + 30 + header.getUint16(26, true) + header.getUint16(28, true);
+  if (start + packed > archive.size) throw new Error('Fichier ZIP incomplet.');
+  return { content: archive.slice(start, start + packed), deflated: method === 8, size };
+}
