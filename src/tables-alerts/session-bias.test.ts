@@ -15,14 +15,14 @@ test('the label tells the side, its strength and whether it can still change', (
 });
 
 test('only whole votes with a weight are counted, and each reason takes a line', () => {
-  const biasVotes = { trend: 1, rsi: 1, waves: -1, volume: 0.5, unknown: null };
-  const analysis = { bar, direction: 1, biasVotes, volumeRatio: 1.5, rangeRatio: null };
+  const biasVotes = { structure: 1, rsi: 1, sweep: -1, sma: 0.5, fvg: undefined };
+  const analysis = { bar, direction: 1, biasVotes, volumeRatio: 1.5, rangeRatio: undefined };
   const reasons = [
     { direction: 1, text: 'Tendance' },
     { direction: -1, text: 'Vagues' },
     { direction: 0, text: 'Calme' },
   ];
-  const weights = { trend: 2, rsi: 0, waves: 1, volume: 1, unknown: 1 };
+  const weights = { structure: 2, rsi: 0, sweep: 1, sma: 1, fvg: 1 };
   const { reasoning, details } = sessionTechnicalBias(analysis, reasons, 12, false, weights)!;
   expect(reasoning).toBe('1 haussier(s) · 1 baissier(s) · 0 neutre(s)');
   expect(details.split('\n')).toEqual([

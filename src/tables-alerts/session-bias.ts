@@ -1,4 +1,4 @@
-import type { Bar } from '../market-time/types';
+import type { ChartChoice, JournalRow } from '../journal/types';
 import { number } from '../shell/formats';
 
 /** The technical bias of a named session as the session views show it. */
@@ -13,14 +13,9 @@ export interface SessionBias {
 }
 
 /** What the journal read in the past occurrences of a session. */
-export interface SessionAnalysis {
-  bar?: Bar;
-  direction?: number;
-  strength?: string;
-  biasVotes?: Readonly<Record<string, number | null | undefined>>;
-  volumeRatio?: number | null;
-  rangeRatio?: number | null;
-}
+export type SessionAnalysis = Partial<
+  Pick<JournalRow, 'bar' | 'direction' | 'strength' | 'biasVotes' | 'volumeRatio' | 'rangeRatio'>
+>;
 
 function biasLabel({ direction, strength }: SessionAnalysis, partial: boolean): string {
   if (direction === undefined) return 'Historique insuffisant';
@@ -35,7 +30,7 @@ function biasLabel({ direction, strength }: SessionAnalysis, partial: boolean): 
  */
 export function sessionTechnicalBias(
   analysis: SessionAnalysis,
-  reasons: readonly { direction?: number; text: string }[],
+  reasons: readonly Pick<ChartChoice, 'direction' | 'text'>[],
   closed: number,
   partial: boolean,
   weights: Readonly<Record<string, number>>,
@@ -55,7 +50,7 @@ export function sessionTechnicalBias(
     details: [
       `Historique de cette plage horaire · ${closed} séance(s) clôturée(s)`,
       ...reasons.map(
-        ({ direction = 0, text }) => `${direction > 0 ? '↑' : direction < 0 ? '↓' : '–'} ${text}`,
+        ({ direction = 0, text = '' }) => `${direction > 0 ? '↑' : direction < 0 ? '↓' : '–'} ${text}`,
       ),
       activity.join(' · '),
     ]

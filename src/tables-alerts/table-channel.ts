@@ -32,6 +32,8 @@ export interface TableData {
 /** A table that can stand in a window of its own: what the main window sends of it and how the other draws that. */
 export interface DetachedView<Content = unknown> {
   title: string;
+  /** Prepares the window before its first question. */
+  start?(): void;
   /** The revision that the window asks with. */
   revision?(): number;
   answer(revision: number): Content;

@@ -2,6 +2,7 @@ import { derivedSeries } from '../chart/displayed-series';
 import { endedBy } from '../chart/unit-source';
 import { rollingHistoryTime } from '../feeds/shown-bounds';
 import type { LiveSeries, MarketState } from '../feeds/types';
+import type { JournalSource } from '../journal/types';
 import { multiDaySnapshot, rollingMonthQuote } from '../market-time/aggregation';
 import { displayPriceMode, minuteExtremeTimes } from '../market-time/bars';
 import { type RollingBar, rollingWindow } from '../market-time/candle-metrics';
@@ -156,12 +157,8 @@ function readSeries(
   };
 }
 
-/** The bars of a unit as the journal reads them. */
-export interface JournalSource extends Partial<RollingJournalSource> {
-  closed: readonly Bar[];
-  /** The window lacks data. */
-  incomplete?: boolean;
-  partial?: boolean;
+/** The bars of a unit for the journal, without the past windows that overlap the current one. */
+export interface UnitJournalSource extends JournalSource {
   /** The uncut list of past windows: what is computed from `closed` can be kept with it. */
   stretchCacheKey?: readonly Bar[];
 }
@@ -171,7 +168,7 @@ export interface JournalSourceNeeds {
   /** Somebody reads the unit: the journal itself, a quote card or the trade ideas. */
   wanted(key: string): boolean;
   /** The journal's own reading of a multi-day unit. */
-  longSource(key: string, series: LiveSeries): JournalSource | undefined;
+  longSource(key: string, series: LiveSeries): UnitJournalSource | undefined;
   /** The observed minutes of the last four hours. */
   fourHours(): RollingJournalSource;
 }
@@ -182,11 +179,11 @@ export function journalSources(
   { units, quotes, rollingTime }: UnitReadings,
   now: number,
   needs: JournalSourceNeeds,
-): Map<string, JournalSource> {
+): Map<string, UnitJournalSource> {
   // The long windows, the month and the seconds are there for every reader; the other units only when wanted.
   const isStanding = (key: string) =>
     key === 'last-month' || !units.has(key) || units.get(key)!.frame.unit === 1;
-  const sources = new Map<string, JournalSource>([...quotes].filter(([key]) => isStanding(key)));
+  const sources = new Map<string, UnitJournalSource>([...quotes].filter(([key]) => isStanding(key)));
   const daily = market.series.get('1d');
   if (daily) sources.set('1d', daily);
   for (const [key, { frame, series, window }] of units) {
@@ -198,16 +195,18 @@ export function journalSources(
     else if (key === 'last-4h') {
       const hours = needs.fourHours();
       const own = hours.current && rollingTime !== now;
-      const { closed } = (own && derivedSeries(market, frame, hours.current, now)) || series;
+      const { closed, revision } = (own && derivedSeries(market, frame, hours.current, now)) || series;
       sources.set(key, {
         ...hours,
+        revision,
         closed: endedBy(closed, hours.rollingWindow.start),
         stretchCacheKey: closed,
         incomplete: !hours.current,
       });
     } else {
-      const { closed, current } = series;
+      const { closed, current, revision } = series;
       sources.set(key, {
+        revision,
         closed: endedBy(closed, window.start),
         current,
         stretchCacheKey: closed,

@@ -1,0 +1,28 @@
+import { readVolatilityFile } from '../../market-time/minute-file/read';
+import { importedAverage } from '../averages/imported-average';
+import { importedBreakout } from '../breakout/imported-breakout';
+import { failureText } from '../failure-text';
+import type { AnalysisReply, AnalysisRequest } from './analysis';
+
+const answer = (reply: AnalysisReply) => postMessage(reply);
+const report = (percent: number) => answer({ percent });
+
+function run(request: AnalysisRequest): Promise<unknown> {
+  switch (request.type) {
+    case 'import':
+      return readVolatilityFile(request.file, request.zone, report);
+    case 'breakout':
+      return importedBreakout(request.record, request.frame, request.period, request.horizon, report);
+    case 'average': {
+      const { record, frame, period, kind, length } = request;
+      return importedAverage(record, frame, period, kind, length, report);
+    }
+  }
+}
+
+addEventListener('message', ({ data }: MessageEvent<AnalysisRequest>) => {
+  run(data).then(
+    result => answer({ result }),
+    error => answer({ failure: failureText(error, '') }),
+  );
+});

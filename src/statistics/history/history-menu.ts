@@ -1,0 +1,121 @@
+import type { MinuteFileResult } from '../../market-time/minute-file/read';
+import { coverageTime, whole } from '../../shell/formats';
+import { $ } from '../../shell/lookup';
+import { paintAttribute, paintText } from '../../shell/paint';
+import { runAnalysis } from '../analysis/analysis';
+import { failureText } from '../failure-text';
+import type { StatisticsHistory } from './history';
+import type { StatisticsRecord } from './record';
+
+/** The dialogs that can read a kept history: their source choice and the value that stands for the NQ archive. */
+const sharedHistorySources: readonly [source: string, dialog: string, archive: string][] = [
+  ['volatility-source', 'volatility-dialog', 'nq'],
+  ['performance-source', 'performance-dialog', 'nq'],
+  ['hl-time-source', 'hl-time-dialog', 'nq'],
+  ['volume-history-source', 'volume-stat-dialog', 'nq'],
+  ['average-stat-source', 'average-stats-dialog', 'nq'],
+  ['breakout-source', 'breakout-dialog', 'nq'],
+  ['economic-stats-source', 'economic-stats-dialog', 'archive'],
+];
+
+const isOpen = (id: string) => Boolean($<HTMLDialogElement>(id)?.open);
+
+/** The choices of the dialogs that exist in this window. */
+const shownSources = () =>
+  sharedHistorySources.flatMap(([source, dialog, archive]) => {
+    const select = $<HTMLSelectElement>(source);
+    return select ? { select, archive, open: isOpen(dialog) } : [];
+  });
+
+/** A history in words: its name, its reach and its size. */
+export function describeStatisticsHistory(record: StatisticsRecord | undefined): string {
+  if (!record?.rows.length) return '';
+  const { name, rows, valid, start, end } = record;
+  const reach =
+    start !== undefined && end !== undefined
+      ? `${coverageTime(start * 1000)} au ${coverageTime(end * 1000)} NY`
+      : `${rows[0][0]} au ${rows.at(-1)![0]}`;
+  return `${name} · du ${reach} · ${whole(valid)} bougies 1 min`;
+}
+
+/** Connects what the statistics menu says of the kept histories and the import of another one. */
+export function createHistoryMenu(history: StatisticsHistory) {
+  const section = $<HTMLDetailsElement>('replay-stats-history')!;
+  const fileInput = $<HTMLInputElement>('replay-stats-history-file')!;
+  const zone = $<HTMLSelectElement>('replay-stats-history-zone')!;
+  const load = $<HTMLButtonElement>('replay-stats-history-load')!;
+  const status = $('replay-stats-history-status')!;
+  const archiveStatus = $('stat-menu-history-status')!;
+  const refresh = (select: HTMLSelectElement) => select.dispatchEvent(new Event('change', { bubbles: true }));
+  let shown: { current?: StatisticsRecord; nq?: StatisticsRecord } = {};
+  let generation = 0;
+
+  /** Shows the kept histories and lets the open dialogs that read a changed one read it again. */
+  async function applyStatisticsHistory(): Promise<void> {
+    const sectionShown = section.open && section.closest('dialog')?.open;
+    if (!sectionShown && !isOpen('stat-menu-dialog') && !shownSources().some(({ open }) => open)) return;
+    const own = ++generation;
+    const [current, nq] = await Promise.all([
+      history.statisticsHistory(),
+      history.statisticsHistory({ source: 'nq' }),
+    ]);
+    if (own !== generation) return;
+    if (!fileInput.disabled) paintText(status, describeStatisticsHistory(current));
+    const currentChanged = current !== shown.current;
+    const nqChanged = nq !== shown.nq;
+    if (!currentChanged && !nqChanged) return;
+    shown = { current, nq };
+
+    archiveStatus.hidden = !nq;
+    const end = nq?.end === undefined ? '' : `NQ 1 min · jusqu’au ${coverageTime(nq.end * 1000)} NY`;
+    paintText(archiveStatus, end);
+    paintAttribute(archiveStatus, 'title', describeStatisticsHistory(nq));
+    for (const { select, archive, open } of shownSources()) {
+      const changed =
+        (select.value === archive && nqChanged) ||
+        (select.value === 'file' && currentChanged) ||
+        (select.value === 'merge' && (currentChanged || nqChanged));
+      if (open && changed) refresh(select);
+    }
+  }
+
+  async function importFile(): Promise<void> {
+    const file = fileInput.files?.[0];
+    if (!file) {
+      paintText(status, 'Choisis un fichier OHLC 1 minute au format TXT ou CSV.');
+      return;
+    }
+    load.disabled = fileInput.disabled = true;
+    try {
+      const { name, rows, valid, ignored } = await runAnalysis<MinuteFileResult>(
+        { type: 'import', file, zone: zone.value },
+        percent => paintText(status, `Importation de ${file.name} · ${percent} %`),
+      );
+      const record = { name, rows: rows!, valid, ignored, file, zone: zone.value };
+      const kept = await history.saveStatisticsHistory(record);
+      const described = describeStatisticsHistory({ ...record, savedAt: 0 });
+      const lost = ' · Utilisable pour cette session. Enregistrement local indisponible.';
+      paintText(status, kept ? described : described + lost);
+      for (const { select, archive, open } of shownSources()) {
+        if (select.value !== archive) continue;
+        select.value = 'file';
+        if (open) refresh(select);
+      }
+      fileInput.value = '';
+    } catch (error) {
+      paintText(status, failureText(error, 'Impossible de lire ce fichier.'));
+    }
+    load.disabled = fileInput.disabled = false;
+  }
+
+  load.addEventListener('click', () => void importFile());
+  for (const element of [section, section.closest('dialog')])
+    element?.addEventListener('toggle', () => void applyStatisticsHistory());
+  history.statisticsHistoryEvents.addEventListener('change', () => void applyStatisticsHistory());
+
+  return {
+    applyStatisticsHistory,
+    /** The NQ archive as it was last read. */
+    archive: () => shown.nq,
+  };
+}

@@ -1,0 +1,16 @@
+import type { PdfImage } from './page';
+
+/** The picture of a canvas on the dark ground that the dashboards have. */
+export function canvasChart(canvas: HTMLCanvasElement): PdfImage {
+  const { width, height } = canvas;
+  const copy = canvas.ownerDocument.createElement('canvas');
+  copy.width = width;
+  copy.height = height;
+  const context = copy.getContext('2d')!;
+  context.fillStyle = '#171f2b';
+  context.fillRect(0, 0, width, height);
+  context.drawImage(canvas, 0, 0);
+  const bytes = atob(copy.toDataURL('image/jpeg', 0.94).split(',')[1]);
+  const hex = Array.from(bytes, byte => byte.charCodeAt(0).toString(16).padStart(2, '0')).join('');
+  return { width, height, hex: `${hex}>` };
+}
