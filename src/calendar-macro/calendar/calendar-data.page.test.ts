@@ -1,0 +1,127 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMemoryArea } from '../../shell/memory-area';
+import { type CalendarDataCallbacks, createCalendarData } from './calendar-data';
+import type { CalendarRow, PreferredReport, PreferredSource } from './types';
+
+const minute = 60_000;
+const now = Date.parse('2026-03-06T13:31:00Z');
+const row = (date: string, title: string, actual = ''): CalendarRow => ({
+  date,
+  title,
+  country: 'USD',
+  impact: 'High',
+  actual,
+});
+const payrolls = '2026-03-06T13:30:00Z';
+
+let feed: () => Response;
+let pages: () => Response;
+const asked: string[] = [];
+
+beforeEach(() => {
+  vi.setSystemTime(now);
+  feed = () => Response.json([row(payrolls, 'Payrolls')]);
+  pages = () => new Response('', { status: 429 });
+  asked.length = 0;
+  vi.stubGlobal('fetch', async (url: string) => {
+    asked.push(url.replace(/.*\//, ''));
+    return url.includes('thisweek') ? feed() : pages();
+  });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+function open(area = createMemoryArea(), more: Partial<CalendarDataCallbacks> = {}) {
+  const changed = vi.fn();
+  const shown = { isOnChart: () => true, isDialogOpen: () => false, isPeriodShown: () => false };
+  return { changed, area, data: createCalendarData({ area, ...shown, changed, drawn() {}, ...more }) };
+}
+const titles = ({ data }: ReturnType<typeof open>) =>
+  data.getEvents().map(({ title, actual }) => title + (actual || ''));
+
+test('a result is looked for every half minute, and a failing feed takes nothing away', async () => {
+  const calendar = open();
+  const { data } = calendar;
+  await data.refresh(false, false);
+  expect(titles(calendar)).toEqual(['Payrolls']);
+  const read = asked.length;
+  await data.refreshResults(now);
+  expect(asked.length).toBeGreaterThan(read);
+  const again = asked.length;
+  await data.refreshResults(now + 20_000);
+  expect(asked).toHaveLength(again);
+  feed = () => Response.json([row(payrolls, 'Payrolls', '122K')]);
+  await data.refreshResults(now + 31_000);
+  expect(titles(calendar)).toEqual(['Payrolls122K']);
+
+  for (const answer of [
+    () => new Response('', { status: 500 }),
+    () => new Response('{"title":'),
+    () => Response.json({ error: 'quota' }),
+    () => Response.json([row('2026-03-11T12:30:00Z', 'Next week')]),
+  ]) {
+    feed = answer;
+    await data.refresh(true, false);
+    expect(data.sourceMessage()).toBe(
+      'Connexion Forex Factory indisponible ; annonces mémorisées conservées.',
+    );
+    expect(titles(calendar)).toEqual(['Payrolls122K']);
+  }
+
+  // Another session begins with what was stored, without asking.
+  asked.length = 0;
+  const next = open(calendar.area);
+  await next.data.refresh(false, false);
+  expect([titles(next), asked]).toEqual([['Payrolls122K'], []]);
+});
+
+test('nothing is read while nobody looks', async () => {
+  const { data } = open(undefined, { isOnChart: () => false });
+  await data.refresh(false, false);
+  await data.refreshResults(now);
+  expect(asked).toEqual([]);
+});
+
+test('official dates stand in for a refused month, and never for one that is known', async () => {
+  const { data, area } = open();
+  const report = await data.loadHistory('2025-01-10', '2025-02-01');
+  expect([report.blsMonths, report.failures]).toEqual([['2025-01', '2025-02'], []]);
+  expect(asked).toHaveLength(1);
+  const { failures } = await data.loadHistory('2024-05-01', '2024-05-02');
+  expect(failures).toMatchObject([{ month: '2024-05', message: /bloque temporairement/ }]);
+
+  const known = { checkedAt: now - 2 * 60 * minute, rows: [row('2026-03-02T15:00:00Z', 'ISM', '51')] };
+  await area.set({ 'economicCalendarForexFactoryMonth:2026-03': { ...known, checkedAt: now - minute } });
+  expect((await data.loadHistory('2026-03-01', '2026-03-02')).failures).toEqual([]);
+  vi.setSystemTime(now + 2 * 60 * minute);
+  const late = await data.loadHistory('2026-03-01', '2026-03-02');
+  expect([late.failures.length, late.blsMonths]).toEqual([1, []]);
+  expect(data.getEvents().some(({ title }) => title === 'ISM')).toBe(true);
+});
+
+test('a reader that gives up cancels nobody else, and a replaced source has no say any more', async () => {
+  const { data } = open();
+  let answer = (_: PreferredReport) => {};
+  const slow: PreferredSource = {
+    readEvents: () => [{ title: 'CPI', currency: 'USD', time: now }],
+    refresh: () => new Promise(resolve => (answer = resolve)),
+  };
+  data.setPreferredSource(slow);
+  const leaving = new AbortController();
+  const options = { signal: leaving.signal };
+  const first = data.loadHistory('2026-04-02', '2026-04-01', options);
+  const second = data.loadHistory('2026-04-02', '2026-04-01');
+  leaving.abort();
+  await expect(first).rejects.toThrow();
+  answer({ message: 'FXMacroData connecté' });
+  expect((await second).preferred).toMatchObject({ enabled: true, failed: false });
+  expect(data.sourceMessage()).toContain('FXMacroData connecté');
+
+  const third = data.loadHistory('2026-05-02', '2026-05-01');
+  data.setPreferredSource({ readEvents: () => [] });
+  answer({ message: 'Trop tard' });
+  expect((await third).preferred).toEqual({ stale: true });
+  expect(data.sourceMessage()).toBe('FXMacroData prioritaire · Forex Factory/BLS en complément');
+});

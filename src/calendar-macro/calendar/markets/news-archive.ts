@@ -1,0 +1,120 @@
+import { calendarDay } from '../../../market-time/clock';
+import { calendarDate } from '../../../market-time/wall-time';
+import type { StorageArea } from '../../../shell/host';
+import { after } from '../../../shell/worker-clock';
+import { newYorkDay } from '../dates';
+import { webAddress } from '../links';
+
+/** A headline that the agenda keeps. */
+export interface CalendarNewsRecord {
+  id?: string;
+  provider?: string;
+  headline: string;
+  /** Absent when only the day of publication is known. */
+  time?: number;
+  timePrecision?: string;
+  articleDate?: string;
+  /** When it was collected: never its publication. */
+  knownAt?: number;
+  symbols?: readonly string[];
+  link?: string;
+  withdrawn?: boolean;
+  tone?: string;
+  importance?: number;
+}
+
+const storageKey = 'marketCalendarNewsArchive';
+const mostRecords = 10_000;
+const kept = 366 * calendarDay;
+const longestHeadline = 2000;
+
+const isDay = ({ timePrecision }: CalendarNewsRecord) => timePrecision === 'day';
+const publicationDay = (item: CalendarNewsRecord) =>
+  isDay(item) ? item.articleDate! : newYorkDay(item.time!);
+
+/** The headlines of the last year: those that are kept, with the current ones over them. */
+export function collectCalendarNews(
+  saved: readonly CalendarNewsRecord[],
+  current: readonly CalendarNewsRecord[],
+  now: number,
+): CalendarNewsRecord[] {
+  if (!Number.isFinite(now)) return [];
+  const [first, today] = [newYorkDay(now - kept), newYorkDay(now)];
+  const isRecent = (item: CalendarNewsRecord) => {
+    const { time, articleDate = '' } = item;
+    if (!isDay(item)) return time! >= now - kept && time! <= now + 60_000;
+    return calendarDate(articleDate) !== undefined && articleDate >= first && articleDate <= today;
+  };
+  const records = new Map<string, CalendarNewsRecord>();
+  for (const item of [...saved, ...current]) {
+    if (!item?.headline?.trim?.() || !isRecent(item)) continue;
+    const { id, provider, headline, time, timePrecision, articleDate } = item;
+    const moment = isDay(item) ? `day:${articleDate}` : time;
+    const key = `${provider}:${id || item.link || headline}:${moment}`;
+    const known = records.get(key);
+    records.set(key, {
+      id,
+      provider,
+      headline: headline.slice(0, longestHeadline),
+      ...(isDay(item) ? { articleDate } : { time }),
+      timePrecision,
+      knownAt: item.knownAt ?? known?.knownAt,
+      symbols: item.symbols ?? known?.symbols,
+      link: webAddress(item.link) ?? known?.link,
+      withdrawn: item.withdrawn === true,
+      tone: item.tone ?? known?.tone,
+      importance: item.importance ?? known?.importance,
+    });
+  }
+  return Array.from(records.values(), item => ({ item, day: publicationDay(item) }))
+    .sort(
+      (a, b) =>
+        (a.day === b.day ? 0 : a.day < b.day ? 1 : -1) ||
+        Number(isDay(a.item)) - Number(isDay(b.item)) ||
+        (b.item.time ?? 0) - (a.item.time ?? 0) ||
+        a.item.headline.localeCompare(b.item.headline, 'fr'),
+    )
+    .slice(0, mostRecords)
+    .map(({ item }) => item);
+}
+
+/** Keeps the headlines that the feeds have shown, so that past days of the agenda have theirs. */
+export function createNewsArchive(area: StorageArea, read: () => readonly CalendarNewsRecord[]) {
+  let records: CalendarNewsRecord[] = [];
+  let savedText = '[]';
+  let saving: (() => void) | undefined;
+  let restored: Promise<void> | undefined;
+
+  function merge(current: readonly CalendarNewsRecord[]): void {
+    records = collectCalendarNews(records, current, Date.now());
+    const text = JSON.stringify(records);
+    if (text === savedText) return;
+    saving?.();
+    saving = after(800, () => {
+      savedText = text;
+      void area.set({ [storageKey]: records }).catch(() => {});
+    });
+  }
+
+  async function restore(): Promise<void> {
+    const found = (await area.get(storageKey).catch((): Record<string, unknown> => ({})))[storageKey];
+    if (!Array.isArray(found)) return;
+    savedText = JSON.stringify(found);
+    records = collectCalendarNews(found, records, Date.now());
+  }
+
+  return {
+    get records(): readonly CalendarNewsRecord[] {
+      return records;
+    },
+    /** Reads what earlier sessions kept; once, and only when it is needed. */
+    restore: (): Promise<void> => (restored ??= restore()),
+    /** Adds the current headlines. */
+    async collect(): Promise<void> {
+      const current = read();
+      if (!current.length) return;
+      await this.restore();
+      merge(current);
+    },
+  };
+}

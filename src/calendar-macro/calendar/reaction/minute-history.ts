@@ -1,0 +1,54 @@
+import type { MarketState } from '../../../feeds/types';
+import { sessionClock } from '../../../market-time/clock';
+import type { StatisticsRecord } from '../../../statistics/history/record';
+import { chartMinuteBars } from '../../../statistics/minutes/chart-bars';
+import { readStatisticsMinutes } from '../../../statistics/minutes/history-minutes';
+import { localMinuteReader, type SessionMinuteVisitor } from '../../../statistics/minutes/session-minutes';
+import { readMinuteArchive } from '../../../statistics/minutes/yearly-archive';
+
+/** Where the one-minute candles around releases come from. */
+export type BarSource = 'archive' | 'chart' | 'file';
+
+/** The histories that the trader has given: "nq" asks for his NQ archive, else the newest one is meant. */
+export type HistoryReader = (options?: { source?: string }) => Promise<StatisticsRecord | undefined>;
+
+/** Name of the years of minutes that come with the system. */
+export const builtInName = 'NQ historique intégré';
+
+/** What the chart's own candles are called. */
+export const chartName = (market: MarketState | undefined): string =>
+  market?.contract?.name || 'Graphique actif';
+
+/** How a history is read. */
+export interface MinuteRequest {
+  signal: AbortSignal;
+  /** Hears how far a file has been read. */
+  progress(percent: number): void;
+  visit: SessionMinuteVisitor;
+}
+
+/** Reads the minutes of the trader's own history. */
+export function readSavedMinutes(
+  record: StatisticsRecord,
+  { signal, progress, visit }: MinuteRequest,
+): Promise<unknown> {
+  return readStatisticsMinutes(record, progress, signal, localMinuteReader(visit));
+}
+
+/** Reads the built-in years that two trading dates lie in. */
+export function readBuiltInMinutes(
+  first: string,
+  last: string,
+  { signal, visit }: Pick<MinuteRequest, 'signal' | 'visit'>,
+): Promise<void> {
+  return readMinuteArchive(first, last, visit, signal, () => {});
+}
+
+/** Hands over the minutes that the shown market knows. */
+export function readChartMinutes(market: MarketState | undefined, visit: SessionMinuteVisitor): void {
+  const read = localMinuteReader(visit);
+  for (const { time, o, h, l, c, v } of chartMinuteBars(market, market?.replayTime ?? Date.now())) {
+    const { date, minute } = sessionClock(time);
+    read(date, Math.floor(minute / 60), (minute % 60) * 60_000, o, h, l, c, v ?? 0);
+  }
+}

@@ -1,0 +1,67 @@
+import { isAndroid, platformFetch } from '../../../shell/android';
+import { endpoints } from '../../../shell/endpoints';
+import { dateValue, monthStart } from '../dates';
+import { readCalendarRows } from '../rows';
+import type { CalendarRow } from '../types';
+import { parseForexFactoryPage } from './forex-factory-page';
+import { CalendarSourceError } from './source-error';
+
+/** Whether the pages of the site can be read; the Android host can't. */
+export const canReadForexFactoryPages = !isAndroid;
+
+const months = 'jan feb mar apr may jun jul aug sep oct nov dec'.split(' ');
+const week = 7 * 86_400_000;
+
+/** The address of the calendar page that shows a day, a week or a month, from the UTC date of a time. */
+export function forexFactoryUrl(period: 'day' | 'week' | 'month', utcDate: number): string {
+  const date = new Date(utcDate);
+  const day = period === 'month' ? '' : date.getUTCDate();
+  return `${forexFactoryCalendar()}?${period}=${months[date.getUTCMonth()]}${day}.${date.getUTCFullYear()}`;
+}
+
+/** The address of the calendar page as the site opens it. */
+export const forexFactoryCalendar = (): string => `${endpoints.forexFactory.url}/calendar`;
+
+const request = (url: string) => platformFetch(url, { credentials: 'omit', cache: 'no-cache' });
+
+/** Reads the publications of the current week from the weekly feed. */
+export async function loadForexFactoryFeed(): Promise<CalendarRow[]> {
+  const response = await request(`${endpoints.forexFactoryFeed.url}/ff_calendar_thisweek.json`);
+  if (!response.ok)
+    throw new CalendarSourceError(`Flux Forex Factory indisponible (${response.status}).`, response.status);
+  return readCalendarRows(await response.json());
+}
+
+async function loadPage(url: string, start: number, end: number): Promise<CalendarRow[]> {
+  const response = await request(url);
+  if (!response.ok)
+    throw new CalendarSourceError(`Page Forex Factory indisponible (${response.status}).`, response.status);
+  const page = new DOMParser().parseFromString(await response.text(), 'text/html');
+  return parseForexFactoryPage(page, start, end);
+}
+
+/** Reads the publications of the week that begins on a Sunday (UTC midnight). */
+export function loadForexFactoryWeek(sunday: number): Promise<CalendarRow[]> {
+  return loadPage(forexFactoryUrl('week', sunday), sunday, sunday + week);
+}
+
+const monthBounds = (month: string): [number, number] => {
+  const start = dateValue(`${month}-01`);
+  return [start, monthStart(start, 1)];
+};
+
+/** Reads the publications of a month written YYYY-MM. */
+export function loadForexFactoryMonth(month: string): Promise<CalendarRow[]> {
+  const [start, end] = monthBounds(month);
+  return loadPage(forexFactoryUrl('month', start), start, end);
+}
+
+/** The publications of a month page that the trader has saved. */
+export function readForexFactoryCalendarFile(html: string, month: string): CalendarRow[] {
+  const page = new DOMParser().parseFromString(html, 'text/html');
+  const [start, end] = monthBounds(month);
+  const name = months[new Date(start).getUTCMonth()];
+  if (!new RegExp(`\\b${name}[a-z]*\\s+${month.slice(0, 4)}\\b`, 'i').test(page.body.textContent))
+    throw new CalendarSourceError('La page enregistrée ne correspond pas au mois demandé.');
+  return parseForexFactoryPage(page, start, end);
+}
