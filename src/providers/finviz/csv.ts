@@ -1,0 +1,63 @@
+import { ServiceError } from '../../calendar-macro/service-error';
+
+/** A column header or a label without its case and signs: "P/E" gives "pe". */
+export function headerKey(text: string): string {
+  return text.toLowerCase().replace(/[^a-z\d]/g, '');
+}
+
+/** The rows of a CSV text as trimmed fields, without the empty rows. */
+export function finvizCsvRows(
+  text: string,
+  { separator = ',', unclosed = 'Export CSV Finviz incomplet.' } = {},
+): string[][] {
+  const rows: string[][] = [];
+  let row: string[] = [];
+  let field = '';
+  let quoted = false;
+  const endField = () => {
+    row.push(field.trim());
+    field = '';
+  };
+  const endRow = () => {
+    endField();
+    if (row.some(Boolean)) rows.push(row);
+    row = [];
+  };
+  for (let index = 0; index < text.length; index++) {
+    const char = text[index];
+    if (char === '"') {
+      if (quoted && text[index + 1] === '"') field += text[++index];
+      else quoted = !quoted;
+    } else if (quoted) field += char;
+    else if (char === separator) endField();
+    else if (char === '\n') endRow();
+    else field += char;
+  }
+  if (quoted) throw new ServiceError('invalid', unclosed);
+  endRow();
+  return rows;
+}
+
+/** The header keys and the data rows of an export whose rows are as long as its header. */
+export function finvizTable(csv: string): { headers: string[]; keys: string[]; rows: string[][] } {
+  const [headers = [], ...rows] = finvizCsvRows(csv.replace(/^\uFEFF/, ''));
+  return { headers, keys: headers.map(headerKey), rows: rows.filter(row => row.length === headers.length) };
+}
+
+/** Whether an answer is a page, such as a sign-in page in place of an export. */
+export function isPage(text: string): boolean {
+  return /^\s*</.test(text);
+}
+
+const quantity = /^\$?([+\-\u2212]?)(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?([kmbt]?)$/i;
+const multiples: Record<string, number> = { k: 1e3, m: 1e6, b: 1e9, t: 1e12 };
+
+/** The number of a text such as "2.5B"; `bareMultiplier` tells what one without a letter counts in. */
+export function finvizQuantity(value: string, { bareMultiplier = 1 } = {}): number | undefined {
+  const [, sign, digits, decimals = '', letter] = value.trim().match(quantity) ?? [];
+  if (!digits) return undefined;
+  const size = Number(digits.replaceAll(',', '') + decimals);
+  const number =
+    (sign && sign !== '+' ? -size : size) * (letter ? multiples[letter.toLowerCase()] : bareMultiplier);
+  return Number.isFinite(number) ? number : undefined;
+}

@@ -1,0 +1,128 @@
+import { ServiceError } from '../../calendar-macro/service-error';
+import { platformFetch } from '../../shell/android';
+import { finvizSiteOf } from './address';
+import { type FinvizBudget, finvizRequestBudget, longestPause } from './request-budget';
+
+/** What Finviz answered; the body has been read. */
+export interface FinvizAnswer {
+  ok: true;
+  status: number;
+  headers: Headers;
+  redirected: false;
+  text(): Promise<string>;
+}
+
+/** How a request to Finviz is made. */
+export interface FinvizRequest {
+  /** Another way to the network, for tests: it has no budget of its own. */
+  fetcher?: typeof platformFetch;
+  signal?: AbortSignal;
+  /** The kind of answer; "text/csv" by default. */
+  accept?: string;
+  /** Ends the request, but not the wait for its turn; between one second and half a minute. */
+  timeoutMs?: number;
+  /** Says when an Elite request may start. */
+  budget?: FinvizBudget;
+  /** The request goes before all others of this window. */
+  first?: boolean;
+  /** Texts of failures that the caller tells in its own words. */
+  texts?: Partial<typeof failureTexts>;
+}
+
+const failureTexts = {
+  connection: 'Connexion à Finviz indisponible.',
+  redirect: 'Redirection Finviz refusée.',
+  rights: 'Accès Finviz indisponible avec les autorisations actuelles.',
+  status: 'Réponse Finviz indisponible.',
+  size: 'Réponse Finviz trop volumineuse.',
+  reading: 'Lecture de la réponse Finviz interrompue.',
+  body: 'Réponse Finviz inexploitable.',
+};
+
+/** No answer may be longer, in bytes or in characters. */
+export const longestAnswer = 8 * 1024 * 1024;
+
+const timeLimits = { finviz: 8000, finvizElite: 20_000 };
+
+/** The failure of a load that its caller gave up. */
+export function finvizInterruption(message = 'Chargement Finviz interrompu.'): DOMException {
+  return new DOMException(message, 'AbortError');
+}
+
+/** The seconds that an answer asks to wait, from 1 to 300. */
+export function finvizRetryAfter({ headers }: Pick<Response, 'headers'>, now = Date.now()): number {
+  const text = headers.get('retry-after') ?? '';
+  const seconds = Number(text) || (Date.parse(text) - now) / 1000;
+  return seconds > 0 ? Math.min(longestPause, Math.ceil(seconds)) : 5;
+}
+
+/**
+ * Asks a Finviz site for one of the pages that the workstation reads, without cookies, cache or referrer. An Elite
+ * request waits for its turn among those of all windows. Fails with a `ServiceError`, or with an interruption.
+ */
+export async function requestFinviz(value: string | URL, options: FinvizRequest = {}): Promise<FinvizAnswer> {
+  const { signal } = options;
+  const address = String(value);
+  const site = finvizSiteOf(address);
+  if (!site) throw new ServiceError('invalid', 'Adresse Finviz non autorisée.');
+  const fetcher = options.fetcher ?? platformFetch;
+  const usual = fetcher === platformFetch ? finvizRequestBudget : undefined;
+  const budget = site === 'finvizElite' ? (options.budget ?? usual) : undefined;
+  try {
+    signal?.throwIfAborted();
+    await budget?.acquire(signal, options.first);
+    signal?.throwIfAborted();
+    const limit = Number.isFinite(options.timeoutMs)
+      ? Math.min(30_000, Math.max(1000, options.timeoutMs!))
+      : timeLimits[site];
+    const answer = await exchange(address, limit, fetcher, budget, options);
+    signal?.throwIfAborted();
+    return answer;
+  } catch (error) {
+    throw signal?.aborted ? finvizInterruption() : error;
+  }
+}
+
+async function exchange(
+  address: string,
+  limit: number,
+  fetcher: typeof platformFetch,
+  budget: FinvizBudget | undefined,
+  { signal, accept = 'text/csv', texts }: FinvizRequest,
+): Promise<FinvizAnswer> {
+  const say = { ...failureTexts, ...texts };
+  const controller = new AbortController();
+  const stop = () => controller.abort();
+  const timer = setTimeout(stop, limit);
+  signal?.addEventListener('abort', stop, { once: true });
+  try {
+    const response = await fetcher(address, {
+      headers: { Accept: accept },
+      credentials: 'omit',
+      cache: 'no-store',
+      redirect: 'error',
+      referrerPolicy: 'no-referrer',
+      signal: controller.signal,
+      timeout: limit,
+    }).catch(() => {
+      throw new ServiceError('network', say.connection);
+    });
+    if (response.redirected) throw new ServiceError('network', say.redirect);
+    const { status, headers } = response;
+    if (status === 429) {
+      const retryAfter = finvizRetryAfter(response);
+      await budget?.defer(retryAfter);
+      throw new ServiceError('quota', 'Limite de requêtes Finviz atteinte.', { retryAfter });
+    }
+    if ([401, 402, 403].includes(status)) throw new ServiceError('rights', say.rights);
+    if (!response.ok || controller.signal.aborted) throw new ServiceError('network', say.status);
+    if (Number(headers.get('content-length')) > longestAnswer) throw new ServiceError('invalid', say.size);
+    const body = await response.text().catch(() => undefined);
+    if (body === undefined || controller.signal.aborted) throw new ServiceError('network', say.reading);
+    if (body.length > longestAnswer) throw new ServiceError('invalid', say.body);
+    return { ok: true, status, headers, redirected: false, text: async () => body };
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', stop);
+  }
+}
