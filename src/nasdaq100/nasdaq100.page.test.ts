@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ndxConstituents } from '../market-time/nasdaq-roster';
+import { createMemoryArea } from '../shell/memory-area';
+import { rangeDay } from './breadth/ranges';
+import { type NasdaqView, setupNasdaq100 } from './nasdaq100';
+import { parseGoogleFinanceQuote } from './quotes/google';
+import { parseSlickchartsWeights } from './weights-page';
+
+const accessKey = 'finvizScreenerAccessV1';
+let session = createMemoryArea();
+let answer: (address: URL) => Response | Promise<Response>;
+let dialog: HTMLDialogElement;
+let view: NasdaqView;
+
+const part = <Kind extends HTMLElement = HTMLElement>(name: string) =>
+  document.querySelector<Kind>(`[data-ndx="${name}"]`)!;
+const status = () => expect.poll(() => part('status').textContent);
+const cells = (symbol: string) =>
+  [...part('rows').querySelectorAll('tr')].find(row => row.cells[1].textContent === symbol)?.cells;
+
+/** An export of the index in which the ten first companies gain and the others lose. */
+function screener(price = 110): Response {
+  const rows = ndxConstituents.map(
+    ([symbol], index) => `${symbol},Technology,${index < 10 ? price : 90},5,100,30`,
+  );
+  return new Response(['Ticker,Sector,Price,Volume,Prev Close,P/E', ...rows].join('\n'));
+}
+
+beforeEach(() => {
+  document.body.innerHTML = '<dialog><div></div></dialog>';
+  dialog = document.querySelector('dialog')!;
+  session = createMemoryArea({ [accessKey]: 'abcdef-012345' });
+  answer = ({ pathname }) =>
+    pathname.endsWith('/screener') ? screener() : new Response('', { status: 500 });
+  const granted = async () => true;
+  // The ranges of the year are there: only few requests may leave at once.
+  const { date: day } = rangeDay(Date.now());
+  const ranges = Object.fromEntries(ndxConstituents.map(([symbol]) => [symbol, { day }]));
+  vi.stubGlobal('chrome', {
+    storage: { local: createMemoryArea({ finvizNasdaqRangeHistoryV1: { day, ranges } }), session },
+    permissions: { contains: granted, request: granted },
+  });
+  vi.stubGlobal('fetch', async (address: string) => answer(new URL(address)));
+  view = setupNasdaq100(dialog.querySelector('div')!, { dialog });
+});
+afterEach(() => {
+  dialog.close();
+  vi.unstubAllGlobals();
+});
+
+test('the trader sees the index move, and the row that he is on stays his', async () => {
+  view.open();
+  expect(cells('AAPL')![3].textContent).toBe('13,05 %');
+  await status().toContain('101/101 cotations');
+  expect(cells('AAPL')![12].textContent).toBe('+10,00');
+  expect(part('breadth-change').textContent).toContain('10 / 91');
+  await expect.poll(() => part('heatmap').querySelector('section p')?.textContent).toContain('Technologie');
+
+  const button = cells('AMZN')![1].querySelector('button')!;
+  button.focus();
+  const sort = part<HTMLSelectElement>('sort');
+  sort.value = 'symbol';
+  sort.dispatchEvent(new Event('change'));
+  expect(document.activeElement).toBe(button);
+  part<HTMLInputElement>('search').value = 'zzz';
+  part('search').dispatchEvent(new Event('input'));
+  expect(part('rows').textContent).toBe('Aucun symbole correspondant.');
+});
+
+test('what goes wrong is said, and the last quotes stay', async () => {
+  view.open();
+  await status().toContain('101/101');
+  answer = () => new Response('<html>Login</html>');
+  part('refresh').click();
+  await status().toBe('Accès Finviz Elite refusé. Vérifie les réglages Finviz. Dernier relevé conservé.');
+  expect([part('connect').hidden, cells('AAPL')![12].textContent]).toEqual([false, '+10,00']);
+
+  await session.set({ [accessKey]: 'fedcba-543210' });
+  answer = () => new Response('', { status: 500 });
+  await status().toBe('Cotations Finviz Elite temporairement indisponibles.');
+  expect(cells('AAPL')![12].textContent).toBe('—');
+  await session.remove(accessKey);
+  await status().toBe('Configure ton accès Finviz Elite dans API Data → Finviz.');
+});
+
+test('an answer that comes after the view was closed changes nothing', async () => {
+  let late = (_: Response) => {};
+  answer = () => new Promise(resolve => (late = resolve));
+  view.open();
+  await status().toBe('Lecture des cotations Finviz Elite…');
+  dialog.close();
+  late(screener());
+  await new Promise(done => setTimeout(done, 50));
+  expect(part('status').textContent).toBe('Lecture des cotations Finviz Elite…');
+});
+
+test('the page of the weights is read only when it is whole', () => {
+  const page = (cell: (weight: number) => string, head = 'thead') => {
+    const rows = ndxConstituents.map(
+      ([symbol, , weight]) => `<tr><td>${symbol}</td><td>${cell(weight)}</td></tr>`,
+    );
+    return `<table><thead><tr><th>Other</th></tr></thead></table>
+      <table><${head}><tr><th> SYMBOL</th><th>Weight</th></tr></${head}><tbody>${rows.join('')}</tbody></table>`;
+  };
+  expect(parseSlickchartsWeights(page(weight => `${weight}%`)).get('AAPL')).toBe(13.05);
+  expect(() => parseSlickchartsWeights(page(weight => `${weight} %`))).toThrow('invalides');
+  expect(() => parseSlickchartsWeights(page(weight => `${weight}%`, 'tbody'))).toThrow('introuvable');
+});
+
+test('a quote page counts only for the stock that was asked for', () => {
+  const page = (path: string) => `<link rel="canonical" href="https://google.example/finance/quote/${path}">
+    <div class="zhtAvb"><i class="jZZ2de">Closed · USD</i><b jsname="Pdsbrc">$1,234.50</b><b jsname="xnruHf">−2.5</b><b jsname="vY9t3b">−0.2%</b></div>`;
+  const read = (path: string) => parseGoogleFinanceQuote(page(path), 'AAPL', 7);
+  expect(read('AAPL:NASDAQ')).toMatchObject({ price: 1234.5, change: -2.5, percent: -0.2, tradeTime: false });
+  expect(read('AAPL:NYSE')).toBeUndefined();
+});

@@ -1,0 +1,59 @@
+import { platformFetch } from '../../shell/android';
+import { endpoints } from '../../shell/endpoints';
+import type { NasdaqQuote } from './quote';
+
+/** Why a page gave no quote; the status where the site refused it. */
+export class GoogleFinanceError extends Error {
+  constructor(
+    message: string,
+    readonly status?: number,
+  ) {
+    super(message);
+  }
+}
+
+/** Reads a quote page; undefined when it shows another stock, or no quote. */
+export function parseGoogleFinanceQuote(
+  html: string,
+  symbol: string,
+  received: number,
+): NasdaqQuote | undefined {
+  const page = new DOMParser().parseFromString(html, 'text/html');
+  const link = page.querySelector('link[rel="canonical"]')?.getAttribute('href') ?? '';
+  const address = URL.canParse(link, endpoints.google.url) ? new URL(link, endpoints.google.url) : undefined;
+  const block = page.querySelector('.zhtAvb');
+  const isAsked = address && decodeURIComponent(address.pathname) === `/finance/quote/${symbol}:NASDAQ`;
+  if (!isAsked || !/\bUSD\b/.test(block?.querySelector('.jZZ2de')?.textContent ?? '')) return undefined;
+
+  const read = (name: string, prefix = '', suffix = '') => {
+    const content = block!.querySelector(`[jsname="${name}"]`)?.textContent ?? '';
+    const text = content.trim().replace('−', '-').replaceAll(',', '');
+    const inner = text.slice(prefix.length, text.length - suffix.length);
+    const isNumber = text.startsWith(prefix) && text.endsWith(suffix) && /^[+-]?\d+(?:\.\d+)?$/.test(inner);
+    return isNumber ? Number(inner) : undefined;
+  };
+  const price = read('Pdsbrc', '$');
+  if (!(price! > 0)) return undefined;
+  return {
+    price,
+    change: read('xnruHf'),
+    percent: read('vY9t3b', '', '%'),
+    time: received,
+    tradeTime: false,
+    feed: 'Google Finance',
+  };
+}
+
+/** Reads the quote of one stock from its public page. */
+export async function googleFinanceQuote(symbol: string, signal?: AbortSignal): Promise<NasdaqQuote> {
+  const name = encodeURIComponent(`${symbol}:NASDAQ`);
+  const response = await platformFetch(`${endpoints.google.url}/finance/quote/${name}?hl=en`, {
+    credentials: 'omit',
+    cache: 'no-store',
+    signal,
+  });
+  if (!response.ok) throw new GoogleFinanceError('Google Finance indisponible.', response.status);
+  const quote = parseGoogleFinanceQuote(await response.text(), symbol, Date.now());
+  if (!quote) throw new GoogleFinanceError('Cotation Google Finance indisponible.');
+  return quote;
+}

@@ -1,0 +1,150 @@
+import { ndxConstituents } from '../../market-time/nasdaq-roster';
+import { fundamentalImportColumns, parseFundamentalImport } from '../../providers/fundamentals/import-file';
+import { mergeCompanyOverview } from '../../providers/fundamentals/overview';
+import { secContactKey } from '../../providers/fundamentals/sec/access';
+import { type CompanySourceName, companySourceKey } from '../../providers/fundamentals/stored-records';
+import { host } from '../../shell/host';
+import { makeElement } from '../../shell/make-element';
+import { paintText } from '../../shell/paint';
+import type { StoredQueue } from '../fundamentals/queue';
+import { createViewPart } from '../view-part';
+import { createCompanyLoader } from './loader';
+import type { CompanySources } from './source';
+
+/** The trader's choice of a source, with what still waits to be loaded. */
+interface SourcePreferences extends StoredQueue {
+  provider: CompanySourceName;
+  rate: number;
+}
+
+const roster = new Set(ndxConstituents.map(([symbol]) => symbol));
+const rates = ['5', '30', '60'];
+
+/** Brings to life the part in which the trader chooses where the journal's company figures come from. */
+export function setupJournalSources(
+  panel: HTMLDetailsElement,
+  connect: (contact: () => string) => CompanySources,
+) {
+  const { local } = host().storage;
+  const get = createViewPart(panel);
+  const provider = get<HTMLSelectElement>('source-provider');
+  const contact = get<HTMLInputElement>('source-contact');
+  const rate = get<HTMLSelectElement>('source-rate');
+  const file = get<HTMLInputElement>('source-import');
+  let restored = false;
+
+  const sources = connect(() => contact.value);
+  const names = Object.keys(sources) as CompanySourceName[];
+  provider.append(...names.map(value => makeElement(document, 'option', { value }, sources[value]!.label)));
+  const name = () => provider.value as CompanySourceName;
+  const source = () => sources[name()]!;
+
+  const loader = createCompanyLoader({
+    name,
+    source,
+    rate: () => Number(rate.value),
+    reload: () => get<HTMLInputElement>('source-reload').checked,
+    active: () => panel.open && panel.checkVisibility(),
+    changed(stored) {
+      if (stored && restored) save();
+      draw();
+    },
+  });
+  const { queue } = loader;
+
+  function save(): void {
+    const preferences: SourcePreferences = {
+      ...queue.stored(),
+      provider: name(),
+      rate: Number(rate.value),
+    };
+    void local.set({ [companySourceKey]: preferences }).catch(() => {});
+  }
+
+  function draw(): void {
+    const { paused, pending, busy, message } = queue.status();
+    const isSec = name() === 'sec';
+    get('source-contact-field').hidden = !isSec;
+    get('source-rate-field').hidden = source().pace !== undefined;
+    get<HTMLButtonElement>('source-pause').disabled = !pending && !busy;
+    paintText(get('source-pause'), paused ? 'Reprendre' : 'Pause');
+    paintText(get('source-hint'), source().hint);
+    paintText(get('source-status'), message);
+  }
+
+  async function restore(): Promise<void> {
+    const stored = await local.get([companySourceKey, secContactKey]).catch(() => ({}));
+    const { [companySourceKey]: kept, [secContactKey]: known } = stored as Record<string, unknown>;
+    const preferences = (kept ?? {}) as Partial<SourcePreferences>;
+    if (names.includes(preferences.provider!)) provider.value = preferences.provider!;
+    if (rates.includes(String(preferences.rate))) rate.value = String(preferences.rate);
+    contact.value = (known as { email?: string } | undefined)?.email ?? '';
+    queue.restore(preferences);
+    await loader.restore();
+    restored = true;
+    const { pending, reason } = queue.status();
+    const paused = reason === 'user' ? ' · en pause' : '';
+    queue.say(pending ? `${pending} titre(s) en attente${paused}.` : countText());
+    void queue.wake();
+  }
+
+  const countText = () =>
+    `${loader.records().size} relevé(s) mémorisé(s) pour cette source. Clique sur Charger pour compléter.`;
+
+  async function changeSource(): Promise<void> {
+    queue.clear();
+    if (name() !== 'sec') await sources.sec?.close?.().catch(() => {});
+    await loader.restore();
+    save();
+    queue.say(countText());
+  }
+
+  async function changeContact(): Promise<void> {
+    const email = contact.value.trim();
+    queue.clear();
+    await local.set({ [secContactKey]: { email } });
+    if (!email) await sources.sec?.close?.().catch(() => {});
+    queue.say('Contact SEC modifié. Clique sur Charger pour reprendre avec cette identité.');
+  }
+
+  async function importFile(): Promise<void> {
+    const [chosen] = file.files ?? [];
+    if (!chosen) return;
+    queue.clear();
+    try {
+      const imported = parseFundamentalImport(await chosen.text(), roster);
+      const known = loader.records();
+      for (const [symbol, record] of imported)
+        imported.set(symbol, mergeCompanyOverview(known.get(symbol), record));
+      await loader.keep(imported);
+      save();
+      queue.say(
+        `${imported.size} titre(s) importé(s) et mémorisé(s). Aucun cours en direct déduit des ratios.`,
+      );
+    } catch (error) {
+      queue.say(error instanceof SyntaxError ? 'Fichier JSON invalide.' : (error as Error).message);
+    }
+    // The same file can be chosen again.
+    file.value = '';
+  }
+
+  const template = new Blob([`${fundamentalImportColumns.join(',')}\r\n`], { type: 'text/csv' });
+  get<HTMLAnchorElement>('source-template').href = URL.createObjectURL(template);
+  provider.addEventListener('change', () => void changeSource());
+  contact.addEventListener('change', () => void changeContact());
+  rate.addEventListener('change', save);
+  file.addEventListener('change', () => void importFile());
+  panel.addEventListener('toggle', () => void queue.wake());
+  get('source-load').addEventListener('click', () => void loader.load());
+  get('source-pause').addEventListener('click', queue.togglePause);
+  addEventListener('pagehide', queue.dispose);
+  draw();
+  void restore();
+
+  return {
+    /** The trader's key for a source is another one: what waited for it goes on. */
+    credentialsChanged(changed: CompanySourceName): void {
+      if (changed === name()) queue.grant();
+    },
+  };
+}
