@@ -2,7 +2,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Plugin } from 'vite';
-import { buildExtension, buildPage, bundleScript } from '../src/pages/build-extension';
+import { buildExtension, buildPage, bundleScript, calendarWindow } from '../src/pages/build-extension';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
@@ -16,7 +16,9 @@ export async function buildPages(name = 'desk', plugins: readonly Plugin[] = [])
   await rm(folder, { recursive: true, force: true });
   const desktop = buildPage(join(root, 'desk/page/index.html'), folder, { plugins, sourcemap: true });
   const native = bundleScript(join(root, 'desk/android/native.ts'));
-  const [script] = await Promise.all([native, desktop, buildExtension(android)]);
+  const nasdaq = buildPage(join(root, 'desk/page/nasdaq100.html'), folder, { plugins, sourcemap: true });
+  const calendar = buildPage(calendarWindow, folder);
+  const [script] = await Promise.all([native, desktop, buildExtension(android), nasdaq, calendar]);
   await writeFile(join(android, 'native.js'), script);
   return folder;
 }

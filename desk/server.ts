@@ -4,9 +4,15 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
+import { createAlphaVantage } from './alpha-vantage';
 import { createAndroidApp } from './android/app';
+import { createAlpaca, createSec, createSlickcharts } from './company-services';
+import { createFinviz } from './finviz';
+import { createForexFactory } from './forex-factory';
+import { createFxMacroData } from './fxmacrodata';
 import { serveHubs } from './hubs';
 import { servePages } from './pages';
+import { createProviders } from './providers';
 import { createSmsService } from './sms';
 import { serveVevozudu } from './vevozudu';
 import { createWorld, type ServiceWorld, type WorldOptions } from './world';
@@ -67,6 +73,15 @@ export async function createDesk(options: DeskOptions = {}): Promise<Desk> {
     ['/desk', createControl(world, run)],
     ['/android', createAndroidApp(world, run, options.pages)],
     ['/sms', createSmsService(world)],
+    ['/fxmacrodata', createFxMacroData(world)],
+    ['/alphavantage', createAlphaVantage(world)],
+    ['/providers', createProviders(world)],
+    ['/forexfactory', createForexFactory(world)],
+    ['/sec', createSec(world)],
+    ['/slickcharts', createSlickcharts(world)],
+    ['/alpaca', createAlpaca(world)],
+    ['/finviz', createFinviz(world, '/finviz')],
+    ['/finviz-elite', createFinviz(world, '/finviz-elite')],
     ['', servePages(options.pages)],
   ];
 

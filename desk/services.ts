@@ -5,6 +5,23 @@ export const deskServices = {
   vevozuduApi: '/api',
   vevozuduHubs: '/hubs',
   twilio: '/sms',
+  fxMacroData: '/fxmacrodata',
+  alphaVantage: '/alphavantage',
+  eodhd: '/providers/eodhd',
+  finnhub: '/providers/finnhub',
+  financialModelingPrep: '/providers/fmp',
+  eulerpool: '/providers/eulerpool',
+  quantConnect: '/providers/quantconnect',
+  nasdaqDataLink: '/providers/datalink',
+  google: '/providers/google',
+  finviz: '/finviz',
+  finvizElite: '/finviz-elite',
+  sec: '/sec',
+  secData: '/sec',
+  slickcharts: '/slickcharts',
+  alpaca: '/alpaca',
+  forexFactory: '/forexfactory',
+  forexFactoryFeed: '/forexfactory',
 } satisfies Partial<Record<ServiceName, string>>;
 
 /** The address of each simulated service for a page of the desk. */

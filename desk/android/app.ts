@@ -39,6 +39,9 @@ const savedLogins = JSON.stringify({
   },
 });
 
+/** The pages that show a workspace: the app puts its native part into them. */
+const workspaces = ['/panel.html', '/nasdaq100.html'];
+
 /** Reaches the simulated services under their real addresses; the rest of the outside world isn't there. */
 async function request(
   origin: string,
@@ -68,8 +71,8 @@ export function createAndroidApp({ clock, faults }: ServiceWorld, run: string, f
     if (path === '' || path === '/') {
       response.writeHead(302, { Location: '/android/panel.html' });
       response.end();
-    } else if (path === '/panel.html' && folder) {
-      const page = await readFile(join(folder, 'android/panel.html'), 'utf8');
+    } else if (workspaces.includes(path) && folder) {
+      const page = await readFile(join(folder, 'android', path), 'utf8');
       const facts = JSON.stringify({ clock: clock.played, run, savedLogins });
       response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' });
       response.end(

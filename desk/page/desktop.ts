@@ -28,6 +28,11 @@ if (localStorage.getItem('desk.run') !== facts.run) {
 }
 
 document.querySelector<HTMLElement>('[data-platform-workspace]')!.hidden = false;
-const { startPanel } = await import('../../src/panel/start');
-// For the console, and for the tests that compare what the page knows with the market.
-Object.assign(globalThis, { panel: await startPanel() });
+if (document.documentElement.dataset.platformView === 'nasdaq') {
+  const { openNasdaqWindow } = await import('../../src/nasdaq100/window');
+  openNasdaqWindow();
+} else {
+  const { startPanel } = await import('../../src/panel/start');
+  // For the console, and for the tests that compare what the page knows with the market.
+  Object.assign(globalThis, { panel: await startPanel() });
+}

@@ -69,7 +69,7 @@ export function createHost(version: string): ExtensionHost {
   return {
     storage: { local: createArea('local'), session: createArea('session'), onChanged: changed },
     runtime: {
-      id: 'desk',
+      id: 'abcdefghijklmnop'.repeat(2),
       getManifest: () => ({ name: 'Quorvantelis', version }),
       getURL: path => new URL(path, location.origin).href,
       sendNativeMessage: async () => {
@@ -82,6 +82,7 @@ export function createHost(version: string): ExtensionHost {
       onAdded: event(),
       onRemoved: event(),
     },
+    declarativeNetRequest: { updateSessionRules: async () => {} },
     windows: {
       async create({ url, width = 1200, height = 800, state }) {
         const size = state === 'fullscreen' ? [screen.availWidth, screen.availHeight] : [width, height];
