@@ -140,6 +140,7 @@ for (const [name, isFull] of [
       note(`chart pass, ${scene}`, passes);
       note(`frame with a chart pass, ${scene}`, frames);
       note(`panel pass, ${scene}`, steps['panel pass']);
+      note(`its journal, ${scene}`, steps['panel pass, journal']);
       if (rate === 10 && !isFull) {
         note('from a trade to the chart', chartDelays);
         note('from a trade to the price in the header', headerDelays);

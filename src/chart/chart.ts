@@ -6,7 +6,7 @@ import { paintAttribute } from '../shell/paint';
 import { type CanvasSize, watchCanvasSize } from './canvas-size';
 import { type ChartView, plotY } from './chart-view';
 import type { Lane, RowNeeds } from './geometry';
-import { chartColumns, chartRows, labelGap, priceScale, requiredHeight } from './geometry';
+import { chartColumns, chartRows, labelGap, priceScale, requiredHeight, topReserve } from './geometry';
 import { chartLayers, type Planning } from './layers';
 import { basePaint } from './layers/base';
 import { fitLabels, priceLabel, widestLabel } from './layers/level-lines';
@@ -177,6 +177,7 @@ function drawChart(
     top,
     bottom,
     candleRight: left + candleWidth,
+    sideTop: topReserve(needs.top),
     laneTop: id => laneTops.get(id),
     x: index => left + (index + 0.5) * spacing,
     y: price => plotY(plot, price),

@@ -68,7 +68,8 @@ export interface Rows {
   laneTops: ReadonlyMap<string, number>;
 }
 
-const topReserve = (top: number | undefined) => Math.max(leastTop, top || 0);
+/** The height above the plot, where so much is kept free. */
+export const topReserve = (top: number | undefined): number => Math.max(leastTop, top || 0);
 const sessionStrip = (rows: number) => (rows ? 2 + rows * 17 : 0);
 /** Height of all strips together. */
 export const laneHeight = (lanes: readonly Lane[]) => lanes.reduce((sum, { height }) => sum + height, 0);

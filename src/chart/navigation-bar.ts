@@ -1,5 +1,6 @@
 import type { LiveMarketState, MarketState } from '../feeds/types';
 import { candleBounds, dateText, newYorkDate } from '../market-time/clock';
+import type { Bar } from '../market-time/types';
 import { quoteDateTime } from '../shell/formats';
 import { $ } from '../shell/lookup';
 import { paint, paintAttribute, paintText } from '../shell/paint';
@@ -32,8 +33,10 @@ const scheduleDate = new Intl.DateTimeFormat('fr-CA', {
 
 /** What the relay feeds can bring beyond the loaded bars. */
 export interface RelayHistory {
-  /** Reads one more page of older bars of a unit. */
-  extend(state: LiveMarketState, key: string): void;
+  /** Reads one more page of older bars of a unit; ends when they are there or can't be had. */
+  extend(state: LiveMarketState, key: string): Promise<void>;
+  /** The older bars that were read of a unit. */
+  bars(state: LiveMarketState, key: string): readonly Bar[];
   /** Opens the deep history of a unit, where the feed has one. */
   open?(state: LiveMarketState, key: string): void;
   /** Asks the trader for access to the provider that fills missing days. */
@@ -43,8 +46,8 @@ export interface RelayHistory {
 /** The coming earnings releases. */
 export interface EarningsDays {
   upcoming(now: number, today: string): readonly UpcomingEvent[];
-  /** Shows the whole calendar. */
-  open(): void;
+  /** Shows the whole calendar, where this window can. */
+  readonly open?: () => void;
 }
 
 /** What the navigation under the chart needs. Features that may not be built answer nothing. */
@@ -101,7 +104,7 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
   next.addEventListener('click', () => {
     const event = track && nextEvent(track);
     if (event) navigation.toDate(event.date);
-    else if (!track?.futureSchedule) context.earnings()?.open();
+    else if (!track?.futureSchedule) context.earnings()?.open?.();
   });
   deepest.addEventListener('click', () => {
     if (!shown || !isLive(shown.market)) return;
@@ -117,7 +120,8 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
     const { brokerOlderHistory: paging, brokerDailyHistory: daily } = source;
 
     live.disabled = navigation.chartEndTime === undefined && !navigation.chartFutureDate;
-    next.hidden = !state || Boolean(state.contract?.kind) || !context.earnings();
+    const leads = track?.futureSchedule ?? context.earnings()?.open;
+    next.hidden = !state || Boolean(state.contract?.kind) || !leads;
     next.disabled = Boolean(track?.chartFutureDate && !nextEvent(track));
     paint(next, track?.futureSchedule ? 'Prochains résultats' : 'Calendrier des résultats');
     deepest.hidden = state?.feedProvider === 'rithmic';

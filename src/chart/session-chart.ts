@@ -122,6 +122,7 @@ export function drawSessionChart(
     top: plot.top,
     bottom: plot.bottom,
     candleRight: right,
+    sideTop: plot.top,
     laneTop: id => tops.get(id),
     x: index => plotLeft + (index + 0.5) * columns.spacing,
     y: price => plotY(plot, price),

@@ -118,6 +118,8 @@ export interface ChartLayout extends Columns {
   bottom: number;
   /** Right edge of the candle area. */
   candleRight: number;
+  /** Top of what stands beside the candles: it doesn't move with the labels on them. */
+  sideTop: number;
   /** Top of the strip that a layer reserved under the time axis. */
   laneTop(id: string): number | undefined;
   x(index: number): number;

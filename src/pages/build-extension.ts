@@ -8,6 +8,9 @@ import { pageAssembly } from './assemble';
 
 const source = fileURLToPath(new URL('..', import.meta.url));
 
+/** The page of the calendar's own window, which stands beside every page with a workspace. */
+export const calendarWindow = join(source, 'pages/calendar-window.html');
+
 /** Programs that the browser runs as plain scripts: each becomes one file without imports. */
 const scripts = ['android-bootstrap', 'worker', 'zirivez-dmll-content', 'zirivez-dom-content'];
 
@@ -75,4 +78,6 @@ export async function buildPage(
 export async function buildExtension(folder: string, logLevel?: 'info'): Promise<void> {
   await rm(folder, { recursive: true, force: true });
   await buildPage(join(source, 'pages/panel.html'), folder, { plugins: [packageFiles], logLevel });
+  await buildPage(join(source, 'pages/nasdaq100.html'), folder, { logLevel });
+  await buildPage(calendarWindow, folder, { logLevel });
 }

@@ -16,6 +16,10 @@ const openers: WorkspaceOpeners = {
     const { startPanel } = await import('../panel/start');
     await startPanel();
   },
+  async nasdaq() {
+    const { openNasdaqWindow } = await import('../nasdaq100/window');
+    openNasdaqWindow();
+  },
 };
 
 /** Opens the workspace of a page inside the Android app; whatever goes wrong leaves one sentence in its place. */

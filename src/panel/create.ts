@@ -38,6 +38,7 @@ export function createPanel(): Panel {
     ticks: createTicks(),
     keys: createKeys(),
     alerts: silentAlerts,
+    journalReaders: {},
     displayMarket: () => panel.replayMarket ?? panel.market,
     scheduleRender: pass.request,
     renderNow: pass.runNow,

@@ -1,4 +1,5 @@
 import type { AlertSink, Contract, FeedKey, LiveMarketState, MarketState } from '../feeds/types';
+import type { JournalReaders } from '../journal/readers';
 import type { StorageArea } from '../shell/host';
 import type { ZirivezAccount, ZirivezSession } from '../trading/types';
 import type { Keys } from './keys';
@@ -45,6 +46,8 @@ export interface Panel extends PanelState {
   readonly keys: Keys;
   /** Where the feeds send what they notice. */
   alerts: AlertSink;
+  /** What the journal reads of other features: each sets its own entry. */
+  readonly journalReaders: JournalReaders;
   /** The market on screen: the replay while one runs, else the live one. */
   displayMarket(): MarketState | undefined;
   /** Asks for the panel pass (tables, alert log, cards). */

@@ -9,7 +9,12 @@ declare module './panel' {
   interface Panel {
     /** How well each provider answers. */
     providerHealth?: {
-      set(provider: string, health: 'stable' | 'unstable' | 'disconnected', detail: string): void;
+      set(
+        provider: string,
+        health: 'stable' | 'unstable' | 'disconnected',
+        detail: string,
+        at?: number,
+      ): void;
       failed(provider: string, error: unknown): void;
     };
   }

@@ -7,16 +7,31 @@ import type { Panel } from './panel';
 import { startProviderProbe } from './provider-probe';
 import { wireAlertLog, wireAlerts } from './wire-alerts';
 import { wireAndroid } from './wire-android';
+import { wireApiData } from './wire-api-data';
+import { wireArchive } from './wire-archive';
+import { wireCalendar } from './wire-calendar';
 import { wireChart } from './wire-chart';
 import { wireChartLayers } from './wire-chart-layers';
 import { wireChartPointer } from './wire-chart-pointer';
 import { wireConditions } from './wire-conditions';
 import { wireDetached } from './wire-detached';
+import { wireEarnings } from './wire-earnings';
+import { wireFinviz } from './wire-finviz';
+import { wireFxMacro } from './wire-fxmacro';
+import { wireJournal } from './wire-journal';
+import { wireJournalGrades } from './wire-journal-grades';
+import { wireJournalPanel } from './wire-journal-panel';
+import { wireJournalReasons } from './wire-journal-reasons';
+import { wireJournalSpeech } from './wire-journal-speech';
+import { wireJournalStatistics } from './wire-journal-statistics';
+import { wireJournalTrade } from './wire-journal-trade';
 import { wireMarket } from './wire-market';
+import { wireNasdaq100 } from './wire-nasdaq100';
 import { wireOverlays } from './wire-overlays';
 import { wirePass } from './wire-pass';
 import { wireQuickViews } from './wire-quick-views';
 import { wireSession } from './wire-session';
+import { wireStatistics } from './wire-statistics';
 import { wireTables } from './wire-tables';
 import { wireTechnical } from './wire-technical';
 import { wireViewport } from './wire-viewport';
@@ -30,6 +45,7 @@ declare module './panel' {
 
 /** Every feature area of the panel, in the order in which they are built. */
 const wires: Record<string, (panel: Panel) => void> = {
+  'API data': wireApiData,
   alerts: wireAlerts,
   conditions: wireConditions,
   market: wireMarket,
@@ -44,6 +60,20 @@ const wires: Record<string, (panel: Panel) => void> = {
   technical: wireTechnical,
   detached: wireDetached,
   'quick views': wireQuickViews,
+  FXMacroData: wireFxMacro,
+  earnings: wireEarnings,
+  finviz: wireFinviz,
+  'NQ archive': wireArchive,
+  statistics: wireStatistics,
+  calendar: wireCalendar,
+  'Nasdaq-100': wireNasdaq100,
+  journal: wireJournal,
+  'journal panel': wireJournalPanel,
+  'journal statistics': wireJournalStatistics,
+  'journal speech': wireJournalSpeech,
+  'journal grades': wireJournalGrades,
+  'journal reasons': wireJournalReasons,
+  'journal trade': wireJournalTrade,
   viewport: wireViewport,
   android: wireAndroid,
 };

@@ -61,7 +61,9 @@ export function wireDetached(panel: Panel): void {
           channel.sendOverlayChange({ key: frame.key, kind, checked: input.checked }),
         );
     panel.startDetachedTable = () => {
-      document.title = [mode.windowTitle, views.get(detached)?.title].filter(Boolean).join(' · ');
+      const view = views.get(detached);
+      document.title = [mode.windowTitle, view?.title].filter(Boolean).join(' · ');
+      view?.start?.();
       channel.requestTable();
       panel.ticks.add(1000, 10, 'detached table', channel.requestTable);
     };

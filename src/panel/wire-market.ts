@@ -22,6 +22,7 @@ export function wireMarket(panel: Panel): void {
     status: panel.status,
     requestPanel: panel.scheduleRender,
     requestChart: panel.scheduleChartRender,
+    observeTouchRange: price => panel.marketPot?.observeRange(panel.market, price, price),
     createTradeBuffer: createVolumeTradeBuffer,
     addFootprint: addBarFootprint,
     showActiveContract: contract => showActiveContract(contract, Boolean(panel.replayMarket)),

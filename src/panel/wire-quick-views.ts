@@ -1,6 +1,5 @@
 import { createTwoDayQuoteChart } from '../chart/quote-two-day';
 import { createSessionChartDialog } from '../chart/session-chart-dialog';
-import { type BreakoutMarket, createBreakoutView } from '../tables-alerts/breakout-snapshot';
 import { passOrder } from '../tables-alerts/panel-pass';
 import { createStructureReplay } from '../tables-alerts/structure-replay';
 import type { Panel } from './panel';
@@ -11,19 +10,12 @@ declare module './panel' {
     moveReplayByBar?(direction: -1 | 1, unitKey: string): void;
     /** Brings the replay's clock and buttons in the market structure in line with the replay. */
     syncStructureReplay?(): void;
-    /** What the breakout statistics of this window read. */
-    breakoutMarket?(): BreakoutMarket | undefined;
-    /** Draws the breakout statistics. */
-    renderBreakout?(): void;
   }
 }
 
-/** Connects the small charts of the shown market and the copy of its bars for the breakout statistics. */
+/** Connects the small charts of the shown market and the replay of the market structure. */
 export function wireQuickViews(panel: Panel): void {
   const { displayMarket, pass, tables } = panel;
-  const breakout = createBreakoutView(displayMarket, () => panel.renderBreakout?.());
-  panel.detachedViews?.set('breakout', breakout);
-  panel.breakoutMarket = panel.mode.detached ? breakout.received : displayMarket;
   if (!pass || !tables) return;
 
   const twoDays = createTwoDayQuoteChart({

@@ -28,6 +28,7 @@ export function wireViewport(panel: Panel): void {
   const { leaveSurface, leaveViewport } = createChartViewport({
     surfaceChanged: surface => panel.mountOrderBook?.(surface),
     layoutChanged() {
+      panel.closeChartJournal?.();
       panel.syncTradingAccountControls?.();
       panel.scheduleChartRender();
     },

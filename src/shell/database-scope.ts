@@ -1,7 +1,7 @@
 /**
  * Gives every database that this page, or this worker, opens or deletes from now on a name of the workspace's own.
- * A worker has a database service of its own: hand it `androidLayer()?.workspaceProfile` in its first message, and call this
- * there when it is given one.
+ * A worker has a database service of its own: name it after `androidLayer()?.workspaceProfile`, and call this there with its
+ * name when it has one.
  */
 export function scopeDatabases(profile: string): void {
   const service = globalThis.indexedDB as IDBFactory | undefined;

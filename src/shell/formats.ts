@@ -6,7 +6,8 @@ type Value = number | null | undefined;
 /** Numbers whose text is kept by each format. */
 const writtenLimit = 5000;
 
-function decimal(options: Intl.NumberFormatOptions): (value: Value) => string {
+/** Makes a number format of the French pages. */
+export function decimal(options: Intl.NumberFormatOptions): (value: Value) => string {
   let format: Intl.NumberFormat | undefined;
   const written = new Map<number, string>();
   return value => {
@@ -24,7 +25,8 @@ function decimal(options: Intl.NumberFormatOptions): (value: Value) => string {
   };
 }
 
-function moment(options: Intl.DateTimeFormatOptions, locale = 'fr-CA'): (time: Value) => string {
+/** Makes a date format on New York time. */
+export function moment(options: Intl.DateTimeFormatOptions, locale = 'fr-CA'): (time: Value) => string {
   let format: Intl.DateTimeFormat | undefined;
   return time => {
     if (!Number.isFinite(time)) return missing;
@@ -135,3 +137,6 @@ export const sessionDate = moment({ ...numericDate, timeZone: 'UTC' });
 
 /** Full date in New York: 14 mars 2025. */
 export const variationDate = moment({ year: 'numeric', month: 'long', day: 'numeric' });
+
+/** Date and clock in New York, in words, for the reach of a long history. */
+export const coverageTime = moment({ dateStyle: 'medium', timeStyle: 'short' });

@@ -31,6 +31,17 @@ export interface HostWindow {
   state?: 'fullscreen' | 'normal';
 }
 
+/** A rule by which the browser names the extension in its own requests to some sites. */
+export interface HeaderRule {
+  id: number;
+  priority: number;
+  action: {
+    type: 'modifyHeaders';
+    requestHeaders: { header: string; operation: 'set'; value: string }[];
+  };
+  condition: { regexFilter: string; initiatorDomains: string[]; resourceTypes: 'xmlhttprequest'[] };
+}
+
 /**
  * The facilities of the extension host. The Android layer and the simulated desktop offer the same object, and
  * each member may be missing on a host that lacks the facility.
@@ -55,6 +66,10 @@ export interface ExtensionHost {
     onRemoved?: HostEvent<(removed: HostPermissions) => void>;
   };
   windows?: { create(window: HostWindow): Promise<unknown> };
+  /** There once the trader has allowed it. */
+  declarativeNetRequest?: {
+    updateSessionRules(change: { removeRuleIds?: number[]; addRules?: HeaderRule[] }): Promise<void>;
+  };
   tabs?: {
     query(filter: { url?: string | string[] }): Promise<{ id?: number; windowId?: number; url?: string }[]>;
     create(tab: { url: string; active?: boolean }): Promise<unknown>;

@@ -20,6 +20,11 @@ export function paintAttribute(node: Element, name: string, value: string): void
   if (node.getAttribute(name) !== value) node.setAttribute(name, value);
 }
 
+/** Hides or shows an element, only where that changes something. */
+export function paintHidden(node: HTMLElement, hidden: boolean): void {
+  if (node.hidden !== hidden) node.hidden = hidden;
+}
+
 /** The text class of a value above or below zero. */
 export function color(value: Value): '' | 'positive' | 'negative' {
   return value! > 0 ? 'positive' : value! < 0 ? 'negative' : '';

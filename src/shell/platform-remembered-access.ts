@@ -1,15 +1,10 @@
 import { type DBSchema, type IDBPObjectStore, openDB } from 'idb';
+import { type SealedRecord, seal, unseal } from './sealed-record';
 
 const storeName = 'remembered-access';
 
-interface AccessRecord {
-  key: CryptoKey;
-  iv: Uint8Array<ArrayBuffer>;
-  ciphertext: ArrayBuffer;
-}
-
 interface AccessDatabase extends DBSchema {
-  [storeName]: { key: string; value: AccessRecord };
+  [storeName]: { key: string; value: SealedRecord };
 }
 
 type AccessStore<Mode extends IDBTransactionMode> = IDBPObjectStore<
@@ -35,24 +30,11 @@ export function createPlatformRememberedAccess({
   return {
     async read() {
       const record = await access('readonly', store => store.get(recordKey));
-      if (!record) return undefined;
-      try {
-        const { key, iv, ciphertext } = record;
-        const bytes = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, ciphertext);
-        return JSON.parse(new TextDecoder().decode(bytes));
-      } catch {
-        return undefined;
-      }
+      return record && unseal(record);
     },
     async save(credentials) {
-      const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
-        'encrypt',
-        'decrypt',
-      ]);
-      const iv = crypto.getRandomValues(new Uint8Array(12));
-      const bytes = new TextEncoder().encode(JSON.stringify(credentials));
-      const ciphertext = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, bytes);
-      await access('readwrite', store => store.put({ key, iv, ciphertext }, recordKey));
+      const record = await seal(credentials);
+      await access('readwrite', store => store.put(record, recordKey));
     },
     clear: () => access('readwrite', store => store.delete(recordKey)),
   };

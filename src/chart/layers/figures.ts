@@ -40,8 +40,22 @@ type CandlestickGuide = PatternGuide<CandlestickPattern>;
 /** The types that the trader ticked for an overlay on a unit; nothing while all are. The same list while unchanged. */
 export type FigureTypes = (overlay: string, unitKey: string) => readonly string[] | undefined;
 
+/** What is drawn of a chart figure. */
+export type DrawnFigure = Pick<ChartPattern, 'name' | 'direction' | 'bounds' | 'pivots' | 'level' | 'time'> &
+  Partial<Pick<ChartPattern, 'anchorTime'>>;
+
+/** What is drawn of a candlestick pattern. */
+export interface DrawnCandlestick
+  extends Pick<
+    CandlestickPattern,
+    'name' | 'category' | 'direction' | 'high' | 'low' | 'invalid' | 'confirmedAt'
+  > {
+  first: Pick<Bar, 'time'>;
+  last: Pick<Bar, 'time' | 'endTime'>;
+}
+
 /** Names a figure of a unit among all that a drawing may show. */
-export function figureKey({ key }: Pick<Frame, 'key'>, { name, anchorTime }: ChartPattern): string {
+export function figureKey({ key }: Pick<Frame, 'key'>, { name, anchorTime }: DrawnFigure): string {
   return [key, name, anchorTime].join(':');
 }
 
@@ -149,7 +163,7 @@ function drawFigures(surface: Surface, guides: readonly FigureGuide[], until: nu
  */
 export function drawFigureGuide(
   surface: Surface,
-  { direction, bounds, pivots = [], level, time }: ChartPattern,
+  { direction, bounds, pivots = [], level, time }: DrawnFigure,
   until: number,
   label?: string,
 ): void {
@@ -207,7 +221,7 @@ function drawCandlesticks(surface: Surface, guides: readonly CandlestickGuide[])
 /** Draws a box around the candles of a pattern of `frame`; without a name its whole meaning is written. */
 export function drawCandlestickGuide(
   surface: Surface,
-  pattern: CandlestickPattern,
+  pattern: DrawnCandlestick,
   frame: Frame,
   name?: string,
 ): void {

@@ -1,0 +1,32 @@
+import {
+  displayedJournalConsensusTimeframes,
+  verifiedConsensusMinuteKeys,
+} from '../outlook/consensus-options';
+import type { CausalSource, ConsensusTimeframe } from '../outlook/types';
+import type { JournalPass } from '../pass/record';
+import type { AnalyzeUnit } from '../pass/unit-analysis';
+import type { JournalReaders } from '../readers';
+
+/** The units that the trader added to the consensus, read at the time of the pass. */
+export function addedConsensusUnits(
+  { market, context }: JournalPass,
+  chosen: readonly string[],
+  analyze: AnalyzeUnit,
+  { tradeCandles }: Pick<JournalReaders, 'tradeCandles'>,
+): readonly ConsensusTimeframe[] {
+  const { now, live, quoted, replay, tickSize, sources } = market;
+  const read = (key: string, source: CausalSource) => {
+    const { closed, current } = source;
+    const price = (current ?? closed[closed.length - 1])?.c;
+    return analyze(key, source, price, { time: now, tickSize, includeProvisional: current !== undefined });
+  };
+  const shown = live ? context.consensus.timeframes : [];
+  const { optionalTimeframes } = displayedJournalConsensusTimeframes(chosen, shown, {
+    sourceFor: key => (verifiedConsensusMinuteKeys.has(key) ? tradeCandles?.(key, now) : sources.of(key)),
+    nativeSourceFor: key => (!replay && verifiedConsensusMinuteKeys.has(key) ? sources.of(key) : undefined),
+    readUnit: read,
+    readTicks: (key, closed) => read(key, { closed }),
+    ...{ now, replay, live: quoted },
+  });
+  return optionalTimeframes;
+}

@@ -1,0 +1,84 @@
+import { displayChartSeries } from '../../chart/displayed-series';
+import { rollingFourHourJournalSource } from '../../market-time/journal-window';
+import type { Bar } from '../../market-time/types';
+import { journalVolumeLevels } from '../../market-time/unit-volume-levels';
+import type { PanelReading } from '../../tables-alerts/panel-pass';
+import { journalSources } from '../../tables-alerts/unit-sources';
+import type { JournalReaders } from '../readers';
+import { journalLongSource } from '../session/long-units';
+import type { JournalSource } from '../types';
+import { candleFrameWindow } from '../unit-window';
+import type { PassSources } from './record';
+
+interface KnownCut {
+  count: number;
+  revision?: number;
+  bars: readonly Bar[];
+}
+
+const cuts = new WeakMap<readonly Bar[], KnownCut>();
+
+/** The bars of a list that had ended by a time: the list itself when none is later, else one that is kept. */
+function endedBars(key: string, bars: readonly Bar[], now: number, revision?: number): readonly Bar[] {
+  const { endFor } = candleFrameWindow(key, bars);
+  if (!bars.length || endFor(bars[bars.length - 1]) <= now) return bars;
+  let count = 0;
+  let later = bars.length - 1;
+  while (count < later) {
+    const middle = (count + later) >>> 1;
+    if (endFor(bars[middle]) <= now) count = middle + 1;
+    else later = middle;
+  }
+  let known = cuts.get(bars);
+  if (known?.count !== count || known.revision !== revision) {
+    known = { count, revision, bars: bars.slice(0, count) };
+    cuts.set(bars, known);
+  }
+  return known.bars;
+}
+
+const listNames = ['closed', 'sessionMinutes', 'indicatorHistory', 'stretchHistory', 'chartArchive'] as const;
+
+/** A source as it was known at a time of the past: a replay may hold the bars of the whole day. */
+export function sourceAt<Source extends JournalSource>(key: string, source: Source, now: number): Source {
+  const lists: Partial<Record<(typeof listNames)[number], readonly Bar[]>> = source;
+  let past: Source | undefined;
+  for (const name of listNames) {
+    const bars = lists[name];
+    const ended = bars && endedBars(key, bars, now, source.revision);
+    if (ended !== bars) past = { ...(past ?? source), [name]: ended };
+  }
+  if (source.current && source.current.time > now) past = { ...(past ?? source), current: undefined };
+  return past ?? source;
+}
+
+/** The bars that one pass of the journal may read. `wanted` tells which units it reads itself. */
+export function readSources(
+  { market, now, replay, equity, readings }: PanelReading,
+  readers: JournalReaders,
+  wanted: (key: string) => boolean,
+): PassSources {
+  const known = <Source extends JournalSource>(key: string, source: Source | undefined) =>
+    source && replay ? sourceAt(key, source, now) : source;
+  const minutes = known('1m', market?.series.get('1m'));
+  const daily = known('1d', market?.series.get('1d'));
+  const repairedMinutes = readers.repairedMinutes?.() ?? [];
+  const own =
+    market &&
+    journalSources(market, readings, now, {
+      wanted,
+      longSource: (key, series) => journalLongSource(key, series, daily, now),
+      fourHours: () => rollingFourHourJournalSource(minutes, now, { globex: !equity, repairedMinutes }),
+    });
+  const chart = (key: string) => known(key, displayChartSeries(market, key, now));
+  const of = (key: string) => known(key, own?.get(key)) ?? chart(key);
+  return {
+    of,
+    chart,
+    execution: key => known(key, readers.tradeCandles?.(key, now)) ?? chart(key) ?? of(key),
+    minutes,
+    repairedMinutes,
+    daily,
+    volumeLevels: (key, includeMode) => journalVolumeLevels(market, key, of(key), now, includeMode),
+  };
+}

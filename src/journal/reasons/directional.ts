@@ -1,0 +1,58 @@
+import { withArgumentFactors } from '../arguments/factors';
+import { journalArguments } from '../arguments/journal-arguments';
+import type { RankingContext } from '../arguments/types';
+import type { JournalRow } from '../types';
+import { buildJournalTradeReasons } from './build';
+import type { ReasonArgument, TradeReasonSource, TradeReasons } from './types';
+
+/** Lines that only say what was looked for. */
+const statusKeys: readonly string[] = ['status', 'rsi-divergence-status'];
+
+/** The factors of setups whose key doesn't name them. */
+const factorsByConcept = new Map([
+  ['Order Block', 'orderBlock'],
+  ['Liquidity Sweeps', 'sweep'],
+]);
+
+function unitArguments(row: JournalRow): ReasonArgument[] {
+  const { key: frame, label: unit, biasVotes } = row;
+  return journalArguments(row)
+    .filter(({ key }) => !statusKeys.includes(key))
+    .map(choice => {
+      const factor = factorsByConcept.get(choice.concept ?? '');
+      const vote = choice.key === 'rsi' ? biasVotes?.rsi : undefined;
+      const direction = vote ?? choice.direction;
+      const part: ReasonArgument = {
+        ...choice,
+        frame,
+        unit,
+        direction: direction && Math.sign(direction),
+        argument: factor ? { factors: [factor], frame } : choice.argument,
+      };
+      return withArgumentFactors(part, undefined, frame);
+    });
+}
+
+/** What the arguments of some units, and others beside them, say for and against a trade. */
+export function journalDirectionalReasons(
+  rows: readonly JournalRow[],
+  {
+    others = [],
+    ...context
+  }: Pick<TradeReasons, 'asOf' | 'scope'> & {
+    ranking: RankingContext;
+    others?: readonly ReasonArgument[];
+  },
+): TradeReasons {
+  const read = rows.filter(({ bar, partial }) => bar && !partial);
+  return buildJournalTradeReasons([...read.flatMap(unitArguments), ...others], context);
+}
+
+const models = new WeakMap<TradeReasonSource, TradeReasons>();
+
+/** The reasons of a pass, made when somebody first asks for them. */
+export function journalReasonModel(source: TradeReasonSource): TradeReasons {
+  let model = models.get(source);
+  if (!model) models.set(source, (model = journalDirectionalReasons(source.rows, source)));
+  return model;
+}

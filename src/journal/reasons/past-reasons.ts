@@ -1,0 +1,63 @@
+import type { RelayHistory } from '../../chart/navigation-bar';
+import type { MarketState } from '../../feeds/types';
+import type { Bar } from '../../market-time/types';
+import { guard } from '../../shell/guard';
+import { unitFrame } from '../unit-window';
+import type { TradeReasonsPanel } from './panel';
+import { isSameScope } from './past-view';
+import { reconstructConsensusArguments } from './reconstruct';
+import type { LogScope, PastProposal } from './types';
+
+/** What the past reasons need. */
+export interface PastReasonsNeeds {
+  panel: Pick<TradeReasonsPanel, 'setHistoryReconstruction'>;
+  market(): MarketState | undefined;
+  /** A market as the logs name it. */
+  scopeOf(market: MarketState): LogScope | undefined;
+  relay(): RelayHistory | undefined;
+  /** The reasons needed older bars: the chart should show them, too. */
+  reached(entry: PastProposal): void;
+}
+
+/** Every closed bar that is known of a unit; copies may stand in several lists. */
+function knownBars(market: MarketState, key: string, relay: RelayHistory | undefined): readonly Bar[] {
+  const { indicatorHistory, chartArchive, closed = [] } = market.series.get(key) ?? {};
+  const paged = market.replayTime === undefined ? relay?.bars(market, key) : undefined;
+  return [...(paged ?? []), ...(indicatorHistory ?? chartArchive ?? []), ...closed];
+}
+
+/** Makes the reasons of a proposal that was logged without them, from the bars of its unit before it. */
+export async function loadPastReasons(
+  entry: PastProposal,
+  { panel, market, scopeOf, relay, reached }: PastReasonsNeeds,
+): Promise<void> {
+  const shown = market();
+  const { contract } = shown ?? {};
+  if (!shown || !contract) return;
+  const { frame, start: asOf, session } = entry;
+  const isRelevant = () =>
+    market() === shown && isSameScope(entry, scopeOf(shown)) && asOf <= (shown.replayTime ?? Date.now());
+  const rebuild = () =>
+    guard('past reasons', () =>
+      reconstructConsensusArguments(frame, knownBars(shown, frame, relay()), {
+        asOf,
+        tickSize: contract.tickSize,
+        equity: contract.secType === 'STK',
+        regularHours: shown.regularHours,
+      }),
+    ) ?? [];
+
+  if (!isRelevant()) return;
+  const live = shown.replayTime === undefined ? shown : undefined;
+  const isForeign = live && live.feedProvider !== session;
+  const reasons = isForeign ? [] : rebuild();
+  const canPage = live && !isForeign && live.feedProvider !== 'zirivez' && unitFrame(frame)!.minutes! >= 1;
+  const source = !reasons.length && canPage ? relay() : undefined;
+  // Without a list the panel says that older bars are on their way.
+  if (!panel.setHistoryReconstruction(entry, source ? undefined : reasons) || !source) return;
+
+  await source.extend(live!, frame);
+  if (!isRelevant()) return;
+  const found = rebuild();
+  if (panel.setHistoryReconstruction(entry, found) && found.length) reached(entry);
+}

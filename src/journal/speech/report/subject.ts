@@ -1,0 +1,39 @@
+import { audioNumber } from '../../formats';
+import { studyUnit } from '../../pass/context';
+import type { JournalPass, PassMarket } from '../../pass/record';
+import type { JournalRow } from '../../types';
+import { frameDuration } from '../../unit-window';
+import { journalTopDownFrames } from '../../units';
+
+const day = 86_400_000;
+
+/** The unit that the report describes: the one behind the bias, as the chart shows it. */
+export function reportRow({ units, bias }: JournalPass): JournalRow {
+  return units.chartRow(studyUnit(bias));
+}
+
+/** The units from the longest to the shortest, with the one that the report describes. */
+export function topDownRows({ market, units, bias }: JournalPass): readonly JournalRow[] {
+  if (!market.live) return [];
+  const lengthOf = (key: string) => frameDuration(key) ?? Infinity;
+  const own = studyUnit(bias);
+  const keys = new Set(lengthOf(own) < day ? [...journalTopDownFrames, own] : journalTopDownFrames);
+  return [...keys].sort((a, b) => lengthOf(b) - lengthOf(a)).map(units.chartRow);
+}
+
+/** An amount of the instrument with its unit: "2 contrats", "1 action". */
+export function spokenQuantity(
+  { equity }: Pick<PassMarket, 'equity'>,
+  quantity: number,
+  format: (value: number) => string = audioNumber,
+): string {
+  return `${format(quantity)} ${equity ? 'action' : 'contrat'}${quantity === 1 ? '' : 's'}`;
+}
+
+/** "Long" or "Short". */
+export const sideWord = (side: number): string => (side > 0 ? 'Long' : 'Short');
+
+/** Sentences in one text; those that are missing are left out. */
+export function joinSentences(sentences: readonly (string | false | undefined)[]): string {
+  return sentences.filter(Boolean).join(' ');
+}

@@ -1,0 +1,68 @@
+import type { JournalPass } from '../pass/record';
+import type { EntryAnswer } from './entry-decision';
+import { type ProjectionRequest, sizingProjectionForDuration } from './level-projection';
+import { journalManualTarget } from './targets';
+import type { JournalTargets, PassTrade, TradeIdea, TradeLevelProjection, TradeSide } from './types';
+
+const isSide = (side: number | undefined): side is TradeSide => side === 1 || side === -1;
+
+/** The entry of a side at the present price, with the target that the trader chose for it. */
+function requestFor({ market }: JournalPass, side: TradeSide, targets: JournalTargets): ProjectionRequest {
+  const { choices, tickSize, now, contract, nasdaq, quote } = market;
+  return {
+    side,
+    entry: quote?.price ?? Number.NaN,
+    tickSize,
+    minutes: choices.tradeMinutes,
+    rewardRisk: choices.rewardRisk,
+    asOf: now,
+    contract,
+    nasdaq,
+    manualTarget: journalManualTarget(targets, side),
+    enforceRewardRisk: false,
+  };
+}
+
+/**
+ * The trade to size, with its levels: that of the trade call, else the one that the bias would make now. A target of the
+ * trader that can't be placed keeps the levels that tell why.
+ */
+export function ideaToSize(
+  pass: JournalPass,
+  { counted, blocked, policy, levels }: EntryAnswer,
+  targets: JournalTargets,
+): { idea?: TradeIdea; levels?: TradeLevelProjection } {
+  const { market, bias } = pass;
+  const side = bias.plan.direction;
+  if (counted) return { idea: counted.idea, levels };
+  if (!market.live || blocked || !isSide(side) || policy?.allowed === false) return { levels };
+  const request = requestFor(pass, side, targets);
+  if (request.manualTarget && levels?.side === side) return { levels };
+  const projection = sizingProjectionForDuration(market.sources.execution, {
+    ...request,
+    entry: policy?.entry ?? request.entry,
+    invalidationPrice: policy?.invalidationPrice,
+  });
+  const isTold = projection.ready || request.manualTarget !== undefined;
+  return { idea: projection.idea, levels: levels ?? (isTold ? projection : undefined) };
+}
+
+/** What the trader's own targets give now, by side; nothing for a side without one. */
+export function targetPreviews(
+  pass: JournalPass,
+  targets: JournalTargets,
+  levels: TradeLevelProjection | undefined,
+): PassTrade['previews'] {
+  const { live, wanted, sources } = pass.market;
+  const previews: PassTrade['previews'] = {};
+  if (!live || !wanted.has('targets')) return previews;
+  const sides = ([1, -1] as const).filter(side => journalManualTarget(targets, side));
+  return Object.fromEntries(
+    sides.map(side => [
+      side,
+      levels?.side === side
+        ? levels
+        : sizingProjectionForDuration(sources.execution, requestFor(pass, side, targets)),
+    ]),
+  );
+}
