@@ -1,4 +1,5 @@
 import { leadIndexMonth } from '../src/market-time/lead-month';
+import { createOtherMarkets } from './other-markets';
 import { type Instrument, tick } from './tape';
 
 /** A tradable contract as the service's catalogue lists it. */
@@ -29,8 +30,9 @@ function leadingQuarter(time: number): number {
 }
 
 /** The contracts of the simulated exchange, as they stand at the played moment. */
-export function createContracts(time: number) {
+export function createContracts(time: number, seed?: number) {
   const lead = leadingQuarter(time);
+  const others = createOtherMarkets(time, seed);
 
   const describe = (product: (typeof products)[number], quarter: number): CatalogueContract => {
     const year = Math.floor(quarter / 4);
@@ -59,18 +61,22 @@ export function createContracts(time: number) {
 
   return {
     /** The expiries open to trading: the leading one and the two after it. */
-    available: products.flatMap(product => [0, 1, 2].map(later => describe(product, lead + later))),
+    available: [
+      ...products.flatMap(product => [0, 1, 2].map(later => describe(product, lead + later))),
+      ...others.available,
+    ],
 
-    /** Any expiry of the two products, past ones too. */
+    /** Any expiry of the two products, past ones too; of the other markets those open to trading. */
     find(id: unknown): CatalogueContract | undefined {
       const found = parse(id);
-      return found && describe(found.product, found.quarter);
+      if (!found) return others.available.find(contract => contract.id === id);
+      return describe(found.product, found.quarter);
     },
 
     /** What a contract reads off the tape; beside the leading expiry the others trade one contract at a time. */
     instrument(id: unknown): Instrument | undefined {
       const found = parse(id);
-      if (!found) return undefined;
+      if (!found) return others.instrument(id);
       const later = found.quarter - lead;
       return { offset: later * carry, volume: later ? 'trades' : found.product.volume };
     },

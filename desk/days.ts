@@ -1,5 +1,5 @@
 import { calendarDay, globexSession, inNewYork } from '../src/market-time/clock';
-import { Random } from './random';
+import type { Random } from './random';
 import { extreme, Strip } from './strip';
 
 const firstMonday = Date.UTC(2003, 11, 1);
@@ -25,7 +25,7 @@ export class Days {
   private distance = 0;
   private mood = 0;
 
-  constructor(private readonly seed: number) {}
+  constructor(private readonly random: (...keys: number[]) => Random) {}
 
   /** The number of the trading day that holds a time, or that closed before it. */
   at(time: number): number {
@@ -48,7 +48,7 @@ export class Days {
 
   private make(): void {
     const day = this.made++;
-    const random = new Random(this.seed, 1, day);
+    const random = this.random(1, day);
     const { strip } = this;
     const years = Math.min(0, this.date(day) - settled) / (365.25 * calendarDay);
     const road = Math.log(level) + yearlyGrowth * years;

@@ -16,9 +16,8 @@ const levelsShown = 10;
 /** What `type` means in a depth level. */
 const kind = { ask: 1, bid: 2, bestAsk: 3, bestBid: 4, reset: 6, newBestBid: 9, newBestAsk: 10 };
 
-/** The resting contracts at a price: more of them away from the market, changed every second or so. */
-function restingSize(price: number, distance: number, time: number): number {
-  const level = price / tick;
+/** The resting contracts at a price, counted in ticks: more of them away from the market, changed every second or so. */
+function restingSize(level: number, distance: number, time: number): number {
   const random = new Random(level, Math.floor((time + level * 379) / 900));
   return 1 + Math.floor(random.next() * (6 + 3 * distance));
 }
@@ -41,6 +40,7 @@ export function followDepth(tape: Tape, instrument: Instrument): (time: number) 
       at: 0,
     },
   ];
+  const { perPoint = 1 / tick } = instrument;
   let open = true;
   let fresh = true;
 
@@ -65,14 +65,14 @@ export function followDepth(tape: Tape, instrument: Instrument): (time: number) 
     if (!open) return changes;
 
     const last = tape.last(instrument, time);
-    const bid = last.bought ? last.price - tick : last.price;
+    const bid = Math.round(last.price * perPoint) - (last.bought ? 1 : 0);
     for (const [index, side] of sides.entries()) {
-      const best = bid + index * tick;
-      const step = index ? tick : -tick;
+      const best = (bid + index) / perPoint;
+      const step = index ? 1 : -1;
       const sizes = new Map<number, number>();
       for (let away = 0; away < levelsShown; away++) {
-        const price = best + away * step;
-        sizes.set(price, restingSize(price, away, time));
+        const level = bid + index + away * step;
+        sizes.set(level / perPoint, restingSize(level, away, time));
       }
       const before = changes.length;
       for (const price of side.sizes.keys()) if (!sizes.has(price)) report(side.level, price, 0);

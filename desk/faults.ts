@@ -38,14 +38,32 @@ export interface AndroidFaults {
   denyNotifications: boolean;
 }
 
-/** What can be done once: to all open hub connections, or to all sessions, whose tokens then hold no longer. */
-export type FaultAction = 'cut' | 'close' | 'junk' | 'expire';
+/** Lasting faults of the relays on the trader's computer. */
+export interface RelayFaults {
+  /** Nothing answers at their ports. */
+  down: boolean;
+  /** The relay runs, but the broker's own program doesn't. */
+  twsClosed: boolean;
+  /** The IBKR relay is too old, until the connector updates it. */
+  old: boolean;
+  /** IBKR refuses the live trades of stocks. */
+  denyTicks: boolean;
+  /** The desktop connector isn't installed. */
+  noConnector: boolean;
+}
+
+/**
+ * What can be done once: to all open hub connections, to all sessions, whose tokens then hold no longer, or to the relays,
+ * which get new codes or lose their place in the stream.
+ */
+export type FaultAction = 'cut' | 'close' | 'junk' | 'expire' | 'recode' | 'restream';
 
 /** A change of the faults: what is absent stays as it is. */
 export interface FaultChange {
   answers?: AnswerFault[];
   hubs?: Partial<HubFaults>;
   android?: Partial<AndroidFaults>;
+  relays?: Partial<RelayFaults>;
   now?: FaultAction;
 }
 
@@ -59,24 +77,33 @@ const soundHubs: HubFaults = {
 };
 
 const soundAndroid: AndroidFaults = { late: 40, offline: false, denyNotifications: false };
+const soundRelays: RelayFaults = {
+  down: false,
+  twsClosed: false,
+  old: false,
+  denyTicks: false,
+  noConnector: false,
+};
 
 /** The switches that make the simulated world fail as the real one does. */
 export class Faults {
   answers: AnswerFault[] = [];
   hubs: HubFaults = { ...soundHubs };
   android: AndroidFaults = { ...soundAndroid };
+  relays: RelayFaults = { ...soundRelays };
   private readonly listeners = new Set<(action: FaultAction) => void>();
 
-  set({ answers, hubs, android, now }: FaultChange): void {
+  set({ answers, hubs, android, relays, now }: FaultChange): void {
     if (answers) this.answers = answers.map(fault => ({ ...fault }));
     Object.assign(this.hubs, hubs);
     Object.assign(this.android, android);
+    Object.assign(this.relays, relays);
     if (now) for (const listener of this.listeners) listener(now);
   }
 
   /** Everything works again. */
   clear(): void {
-    this.set({ answers: [], hubs: soundHubs, android: soundAndroid });
+    this.set({ answers: [], hubs: soundHubs, android: soundAndroid, relays: soundRelays });
   }
 
   onAction(listener: (action: FaultAction) => void): void {

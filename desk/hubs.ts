@@ -41,7 +41,8 @@ const marketMethods: Record<string, (subscription: Subscription, world: ServiceW
     subscription.trades = true;
   },
   SubscribeContractMarketDepth: (subscription, { tape }) => {
-    subscription.depth = followDepth(tape, subscription.instrument);
+    const { instrument } = subscription;
+    subscription.depth = followDepth(instrument.tape ?? tape, instrument);
   },
 };
 
@@ -58,10 +59,11 @@ export const tradeRow = ({ time, price, volume, bought }: TapeTrade) => ({
   type: bought ? 0 : 1,
 });
 
-function quoteRow({ time, price, bought }: TapeTrade) {
-  const bestBid = bought ? price - tick : price;
+function quoteRow({ time, price, bought }: TapeTrade, { perPoint = 1 / tick }: Instrument) {
+  const bid = Math.round(price * perPoint) - (bought ? 1 : 0);
   const timestamp = new Date(time).toISOString();
-  return { lastPrice: price, bestBid, bestAsk: bestBid + tick, timestamp, lastUpdated: timestamp };
+  const [bestBid, bestAsk] = [bid / perPoint, (bid + 1) / perPoint];
+  return { lastPrice: price, bestBid, bestAsk, timestamp, lastUpdated: timestamp };
 }
 
 /** One page on one hub. */
@@ -150,14 +152,15 @@ export class Connection {
       if (until <= told || (faults.hubs.reorderTrades && until < told + 1000)) continue;
       subscription.told = until;
       if (faults.hubs.loseTrades) continue;
-      const trades = tape.trades(instrument, Math.max(told, until - longestStall), until);
+      const market = instrument.tape ?? tape;
+      const trades = market.trades(instrument, Math.max(told, until - longestStall), until);
       // Whoever subscribes learns the price at once, also when nobody trades.
-      const last = trades.at(-1) ?? (subscription.quoted ? undefined : tape.last(instrument, until));
+      const last = trades.at(-1) ?? (subscription.quoted ? undefined : market.last(instrument, until));
       if (faults.hubs.reorderTrades) trades.reverse();
       if (subscription.trades && trades.length)
         this.event('GatewayTrade', contractId, oneOrAll(trades.map(tradeRow)));
       if (subscription.quotes && last) {
-        this.event('GatewayQuote', contractId, quoteRow(last));
+        this.event('GatewayQuote', contractId, quoteRow(last, instrument));
         subscription.quoted = true;
       }
     }

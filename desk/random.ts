@@ -1,6 +1,7 @@
 /** A stream of random numbers that depends on nothing but its keys. */
 export class Random {
   private state: number;
+  private own?: { random: Random; share: number };
 
   constructor(...keys: number[]) {
     let state = 0x9e3779b9;
@@ -22,6 +23,15 @@ export class Random {
 
   /** About a standard normal number, never beyond 3.5: enough for a market, and free of slow functions. */
   normal(): number {
-    return (this.next() + this.next() + this.next() + this.next() - 2) * 1.7320508;
+    const common = (this.next() + this.next() + this.next() + this.next() - 2) * 1.7320508;
+    if (!this.own) return common;
+    const { random, share } = this.own;
+    return share * common + Math.sqrt(1 - share * share) * random.normal();
+  }
+
+  /** Lets the normal numbers follow this stream only so far, from -1 to 1, and another one for the rest. */
+  mixedWith(random: Random, share: number): this {
+    this.own = { random, share };
+    return this;
   }
 }

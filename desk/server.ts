@@ -13,6 +13,7 @@ import { createFxMacroData } from './fxmacrodata';
 import { serveHubs } from './hubs';
 import { servePages } from './pages';
 import { createProviders } from './providers';
+import { createRelays } from './relays/serve';
 import { createSmsService } from './sms';
 import { serveVevozudu } from './vevozudu';
 import { createWorld, type ServiceWorld, type WorldOptions } from './world';
@@ -56,7 +57,8 @@ function createControl({ clock, faults }: ServiceWorld, run: string): Service {
           return sendJson({ error: String(error) }, 400);
         }
       }
-      sendJson({ answers: faults.answers, hubs: faults.hubs, android: faults.android });
+      const { answers, hubs, android, relays } = faults;
+      sendJson({ answers, hubs, android, relays });
     } else sendJson({ error: 'Unknown path.' }, 404);
   };
 }
@@ -80,6 +82,7 @@ export async function createDesk(options: DeskOptions = {}): Promise<Desk> {
     ['/sec', createSec(world)],
     ['/slickcharts', createSlickcharts(world)],
     ['/alpaca', createAlpaca(world)],
+    ['/relays', createRelays(world)],
     ['/finviz', createFinviz(world, '/finviz')],
     ['/finviz-elite', createFinviz(world, '/finviz-elite')],
     ['', servePages(options.pages)],

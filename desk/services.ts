@@ -5,6 +5,8 @@ export const deskServices = {
   vevozuduApi: '/api',
   vevozuduHubs: '/hubs',
   twilio: '/sms',
+  // The clients add the port: `/relays/port:8765`.
+  loopback: '/relays/port',
   fxMacroData: '/fxmacrodata',
   alphaVantage: '/alphavantage',
   eodhd: '/providers/eodhd',

@@ -10,7 +10,15 @@ export const tick = 0.25;
 export interface Instrument {
   offset: number;
   volume: 'nq' | 'mnq' | 'trades';
+  /** The tape of another market than the Nasdaq-100, with its ticks for one of the tape and in a point. */
+  tape?: Tape;
+  ratio?: number;
+  perPoint?: number;
 }
+
+/** The price of a contract for a price of its tape. */
+const priceOf = ({ offset, ratio = 1, perPoint = 1 / tick }: Instrument, ticks: number) =>
+  Math.round((ticks + offset) * ratio) / perPoint;
 
 /** One trade as the outside world reports it. */
 export interface TapeTrade {
@@ -61,16 +69,26 @@ const piecesInDay = sessionLength / piece;
 export class Tape {
   private readonly days: Days;
 
-  constructor(private readonly seed = 1) {
-    this.days = new Days(seed);
+  /** A market that is `related` moves with the one of the seed, as closely as `share` says. */
+  constructor(
+    private readonly seed = 1,
+    private readonly related?: { seed: number; share: number },
+  ) {
+    this.days = new Days(this.random);
   }
+
+  private readonly random = (...keys: number[]): Random => {
+    const random = new Random(this.seed, ...keys);
+    const { related } = this;
+    return related ? random.mixedWith(new Random(related.seed, ...keys), related.share) : random;
+  };
 
   private readonly quarters = remembered(12_000, day => {
     const strip = new Strip(sessionMinutes / 15);
     const shape = dayShape(this.days.date(day));
     const variance = new Float64Array(strip.length);
     for (let at = 0; at < shape.length; at++) variance[Math.floor(at / 15)] += shape[at];
-    split(this.days.strip, day, strip, 0, variance, 60, new Random(this.seed, 2, day));
+    split(this.days.strip, day, strip, 0, variance, 60, this.random(2, day));
     return strip;
   });
 
@@ -78,7 +96,7 @@ export class Tape {
     const strip = new Strip(sessionMinutes);
     const quarters = this.quarters(day);
     const shape = dayShape(this.days.date(day));
-    const random = new Random(this.seed, 3, day);
+    const random = this.random(3, day);
     for (let at = 0; at < quarters.length; at++) {
       const variance = shape.slice(at * 15, at * 15 + 15);
       // At night nobody trades for a few minutes now and then.
@@ -94,7 +112,7 @@ export class Tape {
   private readonly pieces = remembered(12, day => {
     const strip = new Strip(piecesInDay);
     const minutes = this.minutes(day);
-    const random = new Random(this.seed, 4, day);
+    const random = this.random(4, day);
     const variance = new Float64Array(12);
     for (let at = 0; at < minutes.length; at++) {
       // Trading comes in waves; a quiet minute has room for few of them.
@@ -113,7 +131,7 @@ export class Tape {
 
   private readonly pieceTrades = remembered(5_000, key => {
     const day = Math.floor(key / piecesInDay);
-    return tradesOf(this.pieces(day), key % piecesInDay, piece, new Random(this.seed, 5, key));
+    return tradesOf(this.pieces(day), key % piecesInDay, piece, this.random(5, key));
   });
 
   /** The trades of the five seconds that begin at a time; none while the market is closed or silent. */
@@ -222,16 +240,16 @@ export class Tape {
       if (!(whole ? addPiece(start, this.days.strip, day) : addLevel(0, day, 0, sessionMinutes / 15))) break;
     }
     for (const found of bars)
-      for (const key of ['o', 'h', 'l', 'c'] as const) found[key] = (found[key] + instrument.offset) * tick;
+      for (const key of ['o', 'h', 'l', 'c'] as const) found[key] = priceOf(instrument, found[key]);
     return bars.reverse();
   }
 }
 
-function read({ offset, volume }: Instrument, trades: Trades, at: number, time: number): TapeTrade {
+function read(instrument: Instrument, trades: Trades, at: number, time: number): TapeTrade {
   return {
     time,
-    price: (trades.price[at] + offset) * tick,
-    volume: trades[volume][at],
+    price: priceOf(instrument, trades.price[at]),
+    volume: trades[instrument.volume][at],
     bought: trades.bought[at] === 1,
   };
 }

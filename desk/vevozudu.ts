@@ -40,9 +40,10 @@ function retrieveBars({ tape, clock, contracts }: ServiceWorld, body: Fields): F
     throw new Refusal(2, 'Invalid history request.');
 
   const length: BarLength = unit === 4 ? { days: size } : { ms: unitLengths[unit] * size };
-  const last = tape.bounds(length, end);
+  const market = instrument.tape ?? tape;
+  const last = market.bounds(length, end);
   const until = body.includePartialBar ? end + 1 : last.end <= clock.now() ? last.end : last.start;
-  const bars = tape.bars(instrument, length, from, until, limit);
+  const bars = market.bars(instrument, length, from, until, limit);
   return { bars: bars.map(({ time, ...prices }) => ({ t: new RealDate(time).toISOString(), ...prices })) };
 }
 

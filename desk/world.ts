@@ -30,5 +30,5 @@ export function createWorld({ seed, tokenMinutes = 20, ...moment }: WorldOptions
   const faults = new Faults();
   const tokens = createTokens(clock, tokenMinutes);
   faults.onAction(action => action === 'expire' && tokens.endAll());
-  return { tape: new Tape(seed), clock, faults, contracts: createContracts(clock.now()), tokens };
+  return { tape: new Tape(seed), clock, faults, contracts: createContracts(clock.now(), seed), tokens };
 }

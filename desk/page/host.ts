@@ -16,7 +16,7 @@ function event<Args extends unknown[]>() {
 
 /**
  * The extension host on this machine: storage whose changes reach all windows, every permission granted, windows
- * by `window.open`. There is no connector program behind it yet.
+ * by `window.open`. The desktop connector answers at the desk's own address.
  */
 export function createHost(version: string): ExtensionHost {
   const changed = event<[StorageChanges, Area]>();
@@ -72,8 +72,10 @@ export function createHost(version: string): ExtensionHost {
       id: 'abcdefghijklmnop'.repeat(2),
       getManifest: () => ({ name: 'Quorvantelis', version }),
       getURL: path => new URL(path, location.origin).href,
-      sendNativeMessage: async () => {
-        throw new Error('Specified native messaging host not found.');
+      async sendNativeMessage(_, message) {
+        const reply = await fetch('/relays/connector', { method: 'POST', body: JSON.stringify(message) });
+        if (!reply.ok) throw new Error('Specified native messaging host not found.');
+        return reply.json();
       },
     },
     permissions: {

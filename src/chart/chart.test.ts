@@ -158,6 +158,14 @@ test('levels know nothing that came after the bars on screen', () => {
   expect(names({ equity: true })).toContain('Open 09h30 102');
 });
 
+test('today’s price does not press the candles of another year flat', () => {
+  const { chart, texts } = setup(levelsLayer());
+  const past = input({ endTime: bars.at(-1)!.time, last: { price: 22_000, time: now } });
+  const { y, top, bottom } = chart.draw(past)!;
+  expect(y(100) - y(106)).toBeGreaterThan((bottom - top) / 2);
+  expect(texts()).toContain('Last');
+});
+
 test('a time axis names a futures day by its close', () => {
   const day = { time: Date.parse('2026-03-04T18:00-05:00'), o: 1, h: 2, l: 1, c: 2 };
   const { chart, texts } = setup();

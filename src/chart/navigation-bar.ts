@@ -59,8 +59,9 @@ export interface NavigationBarContext {
   earnings(): EarningsDays | undefined;
 }
 
+const isReplay = (market: MarketState | undefined) => market?.replayTime !== undefined;
 const isLive = (market: MarketState | undefined): market is LiveMarketState =>
-  market !== undefined && market.replayTime === undefined;
+  market !== undefined && !isReplay(market);
 
 /** Connects the slider, its buttons and the status line under the chart. Gives back what redraws them in each pass. */
 export function createNavigationBar(context: NavigationBarContext): (moment: ChartMoment) => void {
@@ -121,7 +122,7 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
 
     live.disabled = navigation.chartEndTime === undefined && !navigation.chartFutureDate;
     const leads = track?.futureSchedule ?? context.earnings()?.open;
-    next.hidden = !state || Boolean(state.contract?.kind) || !leads;
+    next.hidden = isReplay(market) || Boolean(state?.contract?.kind) || !leads;
     next.disabled = Boolean(track?.chartFutureDate && !nextEvent(track));
     paint(next, track?.futureSchedule ? 'Prochains résultats' : 'Calendrier des résultats');
     deepest.hidden = state?.feedProvider === 'rithmic';
@@ -135,7 +136,8 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
 
   return function renderChartHistory(moment) {
     const { source, now, market, barCount } = moment;
-    const events = isLive(market) ? context.earnings()?.upcoming(now, dateText(newYorkDate(now))) : undefined;
+    const today = dateText(newYorkDate(now));
+    const events = isReplay(market) ? undefined : context.earnings()?.upcoming(now, today);
     shown = moment;
     track = navigationModel(source, navigation, now, events);
     navigation.settle(track);

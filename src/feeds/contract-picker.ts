@@ -49,7 +49,9 @@ export function createContractPicker(context: ContractPickerContext): ContractPi
 
   /** An index choice stands for the contract that is active for it. */
   function selectedAsset(id: string): Contract | undefined {
-    const asset = assetById(id);
+    const live = state.market?.contract;
+    // A relay feed knows the contract of an index choice without a catalogue.
+    const asset = assetById(id) ?? (live?.id === id ? live : undefined);
     const index = nasdaqIndexChoices.find(choice => choice.id === state.preferredContract);
     const isIndex =
       !state.replayMarket && asset?.symbolId !== undefined && asset.symbolId === index?.symbolId;

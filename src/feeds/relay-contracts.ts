@@ -1,16 +1,9 @@
 import { leadIndexMonth } from '../market-time/lead-month';
 import { nasdaqIndexChoices } from './contract-choice';
+import { nearestYear } from './relays/ibkr-contracts';
 import type { Contract } from './types';
 
 const quarterLetters = 'HMUZ';
-
-/** The year that a contract symbol names: its last digits, in the nearest year that ends so. */
-function fullYear(digits: string, thisYear: number): number {
-  const span = 10 ** digits.length;
-  const year = thisYear - (thisYear % span) + Number(digits);
-  if (year - thisYear > span / 2) return year - span;
-  return thisYear - year >= span / 2 ? year + span : year;
-}
 
 /**
  * The Nasdaq-100 futures among a relay's rows. Of each product the month that is now traded is the active one, else
@@ -26,7 +19,7 @@ export function externalFeedContracts(
     const [, root, letter, digits] = symbol?.match(/^(M?NQ)([HMUZ])(\d{1,2})$/) ?? [];
     const choice = nasdaqIndexChoices.find(({ id }) => id === root);
     if (!choice) return [];
-    const year = fullYear(digits, thisYear);
+    const year = nearestYear(digits, thisYear);
     const month = `${year}${String(3 * (quarterLetters.indexOf(letter) + 1)).padStart(2, '0')}`;
     const twoDigits = String(year % 100).padStart(2, '0');
     const contract: Contract = {

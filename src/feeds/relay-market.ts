@@ -74,10 +74,8 @@ export async function loadRelayMarket(
         : 'Aucun contrat disponible.',
       'warn',
     );
-    if (provider === 'ibkr') {
-      state.feedMessage = reason ?? waitingForIbkr;
-      state.feedAction = 'connect';
-    } else state.feedMessage = waitingForRithmic;
+    state.feedMessage = provider === 'ibkr' ? (reason ?? waitingForIbkr) : waitingForRithmic;
+    state.feedAction = 'connect';
     context.requestChart();
     context.requestPanel();
     retryIn(noContractWait);
@@ -95,18 +93,18 @@ export async function loadRelayMarket(
     }
     store.contracts = availableContracts(store.contracts, store.favoriteContracts);
     const contract = known ?? selectContract(store.contracts, preference);
-    if (!store.replayMarket) context.renderContractPicker?.(contract?.id ?? preference);
+    if (!store.replayMarket)
+      context.renderContractPicker?.(known ? preference : (contract?.id ?? preference));
     if (!contract) waitForContract(reason);
     else if (await context.prepare(state, contract)) relay.start(state);
   } catch (error) {
     if (!isLive() || isCancelled(error)) return;
     context.status('Marché indisponible · nouvelle tentative en cours', 'warn');
-    if (provider === 'ibkr') {
-      state.feedMessage =
-        (error instanceof Error && error.message) ||
-        'Chargement IBKR interrompu. Nouvelle tentative automatique.';
-      context.requestChart();
-    }
+    state.feedMessage =
+      (error instanceof Error && error.message) ||
+      `Chargement ${chartFeedNames[provider]} interrompu. Nouvelle tentative automatique.`;
+    if (provider === 'rithmic') state.feedAction = 'connect';
+    context.requestChart();
     context.requestPanel();
     retryIn(failureWait);
   }

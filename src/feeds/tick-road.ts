@@ -1,5 +1,6 @@
 import { addTick, applyTradeToBar, recordPriceMode, trackExtremes } from '../market-time/bars';
 import { candleBounds } from '../market-time/clock';
+import { ibkrEquityBounds } from '../market-time/equity-bounds';
 import { frames, historyLimit, secondFrames } from '../market-time/frames';
 import { closeLiveDay, seedLiveDay } from '../market-time/live-daily';
 import { alertEvents } from '../market-time/price-events';
@@ -36,6 +37,9 @@ const queueCut = 1000;
 const tickFrame = frames[0];
 const dayFrame = frames[frames.length - 1];
 const barFrames = frames.filter(frame => frame !== tickFrame && !secondFrames.includes(frame));
+
+/** A stock has no futures day: levels, guards and rules made for futures leave it alone. */
+const isStock = ({ contract }: MarketState) => contract?.secType === 'STK';
 
 /** What the trade road needs. Optional entries are features that may not be built; they are read at each trade. */
 export interface TradeRoadContext {
@@ -96,7 +100,7 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
     }
     state.last = time === undefined ? { ...mark, undated: true } : mark;
 
-    if (live && !context.state.replayMarket) {
+    if (live && !context.state.replayMarket && !isStock(state)) {
       guard('touch range', () => context.observeTouchRange?.(price));
       guard('daily loss', () => context.guardDailyLoss?.());
     }
@@ -201,23 +205,8 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
     series.lastTradeTime = time;
   }
 
-  /** Runs one live trade down the whole road. */
-  function trackTrade(state: LiveMarketState, print: TradePrint): void {
-    const dated = Date.parse(print.timestamp);
-    const { price, volume: size } = print;
-    if (!Number.isFinite(dated) || !Number.isFinite(price) || !Number.isFinite(size)) return;
-    const time = tradeTime(dated);
-    const trade: QueuedTrade = { time, price, volume: size };
-
-    state.timeSales.add(time, print);
-    if (!context.state.replayMarket) guard('local levels', () => context.observeLocalLevels?.(price));
-    guard('session volume', () => state.sessionVolume?.add(price, size, time));
-    if (size > 0)
-      guard('volume statistics', () => {
-        state.volumeTrades ??= context.createTradeBuffer?.();
-        state.volumeTrades?.add(time, price, size, print.type);
-      });
-    guard('last price', () => updateLast(state, price, time, true));
+  /** What a trade does to the session volume, the live day and the windows around it. */
+  function trackFuturesDay(state: LiveMarketState, price: number, time: number): void {
     volume.scheduleVolumeSave(state);
     void volume.backfillDomVolume(state);
 
@@ -232,12 +221,38 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
     guard('fibonacci alerts', () => alerts.fibonacci(state, price, time));
     guard('day window alerts', () => trackAggregateDayAlerts(alerts, state, price, time));
     guard('rolling window alerts', () => trackRollingAlerts(alerts, state, price, time));
+  }
+
+  /** Runs one live trade down the whole road. */
+  function trackTrade(state: LiveMarketState, print: TradePrint): void {
+    const dated = Date.parse(print.timestamp);
+    const { price, volume: size } = print;
+    if (!Number.isFinite(dated) || !Number.isFinite(price) || !Number.isFinite(size)) return;
+    const time = tradeTime(dated);
+    const trade: QueuedTrade = { time, price, volume: size };
+
+    const stock = isStock(state);
+    state.timeSales.add(time, print);
+    if (!stock && !context.state.replayMarket)
+      guard('local levels', () => context.observeLocalLevels?.(price));
+    guard('session volume', () => state.sessionVolume?.add(price, size, time));
+    if (size > 0)
+      guard('volume statistics', () => {
+        state.volumeTrades ??= context.createTradeBuffer?.();
+        state.volumeTrades?.add(time, price, size, print.type);
+      });
+    guard('last price', () => updateLast(state, price, time, true));
+    if (!stock) trackFuturesDay(state, price, time);
 
     guard('100-tick bar', () => addToTickBar(state, print, trade));
     for (const frame of secondFrames) guard('second bar', () => addToSecondBar(state, frame, trade));
-    for (const frame of barFrames) guard('time bar', () => addToBar(state, frame, trade));
+    for (const frame of barFrames) {
+      // The day of a stock is its regular session.
+      if (stock && frame === dayFrame && !ibkrEquityBounds(dayFrame, time, state.regularHours)) continue;
+      guard('time bar', () => addToBar(state, frame, trade));
+    }
 
-    if (state.historyLoaded && !state.refreshingAlertHistory) {
+    if (!stock && state.historyLoaded && !state.refreshingAlertHistory) {
       guard('alert rules', () => alerts.observeRules(state, time));
       if (!context.state.replayMarket) guard('strategy', () => context.observeStrategy?.(time));
     }

@@ -7,11 +7,15 @@ import type { SessionVolume } from '../market-time/session-volume';
 import type { Bar, BarSeries, PriceMark } from '../market-time/types';
 import type { ReplayAlertLog } from '../tables-alerts/alert-journal';
 import type { SessionSeries } from '../tables-alerts/session-table';
+import type { BrokerArchive, BrokerDailyHistory, DailyExtension } from './chart-history/types';
 import type { DomSessionVolume } from './dom-session-volume';
 import type { TimeSales } from './time-sales';
 
 /** The three sources that can feed the chart. */
 export type FeedKey = 'zirivez' | 'ibkr' | 'rithmic';
+
+/** What the trader can do about a relay feed that brings nothing. */
+export type FeedAction = 'connect' | 'micro-retry' | 'update-extended';
 
 /** A tradable instrument. One point is worth `tickValue` / `tickSize` dollars. */
 export interface Contract {
@@ -122,6 +126,8 @@ export interface LiveSeries extends BarSeries {
   sessionSummaries?: (SessionSummary | undefined)[];
   /** Bars of the stretch readings ("1d", "5m", "15m"). */
   stretchHistory?: Bar[];
+  /** The last request for more days than the series holds ("1d" of VevozudU only). */
+  zirivezDailyHistory?: DailyExtension;
   /** What followed the closed bars; counted when first read. */
   nextBarStats?: NextBarStats;
   /** One reading an average definition; null while the series is shorter than the average. */
@@ -209,9 +215,17 @@ export interface LiveMarketState extends MarketBase {
   /** French text of the feed health indicator and the status line. */
   feedMessage?: string;
   /** What the empty chart's button offers. */
-  feedAction?: 'connect' | 'micro-retry' | 'update-extended';
+  feedAction?: FeedAction;
   feedTickDenied?: boolean;
   microChartOnly?: boolean;
+  /** The newest complete minute of a stock. */
+  equityChartMinute?: PriceMark & { delayed?: boolean };
+  /** The update of a relay that is too old for the chart: under way, or why it failed. */
+  relayUpdate?: { pending: boolean; error?: string };
+  /** Daily bars of a relay feed beyond its series. */
+  brokerDailyHistory?: BrokerDailyHistory;
+  /** Older bars of the relay feeds, by unit. */
+  brokerChartArchives?: Map<string, BrokerArchive>;
 
   /** At least one refresh of every unit is complete. */
   historyLoaded?: boolean;
@@ -237,6 +251,8 @@ export interface LiveMarketState extends MarketBase {
 export interface ReplayMarketState extends MarketBase, ReplayAlertLog {
   /** The replay clock; its presence tells a replay from a live market. */
   replayTime: number;
+  /** Names the run: it stays when the run is restored. */
+  statsId?: string;
   /** It plays files of the trader, which tell the time of a trade exactly. */
   local?: boolean;
   /** Indicators use only the newest closed bars. */

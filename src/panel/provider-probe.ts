@@ -1,3 +1,4 @@
+import type { ProviderHealth } from '../brokers/provider-health';
 import { errorStatus } from '../feeds/history-request';
 import { post } from '../feeds/zirivez-rest';
 import type { Panel } from './panel';
@@ -8,15 +9,7 @@ const limit = 8000;
 declare module './panel' {
   interface Panel {
     /** How well each provider answers. */
-    providerHealth?: {
-      set(
-        provider: string,
-        health: 'stable' | 'unstable' | 'disconnected',
-        detail: string,
-        at?: number,
-      ): void;
-      failed(provider: string, error: unknown): void;
-    };
+    providerHealth?: ProviderHealth;
   }
 }
 

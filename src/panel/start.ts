@@ -11,15 +11,18 @@ import { wireApiData } from './wire-api-data';
 import { wireArchive } from './wire-archive';
 import { wireCalendar } from './wire-calendar';
 import { wireChart } from './wire-chart';
+import { wireChartFeed } from './wire-chart-feed';
 import { wireChartLayers } from './wire-chart-layers';
 import { wireChartPointer } from './wire-chart-pointer';
 import { wireConditions } from './wire-conditions';
+import { wireConfirmation } from './wire-confirmation';
 import { wireDetached } from './wire-detached';
 import { wireEarnings } from './wire-earnings';
 import { wireFinviz } from './wire-finviz';
 import { wireFxMacro } from './wire-fxmacro';
 import { wireJournal } from './wire-journal';
 import { wireJournalGrades } from './wire-journal-grades';
+import { wireJournalLogs } from './wire-journal-logs';
 import { wireJournalPanel } from './wire-journal-panel';
 import { wireJournalReasons } from './wire-journal-reasons';
 import { wireJournalSpeech } from './wire-journal-speech';
@@ -30,6 +33,7 @@ import { wireNasdaq100 } from './wire-nasdaq100';
 import { wireOverlays } from './wire-overlays';
 import { wirePass } from './wire-pass';
 import { wireQuickViews } from './wire-quick-views';
+import { wireRelays } from './wire-relays';
 import { wireSession } from './wire-session';
 import { wireStatistics } from './wire-statistics';
 import { wireTables } from './wire-tables';
@@ -56,6 +60,8 @@ const wires: Record<string, (panel: Panel) => void> = {
   tables: wireTables,
   overlays: wireOverlays,
   pass: wirePass,
+  relays: wireRelays,
+  'chart feed': wireChartFeed,
   'alert log': wireAlertLog,
   technical: wireTechnical,
   detached: wireDetached,
@@ -74,6 +80,8 @@ const wires: Record<string, (panel: Panel) => void> = {
   'journal grades': wireJournalGrades,
   'journal reasons': wireJournalReasons,
   'journal trade': wireJournalTrade,
+  'journal logs': wireJournalLogs,
+  confirmation: wireConfirmation,
   viewport: wireViewport,
   android: wireAndroid,
 };

@@ -15,7 +15,11 @@ export interface StatusLine {
 export function createStatusLine(line: HTMLElement, now: () => number = () => performance.now()): StatusLine {
   let heldUntil = 0;
   const write = (message: string, tone: StatusTone) => {
-    if (line.textContent !== message) line.textContent = message;
+    if (line.textContent !== message) {
+      line.textContent = message;
+      // The line may be too short for it.
+      line.title = message;
+    }
     if (line.dataset.tone !== tone) line.dataset.tone = tone;
   };
   return {

@@ -31,6 +31,7 @@ export function wireDetached(panel: Panel): void {
   const rows = tables?.rows ?? [];
   const own = createDetachedTables({
     rows,
+    drawAll: () => panel.drawAllUnits?.(),
     alerts: () => panel.alertLog,
     replaying: () => panel.replayMarket !== undefined,
   });

@@ -6,7 +6,6 @@ import { createGradesStep } from '../journal/grades/step';
 import type { TradeGradeSummary } from '../journal/grades/types';
 import { createConsensusUnitsMenu } from '../journal/grades/units-menu';
 import type { TradeSide } from '../journal/trade/types';
-import type { JournalForecast } from '../journal/types';
 import { $ } from '../shell/lookup';
 import { renderFullscreenTradeEstimate } from '../tables-alerts/countdowns';
 import type { Panel } from './panel';
@@ -26,8 +25,6 @@ declare module './panel' {
     chartGrades?(): ChartGrades;
     /** Sides whose stop and target the trader wants to see on the chart. */
     tradeLevelSides?(): Iterable<TradeSide>;
-    /** The journal's last forecast of a market, however old. */
-    auditForecast?(market: MarketState | undefined): JournalForecast | undefined;
     /** The forecast of the chart recognition, weighted with the journal's bias. */
     recognitionForecast?(): RecognitionRiskForecast | undefined;
   }
@@ -70,7 +67,7 @@ export function wireJournalGrades(panel: Panel): void {
     summary = grades && withJournalTradeRisk(grades, forecasts, now);
     renderFullscreenTradeEstimate(summary, isShown());
   });
-  const timers = $('chart-corner-timers');
+  const plot = $('live-chart')!.parentElement!;
   chart.layer(
     tradeGradesLayer({
       read: () => (isShown() ? summary : undefined),
@@ -78,7 +75,7 @@ export function wireJournalGrades(panel: Panel): void {
       placed(place) {
         shown = place;
         menu.place(place?.geometry.consensusControl);
-        timers?.style.setProperty('--journal-grades', `${place?.geometry.candleLeft ?? 0}px`);
+        plot.style.setProperty('--journal-grades', `${place?.geometry.candleLeft ?? 0}px`);
       },
     }),
   );

@@ -73,7 +73,9 @@ export function wireJournalPanel(panel: Panel): void {
           button: $<HTMLButtonElement>('market-commentary-detach')!,
           feedback: $('market-commentary-window-status')!,
         });
-  panel.closeChartJournal = createJournalOverChart({ $, openWindow }).followViewport;
+  const overChart = createJournalOverChart({ $, openWindow });
+  // In a window that the chart fills anyway nothing is left behind.
+  if (!mode.fullWindow) panel.closeChartJournal = overChart.followViewport;
 }
 
 /** Draws the journal itself: only what can be seen, or what a pressed argument shows on the chart meanwhile. */

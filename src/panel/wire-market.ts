@@ -1,6 +1,6 @@
 import { addBarFootprint } from '../chart/chart-footprint';
 import { showActiveContract } from '../feeds/active-contract';
-import { createLiveMarket, type LiveMarket } from '../feeds/live-market';
+import { createLiveMarket, type LiveMarket, type LiveMarketContext } from '../feeds/live-market';
 import { createVolumeTradeBuffer } from '../feeds/trade-buffer';
 import type { Panel } from './panel';
 
@@ -10,6 +10,12 @@ declare module './panel' {
     live?: LiveMarket;
     /** The order book's ladder, while it is open. */
     drawLadder?(): void;
+    /** The feeds that come through a relay on this computer. */
+    relayFeeds?: LiveMarketContext['relays'];
+    /** Shows how the chosen feed is. */
+    renderFeedHealth?(): void;
+    /** Brings the places where the feed is chosen in line after a change made elsewhere. */
+    syncFeedControls?(): void;
   }
 }
 
@@ -35,6 +41,11 @@ export function wireMarket(panel: Panel): void {
     releaseChart: () => panel.chart?.navigation.toLive(),
     refreshChartHistory: state => panel.refreshChartHistory?.(state),
     loadSessionArchive: () => panel.keepSessionArchive?.(),
+    renderFeedHealth: () => panel.renderFeedHealth?.(),
+    syncFeedControls: () => panel.syncFeedControls?.(),
+    get relays() {
+      return panel.relayFeeds;
+    },
   });
   panel.live = live;
 

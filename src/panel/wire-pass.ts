@@ -2,6 +2,8 @@ import { displayChartSeries } from '../chart/displayed-series';
 import type { MarketState } from '../feeds/types';
 import type { Bar, PriceMark } from '../market-time/types';
 import { guard } from '../shell/guard';
+import { createTurns } from '../shell/sight';
+import { drawAverageRow } from '../tables-alerts/average-tables';
 import { drawRow } from '../tables-alerts/candle-table';
 import { createCountdowns, type OpenTrade } from '../tables-alerts/countdowns';
 import { feedStatus } from '../tables-alerts/feed-status';
@@ -15,6 +17,8 @@ declare module './panel' {
     /** The panel pass: a feature that redraws with it adds its step here. */
     pass?: PanelPass;
     countdowns?: ReturnType<typeof createCountdowns>;
+    /** Draws also the rows of the units that are out of sight: another window is about to copy them. */
+    drawAllUnits?(): void;
     /** The open position of the chart's account in the shown contract, for the trade timer. */
     openTrade?(now: number): OpenTrade | undefined;
     /** The newest bar of the mini chart that asked for this chart. */
@@ -57,15 +61,7 @@ export function wirePass(panel: Panel): void {
     const stock = market && equity && !replay ? panel.equityPrice?.(market, price, now) : undefined;
     drawPriceHeader(market, stock ?? price);
   });
-  pass.add(passOrder.units, 'units', reading => drawUnits(panel, reading));
-  pass.add(passOrder.quotes, 'quotes', ({ market, replay, readings, plans, threshold }) => {
-    if (tables?.miniCandleView !== 'time') return;
-    drawQuoteSummary(tables.quoteSummary, readings.quotes, plans ?? new Map(), {
-      extremes: readings.extremes,
-      approxSeconds: replay && !(market?.replayTime !== undefined && market.local),
-      ratioThreshold: threshold,
-    });
-  });
+  wireUnits(panel, pass);
   pass.add(passOrder.chart, 'chart', panel.scheduleChartRender);
   pass.add(passOrder.status, 'status', ({ market, now, price, equity }) => {
     const unit = chartUnit();
@@ -79,16 +75,50 @@ export function wirePass(panel: Panel): void {
   });
 }
 
-/** Draws the row of every unit; what is unusual about a forming bar is an alert, too. */
-function drawUnits(panel: Panel, { market, now, replay, threshold, readings }: PanelReading): void {
-  for (const row of panel.tables?.rows ?? []) {
-    const { key, label } = row.frame;
-    guard(`table row ${key}`, () => {
-      const { row: source, price, extremes, mode, series } = readings.units.get(key)!;
-      // A replay raises the alerts of its own bars, whatever the panel draws of them.
-      if (market && series && !replay && !row.frame.rolling)
-        panel.alerts.indicators(market, series, label, now);
-      drawRow(row, source, price, now, threshold, extremes, mode);
+/** Draws the rows and the quote cards of the units; what is unusual about a forming bar is an alert, too. */
+function wireUnits(panel: Panel, pass: PanelPass): void {
+  const { tables } = panel;
+  let last: PanelReading | undefined;
+  const turns = createTurns(() => last && draw(last));
+
+  function drawRows({ now, threshold, readings }: PanelReading, isDue: (row: Element) => boolean): void {
+    for (const unit of tables?.rows ?? []) {
+      const { key } = unit.frame;
+      guard(`table row ${key}`, () => {
+        const { row: source, price, extremes, mode } = readings.units.get(key)!;
+        if (isDue(unit.row)) drawRow(unit, source, now, threshold, extremes, mode);
+        for (const averages of [unit.averages.smas, unit.averages.emas])
+          if (isDue(averages.row)) drawAverageRow(averages, source, price);
+      });
+    }
+  }
+
+  function drawCards({ market, replay, readings, plans, threshold }: PanelReading): void {
+    if (tables?.miniCandleView !== 'time') return;
+    const due = [...tables.quoteSummary].filter(([, { row }]) => turns.isDue(row));
+    drawQuoteSummary(new Map(due), readings.quotes, plans ?? new Map(), {
+      extremes: readings.extremes,
+      approxSeconds: replay && !(market?.replayTime !== undefined && market.local),
+      ratioThreshold: threshold,
     });
   }
+
+  function draw(reading: PanelReading): void {
+    drawRows(reading, turns.isDue);
+    drawCards(reading);
+  }
+
+  pass.add(passOrder.units, 'units', reading => {
+    const { market, now, replay, readings } = reading;
+    // A replay raises the alerts of its own bars, whatever the panel draws of them.
+    if (market && !replay)
+      for (const { frame, series } of readings.units.values())
+        if (series && !frame.rolling)
+          guard(`alerts ${frame.key}`, () => panel.alerts.indicators(market, series, frame.label, now));
+    if (market !== last?.market) turns.restart();
+    last = reading;
+    drawRows(reading, turns.isDue);
+  });
+  pass.add(passOrder.quotes, 'quotes', drawCards);
+  panel.drawAllUnits = () => last && drawRows(last, () => true);
 }

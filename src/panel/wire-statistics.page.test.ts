@@ -5,6 +5,7 @@ import statistics from '../statistics/dom.html?raw';
 import type { DetachedView } from '../tables-alerts/table-channel';
 import type { DetachedTable } from './mode';
 import type { Panel } from './panel';
+import type { SettingsEntry } from './settings';
 import { wireStatistics } from './wire-statistics';
 
 const open = Date.parse('2024-01-08T14:30Z');
@@ -31,6 +32,9 @@ function startWindow(detached?: DetachedTable) {
   const detachedViews = new Map<DetachedTable, DetachedView>();
   const panel = {
     mode: { detached },
+    settings: {
+      add: ({ restore }: SettingsEntry) => detached && restore({ chartFrame: '15m' }),
+    },
     displayMarket: () => (detached ? undefined : market),
     detachedViews,
     detachTable: vi.fn(async () => {}),
@@ -96,7 +100,7 @@ test('a window of its own follows the main window with the choices of its addres
   const main = startWindow().view;
   const content = main.answer(-1);
   const address = location.href;
-  history.replaceState(null, '', '?unite=15m&direction=bear&minutes=45&mesure=percent');
+  history.replaceState(null, '', '?unite=2m&direction=bear&minutes=45&mesure=percent');
   const { view } = startWindow('breakout');
   view.start!();
   history.replaceState(null, '', address);

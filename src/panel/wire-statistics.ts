@@ -33,7 +33,16 @@ const select = (id: string) => $<HTMLSelectElement>(id)!;
 /** Connects the statistics menu with the kept histories, the two dashboards and their window and PDF buttons. */
 export function wireStatistics(panel: Panel): void {
   const { mode, displayMarket } = panel;
-  const chartUnit = () => panel.chart?.unitKey() ?? '5m';
+  // A window of its own has no chart, but it knows the unit that the last one had.
+  let storedUnit = '5m';
+  const chartUnit = () => panel.chart?.unitKey() ?? storedUnit;
+  panel.settings.add({
+    name: 'statistics unit',
+    keys: ['chartFrame'],
+    restore({ chartFrame }) {
+      storedUnit = frames.find(({ key }) => key === chartFrame)?.key ?? storedUnit;
+    },
+  });
   const history = createStatisticsHistory(async () => panel.nqArchive?.waitForHistoricalNqArchive());
   panel.statisticsHistory = history;
   const { applyStatisticsHistory, archive } = createHistoryMenu(history);
@@ -62,8 +71,9 @@ export function wireStatistics(panel: Panel): void {
       const chosen = new URLSearchParams(location.search);
       for (const [parameter, name] of Object.entries(breakoutChoices)) {
         const choice = select(`breakout-${name}`);
-        const value = chosen.get(parameter) ?? (name === 'unit' ? chartUnit() : '');
-        if ([...choice.options].some(option => option.value === value)) choice.value = value;
+        if (name === 'unit') choice.value = chartUnit();
+        const value = chosen.get(parameter);
+        if ([...choice.options].some(option => option.value === value)) choice.value = value!;
       }
       $<HTMLDialogElement>('breakout-dialog')!.show();
       renderBreakout();

@@ -1,5 +1,6 @@
 import { sessions } from '../market-time/named-sessions';
 import { $ } from '../shell/lookup';
+import { drawAverageRow } from '../tables-alerts/average-tables';
 import {
   buildSessionRows,
   buildTables,
@@ -59,7 +60,11 @@ export function wireTables(panel: Panel): void {
   const sessionQuoteSummary = buildSessionSummary(sessions, openSession, showSessionBias);
   // Everything says that it waits until there are data. The rows of a main window get there with its first pass.
   drawQuoteSummary(quoteSummary, new Map(), new Map());
-  if (detached) for (const row of rows) drawRow(row, undefined, undefined, Date.now());
+  if (detached)
+    for (const row of rows) {
+      drawRow(row, undefined, Date.now());
+      for (const averages of Object.values(row.averages)) drawAverageRow(averages, undefined, undefined);
+    }
 
   const views = createTableViews({
     save: choice => {

@@ -22,3 +22,31 @@ export function createSight(entered: () => void): Sight {
     sees: element => seen.has(element) || element.ownerDocument !== document,
   };
 }
+
+/** Tells which parts of the page a pass draws. */
+export interface Turns {
+  /** What is in sight is due in every pass, the rest about every two seconds: nothing on the page is ever old. */
+  isDue(element: Element): boolean;
+  /** Makes everything due, as when another market is shown. */
+  restart(): void;
+}
+
+/** Gives the parts of the page their turns to be drawn; `entered` runs when one of them comes into sight. */
+export function createTurns(entered: () => void): Turns {
+  const sight = createSight(entered);
+  const next = new Map<Element, number>();
+  return {
+    isDue(element) {
+      const time = next.get(element);
+      if (time === undefined) sight.follow(element);
+      const now = performance.now();
+      if (time !== undefined && now < time && !sight.sees(element)) return false;
+      // By chance, or all of them would be due in the same pass for ever.
+      next.set(element, now + 1000 + 2000 * Math.random());
+      return true;
+    },
+    restart() {
+      for (const element of next.keys()) next.set(element, 0);
+    },
+  };
+}

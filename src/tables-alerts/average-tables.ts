@@ -27,6 +27,7 @@ type Metrics = readonly (AverageMetrics | null)[] | undefined;
 
 /** One unit's row of the simple or of the exponential averages. */
 export interface AverageRow {
+  row: HTMLElement;
   kind: Kind;
   trend: TrendCell;
   pairs: { pair: AveragePair; line: HTMLElement; value: HTMLElement }[];
@@ -70,38 +71,37 @@ function buildAverageRow(kind: Kind, label: string): AverageRow {
     const cell = appendElement(row, 'td');
     return { cell, values: appendLines(cell, 4) };
   });
-  return { kind, trend, pairs, averages };
+  return { row, kind, trend, pairs, averages };
 }
 
-/**
- * Draws both rows of a unit. `live` is its forming bar: with it the counts include the latest price. The simple
- * averages are judged against the last price, the exponential ones against the close on display.
- */
-export function drawAverageRows(
-  { smas, emas }: AverageCells,
-  series: { smas?: Metrics; emaMetrics?: Metrics },
-  bar: Bar | undefined,
-  live: Bar | undefined,
+/** What a unit's averages are drawn from. */
+export interface AverageSource {
+  closed?: readonly Bar[];
+  /** The forming bar: with it the counts include the latest price. */
+  current?: Bar;
+  smas?: Metrics;
+  emaMetrics?: Metrics;
+}
+
+/** Draws a row of averages: the simple ones judged against the last price, the others against the shown close. */
+export function drawAverageRow(
+  row: AverageRow,
+  { closed = [], current, smas, emaMetrics }: AverageSource = {},
   lastPrice: number | undefined,
 ): void {
+  const close = (current ?? closed[closed.length - 1])?.c;
+  const simple = row.kind === 'SMA';
+  const metrics = simple ? smas : emaMetrics;
   drawTrend(
-    smas.trend,
-    smaTrend(series.smas, lastPrice ?? bar?.c ?? Number.NaN),
-    'Tendance SMA disponible avec 55 bougies clôturées et un prix reçu',
+    row.trend,
+    simple
+      ? smaTrend(metrics, lastPrice ?? close ?? Number.NaN)
+      : movingAverageTrend(metrics, close ?? Number.NaN),
+    `Tendance ${row.kind} disponible avec 55 bougies clôturées et un prix${simple ? ' reçu' : ''}`,
   );
-  drawTrend(
-    emas.trend,
-    movingAverageTrend(series.emaMetrics, bar?.c ?? Number.NaN),
-    'Tendance EMA disponible avec 55 bougies clôturées et un prix',
-  );
-  const livePrice = live && (lastPrice ?? live.c);
-  for (const [row, metrics] of [
-    [smas, series.smas],
-    [emas, series.emaMetrics],
-  ] as const) {
-    drawPairs(row, metrics);
-    for (const i of row.averages.keys()) drawAverage(row, i, metrics?.[i], lastPrice, livePrice);
-  }
+  drawPairs(row, metrics);
+  const livePrice = current && (lastPrice ?? current.c);
+  for (const i of row.averages.keys()) drawAverage(row, i, metrics?.[i], lastPrice, livePrice);
 }
 
 function drawPairs({ kind, pairs }: AverageRow, metrics: Metrics): void {

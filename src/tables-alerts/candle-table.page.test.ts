@@ -3,6 +3,7 @@ import { sessions } from '../market-time/named-sessions';
 import { nextBarStats } from '../market-time/next-bar';
 import type { Bar } from '../market-time/types';
 import { number, pct, ratio } from '../shell/formats';
+import { drawAverageRow } from './average-tables';
 import { buildSessionRows, buildTables, drawRow, type RowSource, type UnitRow } from './candle-table';
 import markup from './tables/dom.html?raw';
 
@@ -23,7 +24,7 @@ let rows: Map<string, UnitRow>;
 const texts = (nodes: readonly Element[]) => nodes.map(node => node.textContent);
 const draw = (source: RowSource | undefined, key = '1m', threshold = 1.5) => {
   const row = rows.get(key)!;
-  drawRow(row, source, source?.current?.c, now, threshold);
+  drawRow(row, source, now, threshold);
   return row;
 };
 
@@ -110,7 +111,7 @@ test('the averages compare with the last price and count the forming bar', () =>
   const average = { value: 100, change: 0.003, direction: 1, count: 4, capped: true };
   const smas = [average, { ...average, value: 100 + 1e-9, change: 0 }];
   const lines = (price: number | undefined) => {
-    drawRow(row, { closed, current: forming, smas }, price, now);
+    drawAverageRow(row.averages.smas, { closed, current: forming, smas }, price);
     return texts(row.averages.smas.averages[0].values);
   };
   expect(lines(101)).toEqual([number(100), `Price vs Last  +${pct(1)}`, 'SMA%(5)  +0,003 %', 'Count  ↑ 5+*']);

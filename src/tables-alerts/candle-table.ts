@@ -19,7 +19,7 @@ import type { Bar, Frame, NamedSession, PriceMode } from '../market-time/types';
 import { fibLabel, missing, number, pct, ratio, sign, timeFormat, whole } from '../shell/formats';
 import { $ } from '../shell/lookup';
 import { background, color, paint, paintAttribute } from '../shell/paint';
-import { type AverageCells, buildAverageHeaders, buildAverageRows, drawAverageRows } from './average-tables';
+import { type AverageCells, buildAverageHeaders, buildAverageRows } from './average-tables';
 import {
   appendElement,
   appendHeader,
@@ -42,6 +42,7 @@ const alertLife = 30_000;
 
 /** The cells that describe one bar. */
 export interface CandleCells {
+  row: HTMLElement;
   state: HTMLElement;
   trend: TrendCell;
   changeCell: HTMLElement;
@@ -103,7 +104,7 @@ export function buildTables(): UnitRow[] {
     appendElement(header, 'span').textContent = frame.label;
     const state = appendElement(header, 'span', 'row-state');
     const overlayToggles = buildOverlayMenu(header, frame);
-    const cells = { state, ...buildCandleCells(row, true) };
+    const cells = { row, state, ...buildCandleCells(row, true) };
     let countdown: HTMLElement | undefined;
     if (!frame.rolling) {
       countdown = appendElement(header, 'span', 'unit-countdown');
@@ -135,11 +136,11 @@ export function buildSessionRows(
     const biasCell = document.createElement('td');
     biasCell.append(bias);
     cells.trend.cell.after(biasCell);
-    return { state, ...cells, sessionName, bias };
+    return { row, state, ...cells, sessionName, bias };
   });
 }
 
-function buildCandleCells(row: Element, withMode: boolean): Omit<CandleCells, 'state'> {
+function buildCandleCells(row: Element, withMode: boolean): Omit<CandleCells, 'row' | 'state'> {
   const cell = (classes?: string) => appendElement(row, 'td', classes);
   const trend = appendTrendCell(row);
   const changeCell = cell();
@@ -195,13 +196,12 @@ function buildCandleCells(row: Element, withMode: boolean): Omit<CandleCells, 's
 }
 
 /**
- * Draws the row of a unit or session. `lastPrice` is what its averages are measured against, `threshold` the multiple
- * of the usual volume or range that counts as abnormal.
+ * Draws the candle of a unit or session. `threshold` is the multiple of the usual volume or range that counts as
+ * abnormal.
  */
 export function drawRow(
   row: UnitRow | SessionRow,
   series: RowSource = {},
-  lastPrice: number | undefined,
   now: number,
   threshold = 1.5,
   extremeMinutes?: Pick<Bar, 'hMinute' | 'lMinute'>,
@@ -237,7 +237,6 @@ export function drawRow(
     drawStreak(row.streak, closed, live);
     drawNextBar(row, estimateNextBar(series.nextBarStats, hasOpen ? bar : null), Boolean(live));
   }
-  if (unit) drawAverageRows(unit.averages, series, bar, live, lastPrice);
 }
 
 function drawState(state: HTMLElement, { status, error, current }: RowSource, bar: Bar | undefined): void {

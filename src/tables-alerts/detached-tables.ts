@@ -74,12 +74,14 @@ export type SharedAlertLog = Pick<AlertLog, 'flushAlertLog' | 'shownAlerts'> &
 /** What the tables are read from and drawn with. */
 export interface DetachedTableContext {
   rows: readonly Pick<UnitRow, 'frame' | 'overlayToggles'>[];
+  /** Draws also the rows that are out of sight in this window. */
+  drawAll(): void;
   alerts(): SharedAlertLog | undefined;
   replaying(): boolean;
 }
 
 /** The tables and the alert log as views of a window of their own. */
-export function createDetachedTables({ rows, alerts, replaying }: DetachedTableContext) {
+export function createDetachedTables({ rows, drawAll, alerts, replaying }: DetachedTableContext) {
   function createView(
     title: string,
     ids: readonly string[],
@@ -97,6 +99,7 @@ export function createDetachedTables({ rows, alerts, replaying }: DetachedTableC
     return {
       title,
       answer() {
+        if (ids.length) drawAll();
         const log = withAlerts ? alerts() : undefined;
         if (!replaying()) log?.flushAlertLog();
         return {

@@ -266,9 +266,9 @@ export function createSessionTable(context: SessionTableContext) {
 export type SessionTable = ReturnType<typeof createSessionTable>;
 
 function drawSession(row: SessionRow, series: SessionSeries, now: number, threshold: number): void {
-  const { inProgress, current, closed, bias } = series;
+  const { inProgress, bias } = series;
   paintAttribute(row.sessionName, 'class', inProgress ? 'session-active' : '');
-  drawRow(row, series, (current ?? closed.at(-1))?.c, now, threshold);
+  drawRow(row, series, now, threshold);
   paintBias(row.bias, bias?.bias, bias?.direction);
   if (row.bias.disabled !== !bias) row.bias.disabled = !bias;
 }

@@ -25,22 +25,24 @@ const dashes: Partial<Record<LevelKind, readonly number[]>> = {
 const highlighted = new Set<LevelKind>(['cursor', 'last-price']);
 
 /** The lines of the price levels, under the candles. */
-export function drawLevelLines({ marks, left, right, y, line }: Drawing): void {
+export function drawLevelLines({ marks, left, right, top, bottom, y, line }: Drawing): void {
   for (const { line: place, level } of marks) {
-    if (place !== 'under') continue;
     const { kind, color } = level;
     const height = y(level.price);
+    if (place !== 'under' || height < top || height > bottom) continue;
     line(left, height, right, height, color, level.dash ?? dashes[kind], widths[kind]);
   }
 }
 
 /** The column of price labels; a label of a line over everything brings its line along. */
-export function drawLabelColumn({ labels, left, right, width, line, text, box }: Drawing): void {
+export function drawLabelColumn(drawing: Drawing): void {
+  const { labels, left, right, top, bottom, width, line, text, box } = drawing;
   for (const { kind, color, line: place, name, value, font, lineY, labelY } of labels) {
     if (place === 'over') line(left, lineY, right, lineY, color, [6, 4]);
     const bright = highlighted.has(kind);
     box(right + 4, labelY - 6, width - right - 4, 13, bright ? color : palette.label);
-    line(right, lineY, right + 4, labelY, color);
+    // A price beyond the scale has its label at the edge.
+    if (lineY >= top && lineY <= bottom) line(right, lineY, right + 4, labelY, color);
     const style = { color: bright ? palette.ink : color, font };
     text(name, right + 5, labelY + 3, style);
     text(value, width - 3, labelY + 3, { ...style, align: 'right' });

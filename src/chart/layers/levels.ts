@@ -50,6 +50,7 @@ export function levelsLayer({ entryPrice, extendedDay }: LevelsContext = {}): Ch
             label: 'Dernier prix',
             tag: last.chartTag ?? 'Last',
             price: last.price,
+            scalePrice: pressesFlat(last.price, input) ? input.bars.at(-1)?.c : undefined,
             color: palette.cursor,
             kind: 'last-price',
           },
@@ -64,6 +65,14 @@ export function levelsLayer({ entryPrice, extendedDay }: LevelsContext = {}): Ch
       status = '';
     },
   };
+}
+
+/** Today's price may lie far from candles that are years old: a scale with both would show neither. */
+function pressesFlat(price: number, { bars, endTime }: ChartInput): boolean {
+  if (endTime === undefined) return false;
+  const high = Math.max(...bars.map(({ h }) => h));
+  const low = Math.min(...bars.map(({ l }) => l));
+  return price > high + (high - low) || price < low - (high - low);
 }
 
 function modeReader(input: ChartInput): ModeReader {

@@ -141,6 +141,7 @@ export interface MarketConfirmation {
   items: readonly {
     text: string;
     speech?: string;
-    rows?: readonly { label: string; symbol: string }[];
+    /** Compared contracts have labels, companies of the index have symbols. */
+    rows?: readonly { label?: string; symbol?: string }[];
   }[];
 }

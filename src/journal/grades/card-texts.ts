@@ -1,6 +1,6 @@
 import { missing } from '../../shell/formats';
 import { audioNumber } from '../formats';
-import { shownSetupGrade } from './scale';
+import { highRiskSetupGrade, shownSetupGrade } from './scale';
 import type { ScenarioCard, TradeConsensus, TradeGradeSummary } from './types';
 
 /** How the journal's forecast looks: a ground, the fill of a unit's cell, and the text on both. */
@@ -76,7 +76,7 @@ export function consensusTexts(consensus: TradeConsensus): ConsensusTexts {
 
 /** Whether a card warns of its trade by colour. */
 export const isRiskyCard = ({ waitLabel, technicalOnly, grade }: ScenarioCard): boolean =>
-  !waitLabel && !technicalOnly && (grade === 'C' || grade === 'C-');
+  !waitLabel && !technicalOnly && highRiskSetupGrade(grade);
 
 /** What holds a scenario back, or warns of it. */
 export function statusLine(card: ScenarioCard): ColoredText | undefined {

@@ -20,7 +20,7 @@ export interface QuantityGuide {
 }
 
 /** Why an account is proposed nothing, in French. */
-export function quantityLimit({ probability }: PositionSizing, row: SizingRow): string {
+function quantityLimit({ probability }: PositionSizing, row: SizingRow): string {
   const { maximum, quantity, remainingBudget, effectiveRiskPerContract, constraints } = row;
   const isOverBudget = effectiveRiskPerContract !== undefined && remainingBudget < effectiveRiskPerContract;
   if (maximum === 0) return 'Plafond de contrats atteint';

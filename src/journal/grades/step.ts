@@ -105,6 +105,19 @@ function shownGrades(summary: TradeGradeSummary, { session, context }: JournalPa
   return { ...summary, impulse, accessibleLabel: sentences.filter(Boolean).join(' ') };
 }
 
+/** The trade call after its size and the account's rule, which is asked for the side of the bias where there is no call. */
+function checkCall(
+  { market, bias }: JournalPass,
+  { trade, report }: SizedTrade,
+  risk: TechnicalRisk | undefined,
+): CheckedCall {
+  const { decision, position } = trade;
+  const call: CheckedCall = market.live && decision ? sizeTradeCall(decision, report) : {};
+  const called = call.decision?.side;
+  const side = called ? (called === 'buy' ? 1 : -1) : bothSides.find(each => each === bias.plan.direction);
+  return side && !position ? filterTradeCall(call, risk?.[side]) : call;
+}
+
 /**
  * Makes the step that has the last word on the journal's trade call: the size, the account's rule and the scenario's card
  * each may withdraw it.
@@ -167,18 +180,12 @@ export function createGradesStep({
     const { market, bias, trade } = pass;
     if (!trade) return undefined;
     const { now, live } = market;
-    const wishes = readWishes(pass);
-    const { direction } = bias.plan;
-    const policy = readers.sizingPolicy?.();
     const { archive } = readers;
+    const policy = readers.sizingPolicy?.();
     const report = readJournalSizing({ ...trade.sizing, policy }, archive);
     const sized: SizedTrade = { trade, report, policy, archive };
-
-    const technicalRisk = live ? readers.technicalRisk?.(now) : undefined;
-    let call: CheckedCall = live && trade.decision ? sizeTradeCall(trade.decision, report) : {};
-    const called = call.decision && (call.decision.side === 'buy' ? 1 : -1);
-    const callSide = called ?? (direction as TradeSide | undefined);
-    if (callSide && !trade.position) call = filterTradeCall(call, technicalRisk?.[callSide]);
+    const risk = live ? readers.technicalRisk?.(now) : undefined;
+    const call = checkCall(pass, sized, risk);
     const grades: PassGrades = {
       ...call,
       report: live ? report : undefined,
@@ -186,33 +193,28 @@ export function createGradesStep({
       tracked: proposedEntry(trade, call.decision !== undefined),
       markerAllowed: live,
     };
-    if (!wishes.summary && !call.decision) return grades;
+    const wishes = readWishes(pass);
+    const biasSides = bothSides.filter(side => side === bias.plan.direction);
+    // A call on the side of the bias is judged by its card in any case; the trade of a range has none.
+    if (!wishes.summary && !(call.decision && biasSides.length)) return grades;
 
-    const isFull = wishes.compared || wishes.targets;
-    const sides = isFull ? bothSides : bothSides.filter(side => side === callSide);
+    const sides = wishes.compared || wishes.targets ? bothSides : biasSides;
     let candidates = live ? sizedCandidates(pass, sized, sides) : [];
-    if (wishes.compared) candidates = addDurations(pass, sized, candidates, technicalRisk);
-    let summary = grade(pass, sized, call, candidates, technicalRisk);
+    if (wishes.compared) candidates = addDurations(pass, sized, candidates, risk);
+    let summary = grade(pass, sized, call, candidates, risk);
     if (wishes.compared) summary = addUnits(summary, pass);
+    if (!live) return { ...grades, summary, shown: wishes.compared ? shownGrades(summary, pass) : undefined };
 
-    const { cards } = summary;
-    const card = live ? cards.find(({ side }) => side === direction) : undefined;
-    const judged = live
-      ? judgeTradeCall(
-          call,
-          cards.find(({ side }) => side === callSide),
-        )
-      : {};
+    const card = summary.cards.find(({ side }) => side === bias.plan.direction);
+    const { decision, message } = judgeTradeCall(call, card);
     return {
-      ...grades,
-      decision: judged.decision,
-      message: judged.message,
+      ...{ ...grades, decision, message },
       summary: wishes.summary ? summary : undefined,
       shown: wishes.compared ? shownGrades(summary, pass) : undefined,
       card: wishes.compared ? card : undefined,
-      previews: wishes.targets && live ? targetPreviews(trade, summary, candidates) : undefined,
-      tracked: trackedEntry(trade, card, candidates, judged.decision !== undefined),
-      markerAllowed: live && !(card?.historyReady && !card.historyPassed),
+      previews: wishes.targets ? targetPreviews(trade, summary, candidates) : undefined,
+      tracked: trackedEntry(trade, card, candidates, decision !== undefined),
+      markerAllowed: !card?.historyReady || card.historyPassed,
     };
   };
 }

@@ -1,3 +1,4 @@
+import type { JournalSizingInput } from '../sizing/types';
 import type { OutcomeSample } from '../statistics/types';
 import type { EntryOrder, ReadyProjection, TradeIdea } from '../trade/types';
 import type { GradesFacts } from './assess';
@@ -42,17 +43,17 @@ const quality = {
   validationPassed: true,
 } as const;
 
-/** A trade sized in one real account whose guards are satisfied. */
+/** One real account, and a setup with everything in its favour. */
+export const sizing: JournalSizingInput = {
+  ...{ contract, quality, varBars: [], varFrameMs: 60_000 },
+  accounts: [account],
+  eligibility: { allowed: true },
+};
+
+/** A trade sized in that account. */
 export function candidate(idea: TradeIdea, sample = outcomes(60, 100)): SizedCandidate {
-  const sizing = {
-    accounts: [account],
-    eligibility: { allowed: true },
-    quality,
-    varBars: [],
-    varFrameMs: 60_000,
-  };
   const continuation = { total: 50, continued: 40, direction: idea.side };
-  const report = readJournalSizing({ ...sizing, idea, contract, sample, continuation });
+  const report = readJournalSizing({ ...sizing, idea, sample, continuation });
   return { side: idea.side, idea, sample, report, pending: false, rewardRisk: 1.5 };
 }
 

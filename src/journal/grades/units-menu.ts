@@ -53,7 +53,7 @@ export function createConsensusUnitsMenu({ $, settings, refresh }: UnitsMenuNeed
     event.preventDefault();
     event.stopPropagation();
     menu.open = false;
-    summary.focus();
+    opener.focus();
   });
   document.addEventListener('pointerdown', ({ target }) => {
     if (menu.open && !menu.contains(target as Node) && target !== opener) menu.open = false;

@@ -26,6 +26,10 @@ export function createJournalOverChart({ $, openWindow }: OverChartNeeds): Journ
   function openChartJournal(): void {
     if (dialog.open || openWindow?.()) return;
     const wasOpen = journal.open;
+    // Its window would take it out of the dialog, which puts it back when it closes.
+    const detach = $('market-commentary-detach')!;
+    const wasDetachable = !detach.hidden;
+    detach.hidden = true;
     const putBack = moveAside(journal, moved => $('chart-fullscreen-journal-body')!.append(moved));
     journal.open = true;
     dialog.addEventListener(
@@ -33,6 +37,7 @@ export function createJournalOverChart({ $, openWindow }: OverChartNeeds): Journ
       () => {
         putBack();
         journal.open = wasOpen;
+        detach.hidden = !wasDetachable;
       },
       { once: true },
     );

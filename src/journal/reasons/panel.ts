@@ -271,11 +271,12 @@ export function setupChartTradeReasons({
       if (past && (!isSameScope(past.entry, scope) || past.entry.start > now)) leaveHistory();
       if (market !== state) resetLive();
       state = market;
+      const known = summary;
       summary = found && areGradesFresh(found, now) && found.cards.length ? found : undefined;
       visible = summary !== undefined && isShown;
       if (!summary) resetLive();
       else {
-        cards.update(summary.cards);
+        if (summary !== known) cards.update(summary.cards);
         if (side !== undefined && (opened || selected.size)) readModel();
       }
       draw();

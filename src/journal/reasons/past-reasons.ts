@@ -1,5 +1,7 @@
 import type { RelayHistory } from '../../chart/navigation-bar';
 import type { MarketState } from '../../feeds/types';
+import { aggregatedIndicatorHistory } from '../../market-time/aggregation';
+import { minuteHistory } from '../../market-time/bars';
 import type { Bar } from '../../market-time/types';
 import { guard } from '../../shell/guard';
 import { unitFrame } from '../unit-window';
@@ -20,7 +22,18 @@ export interface PastReasonsNeeds {
 }
 
 /** Every closed bar that is known of a unit; copies may stand in several lists. */
-function knownBars(market: MarketState, key: string, relay: RelayHistory | undefined): readonly Bar[] {
+function knownBars(
+  market: MarketState,
+  { frame: key, start }: PastProposal,
+  relay: RelayHistory | undefined,
+): readonly Bar[] {
+  const frame = unitFrame(key);
+  // The windows of a sliding unit are those that ended with the proposal.
+  if (frame?.rolling && frame.minutes) {
+    const minutes = market.series.get('1m');
+    const sessionMinutes = minutes?.indicatorHistory ?? (minutes && [...minuteHistory(minutes)]);
+    return aggregatedIndicatorHistory(frame, { sessionMinutes }, undefined, start);
+  }
   const { indicatorHistory, chartArchive, closed = [] } = market.series.get(key) ?? {};
   const paged = market.replayTime === undefined ? relay?.bars(market, key) : undefined;
   return [...(paged ?? []), ...(indicatorHistory ?? chartArchive ?? []), ...closed];
@@ -34,12 +47,12 @@ export async function loadPastReasons(
   const shown = market();
   const { contract } = shown ?? {};
   if (!shown || !contract) return;
-  const { frame, start: asOf, session } = entry;
+  const { frame: key, start: asOf } = entry;
   const isRelevant = () =>
     market() === shown && isSameScope(entry, scopeOf(shown)) && asOf <= (shown.replayTime ?? Date.now());
   const rebuild = () =>
     guard('past reasons', () =>
-      reconstructConsensusArguments(frame, knownBars(shown, frame, relay()), {
+      reconstructConsensusArguments(key, knownBars(shown, entry, relay()), {
         asOf,
         tickSize: contract.tickSize,
         equity: contract.secType === 'STK',
@@ -48,15 +61,14 @@ export async function loadPastReasons(
     ) ?? [];
 
   if (!isRelevant()) return;
-  const live = shown.replayTime === undefined ? shown : undefined;
-  const isForeign = live && live.feedProvider !== session;
-  const reasons = isForeign ? [] : rebuild();
-  const canPage = live && !isForeign && live.feedProvider !== 'zirivez' && unitFrame(frame)!.minutes! >= 1;
-  const source = !reasons.length && canPage ? relay() : undefined;
+  const reasons = rebuild();
+  const live = shown.replayTime === undefined && shown.feedProvider !== 'zirivez' ? shown : undefined;
+  const { minutes = 0, rolling } = unitFrame(key) ?? {};
+  const source = live && !reasons.length && minutes >= 1 && !rolling ? relay() : undefined;
   // Without a list the panel says that older bars are on their way.
   if (!panel.setHistoryReconstruction(entry, source ? undefined : reasons) || !source) return;
 
-  await source.extend(live!, frame);
+  await source.extend(live!, key);
   if (!isRelevant()) return;
   const found = rebuild();
   if (panel.setHistoryReconstruction(entry, found) && found.length) reached(entry);

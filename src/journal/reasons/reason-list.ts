@@ -98,6 +98,7 @@ export function createReasonList(
       known.detached === view.detached;
     if (isSame) return;
     shown = view;
+    const { activeElement: focused } = panel.ownerDocument;
     const ids = new Set(view.reasons.map(({ id }) => id));
     for (const [id, { node }] of items)
       if (!ids.has(id)) {
@@ -110,11 +111,12 @@ export function createReasonList(
       reasons.forEach((reason, place) => {
         const node = drawItem(reason, view);
         const there = list.items.children[place];
-        // Moving an element takes its focus away.
         if (there !== node) list.items.insertBefore(node, there ?? null);
       });
       paintText(chips[index], `${name} · ${reasons.length}`);
       paintHidden(list.empty, reasons.length > 0);
     });
+    // An element that was moved has lost its focus.
+    if (focused instanceof HTMLElement && panel.contains(focused)) focused.focus({ preventScroll: true });
   };
 }

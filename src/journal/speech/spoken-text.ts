@@ -10,6 +10,7 @@ const readings: readonly (readonly [written: RegExp, said: string])[] = [
   [/(?<=^|[\s(])[-−](?=\d)/g, 'moins '],
   [/(?<=^|[\s(])\+(?=\d)/g, 'plus '],
   [/×/g, ' fois'],
+  [/ < /g, ' sous '],
   [/ \/ /g, ', '],
   [/(?<=\b(?:SMA|EMA) \d+)\/(?=\d)/g, ' et '],
   [/(?<=\p{L}{2})\/(?=\p{L}{2})/gu, ' et '],

@@ -88,6 +88,8 @@ export function keyLevelChoices(
       ...common,
       text: `${name} ${number(price)}${distance}`,
       visual: visualCue({ key, label: unit }, `${name} · ${unit}`, {
+        // The title names it.
+        unit: undefined,
         lines: [{ price, label: name, color: kind?.color }],
         fitLevels: true,
       }),

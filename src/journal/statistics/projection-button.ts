@@ -3,6 +3,7 @@ import type { ChoiceLists } from '../panel/choice-lists';
 import type { JournalChoiceStore } from '../panel/choices';
 import type { JournalPass } from '../pass/record';
 import type { VisualCue } from '../types';
+import { currentPotProjection } from './projection';
 import type { ForecastCue } from './types';
 
 /** What the button of the projection needs. */
@@ -39,13 +40,18 @@ export function createProjectionButton({
 }: ProjectionButtonNeeds): (pass: JournalPass) => void {
   let last: JournalPass | undefined;
   let isOffered = false;
+  /** A unit without a length has no time over which its projection could hold. */
+  const readCurrent = (pass: JournalPass) => {
+    const visual = read(pass)?.visual;
+    return currentPotProjection(visual?.forecast, pass.market.now) && visual;
+  };
 
   function offer(pass: JournalPass, reveal = false): void {
     const isOn = choices.read().projection;
     if (isReading()) isOffered = false;
     else if (isOn) {
       // An argument that the trader presses meanwhile comes first: the paths stay on the chart without this picture.
-      const visual = read(pass)?.visual;
+      const visual = readCurrent(pass);
       const cue = visual && { ...visual, fitLevels: undefined };
       lists?.speaking(cue ?? (pass.market.live ? missingLive : missingQuote), reveal);
       isOffered = true;
@@ -64,7 +70,7 @@ export function createProjectionButton({
 
   return pass => {
     last = pass;
-    const hasPaths = read(pass)?.visual.forecast.paths !== undefined;
+    const hasPaths = readCurrent(pass)?.forecast.paths !== undefined;
     paintAttribute(button, 'aria-pressed', String(choices.read().projection));
     paintAttribute(
       button,

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { JournalPass } from '../pass/record';
 import { testJournal, testMarket } from '../pass/test-market';
 import { passForecast, retainProjection } from './retained-projection';
@@ -7,27 +7,21 @@ import { createStudyStep } from './step';
 
 const now = Date.parse('2026-03-05T10:37:20-05:00');
 
-/** Passes of a replay until the study of its unit is complete. */
+/** The pass of a replay after the study of its unit was completed. */
 async function studied(future: boolean): Promise<JournalPass> {
   const market = testMarket(now, { replay: true, future });
   const { journal, run } = testJournal(() => market);
-  journal.group(
-    'study',
-    createStudyStep(() => {}),
-  );
-  return vi.waitFor(
-    () => {
-      run();
-      const pass = journal.latest(market, now)!;
-      expect(pass.study?.study.pending).toBe(false);
-      return pass;
-    },
-    { timeout: 10_000 },
-  );
+  await new Promise<void>(complete => {
+    journal.group('study', createStudyStep(complete));
+    run();
+  });
+  run();
+  return journal.latest(market, now)!;
 }
+const replayed = studied(false);
 
 test('the study of a replay knows nothing of what came later, and speaks of the leading unit', async () => {
-  const past = await studied(false);
+  const past = await replayed;
   const { study, row, forecast, streak, trend } = past.study!;
   expect([study.key, row.key, study.cases.length > 100]).toEqual(['15m', '15m', true]);
   expect(trend!.frame).toBe('15m');
@@ -41,7 +35,7 @@ test('the study of a replay knows nothing of what came later, and speaks of the 
 });
 
 test('a projection stays while the next one is counted, for its own horizon and time only', async () => {
-  const pass = await studied(false);
+  const pass = await replayed;
   const retained = retainProjection();
   retained.follow(pass);
   const cue = passForecast(pass)!;

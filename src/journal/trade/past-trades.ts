@@ -9,7 +9,7 @@ import { journalTradeStatisticsFrame } from './durations';
 import type { ReadTradeStudy, TradeIdea, TradeLevelProjection } from './types';
 
 /** Cases since 2024 judge what the older ones have set. */
-export const calibrationSplit = Date.UTC(2024, 0, 1);
+const calibrationSplit = Date.UTC(2024, 0, 1);
 
 /** Asks the archive of minutes how past trades like an idea ended. */
 export type RequestHistory = ArchiveClient['historicalPot'];
@@ -31,15 +31,62 @@ export interface ArchiveQuestion extends Pick<TradeHistory, 'requestHistory' | '
   frame: number;
 }
 
+interface AskedTrade {
+  idea: TradeIdea;
+  question: ArchiveQuestion;
+}
+
+/** How far the distances of two trades may lie apart, as a share of the risk, for both to have the same past. */
+const alike = 0.1;
+const minute = 60_000;
+const askedTrades = new WeakMap<RequestHistory, readonly AskedTrade[]>();
+
+/** What all trades that may share an answer have in common. */
+const sharedFacts = ({ idea, question }: AskedTrade) => [
+  idea.side,
+  idea.durationMs,
+  question.frame,
+  question.contract?.name,
+  question.bars[question.bars.length - 1]?.time,
+];
+
+const distancesOf = ({ idea, question }: AskedTrade) => [
+  idea.entry - idea.stop,
+  idea.target - idea.entry,
+  idea.entry - question.price,
+];
+
+/**
+ * The trade of this minute that a new one is nearly equal to, else the new one. Each tick makes other distances: asked
+ * one by one, the archive would count for ever and never answer.
+ */
+function steadyQuestion(request: RequestHistory, asked: AskedTrade): AskedTrade {
+  const minuteOf = ({ question }: AskedTrade) => Math.floor(question.asOf / minute);
+  const known = (askedTrades.get(request) ?? []).filter(each => minuteOf(each) === minuteOf(asked));
+  const facts = sharedFacts(asked);
+  const distances = distancesOf(asked);
+  const same = known.find(each => {
+    const reach = alike * Math.abs(each.idea.entry - each.idea.stop);
+    return (
+      sharedFacts(each).every((fact, index) => fact === facts[index]) &&
+      distancesOf(each).every((distance, index) => Math.abs(distance - distances[index]) <= reach)
+    );
+  });
+  askedTrades.set(request, same ? known : [...known, asked]);
+  return same ?? asked;
+}
+
 /** What the archive tells of an idea. It doesn't know trades over several days. */
 export function archivedTrades(
   idea: TradeIdea,
-  { requestHistory, asOf, ...question }: ArchiveQuestion,
+  question: ArchiveQuestion,
 ): { sample?: OutcomeSample; pending: boolean } {
+  const { requestHistory } = question;
   if (idea.completeGlobexSessions || !requestHistory) return { pending: false };
-  const { sample, pending } = requestHistory(idea, {
-    ...question,
-    time: asOf,
+  const asked = steadyQuestion(requestHistory, { idea, question });
+  const { contract, price, bars, frame, asOf: time } = asked.question;
+  const { sample, pending } = requestHistory(asked.idea, {
+    ...{ contract, price, time, bars, frame },
     validationSplit: calibrationSplit,
   });
   return { sample, pending: pending === true };

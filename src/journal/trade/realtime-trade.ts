@@ -28,14 +28,21 @@ export function readRealtimeTrade(
   pass: JournalPass,
   readReferences: ReadEntryReferences | undefined,
 ): RealtimeTrade | undefined {
-  const { market, units, session, context, study } = pass;
+  const { market, units, bias, session, context, study } = pass;
   const { wanted, quoted, quote, now, tickSize = 0, sources } = market;
   const isOpen = session.cue?.context.isTrading !== false;
   if (!wanted.has('realtime') || !quoted || !quote || !isOpen || now - quote.time > realtimeQuoteMaxAge)
     return undefined;
   const key = realtimeKey(pass);
   const row = units.chartRow(key);
-  if (!row.bar) return undefined;
+  // A sliding window that lacks data can still be told.
+  if (!row.bar)
+    return {
+      row,
+      volumes: [],
+      supports: testedLevels(bias.main, 'l'),
+      resistances: testedLevels(bias.main, 'h'),
+    };
 
   const { price } = quote;
   const isStudied = key === study?.key;

@@ -1,4 +1,4 @@
-import { writeAt } from '../../chart/layers/plot-texts';
+import { palette } from '../../chart/palette';
 import { type ChartInput, type ChartLayer, type Surface, slots } from '../../chart/types';
 import { firstBarFrom } from '../../market-time/bars';
 import { barEndExclusive } from '../../market-time/clock';
@@ -67,7 +67,7 @@ function placedMarks(input: ChartInput, marks: readonly ShownMark[]): readonly [
 }
 
 function drawMark(surface: Surface, mark: ShownMark, place: number): void {
-  const { context, bars, x, y, left, right, measure } = surface;
+  const { context, bars, x, y, left, right, taken, measure, box, text } = surface;
   const { side, entry, audio, proposal, setupOnly } = mark;
   const down = side === 'buy' ? 1 : -1;
   const { h, l } = bars[place];
@@ -90,8 +90,10 @@ function drawMark(surface: Surface, mark: ShownMark, place: number): void {
     const width = measure(line, captionFont);
     const start = Math.max(left, Math.min(centre - width / 2, right - width));
     const baseline = first + captionRow * index;
-    const box = { left: start, right: start + width, top: baseline - 9, bottom: baseline + 2 };
-    writeAt(surface, line, box, color, captionFont);
+    const place = { left: start, right: start + width, top: baseline - 9, bottom: baseline + 2 };
+    taken.push({ ...place, text: line });
+    box(start - 2, place.top, width + 4, captionRow, palette.label);
+    text(line, start, baseline, { color, font: captionFont });
   });
 }
 
@@ -130,7 +132,7 @@ export function signalLayer({ focus, signal: readSignal, marks }: SignalLayerNee
       return {
         marks: signalGuides(cue, shown, signal),
         pivotPadding: placed.length > 0,
-        label: placed.map(([mark]) => `Signal ${signalCaption(mark)}.`).join(' ') || undefined,
+        label: shown && `Signal ${signalCaption(shown)}.`,
         paint: placed.map(([mark, place]) => [slots.signals, surface => drawMark(surface, mark, place)]),
       };
     },

@@ -8,6 +8,7 @@ import { closedBiasHistory } from '../statistics/closed-history';
 import { commentaryScoresForHistory } from '../statistics/history-scores';
 import { createBiasStatistics } from '../statistics/study-reader';
 import type { BiasStudy, StatisticalSignal } from '../statistics/types';
+import type { JournalRow } from '../types';
 import { candleFrameWindow, frameDuration } from '../unit-window';
 import { activePullback } from './active-pullback';
 import { journalTradeDurationMs, journalTradeFrame } from './durations';
@@ -53,19 +54,18 @@ const stale =
 
 const sideOf = ({ side }: Pick<JournalSetup, 'side'>) => (side === 'buy' ? 1 : -1);
 
-/** The pullback that is worked now, and the setup that the last closed bar of the studied unit shows. */
+/** The setup that the last closed bar of the studied unit shows. */
 function readSetup(
   { market, bias, context, session, study }: JournalPass,
-  { setupRow }: Pick<PassTrade, 'setupRow'>,
+  setupRow: JournalRow,
   invalidated: Map<string, number>,
-): Pick<PassTrade, 'pullback' | 'setup'> {
-  const { now, live, quoted, quote, tickSize = 0 } = market;
-  if (!live || !quote || !study) return {};
+): JournalSetup | undefined {
+  const { now, quoted, quote, tickSize = 0 } = market;
+  if (!quoted || !quote || !study) return undefined;
   const pullback = activePullback(study.study, bias.plan, quote.price, now, invalidated);
-  if (!quoted) return { pullback };
   const { regimeShift, setups, direction, rangeReentries } = setupRow;
   const { range } = context;
-  const setup = classifyJournalSetup({
+  return classifyJournalSetup({
     bars: study.history,
     now,
     price: quote.price,
@@ -79,7 +79,6 @@ function readSetup(
     rangeBreakout: range?.key === study.key ? range.breakout : undefined,
     rangeSetups: !session.gap?.inProgress,
   });
-  return { pullback, setup };
 }
 
 /** The signals that the guards let through: that of the statistics, and the setup that has a name. */
@@ -216,7 +215,7 @@ export function createTradeStep(needs: TradeStepNeeds): TradeStep {
     const entry = readEntryReadings(pass, setupRow, execution);
     const readStudy = readOnce((key, bars, extraBars) => readBiasStudy(key, bars, settings, extraBars));
 
-    const { pullback, setup } = readSetup(pass, { setupRow }, invalidated);
+    const setup = readSetup(pass, setupRow, invalidated);
     const signals = readSignals(pass, entry, setup);
     const realtime = readRealtimeTrade(pass, needs.references);
     const fastEntry = readFastEntry(pass, execution, realtime);
@@ -245,7 +244,6 @@ export function createTradeStep(needs: TradeStepNeeds): TradeStep {
       setupFrame,
       setupRow,
       fibonacci: dailyFibonacciChoice(entry.dailyFibonacci),
-      pullback,
       levels,
       idea,
       size: counted?.size,

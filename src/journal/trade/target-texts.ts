@@ -1,7 +1,7 @@
 import type { Contract } from '../../feeds/types';
 import { decimal } from '../../shell/formats';
 import type { TargetPreview } from '../grades/types';
-import { journalTargetConflict, journalUsdPerPoint, targetNumber, targetRatio } from './targets';
+import { journalTargetConflict, journalUsdPerPoint, roundedNumber, targetNumber } from './targets';
 
 const percent = decimal({ style: 'percent', maximumFractionDigits: 4 });
 const dollars = decimal({ style: 'currency', currency: 'USD' });
@@ -33,8 +33,8 @@ export function targetResult(
     `Entrée ${targetNumber(entry)}`,
     `TP ${levelText(target)}`,
     `SL ${levelText(stop)}`,
-    `R/R ${targetRatio(actualRewardRisk)}:1${sized}`,
-    rewardRiskMet === false && `Sous le R/R visé de ${targetRatio(rewardRisk)}:1`,
+    `R/R ${roundedNumber(actualRewardRisk)}:1${sized}`,
+    rewardRiskMet === false && `Sous le R/R visé de ${roundedNumber(rewardRisk)}:1`,
     provisionalGrade && `Note technique provisoire ${provisionalGrade.replace('-', '−')}`,
     objective?.detail,
   ]

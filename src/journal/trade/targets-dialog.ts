@@ -4,7 +4,7 @@ import type { Lookup } from '../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import type { PassGrades } from '../grades/types';
 import { targetResult } from './target-texts';
-import { journalUsdPerPoint, targetFrom, targetRatio } from './targets';
+import { journalUsdPerPoint, roundedNumber, targetFrom } from './targets';
 import type { JournalTargets, TradeSide } from './types';
 
 /** What the dialog of the trader's targets needs. */
@@ -189,7 +189,7 @@ export function setupJournalTargets({ $, storage, contract, refresh, changed }: 
       const isSame = editor.key === storageKey(shown);
       apply.disabled = !editor.key || !isSame || saving;
       const name = shown?.name || shown?.id;
-      paintText(part('context'), name ? `${name} · R/R visé ${targetRatio(rewardRisk)}:1` : '');
+      paintText(part('context'), name ? `${name} · R/R visé ${roundedNumber(rewardRisk)}:1` : '');
       if (!isSame) say('Instrument changé. Ferme la fenêtre et rouvre TP/SL pour modifier ses cibles.');
       const isHidden = !isSame || editor.edited;
       for (const field of fields) paintText(field.result, isHidden ? '' : sideText(field, shown, previews));

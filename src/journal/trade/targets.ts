@@ -9,8 +9,8 @@ const mostPoints = 25;
 /** Points and prices of the target texts: never less exact than the trader typed them. */
 export const targetNumber = decimal({ maximumFractionDigits: 8 });
 
-/** A reward for one of risk in the target texts. */
-export const targetRatio = decimal({ maximumFractionDigits: 2 });
+/** A reward for one of risk, and what was measured and not typed. */
+export const roundedNumber = decimal({ maximumFractionDigits: 2 });
 
 /** The target that the trader chose for a side. */
 export function journalManualTarget(
@@ -77,8 +77,8 @@ export function journalTargetFit(
     afterCosts,
     detail:
       `TP choisi à ${targetNumber(distance)} pts · ` +
-      `${empirical ? 'excursion favorable P80' : 'repère ATR'} sur l’horizon : ${targetNumber(reference)} pts · ` +
-      `R/R ${afterCosts ? 'après frais' : 'brut'} ${targetRatio(ratio)}:1.`,
+      `${empirical ? 'excursion favorable P80' : 'repère ATR'} sur l’horizon : ${roundedNumber(reference)} pts · ` +
+      `R/R ${afterCosts ? 'après frais' : 'brut'} ${roundedNumber(ratio)}:1.`,
   };
 }
 
@@ -88,7 +88,7 @@ export function journalTargetConflict(projection: TradeLevelProjection | undefin
   const shortfall = projection && !projection.ready ? projection.rewardRiskShortfall : undefined;
   if (!shortfall) return reason;
   const { stopDistance, best } = shortfall;
-  return `${reason} Stop minimal ${targetNumber(stopDistance)} pts · R/R maximal ${targetRatio(best)}:1.`;
+  return `${reason} Stop minimal ${targetNumber(stopDistance)} pts · R/R maximal ${roundedNumber(best)}:1.`;
 }
 
 const typedNumber = /^(?:\d+(?:[.,]\d+)?|[.,]\d+)$/;

@@ -15,7 +15,6 @@ import type {
   PriceBounds,
   ProtectionLevel,
 } from '../types';
-import type { ActivePullback } from './active-pullback';
 import type { TradeFrame } from './durations';
 
 /** 1 for a long, -1 for a short. */
@@ -617,7 +616,6 @@ export interface PassTrade {
   readonly entry: EntryReadings;
   /** The daily Fibonacci reaction as an argument. */
   readonly fibonacci?: ChartChoice;
-  readonly pullback?: ActivePullback;
   /** What the last closed bar shows, and the same when an entry is allowed on its side. */
   readonly setup?: JournalSetup;
   readonly validated?: JournalSetup;

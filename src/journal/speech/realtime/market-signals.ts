@@ -22,7 +22,7 @@ const formingFigureBars = 3;
 const trendWord = (direction: number) => directionLabel(direction).toLowerCase();
 const isNear = (distance: number, reach: number) => reachOf(Math.abs(distance)) <= reach;
 
-function counterSignal({ counter, direction }: LiveMoment): Signal | undefined {
+function counterSignal({ counter, direction, eventTime }: LiveMoment): Signal | undefined {
   if (!counter) return undefined;
   const { bar, trend, forming } = counter;
   const bias =
@@ -33,20 +33,20 @@ function counterSignal({ counter, direction }: LiveMoment): Signal | undefined {
   return {
     section: 'candles',
     priority: forming ? 70 : 78,
-    id: ['counter', bar.time, trend, forming].join(':'),
+    id: ['counter', eventTime(bar.time), trend, forming].join(':'),
     text: `Bougie ${trendWord(-trend)} ${state} contre la tendance ${trendWord(trend)}. Correction possible. ${bias}`,
     title: 'Bougie contre-tendance',
     overlays: { candle: bar },
   };
 }
 
-const crossingSignals = ({ row }: LiveMoment): Signal[] =>
+const crossingSignals = ({ row, eventTime }: LiveMoment): Signal[] =>
   averageCrossChoices(row)
     .filter(({ provisional }) => !provisional)
     .map(choice => ({
       section: 'averages',
       priority: 72,
-      id: `${choice.key}:${choice.time}`,
+      id: `${choice.key}:${eventTime(choice.time)}`,
       text: choice.speech!,
       overlays: pictureOf(choice),
     }));
@@ -60,7 +60,7 @@ function swingStatistics(side: number, past: SessionWindowReading | undefined): 
   return ` Sur ${cases} cas NQ du créneau ${past!.label}, à quinze minutes, correction ${correction}, seuil de structure franchi ${structure}.`;
 }
 
-const swingSignals = ({ row }: LiveMoment, past: SessionWindowReading | undefined): Signal[] =>
+const swingSignals = ({ row, eventTime }: LiveMoment, past: SessionWindowReading | undefined): Signal[] =>
   selectedSwingBreaks([row])
     .filter(({ phase }) => phase !== 'unheld')
     .map(choice => {
@@ -69,20 +69,20 @@ const swingSignals = ({ row }: LiveMoment, past: SessionWindowReading | undefine
       return {
         section: 'swingBreaks',
         priority: phase === 'reentry' || phase === 'reversal' ? 94 : 75,
-        id: ['swing', phase, side, time].join(':'),
+        id: ['swing', phase, side, eventTime(time)].join(':'),
         text: `${speech}${isAnswered ? swingStatistics(side, past) : ''}`,
         overlays: pictureOf(choice),
       };
     });
 
-function regimeSignal({ row }: LiveMoment): Signal | undefined {
+function regimeSignal({ row, eventTime }: LiveMoment): Signal | undefined {
   const [choice] = regimeChoices(row);
   if (!choice || !row.regimeShift) return undefined;
   const { phase, bar } = row.regimeShift;
   return {
     section: 'regime',
     priority: phase === 'forming' ? 72 : 93,
-    id: `regime:${bar.time}:${phase}`,
+    id: `regime:${eventTime(bar.time)}:${phase}`,
     text: `${choice.speech}.`,
     overlays: pictureOf(choice),
   };
@@ -91,7 +91,7 @@ function regimeSignal({ row }: LiveMoment): Signal | undefined {
 const toldBreakouts: readonly RangeBreakout['status'][] = ['confirmed', 'reentered', 'weak-volume'];
 
 function rangeSignal(
-  { row, bar, includes }: LiveMoment,
+  { row, bar, includes, eventTime }: LiveMoment,
   breakout: RangeBreakout | undefined,
 ): Signal | undefined {
   const isTold = row.regimeShift && includes('regime');
@@ -100,14 +100,14 @@ function rangeSignal(
   return {
     section: 'range',
     priority: 81,
-    id: ['range', bar.time, direction, status].join(':'),
+    id: ['range', eventTime(bar.time), direction, status].join(':'),
     text: sentences(text),
     title: 'Bornes du range',
     overlays: { lines: boundary === undefined ? [] : [{ price: boundary }] },
   };
 }
 
-function conceptSignal({ row, now, intervalMs, includes }: LiveMoment): Signal | undefined {
+function conceptSignal({ row, now, intervalMs, includes, eventTime }: LiveMoment): Signal | undefined {
   const statement = setupStatements(row)
     .filter(({ time, direction, reactionState: state }) => {
       const isNew = time !== undefined && time <= now && now - time < intervalMs;
@@ -119,13 +119,13 @@ function conceptSignal({ row, now, intervalMs, includes }: LiveMoment): Signal |
   return {
     section: journalAudioSection(statement),
     priority: 84,
-    id: `ict:${statement.key}:${statement.time}`,
+    id: `ict:${statement.key}:${eventTime(statement.time)}`,
     text: sentences(statement.speech!),
     overlays: pictureOf(statement),
   };
 }
 
-function figureSignal({ row, last }: LiveMoment): Signal | undefined {
+function figureSignal({ row, last, eventTime }: LiveMoment): Signal | undefined {
   const { patterns = [], averageSource } = row;
   const brokenAt = ({ time, anchorTime }: ChartPattern) => time ?? anchorTime;
   const since = averageSource?.closed.at(-formingFigureBars)?.time ?? Infinity;
@@ -137,52 +137,52 @@ function figureSignal({ row, last }: LiveMoment): Signal | undefined {
   return {
     section: 'patterns',
     priority: direction ? 83 : 38,
-    id: ['pattern', name, direction, brokenAt(figure)].join(':'),
+    id: ['pattern', name, direction, eventTime(brokenAt(figure))].join(':'),
     text: patternText(figure, true),
     overlays: patternCue(row, figure),
   };
 }
 
-function squeezeSignal({ row, last }: LiveMoment): Signal | undefined {
+function squeezeSignal({ row, last, eventTime }: LiveMoment): Signal | undefined {
   const { squeeze } = row;
   if (!squeeze?.ready || !squeeze.released || !last) return undefined;
   return {
     section: 'squeeze',
     priority: 63,
-    id: `squeeze:${last.time}`,
+    id: `squeeze:${eventTime(last.time)}`,
     text: sentences(squeeze.text),
     title: 'TTM Squeeze',
   };
 }
 
-function divergenceSignal({ row, last }: LiveMoment): Signal | undefined {
+function divergenceSignal({ row, last, eventTime }: LiveMoment): Signal | undefined {
   const [choice] = rsiDivergenceChoices(row);
   if (!choice || !last) return undefined;
   return {
     section: 'rsi',
     priority: 61,
-    id: `divergence:${row.rsiDivergences![0].last.time}`,
+    id: `divergence:${eventTime(row.rsiDivergences![0].last.time)}`,
     text: sentences(choice.speech!),
     overlays: pictureOf(choice),
   };
 }
 
-function trendLineSignal({ row, price, tickSize }: LiveMoment): Signal | undefined {
+function trendLineSignal({ row, price, tickSize, eventTime }: LiveMoment): Signal | undefined {
   const { trendLines, candle } = row;
   if (!trendLines) return undefined;
-  const { outside, lines, signature, anchors } = trendLines;
+  const { outside, lines, signature } = trendLines;
   if (!outside && !lines.some(({ level }) => isNear(price - level, tickSize))) return undefined;
   const crossing = outside && candle?.forming ? ' Franchissement en cours, clôture à confirmer.' : '';
   return {
     section: 'trendLines',
     priority: 57,
-    id: ['trend-lines', signature, anchors].join(':'),
+    id: ['trend-lines', signature, ...lines.map(({ second }) => eventTime(second.time))].join(':'),
     text: `${sentences(trendLinesText(trendLines))}${crossing}`,
     overlays: trendCue(row),
   };
 }
 
-function channelSignal({ row, price, tickSize, last, bar }: LiveMoment): Signal | undefined {
+function channelSignal({ row, price, tickSize, last, bar, eventTime }: LiveMoment): Signal | undefined {
   const { channel } = row.priceLevels ?? {};
   if (!channel) return undefined;
   const { high, low, middle, location } = channel;
@@ -193,14 +193,14 @@ function channelSignal({ row, price, tickSize, last, bar }: LiveMoment): Signal 
   return {
     section: 'range',
     priority: 53,
-    id: ['channel', isUpper, isOutside, (last ?? bar).time].join(':'),
+    id: ['channel', isUpper, isOutside, eventTime((last ?? bar).time)].join(':'),
     text: `Prix ${location}. Borne ${bound}.`,
     title: 'Canal de prix',
     overlays: { lines: [low, middle, high].map(level => ({ price: level })) },
   };
 }
 
-function structureSignal({ row }: LiveMoment): Signal | undefined {
+function structureSignal({ row, eventTime }: LiveMoment): Signal | undefined {
   const pivots = [row.structure?.high, row.structure?.low].flatMap(pivot =>
     pivot?.label && Number.isFinite(pivot.price) ? [pivot] : [],
   );
@@ -208,7 +208,7 @@ function structureSignal({ row }: LiveMoment): Signal | undefined {
   return {
     section: 'structure',
     priority: 48,
-    id: ['pivots', ...pivots.map(({ time }) => time)].join(':'),
+    id: ['pivots', ...pivots.map(({ time }) => eventTime(time))].join(':'),
     text: `Structure ${spokenStructure(row)}.`,
     title: 'Structure confirmée',
     overlays: { lines: pivots.map(({ price, time, label }) => ({ price, time, label })) },
@@ -218,7 +218,7 @@ function structureSignal({ row }: LiveMoment): Signal | undefined {
 const volumeSection = (name: string) => (/^vwap\b/i.test(name) ? 'vwap' : 'volume');
 
 function volumeSignal(moment: LiveMoment): Signal | undefined {
-  const { row, realtime, price, tickSize, last, bar, includes } = moment;
+  const { row, realtime, price, tickSize, last, bar, includes, eventTime } = moment;
   const reach = Math.max(3 * tickSize, 0.2 * (row.range ?? 0));
   const level = realtime.volumes.find(
     volume => isNear(volume.price - price, reach) && includes(volumeSection(volume.name)),
@@ -228,7 +228,7 @@ function volumeSignal(moment: LiveMoment): Signal | undefined {
   return {
     section: volumeSection(label),
     priority: 44,
-    id: ['volume', label, (last ?? bar).time].join(':'),
+    id: ['volume', label, eventTime((last ?? bar).time)].join(':'),
     text: `Le prix teste le ${label} à ${spokenPrice(at)}.`,
     title: label,
     overlays: { lines: [{ price: at, label }] },

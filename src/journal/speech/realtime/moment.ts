@@ -32,8 +32,11 @@ export interface LiveMoment {
   /** The journal's trade, while an entry is allowed and it goes with the unit. */
   trade?: VoicePart;
   counter?: CounterCandle;
-  /** Names of the factors that carry the bias. */
-  drivers: readonly string[];
+  /**
+   * The time of a bar within an identity. The bars of a sliding unit begin anew every minute: what they tell is news once
+   * in the length of one.
+   */
+  eventTime(time: number | undefined): number | undefined;
   /** The trader listens to a section. */
   includes(section: string): boolean;
 }

@@ -1,3 +1,4 @@
+import { slotStart } from '../../../market-time/external-chart-history';
 import type { VoicePart } from '../../arguments/types';
 import { technicalFactors } from '../../bias-weights';
 import { currentRangeBar } from '../../outlook/range-position';
@@ -112,17 +113,17 @@ export function realtimeTechnicalReading(
     return rolling ? { bias: windowPart(row, rolling), signals: [] } : undefined;
 
   const { price } = quote;
-  const { intervalMs, endFor, last } = candleFrameWindow(row.key, row.averageSource);
+  const { intervalMs, endFor, last, rolling: isSliding } = candleFrameWindow(row.key, row.averageSource);
   const { bar } = current;
   const drivers = biasDrivers(row, settings.technical);
   const entry = journalEntryGuard(trade.entry, direction, price, now);
   const part = entry.allowed ? realtimeTradePart(pass, row, price) : undefined;
   const moment: LiveMoment = {
-    ...{ pass, row, direction, price, now, tickSize, realtime, bar, last, intervalMs, entry, drivers },
+    ...{ pass, row, direction, price, now, tickSize, realtime, bar, last, intervalMs, entry, includes },
     unit: realtimeUnit(row),
     trade: part && { ...part, visual: { ...part.visual, summary: [part.text!, ...drivers] } },
     counter: counterCandle(row, { bar, last, intervalMs, now, tickSize, end: endFor }),
-    includes,
+    eventTime: time => (isSliding && time !== undefined ? slotStart(time, intervalMs) : time),
   };
   const breakout = unitBreakout(moment);
   const past = archivedWindow(moment);

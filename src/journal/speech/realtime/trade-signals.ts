@@ -48,7 +48,7 @@ function unitSetup(moment: LiveMoment, rangeBreakout: RangeBreakout | undefined)
 }
 
 function setupSignal(moment: LiveMoment, setup: JournalSetup | undefined): Signal | undefined {
-  const { pass, price, now, trade } = moment;
+  const { pass, price, now, trade, eventTime } = moment;
   if (!setup) return undefined;
   const { side, setupLabel, averages, level, time } = setup;
   const guard = journalEntryGuard(pass.trade!.entry, side === 'buy' ? 1 : -1, price, now);
@@ -57,7 +57,7 @@ function setupSignal(moment: LiveMoment, setup: JournalSetup | undefined): Signa
   return {
     section: 'setup',
     priority: 85,
-    id: ['setup', setupLabel, time].join(':'),
+    id: ['setup', setupLabel, eventTime(time)].join(':'),
     text: `${setupLabel}, confirmé en clôture ${place}.`,
     title: setupLabel,
     overlays: averages
@@ -66,7 +66,7 @@ function setupSignal(moment: LiveMoment, setup: JournalSetup | undefined): Signa
   };
 }
 
-function rejectionSignal(fast: FastAverageEntry): Signal | undefined {
+function rejectionSignal(fast: FastAverageEntry, { eventTime }: LiveMoment): Signal | undefined {
   const { candidate, side, aligned20, zone, bar, averages, trendAverages } = fast;
   if (fast.state !== 'confirmed' || !fast.rejectionConfirmed || !candidate) return undefined;
   const { referenceTime, triggerReached, triggerPrice } = candidate;
@@ -79,7 +79,7 @@ function rejectionSignal(fast: FastAverageEntry): Signal | undefined {
   return {
     section: 'averages',
     priority: 87,
-    id: ['fast', side, referenceTime, triggerReached].join(':'),
+    id: ['fast', side, eventTime(referenceTime), triggerReached].join(':'),
     text: `Rejet EMA et SMA 9 et 10 confirmé en clôture${trend}. ${aim}. ${next}`,
     title: 'Rejet EMA / SMA 9 et 10',
     overlays: {
@@ -96,9 +96,9 @@ function averageSignal(moment: LiveMoment): Signal | undefined {
   const { row, realtime, price, tickSize, entry, counter, last, bar, direction } = moment;
   if (!entry.allowed) return undefined;
   const fast = realtime.fast?.available ? realtime.fast : undefined;
-  const rejection = fast && rejectionSignal(fast);
+  const rejection = fast && rejectionSignal(fast, moment);
   if (rejection) return rejection;
-  const { time } = last ?? bar;
+  const time = moment.eventTime((last ?? bar).time);
   const watch = slowerAverageWatch(row, price, tickSize, realtime.fast, counter !== undefined);
   if (watch) {
     const { id, text, zone, averages } = watch;

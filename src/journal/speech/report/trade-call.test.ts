@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { assessJournalPositionSizing } from '../../grades/position-sizing';
+import { readJournalSizing } from '../../grades/position-sizing';
 import type { ScenarioCard, TradeCall } from '../../grades/types';
 import type { TradeIdea } from '../../trade/types';
 import { spokenPosition } from './position-cue';
@@ -10,7 +10,7 @@ import { tradeCallForVoice } from './trade-call';
 const pass = testPass();
 const idea: TradeIdea = { side: 1, entry: 20_000, stop: 19_980, target: 20_030, durationMs: 1_800_000 };
 const contract = { name: 'MNQH6', tickSize: 0.25, tickValue: 0.5 };
-const simulated = assessJournalPositionSizing({ idea, contract });
+const simulated = readJournalSizing({ idea, contract, varBars: [], varFrameMs: 300_000 });
 
 test('tells a trade with its order, its levels and its size', () => {
   const levels = 'Objectif TP 20030, 30 points. Stop SL 19980, 20 points.';

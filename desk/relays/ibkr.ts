@@ -1,0 +1,162 @@
+import { followDepth } from '../depth';
+import type { ServiceWorld } from '../world';
+import { historyPage } from './history';
+import { createInstruments, type RelayInstrument, stockHours } from './instruments';
+import { marketContext } from './market-context';
+import { nasdaqQuotes } from './quotes';
+import { type RelayState, type RunningRelay, relayPorts, relayVersion } from './state';
+import { RelayStream } from './stream';
+
+/** What a relay answers to one request. */
+export interface RelayAnswer {
+  status?: number;
+  body: object;
+}
+
+/** How long TWS takes for a page of history that it is asked for the first time, in ms of the played time. */
+const twsDelay = 600;
+const refusedTicks = 'Erreur IBKR 10089 · market data subscription refused';
+const unknown = { status: 400, body: { error: 'Instrument ou unité d’historique IBKR invalide.' } };
+
+/** The local IBKR relay with its read-only twins for charts and replays. */
+export function createIbkrRelay(world: ServiceWorld, state: RelayState) {
+  const { tape, clock, faults, contracts } = world;
+  const find = createInstruments(world);
+  const readContext = marketContext(world);
+  const streams = new Map<string, RelayStream>();
+  const asked = new Map<string, number>();
+  faults.onAction(action => {
+    if (action === 'restream') for (const stream of streams.values()) stream.restart();
+  });
+  const version = () => (faults.relays.old ? relayVersion.old : relayVersion.current);
+
+  /** The order book of an index future, as a list of prices a side. */
+  function book({ contract, kind }: RelayInstrument, now: number) {
+    const listed = contracts.available.find(({ name }) => name === contract.replace(/\d(\d)$/, '$1'));
+    const instrument = kind === 'index' && listed && contracts.instrument(listed.id);
+    if (!instrument) return { bid: [], ask: [], observedAt: now };
+    const levels = followDepth(tape, instrument)(now);
+    const side = (type: number) =>
+      levels.filter(row => row.type === type).map(({ price, currentVolume: size }) => ({ price, size }));
+    return { bid: side(2), ask: side(1), observedAt: now };
+  }
+
+  function chart(query: URLSearchParams): RelayAnswer {
+    const symbol = query.get('symbol') ?? '';
+    const instrument = find(symbol);
+    if (!instrument) return unknown;
+    const now = clock.now();
+    const isStock = instrument.kind === 'stock';
+    const extended = query.get('hours') === 'extended' && !faults.relays.old;
+    const key = `${symbol} ${extended}`;
+    let stream = streams.get(key);
+    if (!stream) streams.set(key, (stream = new RelayStream(instrument, extended, now)));
+    const denied = isStock && faults.relays.denyTicks;
+    const told = stream.read(Number(query.get('since')), query.get('history') === '1', now);
+    const { conId, tickSize, exchange, multiplier, contract, kind } = instrument;
+    return {
+      body: {
+        schema: 1,
+        provider: 'ibkr',
+        symbol,
+        connected: !faults.relays.twsClosed,
+        mode: 'realtime',
+        relayVersion: version(),
+        secType: isStock ? 'STK' : 'FUT',
+        currency: 'USD',
+        exchange,
+        conId,
+        tickSize,
+        ...(kind === 'micro' && { contractSymbol: contract, multiplier, readOnly: true }),
+        ...(isStock && stockHours(now)),
+        ...(extended && { hours: 'extended' }),
+        ...(query.has('depth') && { depth: book(instrument, now) }),
+        ...told,
+        ...(denied && { events: [], tickPermissionDenied: true, tickError: refusedTicks }),
+      },
+    };
+  }
+
+  function history(query: URLSearchParams): RelayAnswer {
+    const symbol = query.get('symbol') ?? '';
+    const instrument = find(symbol);
+    const now = clock.now();
+    const page = instrument && historyPage(instrument, query, now);
+    if (!page) return unknown;
+    const { conId, contract, kind, tickSize, multiplier, exchange } = instrument;
+    const about = {
+      conId,
+      contract,
+      relayVersion: version(),
+      ...(kind === 'micro' && {
+        contractSymbol: contract,
+        secType: 'FUT',
+        currency: 'USD',
+        exchange,
+        tickSize,
+        multiplier,
+        readOnly: true,
+      }),
+    };
+    const key = query.toString();
+    const first = asked.get(key) ?? now;
+    asked.set(key, first);
+    if (now - first < twsDelay) return { body: { ...page, ...about, pending: true, bars: [] } };
+    return { body: { ...page, ...about } };
+  }
+
+  function account({ mode, orders }: RunningRelay, query: URLSearchParams): RelayAnswer {
+    const connected = !faults.relays.twsClosed;
+    const id = mode === 'live' ? 'U4100112' : 'DU4100112';
+    const money = (value: number) => ({ value, currency: 'USD', time: clock.now() });
+    const lead = contracts.available.filter(({ activeContract }) => activeContract);
+    const rows = lead.map(({ name }) => {
+      const { conId, exchange } = find(name)!;
+      const month = query.get('month') ?? '';
+      return {
+        conId,
+        symbol: name,
+        root: name.slice(0, -2),
+        secType: 'FUT',
+        exchange,
+        currency: 'USD',
+        expiry: `${month}20`,
+      };
+    });
+    return {
+      body: {
+        connected,
+        accounts: connected ? [id] : [],
+        mode,
+        ordersEnabled: orders,
+        twsReadOnly: false,
+        positionsReady: connected,
+        ordersReady: connected,
+        relayVersion: version(),
+        month: query.get('month'),
+        contracts: Object.fromEntries(rows.map(row => [row.root, row])),
+        summary: { [id]: { NetLiquidation: money(98_410.22), AvailableFunds: money(91_730.4) } },
+        positions: [],
+        orders: [],
+      },
+    };
+  }
+
+  return (port: number, path: string, query: URLSearchParams, code: string): RelayAnswer | undefined => {
+    const relay = state.running.get(port);
+    if (!relay || faults.relays.down) return undefined;
+    if (code !== relay.code) return { status: 401, body: { error: 'Code refusé.' } };
+    if (path === '/ibkr-chart' && port !== relayPorts.replay) return chart(query);
+    if (path === '/ibkr-history') return history(query);
+    if (port !== relayPorts.ibkr) return { status: 404, body: {} };
+    if (path === '/ibkr-account') return account(relay, query);
+    if (path === '/nasdaq100-quotes')
+      return { body: { connected: !faults.relays.twsClosed, quotes: nasdaqQuotes(clock.now()) } };
+    if (path === '/ibkr-stop') {
+      state.running.delete(port);
+      return { body: { stopping: true } };
+    }
+    const context = readContext(path);
+    return context ? { body: context } : { status: 404, body: {} };
+  };
+}

@@ -1,0 +1,183 @@
+import { failureOf, messageOf, RelayError } from '../../feeds/relays/relay-error';
+import { askForLoopback, isLoopbackAllowed } from '../../feeds/relays/relay-http';
+import type { ConnectorMessage, ConnectorReply } from '../connector';
+import type { HealthState } from '../provider-health';
+import { type RelayProvider, type RelaySession, validateRelaySession } from './relay-session';
+
+/** What the automatic start of one broker's relay needs. */
+export interface AutomaticRelayContext<Identity extends object> {
+  provider: RelayProvider;
+  message(body: ConnectorMessage): Promise<ConnectorReply>;
+  /** For whom the relay runs: what now stands in the form. */
+  identity(): Identity;
+  /** The form names someone. */
+  isComplete(): boolean;
+  /** The trader wants the relay linked without asking. */
+  isWanted(): boolean;
+  health(): HealthState;
+  /** What a start sends beside the identity; without it, a start by hand takes a running relay, too. */
+  credentials(manual: boolean): object | undefined;
+  /** Finds any running relay, whoever it runs for. */
+  discover?(): Promise<RelaySession>;
+  /** Links the relay; `discovered` tells that it may run for somebody else than the form says. */
+  link(session: RelaySession, identity: Identity, discovered: boolean): Promise<void>;
+  /** Stores the choices of the form. */
+  store(enabled: boolean): void;
+  say(text: string): void;
+  setBusy(busy: boolean): void;
+}
+
+const firstWait = 30_000;
+const longestWait = 300_000;
+const signatureOf = ({ port, code }: RelaySession) => `${port}:${code}`;
+
+/**
+ * Starts one broker's relay through the desktop connector and links it, one start at a time. What it gets for one
+ * identity is never linked for another.
+ */
+export function createAutomaticRelay<Identity extends object>(context: AutomaticRelayContext<Identity>) {
+  const { provider } = context;
+  /** Automatic work is allowed, and for whom. */
+  let enabled = false;
+  let authorized: string | undefined;
+  /** A start in flight of an older generation has been called off. */
+  let generation = 0;
+  let starting: Promise<boolean> | undefined;
+  let failures = 0;
+  let retryAfter = 0;
+  /** The connector has to be installed first. */
+  let blocked = false;
+  let linked: string | undefined;
+  let checking = false;
+
+  const identityText = () => JSON.stringify(context.identity());
+  const isAuthorized = () => enabled && context.isWanted() && authorized === identityText();
+
+  async function running(identity: Identity): Promise<RelaySession> {
+    const reply = await context.message({ action: 'relay-session', provider, ...identity });
+    return validateRelaySession(reply, provider);
+  }
+
+  async function obtain(manual: boolean, identity: Identity): Promise<RelaySession> {
+    const credentials = context.credentials(manual);
+    if (!manual || !credentials) {
+      try {
+        return await running(identity);
+      } catch (error) {
+        if (failureOf(error).setupRequired) throw error;
+      }
+    }
+    const reply = await context.message({ action: 'connect', provider, ...identity, ...credentials });
+    return validateRelaySession(reply, provider);
+  }
+
+  async function run(manual: boolean, discovers: boolean): Promise<boolean> {
+    const started = generation;
+    const identity = context.identity();
+    const text = identityText();
+    const isSame = () => started === generation && text === identityText();
+    context.setBusy(true);
+    context.say('Démarrage du relais et récupération du code…');
+    try {
+      if (!(await (manual ? askForLoopback() : isLoopbackAllowed())))
+        throw new RelayError(
+          'Clique sur Connexion automatique pour autoriser l’accès au relais local dans Chrome.',
+        );
+      if (!isSame()) return false;
+      // TWS may still be opening: the choice must outlive a first start that fails.
+      if (manual && provider === 'ibkr' && context.isWanted()) save();
+      const session = discovers ? await context.discover!() : await obtain(manual, identity);
+      blocked = false;
+      if (!isSame())
+        throw new RelayError(
+          'Le profil ou la connexion a changé pendant le démarrage. Le relais reçu n’a pas été relié à un autre compte.',
+        );
+      await context.link(session, identity, discovers);
+      linked = signatureOf(session);
+      failures = retryAfter = 0;
+      return true;
+    } catch (error) {
+      blocked ||= Boolean(failureOf(error).setupRequired);
+      const wait = Math.min(longestWait, firstWait * 2 ** Math.min(failures, 4));
+      failures++;
+      retryAfter = Date.now() + wait;
+      context.say(messageOf(error, 'Connexion automatique indisponible.'));
+      return false;
+    } finally {
+      context.setBusy(false);
+    }
+  }
+
+  /** True when a relay was linked. A second start joins the one in flight. */
+  function start({ manual = false, discovers = false } = {}): Promise<boolean> {
+    starting ??= run(manual, discovers).finally(() => {
+      starting = undefined;
+    });
+    return starting;
+  }
+
+  /** Allows automatic work for the identity in the form, or ends it. */
+  function enable(value: boolean): void {
+    if (enabled && !value) generation++;
+    enabled = value;
+    if (value) authorized = identityText();
+  }
+
+  function save(value = context.isWanted()): void {
+    context.store(value);
+    enable(value);
+  }
+
+  const isDue = () => !starting && !blocked && Date.now() >= retryAfter && context.isComplete();
+
+  /** Links the relay that now runs when its code or port has changed, or starts it again. */
+  async function resync(force = false): Promise<void> {
+    if (checking || !isDue() || !isAuthorized() || context.health() === 'stable') return;
+    checking = true;
+    const isActive = () => !starting && isAuthorized();
+    try {
+      if (!(await isLoopbackAllowed()))
+        throw new RelayError('Autorise l’accès au relais local avec Connexion automatique.');
+      const identity = context.identity();
+      const session = await running(identity);
+      if (!isActive() || (!force && signatureOf(session) === linked)) return;
+      await context.link(session, identity, false);
+      if (isActive()) linked = signatureOf(session);
+    } catch (error) {
+      if (failureOf(error).setupRequired) blocked = true;
+      if (!blocked && isAuthorized()) void start();
+      else context.say(messageOf(error, 'Connexion automatique indisponible.'));
+    } finally {
+      checking = false;
+    }
+  }
+
+  return {
+    start,
+    save,
+    enable,
+    resync,
+    /** Calls off what is under way; nothing happens by itself any more. */
+    turnOff(): void {
+      generation++;
+      save(false);
+    },
+    starting: () => starting,
+    /** The time for an automatic start has come. */
+    isRetryDue: () => Date.now() >= retryAfter,
+    isAuthorized,
+    isBlocked: () => blocked,
+    hasFailed: () => failures > 0,
+    unblock(): void {
+      blocked = false;
+    },
+    /** Notes a failure that came before any start. */
+    postpone(error: unknown): void {
+      blocked ||= Boolean(failureOf(error).setupRequired);
+      retryAfter = Date.now() + firstWait;
+      context.say(messageOf(error, 'Connexion automatique indisponible.'));
+    },
+  };
+}
+
+export type AutomaticRelay = ReturnType<typeof createAutomaticRelay>;

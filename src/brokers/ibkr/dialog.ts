@@ -1,0 +1,102 @@
+import { relayVersionText } from '../../feeds/relays/relay-versions';
+import { $ } from '../../shell/lookup';
+import { paintHidden, paintText } from '../../shell/paint';
+import type { IbkrAccounts } from './accounts';
+import type { RelayUpgradePlan } from './relay-update';
+import type { IbkrRelaySnapshot } from './snapshot';
+
+/** What the dialog of the IBKR accounts needs. */
+export interface IbkrDialogContext {
+  accounts: IbkrAccounts;
+  /** The version of this program. */
+  version?: string;
+  observeUpdate(
+    snapshot: IbkrRelaySnapshot | undefined,
+    code: string,
+    mayStart: boolean,
+  ): RelayUpgradePlan | undefined;
+  /** The trader has stopped the relay. */
+  stopped(): void;
+}
+
+/** How the relay and TWS are, in one line. */
+export function connectionText(snapshot: IbkrRelaySnapshot | undefined, online: boolean): string {
+  if (!snapshot) return '';
+  const { connected, mode, ordersEnabled, twsReadOnly } = snapshot;
+  const tws = connected ? `TWS connecté · ${mode === 'live' ? 'RÉEL' : 'PAPER'}` : 'En attente de TWS';
+  const access = twsReadOnly ? 'API TWS en lecture seule' : 'Ordres autorisés par le relais';
+  const version = online && relayVersionText(snapshot.relayVersion);
+  return [
+    online ? tws : 'Relais IBKR indisponible',
+    ordersEnabled ? access : 'Relais en lecture seule',
+    version && `Relais IBKR ${version}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+/** Connects the two forms that link and stop the IBKR relay. Gives what redraws them. */
+export function setupIbkrDialog({ accounts, version, observeUpdate, stopped }: IbkrDialogContext) {
+  const dialog = $<HTMLDialogElement>('ibkr-ticket-dialog')!;
+  const forms = [$<HTMLFormElement>('ibkr-relay-form')!, $<HTMLFormElement>('offline-ibkr-login')!];
+  const codeOf = (form: HTMLFormElement) => form.elements.namedItem('code') as HTMLInputElement;
+  const check = $<HTMLButtonElement>('ibkr-relay-check')!;
+
+  function write(id: string, text: string, keeps = false): void {
+    const line = $(id)!;
+    paintText(line, text);
+    if (!keeps) paintHidden(line, !text);
+  }
+
+  function draw(): void {
+    const { code, online, linking, stopping, notice, stopNotice } = accounts.status();
+    const snapshot = accounts.snapshot();
+    const status = notice ?? connectionText(snapshot, online);
+    write('ibkr-relay-status', status, true);
+    write('offline-ibkr-status', status);
+    for (const id of ['ibkr-stop-status', 'offline-ibkr-stop-status']) write(id, stopNotice);
+    for (const form of forms) {
+      form.querySelector<HTMLButtonElement>('[type=submit]')!.disabled = linking;
+      (form.elements.namedItem('stop') as HTMLButtonElement).disabled = stopping;
+    }
+
+    const relayVersion = online && relayVersionText(snapshot?.relayVersion);
+    const versions = [version && `Quorvantelis ${version}`, relayVersion && `Relais IBKR ${relayVersion}`];
+    write('ibkr-relay-version', versions.filter(Boolean).join(' · '));
+    const isBusy = linking || stopping;
+    const plan = observeUpdate(online ? snapshot : undefined, code, !isBusy);
+    paintHidden($('ibkr-relay-update')!, !plan);
+    if (plan) write('ibkr-relay-update-status', `${plan.title} · ${plan.message}`);
+    check.disabled = !code || isBusy || plan?.state === 'updating';
+  }
+
+  for (const form of forms) {
+    form.addEventListener('submit', async event => {
+      event.preventDefault();
+      const field = codeOf(form);
+      try {
+        await accounts.connectRelay(field.value);
+        field.value = '';
+      } catch {
+        // The status line says why.
+      }
+    });
+    (form.elements.namedItem('stop') as HTMLButtonElement).addEventListener('click', async () => {
+      stopped();
+      if (await accounts.stopRelay(codeOf(form).value)) for (const one of forms) codeOf(one).value = '';
+    });
+  }
+  check.addEventListener('click', accounts.pollNow);
+  dialog.addEventListener('close', accounts.pollNow);
+
+  function open(): void {
+    if (!dialog.open) dialog.showModal();
+    draw();
+    accounts.pollNow();
+  }
+  const opener = $('open-ibkr-ticket')!;
+  opener.hidden = false;
+  opener.addEventListener('click', open);
+  $('offline-ibkr-automatic')!.addEventListener('click', open);
+  return { draw, open };
+}

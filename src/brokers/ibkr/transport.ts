@@ -1,0 +1,50 @@
+import { messageOf, RelayError } from '../../feeds/relays/relay-error';
+import { askRelay, errorText, ibkrPorts, type RelayCall, readRecord } from '../../feeds/relays/relay-http';
+
+const requestLimit = 5000;
+const unreachable =
+  'Relais IBKR injoignable sur le port 8765. Vérifie qu’il est lancé et que Chrome autorise l’accès local.';
+
+/** Asks the IBKR relay for its accounts. A failure tells whether the relay refused, so that nothing happened. */
+export async function askIbkr<Reply extends object>(
+  call: Pick<RelayCall, 'path' | 'query' | 'body' | 'code'>,
+): Promise<Partial<Reply>> {
+  let answer: Response;
+  try {
+    answer = await askRelay({ ...call, port: ibkrPorts.main, signal: AbortSignal.timeout(requestLimit) });
+  } catch (error) {
+    const isNetwork = error instanceof TypeError || (error as Error)?.name === 'TimeoutError';
+    throw isNetwork ? new RelayError(unreachable, { unreachable: true }) : error;
+  }
+  const { status, ok } = answer;
+  const reply = await readRecord<Reply>(answer);
+  if (!ok)
+    throw new RelayError(
+      status === 401
+        ? 'Code du relais IBKR refusé. Relie le relais en cours.'
+        : (errorText(reply as { error?: unknown }) ?? 'Relais IBKR indisponible.'),
+      { status, rejected: status >= 400 && status < 500 },
+    );
+  if (!reply) throw new RelayError('Réponse invalide du relais IBKR.');
+  return reply;
+}
+
+/** The relay that the trader asked for: one in another mode, or with other rights, is not adopted. */
+export interface IbkrProfile {
+  mode: 'live' | 'paper';
+  orders: boolean;
+}
+
+/** Fails when a running relay is not the one that the trader asked for. */
+export function checkIbkrProfile(
+  snapshot: { mode?: string; ordersEnabled?: boolean },
+  profile?: IbkrProfile,
+): void {
+  if (!profile || (snapshot.mode === profile.mode && snapshot.ordersEnabled === profile.orders)) return;
+  throw new RelayError('Le relais déjà lancé utilise un autre mode TWS ou un accès différent aux ordres.', {
+    profileMismatch: true,
+  });
+}
+
+/** The message of a failure of the IBKR relay. */
+export const ibkrMessage = (error: unknown) => messageOf(error, 'Relais IBKR indisponible.');

@@ -1,0 +1,83 @@
+import { askForLoopback } from '../../feeds/relays/relay-http';
+import { $ } from '../../shell/lookup';
+import { paintHidden, paintText } from '../../shell/paint';
+import type { RithmicConnection } from './connection';
+import { pendingNotice, type RithmicRelay } from './relay';
+
+/** How a relay and its accounts are, in one line. */
+export function relayText(relay: RithmicRelay | undefined): string {
+  if (!relay) return 'Connecte un relais pour accéder aux comptes Rithmic.';
+  const { system, accounts, accountError, ordersEnabled } = relay;
+  const problem = accountError ?? pendingNotice(relay);
+  if (problem) return problem;
+  if (!accounts.length)
+    return `Relais ${system} connecté · Aucun compte reçu. Clique sur Actualiser pour relire les comptes.`;
+  const access = ordersEnabled ? 'Ordres autorisés par le relais' : 'Lecture seule';
+  return `Connecté · ${system} · ${accounts.length} compte(s) · ${access}`;
+}
+
+/** Connects the dialog in which the trader links and leaves Rithmic relays. Gives what redraws it. */
+export function setupRithmicDialog(
+  connection: RithmicConnection,
+  { opened, left }: { opened(): void; left(): void },
+) {
+  const dialog = $<HTMLDialogElement>('rithmic-dialog')!;
+  const form = $<HTMLFormElement>('rithmic-connect')!;
+  const port = form.elements.namedItem('port') as HTMLInputElement;
+  const code = form.elements.namedItem('code') as HTMLInputElement;
+  const profiles = $<HTMLSelectElement>('rithmic-profiles')!;
+  const refresh = $<HTMLButtonElement>('rithmic-refresh')!;
+  const leave = $<HTMLButtonElement>('rithmic-disconnect')!;
+  const opener = $('open-rithmic')!;
+  let shownRelays = '';
+
+  function draw(): void {
+    const { connecting, notice } = connection.status();
+    const relays = connection.relays();
+    const relay = connection.selected();
+    paintText($('rithmic-status')!, notice ?? relayText(relay));
+    paintHidden($('rithmic-connected')!, !relay);
+    const rows = relays.map(row => `${row.system} · port ${row.port}`);
+    if (rows.join() !== shownRelays) {
+      shownRelays = rows.join();
+      profiles.replaceChildren(...relays.map((row, index) => new Option(rows[index], String(row.port))));
+    }
+    if (relay) profiles.value = String(relay.port);
+    for (const control of [profiles, refresh, leave, form.querySelector('button')!])
+      control.disabled = connecting;
+    const hasAccounts = relays.some(({ accounts }) => accounts.length);
+    paintText(opener, hasAccounts ? 'Comptes Rithmic ✓' : 'Comptes Rithmic');
+  }
+
+  form.addEventListener('submit', async event => {
+    event.preventDefault();
+    if (connection.status().connecting) return;
+    try {
+      // The browser asks the trader only within the click.
+      await connection.connect(Number(port.value), code.value, askForLoopback());
+      code.value = '';
+      code.placeholder = 'Code pris en charge · relais connecté';
+    } catch {
+      // The status line says why.
+    }
+  });
+  profiles.addEventListener('change', () => connection.select(Number(profiles.value)));
+  refresh.addEventListener('click', async () => {
+    paintText($('rithmic-status')!, 'Actualisation des comptes Rithmic…');
+    await connection.checkAccounts();
+    draw();
+  });
+  leave.addEventListener('click', () => {
+    left();
+    connection.disconnect();
+  });
+
+  function open(): void {
+    if (!dialog.open) dialog.showModal();
+    draw();
+    opened();
+  }
+  opener.hidden = false;
+  opener.addEventListener('click', open);
+  return { draw, open };
+}

@@ -1,0 +1,154 @@
+import { failureOf, messageOf, RelayError } from '../../feeds/relays/relay-error';
+import { askRelay, errorText, type RelayCall, readRecord } from '../../feeds/relays/relay-http';
+import { relayVersionText } from '../../feeds/relays/relay-versions';
+
+/** One account row of a relay; it may carry more than what is read here. */
+export interface RithmicAccountRow {
+  id: string;
+  name?: string;
+  currency?: string;
+}
+
+/** One connected Rithmic relay; each has a port of its own. */
+export interface RithmicRelay {
+  port: number;
+  code: string;
+  /** The Rithmic system that it is signed in to. */
+  system: string;
+  accounts: RithmicAccountRow[];
+  ordersEnabled: boolean;
+  tradingSchema?: number;
+  relayVersion?: string;
+  /** Accounts that it can serve only after a restart. */
+  accountsPendingReconnect: number;
+  /** French text while the accounts can't be read. */
+  accountError?: string;
+  /** Longest stretch of minutes that it answers at once, where that is known to be short. */
+  historyWindow?: number;
+}
+
+/** The order schema under which a relay trades for the panel. */
+export const tradingSchema = 2;
+
+/** The port at which a Rithmic relay listens first. */
+export const firstRithmicPort = 8766;
+
+const lastPort = 8775;
+const requestLimit = 25_000;
+
+/** Whether a number is a port of the Rithmic relays. */
+export const isRithmicPort = (port: unknown): port is number =>
+  Number.isInteger(port) && (port as number) >= firstRithmicPort && (port as number) <= lastPort;
+
+/** A request that outlasted its limit. */
+export const isTimeout = (error: unknown) => (error as Error | undefined)?.name === 'TimeoutError';
+
+/** Reads a record from a relay. */
+export async function askRithmic<Reply extends object>(
+  { port, code }: Pick<RithmicRelay, 'port' | 'code'>,
+  path: string,
+  query: RelayCall['query'] = {},
+  signal?: AbortSignal,
+): Promise<Partial<Reply>> {
+  const limit = AbortSignal.timeout(requestLimit);
+  let answer: Response;
+  try {
+    answer = await askRelay({
+      port,
+      path,
+      query,
+      code,
+      signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    });
+  } catch (error) {
+    signal?.throwIfAborted();
+    if (!(error instanceof TypeError)) throw error;
+    throw new RelayError(
+      `Relais Rithmic inaccessible sur le port ${port}. Vérifie que la console est ouverte et utilise le port affiché.`,
+      { unreachable: true },
+    );
+  }
+  const reply = await readRecord<Reply>(answer);
+  signal?.throwIfAborted();
+  const { status, ok } = answer;
+  if (!ok)
+    throw new RelayError(
+      errorText(reply as { error?: unknown }) ??
+        `Relais Rithmic · erreur HTTP ${status} sur le port ${port}. Relance le relais livré avec Quorvantelis.`,
+      { status, uncertain: (reply as { uncertain?: unknown } | undefined)?.uncertain === true },
+    );
+  if (!reply) throw new RelayError(`Réponse Rithmic invalide sur le port ${port}.`);
+  return reply;
+}
+
+/** What the trader reads about a failed relay. */
+export function rithmicMessage(error: unknown, port: number): string {
+  return isTimeout(error)
+    ? `Délai dépassé sur le port ${port}. Vérifie l’état de la connexion dans la console Rithmic.`
+    : messageOf(error, 'Relais Rithmic indisponible.');
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
+
+/** Reads the accounts behind a port; `refresh` has the relay ask Rithmic again. */
+export async function readAccounts(
+  { port, code }: Pick<RithmicRelay, 'port' | 'code'>,
+  refresh = false,
+): Promise<RithmicRelay> {
+  const reply = await askRithmic<RithmicRelay>({ port, code }, '/rithmic-accounts', {
+    refresh: refresh ? 1 : undefined,
+  });
+  const { system, accounts, accountsPendingReconnect: pending } = reply;
+  if (!isText(system) || !Array.isArray(accounts) || !accounts.every(row => isText(row?.id)))
+    throw new RelayError('Réponse de comptes Rithmic invalide.');
+  return {
+    port,
+    code,
+    system,
+    accounts,
+    ordersEnabled: reply.ordersEnabled === true,
+    tradingSchema: reply.tradingSchema,
+    relayVersion: relayVersionText(reply.relayVersion),
+    accountsPendingReconnect: Number.isSafeInteger(pending) && pending! > 0 ? pending! : 0,
+  };
+}
+
+interface RelayStatus {
+  provider: string;
+  ready: boolean;
+  system: string;
+  ordersEnabled: boolean;
+  relayVersion: string;
+}
+
+/** Connects to the relay behind a port. One whose accounts are out of service is taken as it is, without them. */
+export async function openRelay(port: number, code: string): Promise<RithmicRelay> {
+  try {
+    return await readAccounts({ port, code });
+  } catch (error) {
+    const { status = 0, unreachable } = failureOf(error);
+    const mayRun = unreachable || isTimeout(error) || (status >= 502 && status <= 504);
+    const told = mayRun
+      ? await askRithmic<RelayStatus>({ port, code }, '/rithmic-relay-status').catch(() => undefined)
+      : undefined;
+    const isReady = told?.provider === 'rithmic' && told.ready === true;
+    if (!isReady || !isText(told.system) || typeof told.ordersEnabled !== 'boolean') throw error;
+    return {
+      port,
+      code,
+      system: told.system,
+      accounts: [],
+      ordersEnabled: false,
+      relayVersion: relayVersionText(told.relayVersion),
+      accountsPendingReconnect: 0,
+      accountError: `Relais ${told.system} vérifié · Comptes en attente. ${rithmicMessage(error, port)}`,
+    };
+  }
+}
+
+/** What the trader reads about accounts that wait for a restart of their relay. */
+export function pendingNotice({ accountsPendingReconnect: count }: RithmicRelay): string | undefined {
+  if (!count) return undefined;
+  const accounts = count === 1 ? 'nouveau compte Rithmic détecté' : 'nouveaux comptes Rithmic détectés';
+  return `${count} ${accounts}. Redémarre le relais pour synchroniser la liste.`;
+}

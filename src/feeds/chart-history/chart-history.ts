@@ -1,0 +1,32 @@
+import type { LiveMarketState } from '../types';
+import { refreshBrokerDays } from './broker-days';
+import { extendBrokerChartHistory } from './broker-pages';
+import { type ChartHistoryContext, hasContract, isShownLive } from './context';
+import { extendZirivezDailyChart } from './vevozudu-days';
+
+/** Brings the older bars that the chart's unit and bar count need beyond the live series. */
+export function createChartHistory(needs: Omit<ChartHistoryContext, 'again'>) {
+  const context: ChartHistoryContext = { ...needs, again: state => refreshSelectedChartHistory(state) };
+
+  /** Starts what the chart's unit lacks; `dailyCount` asks for days whatever the unit is. Cheap when nothing is due. */
+  function refreshSelectedChartHistory(state: LiveMarketState, dailyCount?: number): void {
+    if (!isShownLive(context, state) || !hasContract(state)) return;
+    const key = context.chartFrame();
+    if (key !== '1d' && dailyCount === undefined) {
+      if (state.historyLoaded) void extendBrokerChartHistory(context, state, key, true);
+      return;
+    }
+    const wanted = dailyCount ?? context.chartBarCount();
+    if (state.feedProvider === 'zirivez') void extendZirivezDailyChart(context, state, wanted);
+    else void refreshBrokerDays(context, state, wanted);
+  }
+
+  return {
+    refreshSelectedChartHistory,
+    /** Reads one more page of older bars of a unit; ends when it is there or can't be had. */
+    extend: (state: LiveMarketState, key: string) => extendBrokerChartHistory(context, state, key),
+    /** Reads pages of the chart's unit until the chart is full. */
+    fillChart: (state: LiveMarketState) =>
+      void extendBrokerChartHistory(context, state, context.chartFrame(), true),
+  };
+}

@@ -1,0 +1,46 @@
+import { expect, test, vi } from 'vitest';
+import { createSettings } from '../../panel/settings';
+import { $ } from '../../shell/lookup';
+import { createMemoryArea } from '../../shell/memory-area';
+import markup from './dom.html?raw';
+import { createConsensusUnitsMenu } from './units-menu';
+
+const storageKey = 'chartJournalConsensusUnits';
+
+function openMenu(stored: unknown) {
+  document.body.innerHTML = markup.replaceAll(/<\/?template[^>]*>/g, '');
+  const area = createMemoryArea({ [storageKey]: stored });
+  const settings = createSettings(area);
+  const refresh = vi.fn();
+  return { menu: createConsensusUnitsMenu({ $, settings, refresh }), area, settings, refresh };
+}
+
+test('the chosen units come back, but never over a choice that was made meanwhile', async () => {
+  const { menu, area, settings, refresh } = openMenu(['tick', '1m', 'gone']);
+  await settings.restore();
+  expect(menu.selected()).toEqual(['1m', 'tick']);
+  $('chart-consensus-unit-none')!.click();
+  expect(refresh).toHaveBeenCalledOnce();
+  expect(await area.get([storageKey])).toEqual({ [storageKey]: [] });
+  await area.set({ [storageKey]: ['1h'] });
+  await settings.restore();
+  expect(menu.selected()).toEqual([]);
+});
+
+test('the drawn consensus opens the menu; Escape and a press elsewhere close it', async () => {
+  const { menu } = openMenu(undefined);
+  const opener = $('chart-consensus-configure')!;
+  const details = $<HTMLDetailsElement>('chart-consensus-units')!;
+  menu.place({ left: 8, top: 42, width: 148, height: 45 });
+  expect([opener.hidden, opener.style.top]).toEqual([false, '42px']);
+  opener.click();
+  expect([details.open, document.activeElement?.id]).toEqual([true, 'chart-consensus-units-summary']);
+  await vi.waitFor(() => expect(opener.ariaExpanded).toBe('true'));
+  details.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
+  expect(details.open).toBe(false);
+  opener.click();
+  document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  expect(details.open).toBe(false);
+  menu.place(undefined);
+  expect(opener.hidden).toBe(true);
+});
