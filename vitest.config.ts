@@ -14,6 +14,8 @@ export default defineConfig({
           environment: 'node',
           include: ['src/**/*.test.ts', 'desk/**/*.test.ts'],
           exclude: [pageTests],
+          // Whole studies of the journal take a second, and several on a busy machine.
+          testTimeout: 30_000,
         },
       },
       {
@@ -22,6 +24,7 @@ export default defineConfig({
         test: {
           name: 'page',
           include: [pageTests],
+          testTimeout: 30_000,
           browser: {
             enabled: true,
             headless: true,

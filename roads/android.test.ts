@@ -49,6 +49,9 @@ test('on his phone the trader signs in, sees chart and tables, and gets an alert
 test('the next start finds the workspace and the remembered sign-in of its user', () =>
   walk(busy, async ({ page, reads }) => {
     await reads('price', price);
+    // A card leads to its horizon in the journal, which is folded away at first.
+    await page.locator('#quote-summary .quote-summary-horizon').last().tap();
+    expect(await page.evaluate(() => document.activeElement?.id)).toBe('market-outlook-horizon');
     await page.selectOption('#symbol', 'NQ');
     await reads('contract', /^NQH6$/);
     await page.evaluate(() => sessionStorage.clear());

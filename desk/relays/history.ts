@@ -4,9 +4,11 @@ import type { TapeBar } from '../tape';
 import { isRegular, type RelayInstrument } from './instruments';
 
 const minute = 60_000;
-/** How far a page of each unit reaches, and how far the history. */
+/** About how many candles a page holds, and how far the history reaches. */
 const pageBars = 600;
-const reach = 400 * calendarDay;
+const reach = 3 * 365 * calendarDay;
+/** Pages begin on a grid of half weeks: each has some trading, and the same ones come whenever the first was asked. */
+const halfWeek = 3.5 * calendarDay;
 
 /** One page of candles that end before a time. */
 export function historyPage(instrument: RelayInstrument, query: URLSearchParams, now: number) {
@@ -18,16 +20,22 @@ export function historyPage(instrument: RelayInstrument, query: URLSearchParams,
   if (!minutes || !Number.isFinite(before)) return undefined;
   const isDaily = frame === '1d';
   const count = Number(query.get('count')) || pageBars;
-  const oldest = Math.max(from, now - reach);
+  const available = Math.floor((now - reach) / halfWeek) * halfWeek;
+  const isPaged = !from && !query.has('count');
+  const period = Math.ceil((pageBars * minutes * minute) / halfWeek) * halfWeek;
+  const start = Math.max(available, (Math.floor(before / period) - 1) * period);
+  const oldest = isPaged ? start : Math.max(from, available);
+  const most = isPaged || from ? 20_000 : count;
   let bars: TapeBar[];
   if (isDaily)
-    // Days come dated, as the broker writes them.
+    // Days come dated, as the broker writes them; each opens on the evening before its date.
     bars = instrument
-      .bars({ days: 1 }, oldest, before, count)
-      .map(bar => ({ ...bar, time: globexSession(bar.time).date }));
+      .bars({ days: 1 }, isPaged ? oldest - calendarDay / 4 : oldest, before, most)
+      .map(bar => ({ ...bar, time: globexSession(bar.time).date }))
+      .filter(({ time }) => time < before);
   else
     bars = instrument
-      .bars({ ms: minutes * minute }, oldest, before, from ? 20_000 : count)
+      .bars({ ms: minutes * minute }, oldest, before, most)
       .filter(({ time }) => instrument.kind !== 'stock' || extended || isRegular(time));
   const first = bars[0]?.time;
   return {
@@ -38,7 +46,9 @@ export function historyPage(instrument: RelayInstrument, query: URLSearchParams,
     before: Number(query.get('before')),
     ...(extended && { hours: 'extended' }),
     bars,
-    complete: first === undefined || first - minutes * minute <= now - reach,
-    nextBefore: first,
+    availableFrom: available,
+    ...(isPaged
+      ? { start, period, complete: start <= available, nextBefore: start }
+      : { complete: first === undefined || first <= available, nextBefore: first }),
   };
 }

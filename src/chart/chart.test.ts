@@ -159,7 +159,7 @@ test('levels know nothing that came after the bars on screen', () => {
 });
 
 test('today’s price does not press the candles of another year flat', () => {
-  const { chart, texts } = setup(levelsLayer());
+  const { chart, texts } = setup({ ...levelsLayer(), after: undefined });
   const past = input({ endTime: bars.at(-1)!.time, last: { price: 22_000, time: now } });
   const { y, top, bottom } = chart.draw(past)!;
   expect(y(100) - y(106)).toBeGreaterThan((bottom - top) / 2);

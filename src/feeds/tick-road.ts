@@ -7,6 +7,7 @@ import { alertEvents } from '../market-time/price-events';
 import { recordSecondTrade } from '../market-time/second-candles';
 import type { Bar, Frame } from '../market-time/types';
 import { guard } from '../shell/guard';
+import { silentAlerts } from './alert-sink';
 import { recordClosedBar } from './closed-indicators';
 import { completeLiveSecond, recordTradeAlerts } from './market-helpers';
 import {
@@ -65,7 +66,7 @@ export interface TradeRoadContext {
  * step keeps a trade from the bars.
  */
 export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture) {
-  const { alerts } = context;
+  let { alerts } = context;
   /** How far trades are usually dated ahead of this computer's clock. */
   let lead = 0;
 
@@ -259,7 +260,14 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
     context.requestChart();
   }
 
-  return { updateLast, trackTrade, closeLiveDayAndUpdate };
+  /** Takes a trade from before the feed was there: the bars hold it, but it is no news. */
+  function trackPastTrade(state: LiveMarketState, print: TradePrint): void {
+    alerts = silentAlerts;
+    trackTrade(state, print);
+    alerts = context.alerts;
+  }
+
+  return { updateLast, trackTrade, trackPastTrade, closeLiveDayAndUpdate };
 }
 
 export type TradeRoad = ReturnType<typeof createTradeRoad>;

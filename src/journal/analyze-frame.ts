@@ -27,6 +27,7 @@ import type {
   JournalSettings,
   JournalSource,
   SessionVwapReading,
+  TechnicalVotes,
   VoteStrength,
 } from './types';
 import { frameName } from './units';
@@ -79,6 +80,34 @@ function trendText(direction: number | undefined, strength: VoteStrength): strin
   return direction ? `${directionLabel(direction)} · ${strength}` : 'Range';
 }
 
+/** What the votes of a unit make of it, with its forming candle when that may vote. */
+function judge(
+  key: string,
+  source: JournalSource,
+  { range, regimeShift }: Pick<JournalRow, 'range' | 'regimeShift'>,
+  votes: TechnicalVotes,
+  { biasSettings = defaultBiasWeights, includeProvisional = true, ...options }: AnalysisOptions,
+): Pick<JournalRow, 'trend' | 'direction' | 'strength' | 'rawDirection' | 'biasVotes' | 'candlePressure'> {
+  const { technical } = biasSettings;
+  const { bias, candlePressure } = includeProvisional
+    ? candleWeightedBias(key, source, range, votes, technical, options)
+    : { bias: weightedBias(votes, technical), candlePressure: undefined };
+  const { direction, strength, rawDirection } = applyRegimeBias(bias, regimeShift);
+  return {
+    trend: trendText(direction, strength),
+    direction,
+    strength,
+    rawDirection,
+    biasVotes: candlePressure ? { ...votes, candle: candlePressure.combined } : votes,
+    candlePressure,
+  };
+}
+
+/** A row whose forming candle had no vote, read again with other rules for that candle: the rest stays as it is. */
+export function judgeAgain(row: JournalRow, source: JournalSource, options: AnalysisOptions): JournalRow {
+  return row.biasVotes ? { ...row, ...judge(row.key, source, row, row.biasVotes, options) } : row;
+}
+
 /**
  * Reads one unit of the journal at a price and a time. Callers that read it again and again pass the analysis of its
  * closed bars, which costs far more than the rest.
@@ -95,6 +124,7 @@ export function analyzeCommentaryFrame(
   const { closed, current, rollingWindow } = source;
   const { time, tickSize, includeProvisional = true, sessionVwap } = options;
   const biasSettings: JournalSettings = options.biasSettings ?? defaultBiasWeights;
+  const { technical } = biasSettings;
   const bar = current ?? closed[closed.length - 1];
   const prior = current ? closed : closed.slice(0, -1);
   const history = analysis ?? historyAnalysis(prior, closed, tickSize);
@@ -112,7 +142,6 @@ export function analyzeCommentaryFrame(
   const fibonacciContext = fibonacciForFrame(key, signals, time, tickSize, history);
   const swingBreaks = swingBreaksForFrame(key, signals, time, tickSize, includeProvisional);
 
-  const { technical } = biasSettings;
   const votes = technicalVotes(
     history,
     setups,
@@ -126,11 +155,7 @@ export function analyzeCommentaryFrame(
     swingBreaks,
   );
   if (sessionVwap && technical.vwap > 0) votes.vwap = sessionVwap.direction;
-  const { bias, candlePressure } = includeProvisional
-    ? candleWeightedBias(key, source, range, votes, technical, options)
-    : { bias: weightedBias(votes, technical), candlePressure: undefined };
   const regimeShift = priceVolumeRegime(key, signals, reference, { time, tickSize });
-  const { direction, strength, rawDirection } = applyRegimeBias(bias, regimeShift);
 
   const recent = recentContext(key, closed, biasSettings, setups, time, reference);
   const formingReversal =
@@ -148,14 +173,9 @@ export function analyzeCommentaryFrame(
     key,
     label,
     bar,
-    trend: trendText(direction, strength),
-    direction,
-    strength,
-    rawDirection,
+    ...judge(key, source, { range, regimeShift }, votes, options),
     regimeShift,
-    biasVotes: candlePressure ? { ...votes, candle: candlePressure.combined } : votes,
     smaVote: votes.sma,
-    candlePressure,
     reference,
     range,
     rangeBounds: history.rangeBounds,

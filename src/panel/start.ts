@@ -20,6 +20,7 @@ import { wireDetached } from './wire-detached';
 import { wireEarnings } from './wire-earnings';
 import { wireFinviz } from './wire-finviz';
 import { wireFxMacro } from './wire-fxmacro';
+import { wireIbkrHistory } from './wire-ibkr-history';
 import { wireJournal } from './wire-journal';
 import { wireJournalGrades } from './wire-journal-grades';
 import { wireJournalLogs } from './wire-journal-logs';
@@ -62,6 +63,7 @@ const wires: Record<string, (panel: Panel) => void> = {
   pass: wirePass,
   relays: wireRelays,
   'chart feed': wireChartFeed,
+  'IBKR history': wireIbkrHistory,
   'alert log': wireAlertLog,
   technical: wireTechnical,
   detached: wireDetached,

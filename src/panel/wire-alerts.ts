@@ -4,6 +4,7 @@ import { originPatterns } from '../shell/endpoints';
 import { quoteDateTime } from '../shell/formats';
 import { host } from '../shell/host';
 import { $ } from '../shell/lookup';
+import { createSight } from '../shell/sight';
 import { compositeAlertType, publicationReminderType } from '../tables-alerts/alert-journal';
 import { type AlertLog, createAlertLog } from '../tables-alerts/alert-log';
 import { type AlertLogView, setupAlertLogFilters } from '../tables-alerts/alert-log-view';
@@ -105,9 +106,18 @@ export function wireAlerts(panel: Panel): void {
 export function wireAlertLog(panel: Panel): void {
   const log = panel.alertLog;
   if (!log || panel.mode.detached) return;
-  panel.pass?.add(passOrder.alertLog, 'alert log', ({ market }) => {
-    if (market?.replayTime === undefined) log.flushAlertLog();
-    else if (market.alertDirty) log.drawShownAlerts();
+  function drawLog(): void {
+    const market = panel.displayMarket();
+    if (market?.replayTime === undefined) log!.flushAlertLog();
+    else if (market.alertDirty) log!.drawShownAlerts();
+  }
+  const rows = $('alert-log')!;
+  const section = rows.closest('section')!;
+  const sight = createSight(drawLog);
+  sight.follow(section);
+  // On a busy market most rows are gone before anybody has looked at them.
+  panel.pass?.add(passOrder.alertLog, 'alert log', () => {
+    if (sight.sees(section) || !rows.hasChildNodes()) drawLog();
   });
 
   const reminders = setupPublicationAlerts(panel.local, {

@@ -18,7 +18,9 @@ import { isInSession } from '../feeds/relays/relay-bars';
 import { messageOf, RelayError } from '../feeds/relays/relay-error';
 import { createRelayFeed } from '../feeds/relays/relay-feed';
 import { ibkrRelayCode } from '../feeds/relays/relay-http';
+import { readIbkrMinutes } from '../feeds/relays/relay-minutes';
 import type { Contract, FeedKey, LiveMarketState } from '../feeds/types';
+import type { RequestMinutes } from '../journal/candles/minute-repair';
 import { ibkrEquityExtendedBounds } from '../market-time/equity-bounds';
 import { setPricePrecision } from '../shell/formats';
 import { $ } from '../shell/lookup';
@@ -30,6 +32,8 @@ declare module './panel' {
   interface Panel {
     /** The order book's ladder shows the live market. */
     isLadderOpen?(): boolean;
+    /** Reads minutes of the live market again, through the relay that feeds it. */
+    relayMinutes?: Partial<Record<FeedKey, RequestMinutes>>;
   }
 }
 
@@ -90,6 +94,11 @@ function wireHistory(panel: Panel) {
       return state.brokerChartArchives?.get(key)?.bars ?? daily ?? [];
     },
   };
+  panel.relayMinutes = {
+    ibkr: (state, window, signal) => readIbkrMinutes(state, window, signal, ibkr),
+    rithmic: ({ contract }, { start, end }, signal) =>
+      panel.rithmic?.connected ? panel.rithmic.bars(contract!.name, start, end, signal) : undefined,
+  };
   brokerHistorySteps(() => panel.market).forEach((step, index) => {
     panel.chart?.source(10 + index, step);
   });
@@ -108,6 +117,7 @@ function wireRelayFeeds(
     state: panel,
     alerts: panel.alerts,
     trackTrade: (state, print) => panel.live?.trackTrade(state, print),
+    trackPastTrade: (state, print) => panel.live?.trackPastTrade(state, print),
     status: panel.status,
     requestPanel: panel.scheduleRender,
     requestChart: panel.scheduleChartRender,

@@ -24,7 +24,8 @@ export function wireEarnings(panel: Panel): void {
   const earnings = createEarnings();
   panel.earnings = earnings;
   panel.earningsPublications = { read: earnings.getEarnings, load: earnings.loadEarnings };
-  earnings.earningsChanges.addEventListener('change', panel.scheduleChartRender);
+  // The panel pass asks for the chart's.
+  earnings.earningsChanges.addEventListener('change', panel.scheduleRender);
   wireUpcomingDays(panel, earnings);
   if (panel.mode.showProviderLogins) wireKeyForms(panel, earnings);
 }

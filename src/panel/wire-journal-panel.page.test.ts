@@ -121,16 +121,21 @@ test('the journal comes over the chart and goes home with it', async () => {
   const journal = $<HTMLDetailsElement>('market-commentary')!;
   const dialog = $<HTMLDialogElement>('chart-fullscreen-journal-dialog')!;
   const viewport = $('chart-viewport')!;
+  const detach = $('market-commentary-detach')!;
+  detach.hidden = false;
   journal.open = false;
   viewport.dataset.expanded = 'screen';
   panel.closeChartJournal!();
   $('chart-fullscreen-journal')!.click();
   expect([dialog.open, dialog.contains(journal), journal.open]).toEqual([true, true, true]);
+  // A window would take it out of the dialog, which then puts it back under the trader's eyes.
+  expect(detach.hidden).toBe(true);
   delete viewport.dataset.expanded;
   panel.closeChartJournal!();
   await vi.waitFor(() =>
     expect([dialog.open, dialog.contains(journal), journal.open]).toEqual([false, false, false]),
   );
+  expect(detach.hidden).toBe(false);
 });
 
 test('weights are saved only when they add up, and the faulty horizon is shown', async () => {

@@ -73,7 +73,11 @@ export function wireJournalStatistics(panel: Panel): void {
 function wireTradeCandles(panel: Panel): void {
   const repair = createMinuteRepair({
     market: () => (panel.replayMarket ? undefined : panel.market),
-    requests: { zirivez: zirivezMinutes(() => panel.token) },
+    requests: {
+      zirivez: zirivezMinutes(() => panel.token),
+      ibkr: (...request) => panel.relayMinutes?.ibkr?.(...request),
+      rithmic: (...request) => panel.relayMinutes?.rithmic?.(...request),
+    },
     repaired: panel.scheduleRender,
   });
   const readCandles = (key: string, now: number) =>

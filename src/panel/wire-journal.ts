@@ -64,8 +64,12 @@ export function wireJournal(panel: Panel): void {
   });
   panel.journal = journal;
   panel.journalChoices = choices;
+  let hasOpened = false;
   pass?.add(passOrder.journal, 'journal', reading => {
-    reading.plans = journal.run(reading);
+    const { historyLoaded, refreshingAlertHistory } = panel.market ?? {};
+    hasOpened ||= historyLoaded === true || reading.replay;
+    // Half a history would be read for nothing, and the first candles would wait for it.
+    if (hasOpened || !refreshingAlertHistory) reading.planOf = journal.run(reading);
   });
   journal.view('quick bias', record => {
     const asked = panel.quickBiasUnits?.() ?? [];
@@ -122,9 +126,13 @@ function followUnits(panel: Panel, choices: JournalChoiceStore): void {
     return horizon !== undefined;
   };
   panel.selectHorizon = key => {
-    if (!select(key, true)) return;
-    $<HTMLDetailsElement>('market-commentary')?.setAttribute('open', '');
-    $('market-outlook-horizon')?.focus();
+    const horizon = $('market-outlook-horizon');
+    if (!select(key, true) || !horizon) return;
+    // On the phone the journal itself lies in a section that can be closed.
+    let section = horizon.closest('details');
+    for (; section; section = section.parentElement!.closest('details')) section.open = true;
+    horizon.ownerDocument.defaultView?.focus();
+    horizon.focus();
   };
   unit.addEventListener('change', () => select(unit.value, false));
   panel.settings.add({

@@ -79,6 +79,7 @@ export function wirePass(panel: Panel): void {
 function wireUnits(panel: Panel, pass: PanelPass): void {
   const { tables } = panel;
   let last: PanelReading | undefined;
+  let wasLoaded: boolean | undefined;
   const turns = createTurns(() => last && draw(last));
 
   function drawRows({ now, threshold, readings }: PanelReading, isDue: (row: Element) => boolean): void {
@@ -93,10 +94,11 @@ function wireUnits(panel: Panel, pass: PanelPass): void {
     }
   }
 
-  function drawCards({ market, replay, readings, plans, threshold }: PanelReading): void {
+  function drawCards({ market, replay, readings, planOf, threshold }: PanelReading): void {
     if (tables?.miniCandleView !== 'time') return;
     const due = [...tables.quoteSummary].filter(([, { row }]) => turns.isDue(row));
-    drawQuoteSummary(new Map(due), readings.quotes, plans ?? new Map(), {
+    const plans = new Map(due.map(([unit]) => [unit, planOf?.(unit) ?? {}]));
+    drawQuoteSummary(new Map(due), readings.quotes, plans, {
       extremes: readings.extremes,
       approxSeconds: replay && !(market?.replayTime !== undefined && market.local),
       ratioThreshold: threshold,
@@ -115,7 +117,8 @@ function wireUnits(panel: Panel, pass: PanelPass): void {
       for (const { frame, series } of readings.units.values())
         if (series && !frame.rolling)
           guard(`alerts ${frame.key}`, () => panel.alerts.indicators(market, series, frame.label, now));
-    if (market !== last?.market) turns.restart();
+    if (market !== last?.market || panel.market?.historyLoaded !== wasLoaded) turns.restart();
+    wasLoaded = panel.market?.historyLoaded;
     last = reading;
     drawRows(reading, turns.isDue);
   });

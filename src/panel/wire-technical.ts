@@ -2,6 +2,7 @@ import { frames } from '../market-time/frames';
 import { sessions } from '../market-time/named-sessions';
 import type { SessionSnapshotRow } from '../market-time/session-summaries';
 import { $ } from '../shell/lookup';
+import { createTurns } from '../shell/sight';
 import { createBiasOptions } from '../tables-alerts/bias-options';
 import { type PanelReading, passOrder } from '../tables-alerts/panel-pass';
 import { createSessionTable, type SessionReader, sessionScope } from '../tables-alerts/session-table';
@@ -148,7 +149,11 @@ export function wireTechnical(panel: Panel): void {
     else sessionTable.renderSessions(now, threshold);
   });
   pass?.add(passOrder.biases, 'biases', drawBiases);
-  pass?.add(passOrder.report, 'technical report', ({ market, now }) => drawTradeReport(market, now));
+  const report = $('trade-report-table')!.closest('section')!;
+  const turns = createTurns(panel.scheduleRender);
+  pass?.add(passOrder.report, 'technical report', ({ market, now }) => {
+    if (turns.isDue(report)) drawTradeReport(market, now);
+  });
 }
 
 /** Logs the followed units whose signals have changed. */

@@ -25,7 +25,7 @@ export function createSight(entered: () => void): Sight {
 
 /** Tells which parts of the page a pass draws. */
 export interface Turns {
-  /** What is in sight is due in every pass, the rest about every two seconds: nothing on the page is ever old. */
+  /** What is in sight is due in every pass, the rest about every ten seconds: it may be searched or read aloud. */
   isDue(element: Element): boolean;
   /** Makes everything due, as when another market is shown. */
   restart(): void;
@@ -38,11 +38,12 @@ export function createTurns(entered: () => void): Turns {
   return {
     isDue(element) {
       const time = next.get(element);
-      if (time === undefined) sight.follow(element);
       const now = performance.now();
-      if (time !== undefined && now < time && !sight.sees(element)) return false;
+      if (time === undefined) sight.follow(element);
+      else if (sight.sees(element)) return true;
+      else if (now < time) return false;
       // By chance, or all of them would be due in the same pass for ever.
-      next.set(element, now + 1000 + 2000 * Math.random());
+      next.set(element, now + 5000 + 10_000 * Math.random());
       return true;
     },
     restart() {

@@ -61,6 +61,16 @@ export interface AlertEntry extends AlertDetails {
   endTime?: number;
 }
 
+/** What the trader is told once. A lively minute raises hundreds of alerts, which must not push it out of the log. */
+const toldOnce = new Set<string | undefined>([publishedNewsType, publicationReminderType, 'TP/SL']);
+
+/** The entries, newest first, that a log has room for. */
+export function keptAlerts(entries: AlertEntry[]): AlertEntry[] {
+  if (entries.length <= alertLogLimit) return entries;
+  let room = alertLogLimit - entries.filter(({ type }) => toldOnce.has(type)).length;
+  return entries.filter(({ type }) => toldOnce.has(type) || room-- > 0).slice(0, alertLogLimit);
+}
+
 /** Ends an alert's period once; tells whether it did. */
 export function endAlertPeriod(entry: AlertEntry, time: number): boolean {
   if (entry.endTime !== undefined || !Number.isFinite(entry.time) || !(time >= entry.time && time < Infinity))

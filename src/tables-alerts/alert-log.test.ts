@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { MarketState, ReplayMarketState } from '../feeds/types';
-import { type AlertEntry, createReplayAlertLog } from './alert-journal';
+import { type AlertEntry, createReplayAlertLog, publicationReminderType } from './alert-journal';
 import { createAlertLog, type DeliveredAlert } from './alert-log';
 
 const contract = { name: 'MNQH4' };
@@ -33,6 +33,17 @@ test('a burst keeps the newest 500, counts all and shows the later recorded of e
   expect(drawAlertLog).toHaveBeenCalledTimes(1);
   const [entries, total] = drawAlertLog.mock.calls[0];
   expect([entries.length, total, entries[0].name, entries.at(-1)?.name]).toEqual([500, 600, 'a600', 'a101']);
+});
+
+test('a lively minute pushes no reminder out of the log', () => {
+  const log = openLog();
+  log.recordAlert(live, 'Publications', 'CPI', '', 0, publicationReminderType);
+  for (let i = 1; i <= 1200; i++) log.recordAlert(live, '1 h', `a${i}`, '', i);
+  log.flushAlertLog();
+  const { entries } = log.shownAlerts();
+  expect([entries.length, entries[0].name, entries.at(-2)?.name, entries.at(-1)?.name]).toEqual([
+    ...[500, 'a1200', 'a702', 'CPI'],
+  ]);
 });
 
 test('a late alert takes its place by time, and an ended one is drawn again', () => {

@@ -6,6 +6,7 @@ import {
   alertLogLimit,
   createPinnedAlertHistory,
   endAlertPeriod,
+  keptAlerts,
 } from './alert-journal';
 import type { AlertLogView } from './alert-log-view';
 
@@ -45,7 +46,7 @@ const isReplay = (state: MarketState): state is ReplayMarketState => state.repla
 export function createAlertLog(context: AlertLogContext) {
   let history: AlertEntry[] = [];
   /** Recorded since the last flush, oldest first. */
-  const pending: AlertEntry[] = [];
+  let pending: AlertEntry[] = [];
   let total = 0;
   let periodsChanged = false;
   const liveConditionalAlerts = createPinnedAlertHistory();
@@ -80,7 +81,7 @@ export function createAlertLog(context: AlertLogContext) {
     liveConditionalAlerts.add(entry);
     pending.push(entry);
     // Nothing is flushed during a replay, which may last for hours.
-    if (pending.length > alertLogLimit) pending.shift();
+    if (pending.length >= 2 * alertLogLimit) pending = keptAlerts(pending.reverse()).reverse();
     total++;
     deliver(entry, !context.replay());
   }
@@ -94,8 +95,8 @@ export function createAlertLog(context: AlertLogContext) {
     if (!pending.length && !periodsChanged) return;
     if (pending.length) {
       // Sorting keeps the order of equal times, so of two the later recorded one stays above.
-      history = [...pending.reverse(), ...history].sort((a, b) => b.time - a.time).slice(0, alertLogLimit);
-      pending.length = 0;
+      history = keptAlerts([...pending.reverse(), ...history].sort((a, b) => b.time - a.time));
+      pending = [];
     }
     periodsChanged = false;
     drawShownAlerts();

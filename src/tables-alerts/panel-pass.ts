@@ -21,8 +21,8 @@ export interface PanelReading {
   /** The multiple of the usual volume or range that counts as abnormal. */
   readonly threshold: number;
   readonly readings: UnitReadings;
-  /** What the journal thinks of each quote card: written by the journal's step, read by that of the cards. */
-  plans?: ReadonlyMap<string, QuotePlan>;
+  /** What the journal thinks of a quote card's unit: given by the journal's step, asked by that of the cards. */
+  planOf?(unit: string): QuotePlan | undefined;
 }
 
 /**

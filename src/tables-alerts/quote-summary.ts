@@ -290,6 +290,8 @@ const arrows: Record<string, string> = { 1: '↑', '-1': '↓', 0: 'neutre' };
 
 function drawPlan({ row, horizon, bias, consensus }: QuoteCard, plan: QuotePlan | undefined): void {
   paintBias(bias, plan?.label, plan?.direction);
+  // A long one is cut off in the card.
+  paintAttribute(bias, 'title', plan?.label ?? '');
   const votes = plan?.consensus;
   const agreement =
     votes &&

@@ -142,6 +142,7 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
     turnOff(): void {
       reconnect.checked = false;
       relay.turnOff();
+      page.say('');
     },
     /** Ends when a relay is linked; fails with what the trader can do. `force` asks for a new link. */
     async ensureIbkr({ force = false } = {}): Promise<void> {

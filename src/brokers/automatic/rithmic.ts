@@ -161,6 +161,7 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
     turnOff(): void {
       reconnect.checked = false;
       relay.turnOff();
+      page.say('');
     },
     /** The trader looks at the dialog: says what the connector knows, or links the relay at once. */
     async opened(): Promise<void> {

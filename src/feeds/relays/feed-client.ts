@@ -10,11 +10,13 @@ import {
   type ChartInstrument,
   checkEvents,
   checkReply,
+  confirmsStock,
   isDeniedTickSubscription,
+  isOfOtherStock,
   type RelayFeedKey,
   type SeedDetails,
 } from './feed-reply';
-import { feedReport } from './feed-report';
+import { feedReport, microWaiting } from './feed-report';
 import { ibkrExtendedHistoryUnavailable } from './history-page';
 import { createHistoryRepair } from './history-repair';
 import { confirmedMicroChartInstrument, microChartRoots } from './ibkr-contracts';
@@ -229,17 +231,7 @@ export function createChartFeedClient(options: ChartFeedOptions): { close(): voi
   function confirmMicro(reply: ChartFeedReply, auxiliary: boolean): boolean {
     const confirmed = confirmedMicroChartInstrument(symbol, reply);
     if (!confirmed) {
-      const problem = errorText(reply);
-      const offline = `${symbol} · TWS n’est pas connecté au relais de graphiques.`;
-      const waiting = `${symbol} · en attente de l’échéance active confirmée par IBKR.`;
-      options.state({
-        ready: false,
-        connected: reply.connected === true,
-        degraded: true,
-        historyPending: true,
-        action: problem || !reply.connected ? 'micro-retry' : undefined,
-        message: problem ?? (reply.connected ? waiting : offline),
-      });
+      options.state(microWaiting(reply, symbol));
       return false;
     }
     const before = microConId;
@@ -254,17 +246,13 @@ export function createChartFeedClient(options: ChartFeedOptions): { close(): voi
 
   /** Whether a stock's contract is the expected one; a stock that can't be verified goes to the history route. */
   function judgeStock(reply: ChartFeedReply, now: number): 'verified' | 'waiting' | 'refused' {
-    const isKnown = Number.isSafeInteger(reply.conId);
-    const conflicts = conId !== undefined && isKnown && reply.conId !== conId;
-    if (isKnown && reply.conId! > 0 && !conflicts) {
+    if (confirmsStock(reply, conId)) {
       unverifiedSince = undefined;
       return 'verified';
     }
     unverifiedSince ??= now;
-    const { depth, events, bars, connected } = reply;
-    const hasData = events.length || bars?.length || depth?.bid?.length || depth?.ask?.length;
-    const waited = connected === true && now - unverifiedSince >= contractWait;
-    return conflicts || hasData || waited ? 'refused' : 'waiting';
+    const waited = reply.connected === true && now - unverifiedSince >= contractWait;
+    return waited || isOfOtherStock(reply, conId) ? 'refused' : 'waiting';
   }
 
   /** Notes a newer history of the relay, which has to be read again. */

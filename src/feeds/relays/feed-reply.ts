@@ -158,6 +158,21 @@ export function checkEvents({ events, sequence }: ChartFeedReply, since: number,
   }
 }
 
+const hasOtherId = (id: number | undefined, conId: number | undefined) =>
+  conId !== undefined && Number.isSafeInteger(id) && id !== conId;
+
+/** Whether an answer is surely about the stock with this contract id. */
+export function confirmsStock({ conId: id }: ChartFeedReply, conId: number | undefined): boolean {
+  return Number.isSafeInteger(id) && id! > 0 && !hasOtherId(id, conId);
+}
+
+/** Whether an answer brings data that can't be trusted to be those of the stock. */
+export function isOfOtherStock(reply: ChartFeedReply, conId: number | undefined): boolean {
+  const { depth, events, bars } = reply;
+  const hasData = events.length || bars?.length || depth?.bid?.length || depth?.ask?.length;
+  return hasOtherId(reply.conId, conId) || Boolean(hasData);
+}
+
 /** How many rows the chart took over, from what its seeding answered. */
 export function acceptedHistoryCount(rows: readonly unknown[], answer: number | undefined): number {
   if (answer === undefined) return rows.length;

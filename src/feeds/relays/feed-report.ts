@@ -89,3 +89,19 @@ export function feedReport(facts: FeedFacts, prefix = ''): ChartFeedStatus {
     message: prefix + text,
   };
 }
+
+/** Tells why the chart of a micro or nano root has no contract yet. */
+export function microWaiting(reply: ChartFeedReply, symbol: string): ChartFeedStatus {
+  const problem = errorText(reply);
+  const waiting = reply.connected
+    ? `${symbol} · en attente de l’échéance active confirmée par IBKR.`
+    : `${symbol} · TWS n’est pas connecté au relais de graphiques.`;
+  return {
+    ready: false,
+    connected: reply.connected === true,
+    degraded: true,
+    historyPending: true,
+    action: problem || !reply.connected ? 'micro-retry' : undefined,
+    message: problem ?? waiting,
+  };
+}

@@ -37,6 +37,9 @@ export interface RelayHistoryPage
   /** Nothing older exists. */
   complete?: boolean;
   nextBefore?: number;
+  /** The stretch of time that the page covers: its start and its length. */
+  start?: number;
+  period?: number;
   /** The earliest time for which IBKR has candles. */
   availableFrom?: number;
   delayed?: boolean;

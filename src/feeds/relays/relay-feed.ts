@@ -1,6 +1,7 @@
 import type { Bar } from '../../market-time/types';
 import { setPricePrecision } from '../../shell/formats';
 import { guard } from '../../shell/guard';
+import { silentAlerts } from '../alert-sink';
 import { chartFeedNames } from '../feed-names';
 import { createBarSeries } from '../market-state';
 import { createTimeSales } from '../time-sales';
@@ -23,6 +24,8 @@ export interface RelayFeedContext {
   state: FeedState;
   alerts: AlertSink;
   trackTrade(state: LiveMarketState, print: TradePrint): void;
+  /** Takes a trade that is no news. */
+  trackPastTrade(state: LiveMarketState, print: TradePrint): void;
   status(message: string): void;
   requestPanel(): void;
   requestChart(): void;
@@ -145,8 +148,12 @@ export function createRelayFeed(context: RelayFeedContext): (state: LiveMarketSt
     const isRecent = Math.abs(Date.now() - time) <= recentTrade;
     const isContinuous = state.feedConnected && state.feedReady && isRecent && !state.feedTickDenied;
     state.feedReady = isRecent;
-    openRelayBars(alerts, state, { time, price }, Boolean(isContinuous));
-    context.trackTrade(state, { timestamp: new Date(time).toISOString(), price, volume, type });
+    // The first answer of a stream also brings what happened before the chart was there.
+    const isPast = !isRecent && !state.feedConnected;
+    openRelayBars(isPast ? silentAlerts : alerts, state, { time, price }, Boolean(isContinuous));
+    const print = { timestamp: new Date(time).toISOString(), price, volume, type };
+    if (isPast) context.trackPastTrade(state, print);
+    else context.trackTrade(state, print);
     return true;
   }
 

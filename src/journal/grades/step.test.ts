@@ -63,6 +63,23 @@ function judge({
   return journal.latest(state, now)?.grades;
 }
 
+test('while only the consensus log wants them, the scenarios are compared once a second', () => {
+  const state = testMarket(now);
+  const { journal, run } = testJournal(() => state);
+  const needs = { readers: {}, refresh() {} };
+  const trade = createTradeStep({ ...needs, targets: () => ({}), references: () => undefined });
+  journal.group('trade', pass => ({ ...trade.read(pass), decision: undefined }));
+  journal.group('grades', createGradesStep({ ...needs, analyze: journal.analyze, consensusUnits: () => [] }));
+  journal.demand('consensus-log', () => true);
+  const comparedAt = (after: number) => {
+    vi.setSystemTime(now + after);
+    run();
+    return journal.latest(state, now + after)!.grades!.summary!.asOf - now;
+  };
+  expect([0, 300, 999, 1100, 1900, 2200].map(comparedAt)).toEqual([0, 0, 0, 1100, 1100, 2200]);
+  vi.setSystemTime(now);
+});
+
 test('a trade call passes its size, the account’s rule and its card, also while nobody looks at the cards', () => {
   const allowed = judge();
   expect(allowed).toMatchObject({ decision: { sizing: { suggested: 2 } }, message: undefined });

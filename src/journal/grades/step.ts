@@ -30,6 +30,9 @@ export interface GradesNeeds {
   refresh(): void;
 }
 
+/** How long in ms a comparison holds that only the consensus log wants: it tells whole seconds. */
+const logPause = 1000;
+
 const bothSides: readonly TradeSide[] = [1, -1];
 const unitNames = new Map([
   [1, 'Long'],
@@ -37,8 +40,20 @@ const unitNames = new Map([
   [0, 'neutre'],
 ]);
 
-/** What somebody wants of a pass. */
-function readWishes({ market, bias }: JournalPass) {
+/** Both scenarios, and the grades that they get. */
+interface Comparison {
+  candidates: readonly ScenarioCandidate[];
+  summary: TradeGradeSummary;
+}
+
+/** What somebody wants of a pass: the cards of both sides, the trader's own targets, or only the grades. */
+interface Wishes {
+  compared: boolean;
+  targets: boolean;
+  summary: boolean;
+}
+
+function readWishes({ market, bias }: JournalPass): Wishes {
   const { wanted, live } = market;
   const compared = wanted.has('predictions') || wanted.has('speech');
   const targets = wanted.has('targets');
@@ -129,6 +144,8 @@ export function createGradesStep({
   refresh,
 }: GradesNeeds): (pass: JournalPass) => PassGrades | undefined {
   const addDurations = createDurations(() => readers.archive, refresh);
+  /** The last comparison that only the consensus log wanted, and what it was made for. */
+  let logged: (Comparison & { asked: readonly unknown[] }) | undefined;
 
   function addUnits(summary: TradeGradeSummary, pass: JournalPass): TradeGradeSummary {
     const units = addedConsensusUnits(pass, consensusUnits(), analyze, readers);
@@ -176,6 +193,31 @@ export function createGradesStep({
     });
   }
 
+  function compare(
+    pass: JournalPass,
+    sized: SizedTrade,
+    call: CheckedCall,
+    technicalRisk: TechnicalRisk | undefined,
+    { compared, targets }: Wishes,
+  ): Comparison {
+    const { market, bias } = pass;
+    const sides = compared || targets ? bothSides : bothSides.filter(side => side === bias.plan.direction);
+    const sizes = market.live ? sizedCandidates(pass, sized, sides) : [];
+    const candidates = compared ? addDurations(pass, sized, sizes, technicalRisk) : sizes;
+    const summary = grade(pass, sized, call, candidates, technicalRisk);
+    return { candidates, summary: compared ? addUnits(summary, pass) : summary };
+  }
+
+  /** The comparison for the consensus log alone: the last one, while it holds. */
+  function compareForLog({ market, bias }: JournalPass, make: () => Comparison): Comparison {
+    const { state, choices, now } = market;
+    const asked = [state, choices, bias.plan.direction];
+    const age = logged ? now - logged.summary.asOf : logPause;
+    const holds = age >= 0 && age < logPause && asked.every((part, index) => part === logged?.asked[index]);
+    if (!logged || !holds) logged = { ...make(), asked };
+    return logged;
+  }
+
   return pass => {
     const { market, bias, trade } = pass;
     if (!trade) return undefined;
@@ -194,15 +236,13 @@ export function createGradesStep({
       markerAllowed: live,
     };
     const wishes = readWishes(pass);
-    const biasSides = bothSides.filter(side => side === bias.plan.direction);
     // A call on the side of the bias is judged by its card in any case; the trade of a range has none.
-    if (!wishes.summary && !(call.decision && biasSides.length)) return grades;
+    if (!wishes.summary && !(call.decision && bias.plan.direction)) return grades;
 
-    const sides = wishes.compared || wishes.targets ? bothSides : biasSides;
-    let candidates = live ? sizedCandidates(pass, sized, sides) : [];
-    if (wishes.compared) candidates = addDurations(pass, sized, candidates, risk);
-    let summary = grade(pass, sized, call, candidates, risk);
-    if (wishes.compared) summary = addUnits(summary, pass);
+    const make = () => compare(pass, sized, call, risk, wishes);
+    const isForLog = !wishes.compared && !wishes.targets && !call.decision;
+    if (!isForLog) logged = undefined;
+    const { candidates, summary } = isForLog ? compareForLog(pass, make) : make();
     if (!live) return { ...grades, summary, shown: wishes.compared ? shownGrades(summary, pass) : undefined };
 
     const card = summary.cards.find(({ side }) => side === bias.plan.direction);

@@ -30,7 +30,7 @@ function openBiasLog() {
 test('what is marked of a bias stays on the chart until the log leaves its unit', async () => {
   const { log, chartUnit, biasFocusChanged } = openBiasLog();
   const market = createLiveState('zirivez');
-  const picture = { title: 'Zone' };
+  const picture = { zone: { low: 21_780, high: 21_790, time: asOf } };
   const reading: BiasReading = { direction: 1, reasons: () => [reason('a', picture), reason('b')] };
   log.observe(market, asOf, () => reading);
   // The clock of the computer is set right by a moment.
@@ -38,6 +38,7 @@ test('what is marked of a bias stays on the chart until the log leaves its unit'
   expect(plain('chart-bias-log-entries')).toMatch(/^Haussier 1 min IN \d.* OUT En cours Durée 00:00:00$/);
 
   buttons('chart-bias-log-entries')[0].click();
+  await vi.waitFor(() => expect(buttons('chart-bias-reasons-groups')).toHaveLength(2));
   const [first, second] = buttons('chart-bias-reasons-groups');
   second.click();
   first.click();
@@ -87,7 +88,8 @@ test('the consensus log waits for what is stored, then tells what was proposed a
   const storage = createMemoryArea();
   const needs = { $, storage, detachable: false, selected, explain, wallTime: () => asOf };
   const log = setupChartConsensusLog(needs);
-  log.observe(proposal());
+  const reasons = [reason('a')];
+  log.observe(proposal(0, { reasons: () => reasons }));
   await log.ready;
   $('chart-consensus-log-toggle')!.click();
   expect(plain('chart-consensus-log-entries')).toMatch(
@@ -100,7 +102,7 @@ test('the consensus log waits for what is stored, then tells what was proposed a
   expect(log.selection()).toMatchObject({ endReason: 'neutral', durationMs: 60_000 });
   expect(plain('chart-consensus-log-entries')).toContain('Durée 00:01:00 État Consensus neutre');
   ask.click();
-  expect(explain).toHaveBeenCalledWith(log.selection(), ask);
+  await vi.waitFor(() => expect(explain).toHaveBeenCalledWith({ ...log.selection(), reasons }, ask));
 
   const other = {
     ...neutral(61_000),

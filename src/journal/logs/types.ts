@@ -2,6 +2,7 @@ import type { Span } from '../../market-time/types';
 import type { ScenarioCard, TechnicalRisk, TradeConsensus, TradeGradeSummary } from '../grades/types';
 import type { LogScope, PastProposal, TradeReasonSnapshot } from '../reasons/types';
 import type { EntryReference, TradeSide } from '../trade/types';
+import type { ReadKeptReasons } from './bias/kept-reasons';
 
 // Bias of the units
 
@@ -39,7 +40,7 @@ export interface BiasLogEntry {
   readonly direction: number;
   readonly start: number;
   /** Taken when it began. */
-  readonly reasons: readonly TradeReasonSnapshot[];
+  readonly reasons: ReadKeptReasons;
   /** Only while it lasts. */
   forming?: FormingCandle;
   end?: number;
@@ -106,6 +107,8 @@ export interface ConsensusLogRow extends ConsensusSetup, PastProposal {
   endReason?: ConsensusEnd;
   /** The signal that may not open another proposal on this side. */
   blockedSignalKey?: string;
+  /** Its reasons, stored as a text; `reasons` itself is only there once they were opened. */
+  packedReasons?: string | Promise<string>;
 }
 
 /** The grades as the log reads them. Where nothing was graded there is only the direction with its units. */

@@ -1,7 +1,15 @@
 import type { Lookup } from '../../shell/lookup';
 import { paintAttribute, paintHidden } from '../../shell/paint';
 import type { JournalPass } from '../pass/record';
-import { biasLine, breakoutText, type JournalLine, rangeLine, setupLine, statusText } from './bias-lines';
+import {
+  biasLine,
+  breakoutText,
+  type JournalLine,
+  joined,
+  rangeLine,
+  setupLine,
+  statusText,
+} from './bias-lines';
 import { type OpenUnit, paintConsensusUnits } from './consensus-units';
 import { contextText } from './level-lines';
 import { paintLine, paintRange } from './outlook-view';
@@ -32,14 +40,15 @@ export function createChartSummary({ $, openUnit }: ChartSummaryNeeds): (pass: J
     paintLine(part('status'), { text: market.live ? '' : statusText(pass) });
     const bias = biasLine(pass);
     paintAttribute(part('outlook'), 'data-tone', bias.tone ?? 'neutral');
-    paintLine(part('bias'), bias);
+    paintLine(part('bias'), { ...bias, title: joined([bias.text, bias.title], '\n') });
     paintShort('context', { text: contextText(pass) });
     const { units } = context.consensus;
     paintConsensusUnits(part('consensus'), units, openUnit());
     paintHidden(part('consensus'), !units.length);
     paintRange(part('range'), rangeLine(pass));
     paintShort('breakout', { text: breakoutText(pass) });
-    paintLine(part('pullback'), setupLine(pass));
+    const setup = setupLine(pass);
+    paintLine(part('pullback'), { ...setup, title: setup.text });
     paintShort('gap', { text: session.gapCue?.text ?? '', title: session.gapCue?.description });
     paintShort('session', { text: session.line });
   };

@@ -18,6 +18,8 @@ export interface ChoiceLists {
   updateGroups(container: HTMLElement, groups: readonly ChoiceGroup[]): void;
   /** An argument is pressed: the chart shows it, also while its list is out of sight. */
   readonly isPressed: boolean;
+  /** The pressed argument stands in this part of the page. */
+  isPressedIn(part: HTMLElement): boolean;
   /** Releases the pressed argument. */
   clear(): void;
   /** Draws the pressed argument again from what it shows by now. */
@@ -30,6 +32,9 @@ export interface ChoiceLists {
 
 interface Item {
   element: HTMLElement;
+  isButton: boolean;
+  /** Where the element stands. */
+  parent?: HTMLElement;
   /** What the element shows. */
   choice: ChartChoice;
 }
@@ -50,7 +55,7 @@ function nameOf({ text = '', visual }: ChartChoice): string | undefined {
 }
 
 /** Writes what differs between two states of an argument. */
-function drawItem({ element, choice: before }: Item, choice: ChartChoice): void {
+function drawItem({ element, isButton, choice: before }: Item, choice: ChartChoice): void {
   const follow = (name: string, read: (choice: ChartChoice) => string | undefined) => {
     const value = read(choice);
     if (value !== read(before)) write(element, name, value);
@@ -59,7 +64,7 @@ function drawItem({ element, choice: before }: Item, choice: ChartChoice): void 
   follow('data-direction', sideOf);
   follow('data-candle-alignment', ({ candleAlignment }) => candleAlignment);
   follow('data-level-type', ({ levelType }) => levelType);
-  if (element.tagName === 'BUTTON') follow('aria-label', nameOf);
+  if (isButton) follow('aria-label', nameOf);
 }
 
 function makeItem(page: Document, choice: ChartChoice, press: (() => void) | undefined): Item {
@@ -70,7 +75,7 @@ function makeItem(page: Document, choice: ChartChoice, press: (() => void) | und
     element.setAttribute('aria-controls', 'live-chart');
     element.addEventListener('click', press);
   }
-  return { element, choice: { key: choice.key } };
+  return { element, isButton: press !== undefined, choice: { key: choice.key } };
 }
 
 /** The lists of a journal whose pictures go to the chart, as soon as somebody there can show them. */
@@ -110,12 +115,11 @@ export function createChoiceLists(chart: () => ShowOnChart | undefined): ChoiceL
   function updateGroups(container: HTMLElement, groups: readonly ChoiceGroup[]): void {
     const known = lists.get(container) ?? new Map<string, Item>();
     const canShow = chart() !== undefined;
-    const focused = container.ownerDocument.activeElement as HTMLElement | null;
     const listed = new Map<string, Item>();
-    const places: { element: HTMLElement; items: Item[] }[] = [];
+    const before = known.values();
+    let hasMoved = false;
 
     for (const { element, items } of groups) {
-      const place: Item[] = [];
       for (const choice of items) {
         if (!choice.text) continue;
         // Two arguments of one name are both shown.
@@ -123,29 +127,33 @@ export function createChoiceLists(chart: () => ShowOnChart | undefined): ChoiceL
         while (listed.has(name)) name += '+';
         const isButton = canShow && choice.visual !== undefined;
         let item = known.get(name);
-        if (!item || isButton !== (item.element.tagName === 'BUTTON')) {
+        if (!item || isButton !== item.isButton) {
           const made = makeItem(container.ownerDocument, choice, isButton ? () => press(made) : undefined);
           item = made;
         }
         drawItem(item, choice);
         item.choice = choice;
         listed.set(name, item);
-        place.push(item);
+        hasMoved ||= before.next().value !== item || item.parent !== element;
+        item.parent = element;
       }
-      places.push({ element, items: place });
     }
 
     lists.set(container, listed);
+    if (!hasMoved && listed.size === known.size) return;
+    const focused = container.ownerDocument.activeElement as HTMLElement | null;
     for (const [name, item] of known) {
       if (listed.get(name) === item) continue;
       if (item === pressed && release()) show();
       item.element.remove();
     }
-    for (const { element, items } of places)
-      items.forEach(({ element: own }, index) => {
-        const there = element.children[index];
-        if (there !== own) element.insertBefore(own, there ?? null);
-      });
+    for (const { element } of groups)
+      [...listed.values()]
+        .filter(({ parent }) => parent === element)
+        .forEach(({ element: own }, index) => {
+          const there = element.children[index];
+          if (there !== own) element.insertBefore(own, there ?? null);
+        });
     // An element that moves loses the keyboard.
     if (focused && focused !== container.ownerDocument.activeElement && container.contains(focused))
       focused.focus({ preventScroll: true });
@@ -157,6 +165,7 @@ export function createChoiceLists(chart: () => ShowOnChart | undefined): ChoiceL
     get isPressed() {
       return pressed !== undefined;
     },
+    isPressedIn: part => pressed !== undefined && part.contains(pressed.element),
     clear() {
       if (release()) show();
     },
@@ -165,7 +174,7 @@ export function createChoiceLists(chart: () => ShowOnChart | undefined): ChoiceL
     },
     toggle(container, key) {
       const item = lists.get(container)?.get(key);
-      if (item?.element.tagName === 'BUTTON') press(item);
+      if (item?.isButton) press(item);
     },
     speaking(cue, reveal = false) {
       spoken = cue;

@@ -144,7 +144,7 @@ export function createUnitCards(
     for (const [key, { element }] of cards) paintHidden(element, !market.choices.enabled(key));
     for (const row of units.rows) {
       const card = cards.get(row.key) ?? addCard(row.key);
-      if (!card.row || sight.sees(card.element) || lists.isPressed) drawCard(card, row);
+      if (!card.row || sight.sees(card.element) || lists.isPressedIn(card.element)) drawCard(card, row);
     }
   };
 }

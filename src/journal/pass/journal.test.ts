@@ -30,14 +30,11 @@ test('the quote cards get the bias of their horizon, the selected one with every
     throw new Error('broken');
   });
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const plans = run().plans!;
-  expect([...plans].map(([unit, { selected }]) => [unit, selected])).toEqual([
-    ['5m', false],
-    ['15m', true],
-    ['last-1h', false],
-  ]);
-  expect(plans.get('15m')!.label).toBe('Ajusté');
-  expect(plans.get('5m')!.consensus!.units.length).toBeGreaterThan(3);
+  const { planOf } = run();
+  const selected = ['5m', '15m', 'last-1h', 'tick'].map(unit => planOf!(unit)?.selected);
+  expect(selected).toEqual([false, true, false, undefined]);
+  expect(planOf!('15m')!.label).toBe('Ajusté');
+  expect(planOf!('5m')!.consensus!.units.length).toBeGreaterThan(3);
 });
 
 test('only another market or a replay that went back makes the journal forget', () => {

@@ -34,8 +34,8 @@ export interface JournalNeeds {
 
 /** The market journal: one pass over everything it reads, and the last one for those who ask in between. */
 export interface Journal {
-  /** Runs a pass and gives back what the quote cards show. */
-  run(reading: PanelReading): ReadonlyMap<string, QuotePlan>;
+  /** Runs a pass and gives back what tells a quote card its plan. */
+  run(reading: PanelReading): (unit: string) => QuotePlan | undefined;
   /** Adds a step that adjusts the bias, in its place of `biasOrder`. */
   adjust(order: number, name: string, step: BiasStep): void;
   /** Adds the feature that writes an optional group; the groups above it are there when it reads. */
@@ -73,6 +73,14 @@ function readNews(
   if (!live || !nasdaq || !news.enabled || !(news.maxAdjustment > 0)) return undefined;
   const evidence = readers.newsEvidence?.(now, news);
   return evidence && newsBiasOf(evidence, now, news);
+}
+
+/** The plan of the horizon that a unit leads. */
+function quotePlan({ market, bias }: JournalPass, unit: string): QuotePlan | undefined {
+  const key = Object.keys(outlookHorizons).find(horizon => leadUnit(horizon) === unit);
+  if (key === undefined) return undefined;
+  const selected = key === market.choices.horizon;
+  return { ...(selected ? bias.plan : bias.unitPlan(key)), selected };
 }
 
 /** The journal without the features that other wirings add to it. */
@@ -115,19 +123,6 @@ export function createJournal({ choices, readers, isNasdaq, chartUnit, cards }: 
     return { market, session, units: rows, bias, context };
   }
 
-  /** The plans of the horizons that the quote cards show, by their main unit. */
-  function quotePlans({ market, bias }: JournalPass): ReadonlyMap<string, QuotePlan> {
-    const { horizon } = market.choices;
-    const shown = new Set(cards());
-    const plans = new Map<string, QuotePlan>();
-    for (const key of Object.keys(outlookHorizons)) {
-      const unit = leadUnit(key);
-      const selected = key === horizon;
-      if (shown.has(unit)) plans.set(unit, { ...(selected ? bias.plan : bias.unitPlan(key)), selected });
-    }
-    return plans;
-  }
-
   return {
     analyze,
     run(reading) {
@@ -140,7 +135,7 @@ export function createJournal({ choices, readers, isNasdaq, chartUnit, cards }: 
       last = pass;
       for (const { name, draw, shown } of views)
         if (shown?.() ?? true) guard(`journal view, ${name}`, () => draw(pass));
-      return quotePlans(pass);
+      return unit => quotePlan(pass, unit);
     },
     adjust: chain.add,
     group(key, read) {

@@ -110,7 +110,7 @@ export function testJournal(
   let last: PanelReading | undefined;
   pass.add(1, 'journal', reading => {
     last = reading;
-    reading.plans = journal.run(reading);
+    reading.planOf = journal.run(reading);
   });
   return {
     journal,

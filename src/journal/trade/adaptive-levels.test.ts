@@ -53,6 +53,19 @@ test('bars that end after the time of the entry change nothing', () => {
   expect(ask(bars, request)).toEqual(ask(bars.slice(0, 701), request));
 });
 
+test('a list that is asked again and again answers as one that is asked for the first time', () => {
+  const bars = walk(900);
+  const end = bars[899].time + minute;
+  const isSame = (asOf: number) => {
+    const request = { entry: 21_000, horizonMs: 10 * minute, asOf, enforceRewardRisk: false };
+    expect(ask(bars, request)).toEqual(ask([...bars], request));
+  };
+  // The clock goes on, a replay steps back before the last bar has ended and forth again, then another bar closes.
+  for (const asOf of [end, end + 5000, end - 200 * minute, end - 1, end + 10_000]) isSame(asOf);
+  bars.push({ ...bars[899], time: end });
+  isSame(end + minute);
+});
+
 test('bars that stopped, a hole or another contract give no levels', () => {
   const missing = /^ATR 14 indisponible/;
   const withoutOne = flat.filter((_, index) => index !== 8);

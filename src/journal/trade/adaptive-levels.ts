@@ -183,20 +183,28 @@ function successReason({ request, isEmpirical }: TradeMarket, meetsRatio: boolea
 /** What a list of bars tells of its past at one time. */
 interface KnownHistory extends ExcursionSample {
   question: string;
+  asOf: number;
+  /** The newest bar of the list had closed by then: later times read the same. */
+  isSettled: boolean;
   bars: readonly PreparedBar[];
 }
 
 const histories = new WeakMap<readonly Bar[], KnownHistory>();
 
-/** Reads the past of some bars. Both sides of a trade and its better entries ask for the same one in one pass. */
+/** Reads the past of some bars once, until another one has closed: each pass asks several times. */
 function readHistory(bars: readonly Bar[], request: CheckedRequest): KnownHistory | undefined {
   const { asOf, horizonMs, frameMs, maxBars, globexDaily, globexIntraday } = request;
-  const question = [bars.length, asOf, horizonMs, frameMs, maxBars, globexDaily, globexIntraday].join();
+  const last = bars[bars.length - 1];
+  const length = bars.length;
+  const question = [length, last?.time, horizonMs, frameMs, maxBars, globexDaily, globexIntraday].join();
   const known = histories.get(bars);
-  if (known?.question === question) return known;
+  const holds = known && (known.isSettled ? asOf >= known.asOf : asOf === known.asOf);
+  if (holds && known.question === question) return known;
   const prepared = prepareBars(bars, request);
   if (!prepared) return undefined;
-  const history = { question, bars: prepared, ...readExcursions(prepared, horizonMs, frameMs) };
+  const isSettled = last !== undefined && prepared.at(-1)?.time === last.time;
+  const excursions = readExcursions(prepared, horizonMs, frameMs);
+  const history = { question, asOf, isSettled, bars: prepared, ...excursions };
   histories.set(bars, history);
   return history;
 }

@@ -1,4 +1,5 @@
 import { html, render, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { MarketState } from '../../../feeds/types';
 import type { Lookup } from '../../../shell/lookup';
@@ -9,6 +10,7 @@ import type { BiasLogEntry, LogUnit, ReadUnitBias } from '../types';
 import { createReasonsDialog, type ReasonsDialog } from './reasons-dialog';
 import { formingText } from './texts';
 import { type BiasTimeline, createBiasTimeline } from './timeline';
+import { dueUnits } from './turns';
 
 /** The log of the biases beside the chart, with the dialog of their arguments. */
 export interface BiasLog extends Pick<ReasonsDialog, 'openUnit' | 'closeUnit' | 'unitFocus'> {
@@ -62,6 +64,10 @@ export function setupChartBiasLog({
   let timeline: BiasTimeline | undefined;
   let units: readonly LogUnit[] = [];
   let clock = 0;
+  /** Time of the last pass in which the market could be read. */
+  let readAt: number | undefined;
+  /** The last bias that the trader clicked on. */
+  let wanted: BiasLogEntry | undefined;
 
   const dialog = createReasonsDialog({
     $,
@@ -77,6 +83,14 @@ export function setupChartBiasLog({
 
   const shownUnit = () => (filter.value === 'chart' ? chartUnit.value : filter.value);
 
+  async function openReasons(entry: BiasLogEntry): Promise<void> {
+    wanted = entry;
+    const reasons = await entry.reasons();
+    // Meanwhile the log may have gone on to another market or another unit.
+    const isListed = timeline?.list(shownUnit()).includes(entry);
+    if (wanted === entry && isListed) dialog.openBias(entry, reasons, list.ownerDocument);
+  }
+
   function draw(): void {
     dialog.refresh(clock);
     if (!panel.shown) return;
@@ -87,8 +101,9 @@ export function setupChartBiasLog({
       status,
       isQuiet ? 'Aucun biais relevé sur cette unité.' : 'En attente d’un biais sur le graphique.',
     );
-    const open = (entry: BiasLogEntry) => () => dialog.openBias(entry, list.ownerDocument);
-    const card = (entry: BiasLogEntry) => biasCard(entry, clock, open(entry));
+    // What has ended is written once, what goes on in every pass.
+    const card = (entry: BiasLogEntry) =>
+      guard([entry, entry.end ?? {}], () => biasCard(entry, clock, () => void openReasons(entry)));
     render(
       repeat(entries, ({ id }) => id, card),
       list,
@@ -129,6 +144,7 @@ export function setupChartBiasLog({
     timeline = other && (timelines.get(other) ?? createBiasTimeline());
     if (other && timeline) timelines.set(other, timeline);
     clock = 0;
+    readAt = undefined;
   }
 
   /** Only a replay goes back: a live clock that was set right by a moment has lost nothing. */
@@ -148,8 +164,10 @@ export function setupChartBiasLog({
       if (shown !== market) show(shown);
       clock = readTime(time);
       dropForeignBias();
-      if (read) timeline?.record(units, clock, read);
+      const onScreen = panel.shown ? shownUnit() : undefined;
+      if (read) timeline?.record(dueUnits(units, onScreen, clock, readAt), clock, read);
       else timeline?.pause();
+      readAt = read && clock;
       draw();
     },
     tick(time) {

@@ -17,7 +17,7 @@ export type ReadUnitEntry = (key: string) => ConsensusUnitEntry | undefined;
 export interface ReasonsDialog {
   /** The bias that it shows, or showed last: what is marked of it stays on the chart. */
   readonly bias: BiasLogEntry | undefined;
-  openBias(entry: BiasLogEntry, page: Document): void;
+  openBias(entry: BiasLogEntry, reasons: readonly JournalTradeReason[], page: Document): void;
   /** `opener` tells in which window it opens. */
   openUnit(entry: ConsensusUnitEntry, opener: HTMLElement, read: ReadUnitEntry): void;
   closeUnit(): void;
@@ -71,6 +71,7 @@ export function createReasonsDialog({ $, detachable, changed }: ReasonsDialogNee
   const clearer = part<HTMLButtonElement>('clear');
 
   let bias: BiasLogEntry | undefined;
+  let biasReasons: readonly JournalTradeReason[] = [];
   let unit: OpenUnitEntry | undefined;
   let marks = none;
   let clock = 0;
@@ -114,9 +115,10 @@ export function createReasonsDialog({ $, detachable, changed }: ReasonsDialogNee
     mark(none);
     unit = undefined;
     bias = undefined;
+    biasReasons = [];
   }
 
-  const shownReasons = (): readonly JournalTradeReason[] => (unit?.entry ?? bias)?.reasons ?? [];
+  const shownReasons = () => unit?.entry.reasons ?? biasReasons;
 
   function drawReasons(): void {
     const reasons = shownReasons();
@@ -192,9 +194,10 @@ export function createReasonsDialog({ $, detachable, changed }: ReasonsDialogNee
     get bias() {
       return bias;
     },
-    openBias(entry, page) {
+    openBias(entry, reasons, page) {
       if (unit || entry !== bias) forget();
       bias = entry;
+      biasReasons = reasons;
       open(page);
     },
     openUnit(entry, opener, read) {
@@ -213,7 +216,7 @@ export function createReasonsDialog({ $, detachable, changed }: ReasonsDialogNee
       clock = now;
       if (dialog.open && bias && !unit) drawBias(bias);
     },
-    biasFocus: () => (bias && !unit ? markedLayers({ reasons: bias.reasons, marks }, bias.start) : undefined),
+    biasFocus: () => (bias && !unit ? markedLayers({ reasons: biasReasons, marks }, bias.start) : undefined),
     unitFocus() {
       const { time, reasons } = unit?.entry ?? {};
       return time === undefined || !reasons ? undefined : markedLayers({ reasons, marks }, time);

@@ -4,6 +4,7 @@ import { biasLogDuration } from '../log-panels';
 import type { BiasReading } from '../types';
 import { formingText } from './texts';
 import { createBiasTimeline } from './timeline';
+import { dueUnits } from './turns';
 import { createBiasLogReader } from './unit-reading';
 
 const units = [
@@ -49,11 +50,36 @@ test('a bias lasts until another one comes or the unit is no longer seen', () =>
   expect(told('all')).toEqual([['Haussier', 45, undefined, undefined]]);
 });
 
-test('the reasons of a bias are read once, when it begins', () => {
+test('every unit is read once a second, those on screen in every pass', () => {
+  const four = ['1m', '5m', '15m', '1h'].map(key => ({ key, label: key }));
+  const due = (time: number, before?: number) => dueUnits(four, '5m', time, before).map(({ key }) => key);
+  expect(due(10_100)).toHaveLength(4);
+  expect([due(10_300, 10_100), due(10_600, 10_300), due(10_800, 10_600), due(11_100, 10_800)]).toEqual([
+    ['5m', '1h'],
+    ['5m', '15m'],
+    ['5m'],
+    ['1m', '5m'],
+  ]);
+  expect([due(12_100, 11_100), due(7000, 12_100)]).toEqual([due(10_100), due(10_100)]);
+});
+
+test('the reasons of a bias are taken once, when it begins, and can be opened long after', async () => {
   const timeline = createBiasTimeline();
-  const reasons = vi.fn(() => []);
-  for (const time of [10, 20]) timeline.record(units, time, () => ({ direction: 1, reasons }));
-  expect(reasons).toHaveBeenCalledTimes(units.length);
+  const reasonsAt = (time: number) => [{ id: String(time), side: 1 as const, label: 'Structure' }];
+  const taken = vi.fn(reasonsAt);
+  const [unit] = units;
+  for (let time = 10; time < 40; time++)
+    timeline.record([unit], time, () => ({
+      direction: Math.floor(time / 2) % 2,
+      reasons: () => taken(time),
+    }));
+  expect(taken).toHaveBeenCalledTimes(15);
+  const isPacked = () => new Promise(done => setTimeout(done, 50));
+  for (const wait of [undefined, isPacked]) {
+    await wait?.();
+    for (const { start, reasons } of timeline.list(unit.key))
+      expect(await reasons()).toEqual(reasonsAt(start));
+  }
 });
 
 test('durations and forming candles in words', () => {

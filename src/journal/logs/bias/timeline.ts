@@ -1,4 +1,5 @@
 import type { BiasLogEntry, BiasReading, LogUnit, ReadUnitBias } from '../types';
+import { createReasonKeeper } from './kept-reasons';
 import { biasCaption } from './texts';
 
 /** The biases of the units of one market, one after the other. */
@@ -16,6 +17,7 @@ interface Lane {
   active?: BiasLogEntry;
   history: BiasLogEntry[];
   lastSeen: number;
+  keepReasons: ReturnType<typeof createReasonKeeper>;
 }
 
 const newestFirst = (a: BiasLogEntry, b: BiasLogEntry) => b.start - a.start || b.id - a.id;
@@ -39,7 +41,7 @@ export function createBiasTimeline(limit = 150): BiasTimeline {
   function follow({ key, label }: LogUnit, reading: BiasReading, time: number): boolean {
     const { direction, strength, forming } = reading;
     let lane = lanes.get(key);
-    if (!lane) lanes.set(key, (lane = { history: [], lastSeen: time }));
+    if (!lane) lanes.set(key, (lane = { history: [], lastSeen: time, keepReasons: createReasonKeeper() }));
     lane.lastSeen = time;
     const bias = biasCaption(direction, strength);
     if (lane.active?.bias === bias) {
@@ -47,7 +49,7 @@ export function createBiasTimeline(limit = 150): BiasTimeline {
       return false;
     }
     close(lane, time, false);
-    const reasons = reading.reasons() ?? [];
+    const reasons = lane.keepReasons(reading.reasons() ?? []);
     lane.active = { id: ++count, key, label, bias, direction, start: time, reasons, forming };
     return true;
   }

@@ -1,4 +1,5 @@
 import type { Bar } from '../../../market-time/types';
+import { judgeAgain } from '../../analyze-frame';
 import { chartBiasLogSource } from '../../outlook/causal-source';
 import type { CausalSource } from '../../outlook/types';
 import type { JournalPass } from '../../pass/record';
@@ -13,25 +14,25 @@ const isSameList = (one: readonly Bar[], other: readonly Bar[] | undefined) =>
 
 /** Whether the pass has read a unit at this very price and from these very bars. */
 function isReadFrom(
-  { reference, candlePressure, averageSource }: JournalRow,
+  { reference, averageSource }: JournalRow,
   { closed, current }: CausalSource,
   price: number,
 ): boolean {
-  if (reference !== price || averageSource?.current !== current) return false;
-  return (!current || candlePressure !== undefined) && isSameList(closed, averageSource?.closed);
+  return (
+    reference === price && averageSource?.current === current && isSameList(closed, averageSource?.closed)
+  );
 }
 
 /** Reads the bias of the chart's units from what was known at the time of a pass, their forming candles included. */
 export function createBiasLogReader(analyze: AnalyzeUnit): (pass: JournalPass) => ReadUnitBias {
   function readRow(key: string, { market, units, session }: JournalPass): JournalRow | undefined {
-    const { sources, now, tickSize, equity, state } = market;
+    const { sources, now, tickSize, equity, state, settings } = market;
     const source = chartBiasLogSource(key, sources.chart(key) ?? sources.of(key), now);
     if (!source) return undefined;
     const { closed, current } = source;
     const price = (current ?? closed[closed.length - 1]).c;
     const known = units.rows.find(row => row.key === key);
-    if (known && isReadFrom(known, source, price)) return known;
-    return analyze(key, source, price, {
+    const options = {
       time: now,
       tickSize,
       equity,
@@ -39,7 +40,11 @@ export function createBiasLogReader(analyze: AnalyzeUnit): (pass: JournalPass) =
       sessionVwap: session.vwap,
       includeProvisional: current !== undefined,
       chartBiasLog: true,
-    });
+    };
+    if (!known || !isReadFrom(known, source, price)) return analyze(key, source, price, options);
+    // Here the forming candle also votes where the journal waits for more of them.
+    const isWhole = !current || known.candlePressure !== undefined;
+    return isWhole ? known : judgeAgain(known, source, { ...options, biasSettings: settings });
   }
 
   return pass => key => {

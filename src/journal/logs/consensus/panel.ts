@@ -5,6 +5,7 @@ import type { StorageArea } from '../../../shell/host';
 import type { Lookup } from '../../../shell/lookup';
 import { paintHidden, paintText } from '../../../shell/paint';
 import { setupLogPanel } from '../log-panels';
+import { unpackReasons } from '../packed-reasons';
 import type { ConsensusLogRow, ConsensusObservation } from '../types';
 import { type ProposalActions, proposalRow } from './row-view';
 import { readConsensus } from './setup';
@@ -78,14 +79,17 @@ export function setupChartConsensusLog({
     selected(row);
   }
 
+  async function openReasons(row: ConsensusLogRow, button: HTMLElement): Promise<void> {
+    select(row);
+    const { packedReasons, reasonsAt = row.start } = row;
+    const reasons = packedReasons ? await unpackReasons(await packedReasons, reasonsAt) : undefined;
+    // Meanwhile the trader may have gone on to another proposal.
+    if (selectedId === row.id) explain?.({ ...row, reasons }, button);
+  }
+
   const actions: ProposalActions = {
     select,
-    explain:
-      explain &&
-      ((row, button) => {
-        select(row);
-        explain(row, button);
-      }),
+    explain: explain && ((row, button) => void openReasons(row, button)),
   };
 
   function draw(): void {

@@ -1,5 +1,4 @@
 import { journalSetupGrades } from '../../grades/scale';
-import { snapshotJournalTradeReasons } from '../../reasons/snapshot';
 import { fieldsOf, isTime, type StoredRecord, textOf } from '../../reasons/stored-values';
 import type { LogScope } from '../../reasons/types';
 import type { ConsensusEnd, ConsensusLogRow, ConsensusSetup, TechnicalRiskRecord } from '../types';
@@ -91,12 +90,12 @@ function reasonsTime({
   start,
   lastSeen,
   end,
-  reasons,
+  packedReasons,
   reasonsAt = start,
 }: ConsensusLogRow): number | undefined {
   const last = isTime(end) && end >= lastSeen ? end : lastSeen;
   const isOfItsLife = isTime(reasonsAt) && reasonsAt >= start && reasonsAt <= last;
-  return Array.isArray(reasons) && reasons.length && isOfItsLife ? reasonsAt : undefined;
+  return packedReasons && isOfItsLife ? reasonsAt : undefined;
 }
 
 /** A proposal with the length that its times give. */
@@ -109,10 +108,10 @@ export function expiryOf(start: number, planned: number | undefined): number | u
   return planned !== undefined && isTime(start + planned) ? start + planned : undefined;
 }
 
-function storedReasons(row: ConsensusLogRow): Pick<ConsensusLogRow, 'reasons' | 'reasonsAt'> {
-  const at = reasonsTime(row);
-  const reasons = at === undefined ? undefined : snapshotJournalTradeReasons(row.reasons, at);
-  return reasons?.length ? { reasons, reasonsAt: at } : { reasons: undefined, reasonsAt: undefined };
+function storedReasons(row: ConsensusLogRow): Pick<ConsensusLogRow, 'packedReasons' | 'reasonsAt'> {
+  const { packedReasons } = row;
+  const reasonsAt = reasonsTime(row);
+  return typeof packedReasons === 'string' && reasonsAt !== undefined ? { packedReasons, reasonsAt } : {};
 }
 
 /** A proposal from the storage with every field checked; nothing for anything else. */
@@ -173,7 +172,7 @@ export function mergeRecordedRow(
   const { copy, at } = first;
   return measured({
     ...latest,
-    reasons: copy.reasons,
+    packedReasons: copy.packedReasons,
     reasonsAt: at,
     lastSeen: Math.max(latest.lastSeen, at),
   });

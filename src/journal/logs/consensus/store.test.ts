@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { createMemoryArea } from '../../../shell/memory-area';
+import type { TradeReasonSnapshot } from '../../reasons/types';
+import { unpackReasons } from '../packed-reasons';
 import type { ConsensusLogRow } from '../types';
 import { consensusLogStorageKey, mergeRecordedRow, retainRows, storedRow } from './rows';
 import { createConsensusStore } from './store';
@@ -14,10 +16,7 @@ function row(changes: Partial<ConsensusLogRow> = {}): ConsensusLogRow {
   return { ...timeline.active!, ...changes };
 }
 
-const reasonsAt = (after: number) => ({
-  reasons: [{ id: String(after), side: 1 as const, label: 'Structure' }],
-  reasonsAt: asOf + after,
-});
+const reasonsAt = (after: number) => ({ packedReasons: String(after), reasonsAt: asOf + after });
 
 test('a stored proposal is read with what it must have been', () => {
   const read = (changes: object) => storedRow(structuredClone({ ...row(), ...changes }));
@@ -27,9 +26,8 @@ test('a stored proposal is read with what it must have been', () => {
   });
   expect(read({ end: null, endReason: 'stop' })).toMatchObject({ end: undefined, endReason: undefined });
   expect(read({ expiresAt: asOf, plannedDurationMs: 600_000 })!.expiresAt).toBe(asOf + 600_000);
-  expect(read({ ...reasonsAt(-5), technicalRisk: { allowed: false } })).toMatchObject({
-    ...{ reasons: undefined, technicalRisk: undefined },
-  });
+  const foreign = read({ ...reasonsAt(-5), technicalRisk: { allowed: false } });
+  expect([foreign?.packedReasons, foreign?.technicalRisk]).toEqual([undefined, undefined]);
   for (const wrong of [
     { grade: 'B−' },
     { stop: 21_801 },
@@ -71,6 +69,34 @@ test('two windows write one log, and neither loses the proposals of the other', 
   expect(stored.map(({ id }) => id).sort()).toEqual(['a:1', 'b:1', 'old']);
 });
 
+test('reasons that an older version stored are packed without losing what can be seen of them', async () => {
+  const line = { price: 21_780.25, time: asOf - 60_000, end: asOf, label: 'Support' };
+  const reasons: TradeReasonSnapshot[] = Array.from({ length: 40 }, (_, index) => ({
+    id: `[1,"5m","level",${index}]`,
+    side: 1,
+    frame: '5m',
+    label: `5 min · Support · ${index} tests`,
+    contribution: 12.8289,
+    description: 'Pondération technique : Structure 13,00 %. Poids de l’unité 5m : 19,13 %.',
+    visual: { frame: '5m', unit: '5 min', lines: [line] },
+  }));
+  const old = row({ id: 'old', end: asOf + 90, reasons, reasonsAt: asOf });
+  const area = createMemoryArea({ [consensusLogStorageKey]: [old] });
+  const store = createConsensusStore({ area, owned: () => [row()], wallTime: () => asOf });
+  const timeline = createConsensusTimeline();
+  timeline.restore(await store.load());
+  timeline.observe(proposal());
+  const [, known] = timeline.list();
+  expect(await unpackReasons(await known.packedReasons!, known.reasonsAt!)).toEqual(reasons);
+
+  await store.save();
+  const stored = (await area.get())[consensusLogStorageKey] as ConsensusLogRow[];
+  const copy = stored.find(({ id }) => id === 'old')!;
+  expect(JSON.stringify(copy).length).toBeLessThan(JSON.stringify(old).length / 8);
+  expect(storedRow(copy)).toMatchObject({ end: asOf + 90, packedReasons: copy.packedReasons });
+  expect(await unpackReasons(`x${await copy.packedReasons}`, asOf)).toEqual([]);
+});
+
 test('a log that is too heavy gives up its oldest reasons; a storage that takes nothing is tried again', async () => {
   const memory = createMemoryArea();
   let limit = 40;
@@ -79,7 +105,7 @@ test('a log that is too heavy gives up its oldest reasons; a storage that takes 
     ...memory,
     async set(values: Record<string, unknown>) {
       const rows = values[consensusLogStorageKey] as ConsensusLogRow[];
-      if (rows.filter(({ reasons }) => reasons).length > limit) throw new Error('QUOTA_BYTES');
+      if (rows.filter(({ packedReasons }) => packedReasons).length > limit) throw new Error('QUOTA_BYTES');
       await memory.set(values);
     },
   };
@@ -89,7 +115,11 @@ test('a log that is too heavy gives up its oldest reasons; a storage that takes 
   const store = createConsensusStore({ area, owned: () => rows, wallTime: () => now });
   const explained = async () => {
     const stored = (await memory.get())[consensusLogStorageKey] as ConsensusLogRow[] | undefined;
-    return [store.failed, stored?.filter(({ reasons }) => reasons).map(({ id }) => id)[0], stored?.length];
+    return [
+      store.failed,
+      stored?.filter(({ packedReasons }) => packedReasons).map(({ id }) => id)[0],
+      stored?.length,
+    ];
   };
   await store.load();
   limit = 0;

@@ -1,5 +1,6 @@
 import type { StorageArea } from '../../../shell/host';
 import { withLock } from '../../../shell/locks';
+import { packReasons } from '../packed-reasons';
 import type { ConsensusLogRow } from '../types';
 import { consensusLogStorageKey, historyLimit, mergeRecordedRow, retainRows, validStoredRow } from './rows';
 
@@ -12,7 +13,7 @@ const explained = 20;
 /** The stored log, which all windows share. */
 export interface ConsensusStore {
   /** What is stored; nothing when it can't be read. Only from then on this window writes. */
-  load(): Promise<unknown>;
+  load(): Promise<readonly ConsensusLogRow[] | undefined>;
   /** Stores what this window has recorded, together with what the others have stored meanwhile. */
   save(): Promise<void>;
   /** Tries again what couldn't be written, once its wait is over. */
@@ -29,14 +30,27 @@ export interface ConsensusStoreNeeds {
   wallTime(): number;
 }
 
-const readList = async (area: ConsensusStoreNeeds['area']) =>
-  (await area.get(consensusLogStorageKey))[consensusLogStorageKey];
+/** The same proposals with their reasons as texts; those of an older version are packed now. */
+async function packed(rows: readonly ConsensusLogRow[]): Promise<ConsensusLogRow[]> {
+  const texts: ConsensusLogRow[] = [];
+  // One after the other: the page goes on in between.
+  for (const { reasons, packedReasons = reasons?.length ? packReasons(reasons) : undefined, ...row } of rows)
+    texts.push({ ...row, packedReasons: await packedReasons });
+  return texts;
+}
+
+async function readRows(area: ConsensusStoreNeeds['area']): Promise<ConsensusLogRow[]> {
+  const stored = (await area.get(consensusLogStorageKey))[consensusLogStorageKey];
+  return packed(Array.isArray(stored) ? stored.filter(validStoredRow) : []);
+}
 
 /** The same proposals without the reasons of the older ones: they are nearly all that the log weighs. */
 function lighten(rows: readonly ConsensusLogRow[]): ConsensusLogRow[] {
   let left = explained;
   return rows.map(row =>
-    !Number.isFinite(row.end) || left-- > 0 ? row : { ...row, reasons: undefined, reasonsAt: undefined },
+    !Number.isFinite(row.end) || left-- > 0
+      ? row
+      : { ...row, packedReasons: undefined, reasonsAt: undefined },
   );
 }
 
@@ -50,11 +64,9 @@ export function createConsensusStore({ area, owned, wallTime }: ConsensusStoreNe
   let failed = false;
 
   async function merge(): Promise<void> {
-    const stored = await readList(area);
-    const rows = new Map<string, ConsensusLogRow>();
-    for (const row of Array.isArray(stored) ? stored.filter(validStoredRow) : []) rows.set(row.id, row);
+    const rows = new Map((await readRows(area)).map(row => [row.id, row]));
     for (const row of owned()) rows.set(row.id, mergeRecordedRow(rows.get(row.id), row));
-    const kept = retainRows([...rows.values()], historyLimit, wallTime());
+    const kept = await packed(retainRows([...rows.values()], historyLimit, wallTime()));
     const write = (list: readonly ConsensusLogRow[]) => area.set({ [consensusLogStorageKey]: list });
     if (!isLight) {
       try {
@@ -87,7 +99,7 @@ export function createConsensusStore({ area, owned, wallTime }: ConsensusStoreNe
   return {
     async load() {
       try {
-        return await readList(area);
+        return await readRows(area);
       } catch {
         return undefined;
       } finally {

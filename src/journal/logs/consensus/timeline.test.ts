@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { unpackReasons } from '../packed-reasons';
 import type { ConsensusObservation } from '../types';
 import { asOf, long, neutral, proposal, short, signalAt } from './test-proposals';
 import { createConsensusTimeline } from './timeline';
@@ -16,7 +17,7 @@ const told = (observations: readonly ConsensusObservation[]) =>
     .list()
     .map(({ side, start, end, endReason }) => [side, start - asOf, end && end - asOf, endReason]);
 
-test('a proposal keeps what it began with until something ends it', () => {
+test('a proposal keeps what it began with until something ends it', async () => {
   const reasons = () => [{ id: 'a', side: 1 as const, label: 'Structure' }];
   const timeline = follow([proposal(0), proposal(minute, { reasons }), proposal(2 * minute)]);
   expect(timeline.list()).toMatchObject([
@@ -24,9 +25,10 @@ test('a proposal keeps what it began with until something ends it', () => {
       id: 'w:1',
       ...{ side: 1, grade: 'A+', orderType: 'limit', entry: 21_800, stop: 21_780, target: 21_840 },
       ...{ start: asOf, lastSeen: asOf + 2 * minute, durationMs: 2 * minute, expiresAt: asOf + 30 * minute },
-      ...{ reasons: reasons(), reasonsAt: asOf + minute, sessionStart: asOf - 60 * minute },
+      ...{ reasonsAt: asOf + minute, sessionStart: asOf - 60 * minute },
     },
   ]);
+  expect(await unpackReasons(await timeline.active!.packedReasons!, asOf + minute)).toEqual(reasons());
 
   const last = { ...proposal(3 * minute), price: 21_810 };
   const endings: [string, ConsensusObservation, number][] = [

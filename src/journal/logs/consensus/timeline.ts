@@ -1,6 +1,9 @@
 import type { Span } from '../../../market-time/types';
+import { isSameScope } from '../../reasons/past-view';
 import { isTime } from '../../reasons/stored-values';
+import type { LogScope } from '../../reasons/types';
 import { journalEntryInvalidated } from '../../trade/tracked-entry';
+import { packReasons } from '../packed-reasons';
 import type { ConsensusLogRow, ConsensusObservation, ConsensusSetup } from '../types';
 import { blocksSignal, type Ending, ended, endedUnseen, endingOf } from './endings';
 import {
@@ -57,8 +60,8 @@ function withRisk(row: ConsensusLogRow, { technicalRisk }: ConsensusObservation)
 
 /** Takes the reasons of this moment, once in the life of a proposal; the same row when there are none. */
 function withReasons(row: ConsensusLogRow, observation: ConsensusObservation, at: number): ConsensusLogRow {
-  const reasons = row.reasons ? undefined : observation.reasons?.();
-  return reasons?.length ? { ...row, reasons, reasonsAt: at } : row;
+  const reasons = row.packedReasons ? undefined : observation.reasons?.();
+  return reasons?.length ? { ...row, packedReasons: packReasons(reasons), reasonsAt: at } : row;
 }
 
 /** A timeline that knows no proposal. */
@@ -75,6 +78,7 @@ export function createConsensusTimeline({
   let history: readonly ConsensusLogRow[] = [];
   let count = 0;
   let current: string | undefined;
+  let market: LogScope | undefined;
   let session: Span | undefined;
   let clock = Number.NaN;
   let paused = false;
@@ -168,6 +172,7 @@ export function createConsensusTimeline({
     const isBack = scope?.mode === 'replay' && time < clock;
     let changed = key !== current || shown?.start !== session?.start || isBack;
     current = key;
+    market = scope;
     session = shown;
     clock = time;
     paused = false;
@@ -240,7 +245,7 @@ export function createConsensusTimeline({
     list() {
       if (current === undefined || !isTime(clock)) return [];
       const active = open.get(current);
-      const rows = history.filter(row => scopeKey(row) === current);
+      const rows = history.filter(row => isSameScope(row, market));
       return [...(active ? [active] : []), ...rows].filter(
         ({ mode, end, lastSeen }) => mode === 'live' || (end ?? lastSeen) <= clock,
       );

@@ -1,0 +1,211 @@
+import { drawSessionChart } from '../../chart/session-chart';
+import type { HistoryPageOptions, HistorySource, RelayHistoryPage } from '../../feeds/relays/history-page';
+import { collectIbkrHistory, olderPageEnd } from '../../feeds/relays/history-walk';
+import { messageOf } from '../../feeds/relays/relay-error';
+import { dateText, newYorkDate } from '../../market-time/clock';
+import { slotStart } from '../../market-time/external-chart-history';
+import { type PageRead, readArchivePage, type UnitHistory } from './archive-reader';
+import { archiveUnits, archiveView, dateEnd, downloadText, newerPageEnd } from './archive-view';
+import { ibkrArchiveCache } from './page-cache';
+
+/** What the dialog opens on. */
+export interface ArchiveSelection {
+  symbol: string;
+  /** The chart's unit. */
+  frame: string;
+  tickSize: number;
+  source: HistorySource;
+}
+
+const minute = 60_000;
+const unavailable = 'Historique IBKR indisponible.';
+
+/**
+ * Connects the dialog in which the trader browses the whole IBKR history of an instrument, page by page, while the rest of
+ * it is fetched in the background. Returns what opens it.
+ */
+export function setupIbkrHistoryDialog(
+  dialog: HTMLDialogElement | null,
+  options: HistoryPageOptions,
+): ((selection: ArchiveSelection) => void) | undefined {
+  if (!dialog) return undefined;
+  const part = <Kind extends HTMLElement = HTMLElement>(name: string) =>
+    dialog.querySelector<Kind>(`[data-archive="${name}"]`)!;
+  const [title, status, progress] = ['title', 'status', 'progress'].map(name => part(name));
+  const [previous, next, retry, resume] = ['previous', 'next', 'retry', 'resume'].map(name =>
+    part<HTMLButtonElement>(name),
+  );
+  const [date, range] = ['date', 'range'].map(name => part<HTMLInputElement>(name));
+  const unit = part<HTMLSelectElement>('unit');
+  const canvas = part<HTMLCanvasElement>('canvas');
+  const cache = ibkrArchiveCache();
+  unit.append(...archiveUnits.map(({ key, label }) => new Option(label, key)));
+
+  let selection: ArchiveSelection | undefined;
+  let history: UnitHistory | undefined;
+  let latest = 0;
+  let cutoff = 0;
+  let page: RelayHistoryPage | undefined;
+  let hasFailed = false;
+  /** The cutoffs to which "Plus récent" leads back. */
+  let later: number[] = [];
+  let loading: AbortController | undefined;
+  let download: AbortController | undefined;
+
+  const read = (of: UnitHistory, request: PageRead) => readArchivePage(of, request, cache, options);
+
+  function followStart(availableFrom: number | undefined): void {
+    if (Number.isFinite(availableFrom)) date.min = dateText(newYorkDate(availableFrom!));
+  }
+
+  function paintControls(): void {
+    const last = (page?.bars.length ?? 0) - 1;
+    previous.disabled = !page || olderPageEnd(page) === undefined;
+    next.disabled = !page || newerPageEnd(page) === undefined || cutoff >= latest;
+    retry.hidden = !hasFailed;
+    canvas.hidden = range.hidden = last < 0;
+    range.max = String(Math.max(0, last));
+    range.value = range.max;
+  }
+
+  function paintChart(): void {
+    const view = page && archiveView(page, unit.value, Number(range.value));
+    if (!view) return;
+    drawSessionChart(canvas, view.bars, selection?.tickSize, {
+      showDates: view.showDates,
+      interval: archiveUnits.find(({ key }) => key === unit.value)!.minutes! * minute,
+    });
+    range.setAttribute('aria-valuetext', view.end);
+    status.textContent = view.caption;
+  }
+
+  function show(of: UnitHistory, found: RelayHistoryPage): void {
+    page = found;
+    followStart(found.availableFrom);
+    if (!of.first) {
+      of.first = found;
+      void fetchRest();
+    }
+    if (found.contract) title.textContent = `Historique IBKR · ${found.contract}`;
+    if (!found.bars.length)
+      status.textContent = found.complete
+        ? 'Début de l’historique accessible pour ce contrat.'
+        : 'Aucune bougie pour cette période. Sélectionne une autre date.';
+  }
+
+  async function load(before: number): Promise<void> {
+    if (!history) return;
+    loading?.abort();
+    const current = new AbortController();
+    loading = current;
+    cutoff = before;
+    page = undefined;
+    hasFailed = false;
+    status.textContent = 'Chargement de l’historique IBKR…';
+    paintControls();
+    const { signal } = current;
+    const onUpdate = () => {
+      if (loading === current) status.textContent = 'Mise à jour automatique du relais IBKR…';
+    };
+    try {
+      const found = await read(history, { before, signal, cacheable: before !== latest, onUpdate });
+      if (loading === current) show(history, found);
+    } catch (error) {
+      if (loading === current) {
+        hasFailed = true;
+        status.textContent = messageOf(error, unavailable);
+      }
+    }
+    if (loading !== current) return;
+    loading = undefined;
+    paintControls();
+    paintChart();
+  }
+
+  /** Walks back from the unit's first page to the start of its history; what is in the cache passes quickly. */
+  async function fetchRest(): Promise<void> {
+    const of = history;
+    if (!of?.first) return;
+    download?.abort();
+    const current = new AbortController();
+    download = current;
+    resume.hidden = true;
+    progress.hidden = false;
+    const { signal } = current;
+    try {
+      await collectIbkrHistory(of.first, before => read(of, { before, signal, cacheable: true }), {
+        signal,
+        onPage(_, coverage) {
+          if (download !== current) return;
+          followStart(coverage.availableFrom);
+          progress.textContent = downloadText(of.frame, coverage);
+        },
+      });
+    } catch (error) {
+      if (download !== current) return;
+      progress.textContent = messageOf(error, unavailable);
+      resume.hidden = false;
+    }
+  }
+
+  function stop(): void {
+    loading?.abort();
+    download?.abort();
+    loading = download = undefined;
+  }
+
+  /** Begins the history of the chosen unit at its newest page. */
+  function start({ symbol, source }: ArchiveSelection): void {
+    stop();
+    history = { symbol, source, frame: unit.value };
+    later = [];
+    progress.hidden = resume.hidden = true;
+    date.min = date.value = '';
+    void load(latest);
+  }
+
+  previous.addEventListener('click', () => {
+    const end = page && olderPageEnd(page);
+    if (end === undefined) return;
+    later.push(cutoff);
+    void load(end);
+  });
+  next.addEventListener('click', () => {
+    const end = page && newerPageEnd(page);
+    if (end !== undefined) void load(later.pop() ?? Math.min(latest, end));
+  });
+  retry.addEventListener('click', () => void load(cutoff));
+  resume.addEventListener('click', () => void fetchRest());
+  range.addEventListener('input', paintChart);
+  unit.addEventListener('change', () => selection && start(selection));
+  date.addEventListener('change', () => {
+    // A year that is still being typed lies far before all candles.
+    if (!(date.valueAsNumber > 0) || !date.validity.valid) return;
+    later = [];
+    void load(Math.min(latest, dateEnd(unit.value, date.valueAsNumber)));
+  });
+
+  const sizes = new ResizeObserver(paintChart);
+  dialog.addEventListener('close', () => {
+    stop();
+    sizes.disconnect();
+    page = undefined;
+  });
+  // A page that the browser brings back later must not show a load that has ended.
+  addEventListener('pagehide', () => {
+    stop();
+    dialog.close();
+  });
+
+  return chosen => {
+    if (dialog.open) return;
+    selection = chosen;
+    unit.value = archiveUnits.some(({ key }) => key === chosen.frame) ? chosen.frame : '1m';
+    latest = slotStart(Date.now(), minute);
+    date.max = dateText(newYorkDate(latest));
+    title.textContent = `Historique IBKR · ${chosen.symbol}`;
+    dialog.showModal();
+    sizes.observe(canvas);
+    start(chosen);
+  };
+}

@@ -1,0 +1,146 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newYorkTime } from '../../../desk/clock';
+import { connectRelaysInProcess } from '../../../desk/relays/in-process';
+import { createWorld } from '../../../desk/world';
+import { createIbkrAccounts } from './accounts';
+import { createIbkrRelayUpdater, ibkrRelayUpgradePlan } from './relay-update';
+import type { IbkrRelaySnapshot } from './snapshot';
+
+const at = '2026-03-06T10:05';
+beforeEach(() => void vi.useFakeTimers({ now: newYorkTime(at) }));
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** The client of the accounts beside the relay of the simulated world. */
+function openAccounts() {
+  const world = createWorld({ at });
+  const relays = connectRelaysInProcess(world);
+  const stored: Record<string, unknown> = {};
+  const session = {
+    get: async () => ({ ...stored }),
+    set: async (values: object) => void Object.assign(stored, values),
+    remove: async (key: string | string[]) => void delete stored[String(key)],
+  };
+  const granted = async () => true;
+  vi.stubGlobal('fetch', relays.fetch);
+  vi.stubGlobal('chrome', { storage: { session }, permissions: { contains: granted, request: granted } });
+  const health = { set: vi.fn() };
+  const accounts = createIbkrAccounts({ session, health, isOpen: () => true, changed() {} });
+  const code = () => relays.state.running.get(8765)!.code;
+  return {
+    accounts,
+    stored,
+    health,
+    code,
+    fault: world.faults,
+    wait: (ms: number) => vi.advanceTimersByTimeAsync(ms),
+  };
+}
+
+test('a relay is linked by its code, which others get once TWS is connected', async () => {
+  const { accounts, stored, health, code, wait } = openAccounts();
+  await expect(accounts.connectRelay('  ')).rejects.toThrow('Colle le code affiché');
+  await expect(accounts.connectRelay('wrong')).rejects.toThrow(
+    'Code du relais IBKR refusé. Relie le relais en cours.',
+  );
+  expect([accounts.status().code, stored]).toEqual(['', {}]);
+
+  const snapshot = await accounts.connectRelay(` ${code()} `);
+  expect(snapshot.accounts).toEqual(['DU4100112']);
+  await wait(0);
+  expect(stored).toEqual({ ibkrRelaySession: code() });
+  expect(health.set).toHaveBeenLastCalledWith('ibkr', 'stable', '1 compte(s) confirmé(s).');
+});
+
+test('without TWS the link waits, then keeps the code and goes on asking', async () => {
+  const { accounts, stored, code, fault, wait } = openAccounts();
+  fault.set({ relays: { twsClosed: true } });
+  const linked = accounts.connectRelay(code()).catch((error: Error) => error.message);
+  await wait(16_000);
+  expect(await linked).toContain('Relais lancé, mais TWS n’est pas connecté.');
+  expect([accounts.status().code, stored]).toEqual([code(), {}]);
+  fault.set({ relays: { twsClosed: false } });
+  await wait(2000);
+  expect(accounts.snapshot()?.connected).toBe(true);
+});
+
+test('a relay for another mode is not adopted', async () => {
+  const { accounts, code } = openAccounts();
+  const profile = { mode: 'live', orders: false } as const;
+  await expect(accounts.connectRelay(code(), { automatic: true, profile })).rejects.toThrow(
+    'un autre mode TWS',
+  );
+  expect(accounts.status().code).toBe('');
+});
+
+test('a lost relay is told and found again; a changed code ends the polls; a stop forgets the code', async () => {
+  const { accounts, stored, code, fault, wait } = openAccounts();
+  await accounts.connectRelay(code());
+  fault.set({ relays: { down: true } });
+  await wait(2000);
+  expect(accounts.status()).toMatchObject({ online: false, notice: expect.stringContaining('injoignable') });
+  fault.set({ relays: { down: false } });
+  await wait(2000);
+  expect(accounts.status()).toMatchObject({ online: true, notice: undefined });
+
+  fault.set({ now: 'recode' });
+  await wait(2000);
+  expect(accounts.status()).toMatchObject({ online: false, code: '' });
+
+  await accounts.connectRelay(code());
+  expect(await accounts.stopRelay('')).toBe(true);
+  expect([accounts.status().code, stored]).toEqual(['', {}]);
+});
+
+const trading: IbkrRelaySnapshot = {
+  ...{ connected: true, accounts: ['DU1'], relayVersion: '2.20.573', ordersEnabled: true },
+  ...{ positionsReady: true, ordersReady: true, positions: [], orders: [] },
+};
+const order = {
+  id: 1,
+  account: 'DU1',
+  conId: 1,
+  symbol: 'x',
+  side: 'BUY',
+  type: 'LMT',
+  quantity: 1,
+} as const;
+
+test.each<[string, Partial<IbkrRelaySnapshot>, string | undefined]>([
+  ['current', { relayVersion: '2.20.574' }, undefined],
+  ['newer', { relayVersion: '2.21.0' }, undefined],
+  ['flat', {}, 'ready'],
+  ['not yet read', { ordersReady: false }, 'sync'],
+  ['in a position', { positions: [{ account: 'DU2', conId: 1, symbol: 'x', quantity: -1 }] }, 'busy'],
+  ['with a working order', { orders: [{ ...order, status: 'Submitted' }] }, 'busy'],
+  ['with refused orders', { orders: [{ ...order, status: 'Erreur IBKR 201' }] }, 'ready'],
+  ['read-only', { ordersEnabled: false, positionsReady: false }, 'ready'],
+])('a relay that is %s: %o', (_, change, state) => {
+  expect(ibkrRelayUpgradePlan({ ...trading, ...change })?.state).toBe(state);
+});
+
+test('no relay is restarted under an open position, and none twice at once', async () => {
+  const { stored } = openAccounts();
+  stored.ibkrRelaySession = 'old';
+  let snapshot: IbkrRelaySnapshot = { ...trading, orders: [{ ...order, status: 'Submitted' }] };
+  const message = vi.fn(async () => ({
+    ok: true,
+    provider: 'ibkr',
+    port: 8765,
+    code: 'new-code-of-the-relay',
+  }));
+  const relink = vi.fn(async () => {});
+  const session = { set: async (values: object) => void Object.assign(stored, values) };
+  const update = createIbkrRelayUpdater({ session, message, relink, snapshot: () => snapshot });
+  await expect(update('old')).rejects.toThrow('quand les positions seront à plat');
+  expect(message).not.toHaveBeenCalled();
+
+  snapshot = trading;
+  await Promise.all([update('old'), update('old')]);
+  expect(message).toHaveBeenCalledOnce();
+  expect(stored.ibkrRelaySession).toBe('new-code-of-the-relay');
+  expect(relink).toHaveBeenCalledWith('new-code-of-the-relay');
+  await expect(update('new-code-of-the-relay')).rejects.toThrow('Vérification de la version');
+});

@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createRithmicConnection } from './connection';
+
+const day = 86_400_000;
+beforeEach(() => void vi.useFakeTimers({ now: 100 * day }));
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const accounts = {
+  system: 'Lucid',
+  accounts: [{ id: 'A', name: 'Eval', currency: 'USD' }],
+  ordersEnabled: true,
+  tradingSchema: 1,
+};
+type Answer = object | number | 'down';
+
+/** A connection whose relays answer each path like this. */
+function open(answer: (path: string, port: string, query: URLSearchParams) => Answer, stored: object = {}) {
+  const saved: Record<string, unknown> = {};
+  vi.stubGlobal('fetch', async (url: string) => {
+    const { pathname, port, searchParams } = new URL(url);
+    const found = answer(pathname, port, searchParams);
+    if (found === 'down') throw new TypeError('Failed to fetch');
+    return typeof found === 'number'
+      ? new Response('{}', { status: found })
+      : new Response(JSON.stringify(found));
+  });
+  vi.stubGlobal('chrome', { storage: {}, permissions: { contains: async () => true } });
+  const health = { set: vi.fn(), failed: vi.fn() };
+  const ensureRelay = vi.fn(async () => {});
+  const connection = createRithmicConnection({
+    session: { get: async () => ({ ...stored }), set: async values => void Object.assign(saved, values) },
+    health,
+    changed() {},
+    ensureRelay,
+  });
+  return { connection, health, saved, ensureRelay };
+}
+
+test.each<[number, string, Answer, string]>([
+  [8765, 'x', accounts, 'Port ou code du relais Rithmic invalide.'],
+  [8766, '  ', accounts, 'Port ou code du relais Rithmic invalide.'],
+  [8767, 'x', 'down', 'Relais Rithmic inaccessible sur le port 8767.'],
+  [8767, 'x', 401, 'Relais Rithmic · erreur HTTP 401 sur le port 8767.'],
+  [8767, 'x', { ...accounts, accounts: [{ id: 'A' }, {}] }, 'Réponse de comptes Rithmic invalide.'],
+])('port %s with the code "%s" fails in French', async (port, code, answer, message) => {
+  await expect(open(() => answer).connection.connect(port, code)).rejects.toThrow(message);
+});
+
+test('a relay whose accounts are out of service stays linked, and brings them later', async () => {
+  let answers: Answer = 503;
+  const { connection, health } = open(path =>
+    path === '/rithmic-relay-status'
+      ? { provider: 'rithmic', ready: true, system: 'Lucid', ordersEnabled: true }
+      : answers,
+  );
+  await connection.connect(8766, 'x');
+  expect(connection.selected()).toMatchObject({ system: 'Lucid', accounts: [], ordersEnabled: false });
+  expect(health.set).toHaveBeenLastCalledWith(
+    'rithmic',
+    'unstable',
+    expect.stringContaining('Comptes en attente.'),
+  );
+  answers = accounts;
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(health.set).toHaveBeenLastCalledWith('rithmic', 'stable', '1 compte(s) reçu(s) du relais.');
+});
+
+test('an account that two relays serve is one, of the relay that trades', async () => {
+  const { connection, saved } = open((_, port) => ({ ...accounts, tradingSchema: port === '8767' ? 2 : 1 }));
+  await connection.connect(8766, 'x');
+  await connection.connect(8767, 'y');
+  expect(connection.accounts()).toMatchObject([
+    { key: 'rithmic:Lucid:A', port: 8767, trading: true, label: 'Rithmic · Lucid · Eval · A' },
+  ]);
+  expect(saved.rithmicRelays).toMatchObject({ selected: 8767 });
+});
+
+test('the relays of this browser session are linked again at the start', async () => {
+  const { connection } = open(() => accounts, { rithmicRelayCode: 'old' });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(connection.selected()).toMatchObject({ port: 8766, code: 'old' });
+});
+
+test('a stretch that the relay can’t bring in time is read in shorter ones', async () => {
+  const spans: number[] = [];
+  const { connection, ensureRelay } = open((path, _, query) => {
+    if (path !== '/rithmic-history') return accounts;
+    const [start, end] = ['start', 'end'].map(name => Number(query.get(name)));
+    spans.push((end - start) / day);
+    return end - start > 2 * day ? 504 : { symbol: 'MNQH6', bars: [{ time: start }] };
+  });
+  await connection.connect(8766, 'x');
+  const bars = await connection.bars('MNQH6', day, 7 * day);
+  expect(spans).toEqual([6, 3, 1.5, 1.5, 1.5, 1.5]);
+  expect(bars).toHaveLength(4);
+  await expect(connection.bars('MNQH6', day, 7 * day + 1)).rejects.toThrow(
+    'Période de lecture 1 min invalide.',
+  );
+  expect(ensureRelay).not.toHaveBeenCalled();
+});
+
+test('a relay that was lost is linked anew once for a history', async () => {
+  let lost = true;
+  const { connection, ensureRelay } = open(path =>
+    path === '/rithmic-history' ? (lost ? 401 : { symbol: 'MNQH6', bars: [] }) : accounts,
+  );
+  await connection.connect(8766, 'x');
+  ensureRelay.mockImplementationOnce(async () => {
+    lost = false;
+  });
+  await expect(connection.bars('MNQH6', day, 2 * day)).resolves.toEqual([]);
+  expect(ensureRelay).toHaveBeenCalledWith({ force: true });
+});
