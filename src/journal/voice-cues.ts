@@ -1,10 +1,6 @@
 import type { ChartChoice, JournalRow } from './types';
 import { frameName, spokenFrame } from './units';
 
-/** Least time between two audio reports, and before the general report is spoken again. */
-export const voiceInterval = 15_000;
-export const generalVoiceInterval = 30_000;
-
 /** Builds the arguments of one kind from the reading of a unit. */
 type ReadChoices<Choice> = (row: JournalRow) => readonly Choice[];
 

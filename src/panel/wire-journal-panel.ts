@@ -10,9 +10,11 @@ import { createLevelsView } from '../journal/panel/levels-view';
 import { createNewsDetails } from '../journal/panel/news-details';
 import { createOutlookView } from '../journal/panel/outlook-view';
 import { createJournalOverChart } from '../journal/panel/over-chart';
+import { createSqueezeLine } from '../journal/panel/squeeze-line';
 import { createUnitCards } from '../journal/panel/unit-cards';
 import type { Journal } from '../journal/pass/journal';
 import type { JournalPass } from '../journal/pass/record';
+import { riskHorizonForUnit } from '../journal/sizing/reward-risk';
 import type { ShowOnChart } from '../journal/types';
 import { setupBiasSettings } from '../journal/weights/dialog';
 import { makeInlineToolDetachable } from '../shell/floating-tools';
@@ -115,6 +117,9 @@ function drawSection(panel: Panel, journal: Journal, lists: ChoiceLists, section
       lists,
       readers: panel.journalReaders,
       openUnit: () => panel.openConsensusUnit,
+      squeezeLine: createSqueezeLine(() =>
+        riskHorizonForUnit($<HTMLSelectElement>('chart-level-frame')!.value),
+      ),
     }),
     news: ({ context }) => drawNews(context.news),
     units(pass) {

@@ -11,11 +11,6 @@ const optionalFrames: readonly Frame[] = [
   ...frames.filter(({ unit }) => unit === undefined),
 ];
 
-/** The same with their names, for a list of choices. */
-export const journalConsensusFrameOptions: readonly { key: string; label: string }[] = optionalFrames.map(
-  ({ key, label }) => ({ key, label }),
-);
-
 /** The units whose candles are verified before they are read. */
 export const verifiedConsensusMinuteKeys: ReadonlySet<string> = new Set(['1m', '5m', '15m', '30m']);
 

@@ -31,6 +31,8 @@ export interface OutlookNeeds {
   readers: JournalReaders;
   /** Opens the arguments of a unit of the consensus. */
   openUnit(): OpenUnit | undefined;
+  /** What the calm of the market foretells; it speaks for no side. */
+  squeezeLine(pass: JournalPass): ChartChoice | undefined;
 }
 
 /** Writes a line; an empty one is hidden. */
@@ -82,6 +84,7 @@ export function createOutlookView({
   lists,
   readers,
   openUnit,
+  squeezeLine,
 }: OutlookNeeds): (pass: JournalPass) => void {
   const part = (name: string) => $(`market-outlook-${name}`)!;
   const outlook = $('market-outlook')!;
@@ -96,7 +99,7 @@ export function createOutlookView({
   };
 
   function drawSignals(pass: JournalPass): void {
-    const items = signalItems(pass);
+    const items = [...signalItems(pass), squeezeLine(pass)].filter(item => item !== undefined);
     const isEmpty =
       !items.length && !(pass.bias.general && pass.units.rows.some(({ bar }) => bar !== undefined));
     paintHidden(part('signals'), isEmpty);
