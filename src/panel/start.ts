@@ -88,6 +88,9 @@ const wires: Record<string, (panel: Panel) => void> = {
   android: wireAndroid,
 };
 
+/** Longest work in ms before the page may answer. */
+const longestWork = 30;
+
 function showVersion({ mode }: Panel): void {
   document.title = mode.windowTitle;
   const label = $('program-version');
@@ -100,9 +103,13 @@ function showVersion({ mode }: Panel): void {
 export async function startPanel(): Promise<Panel> {
   const panel = createPanel();
   showVersion(panel);
+  let begin = performance.now();
   for (const [name, wire] of Object.entries(wires)) {
     guard(name, () => wire(panel));
+    // Each pause costs a frame of a page that nobody sees yet.
+    if (performance.now() - begin < longestWork) continue;
     await nextTask();
+    begin = performance.now();
   }
 
   const [stored, sessions] = await Promise.all([

@@ -82,7 +82,10 @@ test.each([
     leave();
     await vi.waitFor(() => expect(atHome(dialog)).toBe(true));
     await settled();
-    expect([dialog.open, closed.mock.calls.length, opened[0].closed]).toEqual([false, times, true]);
+    // The browser tells of the closing when it finds the time.
+    await vi.waitFor(() =>
+      expect([dialog.open, closed.mock.calls.length, opened[0].closed]).toEqual([false, times, true]),
+    );
     opened.length = 0;
   }
 });
