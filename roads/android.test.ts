@@ -88,12 +88,11 @@ test('a phone without network says so, and goes on once it is back', () =>
 test('an app that slept says from when to when nothing was watched', () =>
   walk(busy, async ({ page, reads }) => {
     await reads('status', /^Flux connecté$/);
-    const device = await page.context().newCDPSession(page);
-    await device.send('Debugger.enable');
-    await device.send('Debugger.pause');
-    await new Promise(done => setTimeout(done, 4000));
-    await device.send('Debugger.resume');
-    await device.send('Debugger.disable');
+    // As long as the page runs nothing else it is as good as asleep.
+    await page.evaluate(() => {
+      const end = performance.now() + 4000;
+      while (performance.now() < end);
+    });
     await reads('android-pause-text', /^L’application était en veille de 10:3\d:\d\d à 10:3\d:\d\d/);
     await page.tap('#android-pause-read');
     expect(await page.locator('#android-pause').isVisible()).toBe(false);

@@ -50,6 +50,8 @@ export interface HistoryContext {
   state: FeedState;
   alerts: AlertSink;
   requestPanel(): void;
+  /** Draws the panel at once. */
+  drawPanel?(): void;
   /** Ends the session that VevozudU no longer accepts. */
   rejectSession(token: string): void;
   /** The unit shown on the chart: its bars come first. */
@@ -194,6 +196,8 @@ export function createHistory(
     while (group.length && isLive(state) && !context.isLoadingReplay?.()) {
       await Promise.all(group.map(frame => loadSeries(state, frame)));
       if (isLimited(state, group)) return false;
+      // The trader who has just opened the market waits for these candles and their price.
+      if (!state.historyLoaded && group[0] === first && isLive(state)) context.drawPanel?.();
       group = others.splice(0, 3);
     }
     return true;

@@ -13,10 +13,13 @@ export interface SettingsEntry {
   restore(stored: StoredSettings): void;
 }
 
-/** The stored settings of the panel, read once for all features. */
+/** The stored settings of the panel, each read once. */
 export interface Settings {
   add(entry: SettingsEntry): void;
-  /** Reads every key in one request and lets each feature restore its own. Gives back what was stored. */
+  /**
+   * Lets each feature added since the last time restore its own settings, all read in one request. Gives back what was
+   * stored.
+   */
   restore(): Promise<StoredSettings>;
   /** Stores a choice of the trader; a failed write keeps the choice in this window only. */
   save(values: StoredSettings): void;
@@ -28,8 +31,9 @@ export function createSettings(area: StorageArea): Settings {
   return {
     add: entry => void entries.push(entry),
     async restore() {
-      const stored = await area.get([...new Set(entries.flatMap(entry => entry.keys))]);
-      for (const entry of entries.toSorted((a, b) => (a.order ?? 50) - (b.order ?? 50)))
+      const added = entries.splice(0);
+      const stored = await area.get([...new Set(added.flatMap(entry => entry.keys))]);
+      for (const entry of added.toSorted((a, b) => (a.order ?? 50) - (b.order ?? 50)))
         guard(`settings ${entry.name}`, () => entry.restore(stored));
       return stored;
     },

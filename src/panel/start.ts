@@ -48,8 +48,10 @@ declare module './panel' {
   }
 }
 
-/** Every feature area of the panel, in the order in which they are built. */
-const wires: Record<string, (panel: Panel) => void> = {
+type Wires = Record<string, (panel: Panel) => void>;
+
+/** The feature areas without which there is no market, in the order in which they are built. */
+const marketWires: Wires = {
   'API data': wireApiData,
   alerts: wireAlerts,
   conditions: wireConditions,
@@ -65,6 +67,10 @@ const wires: Record<string, (panel: Panel) => void> = {
   'chart feed': wireChartFeed,
   'IBKR history': wireIbkrHistory,
   'alert log': wireAlertLog,
+};
+
+/** The other feature areas, in their order: they are built while the market is on its way. */
+const wires: Wires = {
   technical: wireTechnical,
   detached: wireDetached,
   'quick views': wireQuickViews,
@@ -99,33 +105,40 @@ function showVersion({ mode }: Panel): void {
   label.hidden = false;
 }
 
-/** Builds the panel, brings back the trader's settings and connects. Ends when the first connection is under way. */
-export async function startPanel(): Promise<Panel> {
-  const panel = createPanel();
-  showVersion(panel);
+async function build(panel: Panel, features: Wires): Promise<void> {
   let begin = performance.now();
-  for (const [name, wire] of Object.entries(wires)) {
+  for (const [name, wire] of Object.entries(features)) {
     guard(name, () => wire(panel));
     // Each pause costs a frame of a page that nobody sees yet.
     if (performance.now() - begin < longestWork) continue;
     await nextTask();
     begin = performance.now();
   }
+}
 
+/** Builds the panel, brings back the trader's settings and connects as soon as there is a chart to fill. */
+export async function startPanel(): Promise<Panel> {
+  const panel = createPanel();
+  showVersion(panel);
+  await build(panel, marketWires);
   const [stored, sessions] = await Promise.all([
     guard('settings', panel.settings.restore),
     guard('session', () => panel.session.get(zirivezSessionKey)),
   ]);
-  $('market')!.hidden = false;
-  $('connected-tools')!.hidden = Boolean(panel.mode.detached);
   panel.zirivez?.syncZirivezConnectionControls();
   panel.zirivez?.followSession();
+  const connection = panel.mode.detached
+    ? undefined
+    : panel.zirivez?.firstConnection(sessions?.[zirivezSessionKey], stored?.savedLogin);
+
+  await build(panel, wires);
+  await guard('settings', panel.settings.restore);
+  $('market')!.hidden = false;
+  $('connected-tools')!.hidden = Boolean(panel.mode.detached);
   panel.scheduleRender();
   panel.scheduleChartRender();
   if (panel.mode.detached) panel.startDetachedTable?.();
-  else {
-    await panel.zirivez?.firstConnection(sessions?.[zirivezSessionKey], stored?.savedLogin);
-    startProviderProbe(panel);
-  }
+  else startProviderProbe(panel);
+  await connection;
   return panel;
 }

@@ -27,6 +27,7 @@ export function wireMarket(panel: Panel): void {
     alerts: panel.alerts,
     status: panel.status,
     requestPanel: panel.scheduleRender,
+    drawPanel: panel.renderNow,
     requestChart: panel.scheduleChartRender,
     observeTouchRange: price => panel.marketPot?.observeRange(panel.market, price, price),
     createTradeBuffer: createVolumeTradeBuffer,

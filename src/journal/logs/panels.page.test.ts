@@ -33,9 +33,10 @@ test('what is marked of a bias stays on the chart until the log leaves its unit'
   const picture = { zone: { low: 21_780, high: 21_790, time: asOf } };
   const reading: BiasReading = { direction: 1, reasons: () => [reason('a', picture), reason('b')] };
   log.observe(market, asOf, () => reading);
+  log.observe(market, asOf + 1000, () => reading);
   // The clock of the computer is set right by a moment.
-  log.observe(market, asOf - 20, () => reading);
-  expect(plain('chart-bias-log-entries')).toMatch(/^Haussier 1 min IN \d.* OUT En cours Durée 00:00:00$/);
+  log.observe(market, asOf + 980, () => reading);
+  expect(plain('chart-bias-log-entries')).toMatch(/^Haussier 1 min IN \d.* OUT En cours Durée 00:00:01$/);
 
   buttons('chart-bias-log-entries')[0].click();
   await vi.waitFor(() => expect(buttons('chart-bias-reasons-groups')).toHaveLength(2));

@@ -153,9 +153,10 @@ export function reversalContext(
   if (reversal) return reversal;
   const trend = trendAt(bars, index) ?? (prior?.exhausted ? prior : undefined);
   if (!trend) return undefined;
-  const last = [bar, bars[index - 1], bars[index - 2]];
+  const previous = bars[index - 1];
+  const older = bars[index - 2];
   const invalidation =
-    trend.direction > 0 ? Math.min(...last.map(({ l }) => l)) : Math.max(...last.map(({ h }) => h));
+    trend.direction > 0 ? Math.min(bar.l, previous.l, older.l) : Math.max(bar.h, previous.h, older.h);
   return { ...trend, kind: trend.exhausted ? 'exhausted' : 'trend', bar, invalidation };
 }
 

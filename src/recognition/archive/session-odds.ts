@@ -91,7 +91,7 @@ export async function computeImportedSessionOdds(
   isReleaseDate: (date: string) => boolean,
   pause: () => Promise<void>,
 ): Promise<SessionOddsCounts> {
-  const { time, o, h, l, c, v, scale, metadata } = data;
+  const { time, o, h, l, c, v, metadata } = data;
   const { keys, ordinary, release } = numberedCohorts();
   const units = archiveFrames.map(minutes => createUnit(minutes, keys.length));
   const chunk = Math.max(5000, Math.ceil(time.length / 100));
@@ -115,10 +115,11 @@ export async function computeImportedSessionOdds(
     if (time[row] !== previous + 60 || offset !== previousOffset) for (const unit of units) unit.reset();
     previous = time[row];
     previousOffset = offset;
-    prices[0] = o[row] / scale;
-    prices[1] = h[row] / scale;
-    prices[2] = l[row] / scale;
-    prices[3] = c[row] / scale;
+    // Only proportions count, so the prices stay the whole numbers that they are.
+    prices[0] = o[row];
+    prices[1] = h[row];
+    prices[2] = l[row];
+    prices[3] = c[row];
     prices[4] = v[row];
     for (const unit of units) unit.feed(time[row] * 1000, minute, cohorts[minute], prices);
   }

@@ -17,6 +17,8 @@ export interface PreparedArchive {
 export interface ArchiveSnapshot extends PreparedArchive {
   source: ArchiveOrigin;
   name: string;
+  /** Names the import; the built-in archive has none. */
+  identity?: string;
   dailyIndexes: Map<string, Promise<DailyBiasIndex>>;
   cache: Map<string, OutcomeSample>;
   varCache: Map<string, Promise<VarDistribution>>;
@@ -42,6 +44,19 @@ export async function prepareArchive(
 }
 
 /** A snapshot that has answered nothing yet. */
-export function newSnapshot(prepared: PreparedArchive, source: ArchiveOrigin, name: string): ArchiveSnapshot {
-  return { ...prepared, source, name, dailyIndexes: new Map(), cache: new Map(), varCache: new Map() };
+export function newSnapshot(
+  prepared: PreparedArchive,
+  source: ArchiveOrigin,
+  name: string,
+  identity?: string,
+): ArchiveSnapshot {
+  return {
+    ...prepared,
+    source,
+    name,
+    identity,
+    dailyIndexes: new Map(),
+    cache: new Map(),
+    varCache: new Map(),
+  };
 }

@@ -19,9 +19,9 @@ function minuteFile(name: string, { skip = 0, count = 2000, offset = '-05:00' } 
 }
 
 /** A worker on this page, with what it said. */
-function start() {
+function start(isReleaseDate = (_date: string) => false) {
   const said: ArchiveReply[] = [];
-  const answer = createArchiveWorker({ post: reply => said.push(reply), isReleaseDate: () => false });
+  const answer = createArchiveWorker({ post: reply => said.push(reply), isReleaseDate });
   const hear = <Type extends ArchiveReply['type']>(type: Type) =>
     vi.waitFor(() => {
       const reply = said.findLast(each => each.type === type);
@@ -82,6 +82,24 @@ test('an imported file is there again at the next start', async () => {
     expect(next.said.some(reply => 'text' in reply && reply.text.startsWith('Lecture'))).toBe(!isPrepared);
     expect(await next.ask(window)).toMatchObject({ id: 7, bars: [{ time: from }, { time: from + 60_000 }] });
   }
+});
+
+test('the outcomes of past bars are counted once for each import', async () => {
+  const isReleaseDate = vi.fn(() => false);
+  const first = start(isReleaseDate);
+  await first.ask(importing(1, minuteFile('nq.csv')));
+  const { counts } = await first.hear('session-odds');
+  expect(isReleaseDate).toHaveBeenCalled();
+
+  const next = await vi.waitFor(async () => {
+    isReleaseDate.mockClear();
+    const again = start(isReleaseDate);
+    expect((await again.hear('session-odds')).counts).toEqual(counts);
+    expect(isReleaseDate).not.toHaveBeenCalled();
+    return again;
+  });
+  await next.ask(importing(1, minuteFile('longer.csv', { count: 3000 })));
+  await vi.waitFor(async () => expect((await next.hear('session-odds')).counts).not.toEqual(counts));
 });
 
 test('a file that holds less than the kept one changes nothing', async () => {

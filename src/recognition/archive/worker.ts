@@ -12,11 +12,11 @@ import {
 import type { ReadDailyScores } from './daily-bias';
 import { readImportedNqArchive, zoneNames } from './import';
 import { decodeHistory } from './packed';
-import { keepPrepared, readPrepared } from './prepared-store';
+import { keepPrepared, keepSessionOdds, readPrepared, readSessionOdds } from './prepared-store';
 import type { ArchiveReply, ArchiveRequest, UpdateRequest } from './protocol';
 import { computeImportedSessionOdds } from './session-odds';
 import { type ArchiveSnapshot, newSnapshot, type PreparedArchive, prepareArchive } from './snapshot';
-import { cacheHistoricalNqStatistics, saveHistoricalNq, storedHistoricalNq } from './store';
+import { archiveIdentity, cacheHistoricalNqStatistics, saveHistoricalNq, storedHistoricalNq } from './store';
 import type { ArchiveMetadata, ImportedNqArchive, StoredNqArchive } from './types';
 
 /** What the archive's worker needs from the features around it. */
@@ -128,7 +128,8 @@ export function createArchiveWorker(services: ArchiveServices): (request: Archiv
     if (!stored?.file) return undefined;
     const { file, zone, rows } = stored;
     const known = await readPrepared(stored).catch(() => undefined);
-    if (known && rows) return newSnapshot(known, 'imported', file.name);
+    const identity = archiveIdentity(stored);
+    if (known && rows) return newSnapshot(known, 'imported', file.name, identity);
     const data = await readImportedNqArchive(file, zone, percent =>
       report('read', `Lecture de l’archive NQ locale · ${percent} %…`),
     );
@@ -136,7 +137,7 @@ export function createArchiveWorker(services: ArchiveServices): (request: Archiv
     if (!rows) await cacheHistoricalNqStatistics(stored, historicalNqStatisticsRows(data)).catch(() => {});
     const prepared = await prepare(data, report);
     void keep(stored, prepared);
-    return newSnapshot(prepared, 'imported', file.name);
+    return newSnapshot(prepared, 'imported', file.name, identity);
   }
 
   async function readBuiltIn(): Promise<ImportedNqArchive> {
@@ -153,12 +154,15 @@ export function createArchiveWorker(services: ArchiveServices): (request: Archiv
     if (source === 'imported') void refreshSessionOdds();
   }
 
+  /** Counts once for each import: it takes some seconds, and the page is opened often. */
   async function refreshSessionOdds(): Promise<void> {
     const task = createTask();
-    const { data } = await task.snapshot();
+    const { data, identity = '' } = await task.snapshot();
     try {
-      const counts = await computeImportedSessionOdds(data, services.isReleaseDate, task.pause);
+      const kept = await readSessionOdds(identity).catch(() => undefined);
+      const counts = kept ?? (await computeImportedSessionOdds(data, services.isReleaseDate, task.pause));
       task.post({ type: 'session-odds', counts });
+      if (!kept) await keepSessionOdds(identity, counts).catch(() => {});
     } catch (error) {
       task.post({ type: 'session-odds-error', text: messageOf(error) });
     }
@@ -208,7 +212,7 @@ export function createArchiveWorker(services: ArchiveServices): (request: Archiv
       const stored = await storedHistoricalNq();
       if (stored?.file) checkCoverage(data.metadata, { ...stored, sourceZone: zoneNames[stored.zone] });
       const saved = await saveHistoricalNq({ file, zone, start, end, count, rows });
-      activate(newSnapshot(prepared, 'imported', file.name));
+      activate(newSnapshot(prepared, 'imported', file.name, archiveIdentity(saved!)));
       void keep(saved!, prepared);
     });
   }

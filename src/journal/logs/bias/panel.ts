@@ -33,6 +33,8 @@ export interface BiasLogNeeds {
 }
 
 const wideWindow = '(min-width: 1100px)';
+/** The part of a second in ms whose units are read in the first pass. */
+const firstTurn = 250;
 
 function biasCard(entry: BiasLogEntry, now: number, open: () => void): TemplateResult {
   const { label, bias, direction, start, end, forming } = entry;
@@ -165,7 +167,9 @@ export function setupChartBiasLog({
       clock = readTime(time);
       dropForeignBias();
       const onScreen = panel.shown ? shownUnit() : undefined;
-      if (read) timeline?.record(dueUnits(units, onScreen, clock, readAt), clock, read);
+      // The first pass of a market is heavy enough: the units that nobody sees have their turns after it.
+      const before = readAt ?? clock - firstTurn;
+      if (read) timeline?.record(dueUnits(units, onScreen, clock, before), clock, read);
       else timeline?.pause();
       readAt = read && clock;
       draw();
