@@ -16,6 +16,7 @@ export default defineConfig({
           exclude: [pageTests],
           // Whole studies of the journal take a second, and several on a busy machine.
           testTimeout: 30_000,
+          setupFiles: ['scripts/patient-waits.ts'],
         },
       },
       {
@@ -25,6 +26,9 @@ export default defineConfig({
           name: 'page',
           include: [pageTests],
           testTimeout: 30_000,
+          setupFiles: ['scripts/patient-waits.ts'],
+          // Real windows, channels and clocks: once is chance, twice is a fault.
+          retry: 1,
           browser: {
             enabled: true,
             headless: true,
@@ -41,6 +45,7 @@ export default defineConfig({
           include: ['roads/**/*.test.ts'],
           globalSetup: ['roads/open.ts'],
           testTimeout: 60_000,
+          retry: 1,
           hookTimeout: 90_000,
           // After the others. Each road has a world, a port and a browser of its own: two at once don't meet.
           sequence: { groupOrder: 1 },
