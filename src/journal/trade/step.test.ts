@@ -16,14 +16,18 @@ afterEach(() => void vi.useRealTimers());
 /** Runs passes until the studies behind the call are complete. */
 async function readTrade(state: MarketState, change: Partial<Parameters<typeof createTradeStep>[0]> = {}) {
   const { journal, run } = testJournal(() => state);
-  journal.group(
-    'study',
-    createStudyStep(() => {}),
-  );
-  journal.group('trade', createTradeStep({ readers: {}, targets: () => ({}), refresh() {}, ...change }).read);
+  let isAsked = true;
+  const refresh = () => {
+    isAsked = true;
+  };
+  journal.group('study', createStudyStep(refresh));
+  journal.group('trade', createTradeStep({ readers: {}, targets: () => ({}), refresh, ...change }).read);
   await vi.waitFor(
     () => {
-      run();
+      if (isAsked) {
+        isAsked = false;
+        run();
+      }
       const { trade, study } = journal.latest(state, now)!;
       expect(trade?.historyPending || study?.study.pending).toBe(false);
     },
