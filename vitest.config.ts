@@ -41,8 +41,8 @@ export default defineConfig({
         test: {
           name: 'rules',
           environment: 'node',
-          // Each file leaves globals and clocks as it found them: to load every module anew took most of the time.
-          isolate: false,
+          // Files that shared their modules would be quicker, and pass or fail by the order in which they ran.
+          isolate: true,
           include: ['src/**/*.test.ts', 'desk/**/*.test.ts'],
           exclude: [pageTests],
           // Whole studies of the journal take a second, and several on a busy machine.

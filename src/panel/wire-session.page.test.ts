@@ -73,11 +73,15 @@ function openWindow(mode: object = {}) {
   return { panel, loadMarket, ...zirivez };
 }
 
-async function signIn() {
+function sendForm() {
   $('open-zirivez-accounts')!.click();
   $<HTMLInputElement>('username')!.value = ' anna ';
   $<HTMLInputElement>('api-key')!.value = 'key';
   $('connect')!.click();
+}
+
+async function signIn() {
+  sendForm();
   await vi.waitFor(() => expect($('disconnect')!.hidden).toBe(false));
 }
 
@@ -140,8 +144,8 @@ test('a failed sign-in says why and keeps the form', async () => {
   replies.set('/Auth/loginKey', () => ({ success: false, errorCode: 3 }));
   openWindow();
   $('open-zirivez-accounts')!.hidden = false;
-  await signIn().catch(() => {});
-  expect($('zirivez-login-status')!.textContent).toMatch(/^Connexion refusée/);
+  sendForm();
+  await vi.waitFor(() => expect($('zirivez-login-status')!.textContent).toMatch(/^Connexion refusée/));
   expect($<HTMLInputElement>('api-key')!.value).toBe('key');
   expect($<HTMLButtonElement>('connect')!.disabled).toBe(false);
 });
