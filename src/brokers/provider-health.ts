@@ -58,7 +58,8 @@ export function createProviderHealth() {
       const button = $(buttons[provider]);
       if (!button) continue;
       const { state, detail } = read(provider, now);
-      button.classList.add('provider-connection');
+      // To add a class that is there counts as a change of the page.
+      if (!button.dataset.health) button.classList.add('provider-connection');
       paintAttribute(button, 'data-health', state);
       paintAttribute(button, 'title', `${labels[state]} · ${detail}`);
     }

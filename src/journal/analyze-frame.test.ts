@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../market-time/random-bars';
 import type { Bar } from '../market-time/types';
-import { analyzeCommentaryFrame } from './analyze-frame';
+import { analyzeCommentaryFrame, judgeAgain } from './analyze-frame';
 import { formingCandleVote } from './forming-candle-vote';
 import { historyAnalysis } from './history-analysis';
 import type { ReversalContext } from './readings/reversal-context';
@@ -44,6 +44,20 @@ test('the forming bar weighs only where it may', () => {
   expect(confirmed.candlePressure).toBeUndefined();
   expect(confirmed.averageCrossings?.some(({ provisional }) => provisional)).toBe(false);
   expect(confirmed.swingBreaks?.some(({ provisional }) => provisional)).toBe(false);
+});
+
+test('a row whose forming bar had no vote is judged again as if it had been read anew', () => {
+  // A missing minute: only the log of the chart reads the forming bar alone.
+  const source = { closed, current: { ...current, time: end + minute } };
+  const later = { ...options, time: end + 1.5 * minute };
+  const row = analyzeCommentaryFrame('1m', source, current.c, undefined, later);
+  expect(row.candlePressure).toBeUndefined();
+  const log = { ...later, chartBiasLog: true };
+  const again = judgeAgain(row, source, log);
+  expect(again.candlePressure).toMatchObject({ currentOnly: true });
+  expect(JSON.stringify(again)).toBe(
+    JSON.stringify(analyzeCommentaryFrame('1m', source, current.c, undefined, log)),
+  );
 });
 
 test('a passed analysis gives the same row as a fresh one', () => {

@@ -27,7 +27,8 @@ function withRepaired(series: BarSeries | undefined, repaired: readonly Bar[]): 
   let known = joined.get(series);
   if (!known?.from.every((value, index) => value === from[index])) {
     const minutes = mergeBars(sessionMinutes, repaired, Infinity);
-    known = { from, series: { ...series, sessionMinutes: minutes } };
+    // Always the same record: what is known of its minutes hangs on it.
+    known = { from, series: Object.assign(known?.series ?? {}, series, { sessionMinutes: minutes }) };
     joined.set(series, known);
   }
   return known.series;
