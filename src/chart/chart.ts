@@ -5,6 +5,7 @@ import { guard } from '../shell/guard';
 import { paintAttribute } from '../shell/paint';
 import { type CanvasSize, watchCanvasSize } from './canvas-size';
 import { type ChartView, plotY } from './chart-view';
+import { createPriceFollower } from './follow-price';
 import type { Lane, RowNeeds } from './geometry';
 import { chartColumns, chartRows, labelGap, priceScale, requiredHeight, topReserve } from './geometry';
 import { chartLayers, type Planning } from './layers';
@@ -12,7 +13,15 @@ import { basePaint } from './layers/base';
 import { fitLabels, priceLabel, widestLabel } from './layers/level-lines';
 import { placeLevelLabels, readableLabels } from './level-labels';
 import { axisFont, palette } from './palette';
-import { clearCanvas, createPen, type Drawing, type Pen, type PriceLabel } from './surface';
+import {
+  clearCanvas,
+  createPen,
+  type Drawing,
+  type Pen,
+  type PriceLabel,
+  pixelStep,
+  wholePixels,
+} from './surface';
 import type { ChartHit, ChartInput, ChartLayer, ChartLayout, ChartPlot, Columns, LevelMark } from './types';
 import { ranks } from './types';
 
@@ -30,7 +39,16 @@ export interface Chart {
 export function createChart({ canvas, view }: { canvas: HTMLCanvasElement; view: ChartView }): Chart {
   const layers = chartLayers();
   const size = watchCanvasSize(canvas);
+  const follow = createPriceFollower();
   let lastInput: ChartInput | undefined;
+
+  function keepPriceInSight({ input, labels, bars, y }: Drawing): void {
+    const candleY = y(bars.at(-1)!.c);
+    // Looking back, the candles matter and today's price doesn't.
+    const last = input.endTime === undefined ? labels.find(({ kind }) => kind === 'last-price') : undefined;
+    const top = follow(size.read(), last?.labelY ?? candleY, candleY);
+    if (top !== undefined) canvas.parentElement?.scrollTo({ top });
+  }
 
   return {
     layer: layers.add,
@@ -39,7 +57,7 @@ export function createChart({ canvas, view }: { canvas: HTMLCanvasElement; view:
       lastInput = input;
       view.chartSelection(input.bars, input.unitKey, input.market ?? input.source);
       const planning = layers.plan(input);
-      const layout = guard('chart', () => drawChart(canvas, size, view, input, planning));
+      const layout = guard('chart', () => drawChart(canvas, size, view, input, planning, keepPriceInSight));
       layers.follow(layout, input);
       return layout;
     },
@@ -117,7 +135,8 @@ function fitHeight(
   const priceHeight = Math.max(0, ...ask(plan => plan.priceHeight?.(columns)));
   const sideHeight = Math.max(0, ...ask(plan => plan.sideHeight?.(columns)));
   const limit = heightLimit(canvas, size);
-  const required = requiredHeight(needs, labels, priceHeight, sideHeight, limit);
+  const wanted = wholePixels(requiredHeight(needs, labels, priceHeight, sideHeight, limit));
+  const required = wanted > (limit ?? wanted) ? wanted - pixelStep : wanted;
   const before = Number.parseFloat(canvas.style.minHeight);
   // Labels come and go with the price: a little room left over is better than a canvas that changes all the time.
   if (limit === undefined && required <= before && required > before * 0.9) return size.read().height;
@@ -133,6 +152,7 @@ function drawChart(
   view: ChartView,
   input: ChartInput,
   planning: Planning,
+  drawn: (drawing: Drawing) => void,
 ): ChartLayout | undefined {
   const context = canvas.getContext('2d');
   const { width } = size.read();
@@ -205,6 +225,7 @@ function drawChart(
     labels: placeLevelLabels(readable, layout.y, top, lowest),
   };
   paintAll(drawing, planning);
+  drawn(drawing);
   return layout;
 }
 

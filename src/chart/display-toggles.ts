@@ -59,8 +59,10 @@ export function setupDisplayToggles(context: DisplayTogglesContext): DisplayTogg
     context.requestChart();
   });
   document.addEventListener('keydown', event => {
+    // Asked first: a field that the browser fills in sends key events without a key.
+    if (!isShortcut(event)) return;
     const button = { f: forecast, p: predictions }[event.key.toLowerCase()];
-    if (!button || !isShortcut(event) || button.closest('[hidden]')) return;
+    if (!button || button.closest('[hidden]')) return;
     event.preventDefault();
     button.click();
   });

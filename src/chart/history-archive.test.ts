@@ -49,6 +49,16 @@ test('the deepest history is asked for once and stands before the loaded bars', 
   ]);
 });
 
+test('bars that the series drops while the answer is on its way leave no hole', async () => {
+  const { series, load } = open(() => reply([end - 5 * minute]));
+  const loading = load();
+  series.closed.splice(0, 2);
+  await loading;
+  expect(chartBars(series).map(({ time }) => (time - end) / (5 * minute))).toEqual([
+    -1, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9,
+  ]);
+});
+
 test('a failure is told and may be tried again; an answer that comes too late is dropped', async () => {
   const refused = open(() => Response.json({ success: true }));
   await refused.load();

@@ -42,15 +42,16 @@ export async function loadChartArchive(context: ArchiveContext, key: string): Pr
   // The market does not trade around the clock, hence the margin.
   const days = Math.max(30, Math.ceil(((chartArchiveLimit * frame.minutes!) / 1440) * 2.25) + 5);
   const request = historyRequest(frame, end - days * calendarDay, end, chartArchiveLimit);
+  // The series drops its oldest bars while the answer is on its way: they would be in neither.
+  const held = [...series.closed];
   series.chartArchiveLoading = true;
   series.chartArchiveError = false;
   context.requestChart();
   try {
     const archive = await retrieveBars(state.contract.id, request, token, state.abort.signal);
     if (context.market() !== state) return;
-    series.chartArchive = (key === '1d' ? normalizeLiveDays(archive) : archive).filter(
-      ({ time }) => time <= end,
-    );
+    const older = (key === '1d' ? normalizeLiveDays(archive) : archive).filter(({ time }) => time <= end);
+    series.chartArchive = older.concat(held);
     series.revision++;
   } catch (error) {
     if (context.market() !== state || isCancelled(error)) return;

@@ -76,7 +76,8 @@ test('a panel has a lane for each unit, says what it waits for, and hides with t
   };
   draw(layout);
   const canvas = $<HTMLCanvasElement>('chart-adx-canvas')!;
-  expect(canvas.clientHeight).toBe(210);
+  // Two lanes of 105, up to the next height that is sharp on every screen.
+  expect(canvas.clientHeight).toBe(212);
   expect(canvas.getAttribute('aria-label')).toMatch(
     /^5 min · ADX 14 — · amorçage : 28 bougies minimum\. 1 h · ADX 14 \d+(,\d)? · \+DI \d+(,\d)? \/ −DI \d+(,\d)?$/,
   );

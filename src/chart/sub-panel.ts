@@ -6,7 +6,7 @@ import { alignToBars } from './adx';
 import { chartBars } from './chart-data';
 import type { ClosedStudy } from './closed-study';
 import { unitDeps } from './layers/unit-deps';
-import { clearCanvas, createPen, type Pen } from './surface';
+import { clearCanvas, createPen, type Pen, wholePixels } from './surface';
 import type { ChartInput, ChartLayer, ChartLayout } from './types';
 
 const laneFont = '10px system-ui';
@@ -18,7 +18,7 @@ interface UnitValues<Value> {
 }
 
 /** The place of one unit in a panel under the chart, in the columns of the chart above. */
-export interface Lane extends Pick<Pen, 'context' | 'text' | 'line'> {
+export interface Lane extends Pick<Pen, 'context' | 'text' | 'line' | 'measure'> {
   frame: Frame;
   /** Place of the unit among those of the panel. */
   place: number;
@@ -113,7 +113,7 @@ function drawPanel(
   }
   // The same width as the chart's own canvas: else the columns would not stand under its candles.
   const width = `${layout.width}px`;
-  const height = panel.laneHeight * (panel.shared ? 1 : units.length);
+  const height = wholePixels(panel.laneHeight * (panel.shared ? 1 : units.length));
   if (canvas.style.width !== width) canvas.style.width = width;
   if (canvas.style.height !== `${height}px`) canvas.style.height = `${height}px`;
   if (layout.width < 40) return;
@@ -194,7 +194,14 @@ function createLane(
   };
 }
 
-/** Writes the words of a unit at the top of its lane. */
-export function writeSummary({ text, layout, top }: Lane, summary: string, font = laneFont, offset = 13) {
-  text(summary, layout.left + 4, top + offset, { color: '#d7e5f5', font });
+/** Writes the words of a unit at the top of its lane; on a phone the last of them may need a second row. */
+export function writeSummary(lane: Lane, summary: string, font = laneFont, offset = 13): void {
+  const { text, measure, layout, top } = lane;
+  const left = layout.left + 4;
+  const parts = summary.split(' · ');
+  let count = parts.length;
+  while (count > 1 && left + measure(parts.slice(0, count).join(' · '), font) > layout.width) count--;
+  const style = { color: '#d7e5f5', font };
+  text(parts.slice(0, count).join(' · '), left, top + offset, style);
+  if (count < parts.length) text(parts.slice(count).join(' · '), left, top + offset + 12, style);
 }

@@ -42,6 +42,15 @@ export function candleColor({ o, c }: Pick<Bar, 'o' | 'c'>): string {
   return c < o ? palette.down : palette.flat;
 }
 
+/**
+ * So many layout pixels are a whole number of the screen's at 125, 150 and 175 %. A canvas of another size is stretched
+ * by a pixel, which blurs it.
+ */
+export const pixelStep = 4;
+
+/** The next size at which a canvas is sharp. */
+export const wholePixels = (size: number): number => Math.ceil(size / pixelStep) * pixelStep;
+
 /** Gives a canvas the pixels that its screen shows for its layout size, and empties it. Answers the pixel ratio. */
 export function clearCanvas(
   canvas: HTMLCanvasElement,

@@ -86,6 +86,8 @@ test('scrolled back, no level knows what came later', () => {
   const { studies, level, highAt } = read(shown);
   const high = highAt(shown + 5 * minute);
   expect(studies.series.get('1d')!.current).toMatchObject({ o: 1000, l: 1000, h: high, c: high });
+  // The minutes and the chart's own candles both hold the day: its volume is counted once.
+  expect(studies.series.get('1d')!.current!.v).toBe(high - 1000);
   expect(studies.series.get('1d')!.closed).toEqual([]);
   expect(level('1h')).toMatchObject({ time: at('3T10:00'), h: high });
   expect(level('last-1h')).toMatchObject({ h: high });

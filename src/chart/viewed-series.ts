@@ -52,13 +52,21 @@ function barUntil(bar: Bar, time: number, samples: readonly Samples[]): Bar {
   if (!samples.some(({ bars }) => bars.length && bars[0].time <= bar.time)) return bar;
   const { o, endTime } = bar;
   const part: Bar = { time: bar.time, endTime, o, h: o, l: o, c: o };
+  // The lists overlap: each unit counts its own volume, a candle once, and the fullest count holds.
+  const volumes = new Map<string, { sum: number; until: number }>();
   for (const { frame, bars } of samples) {
     const end = endedCount(frame, bars, time);
+    const volume = volumes.get(frame.key) ?? { sum: 0, until: bar.time };
+    volumes.set(frame.key, volume);
     for (let index = firstBarFrom(bars, bar.time); index < end; index++) {
-      const { h, l, c } = bars[index];
+      const { h, l, c, v } = bars[index];
       part.h = Math.max(part.h, h);
       part.l = Math.min(part.l, l);
       part.c = c;
+      if (!v || bars[index].time < volume.until) continue;
+      volume.sum += v;
+      volume.until = barEnd(frame, bars[index]);
+      part.v = Math.max(part.v ?? 0, volume.sum);
     }
   }
   return part;

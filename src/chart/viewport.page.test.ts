@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { $ } from '../shell/lookup';
-import { type ChartViewport, createChartViewport } from './viewport';
+import { type ChartViewport, createChartViewport, repeatWarnings } from './viewport';
 
 let full: Element | null;
 let refused: boolean;
@@ -92,4 +92,19 @@ test('a refused full screen fills the window until it is left, the innermost fir
   expect([viewport.leaveSurface(), viewport.leaveSurface()]).toEqual([true, false]);
   expect(modes()).toEqual(['window', undefined]);
   expect([viewport.leaveViewport(), viewport.leaveViewport()]).toEqual([true, false]);
+});
+
+test('a warning of the status line stands on the chart for as long as it holds', async () => {
+  const [line, copy] = [document.createElement('p'), document.createElement('p')];
+  repeatWarnings(line, copy);
+  for (const [text, tone, shown] of [
+    ['Flux coupé', 'warn', 'Flux coupé'],
+    ['Reconnexion en cours', 'warn', 'Reconnexion en cours'],
+    ['Flux connecté', 'ok', false],
+  ] as const) {
+    line.textContent = text;
+    line.dataset.tone = tone;
+    await settle();
+    expect(!copy.hidden && copy.textContent).toBe(shown);
+  }
 });

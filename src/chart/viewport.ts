@@ -41,6 +41,16 @@ const toolbarControls = [
   'market-chart-audio-navigation',
 ];
 
+/** Repeats the warnings of the page's status line on the chart, which covers that line when it fills the screen. */
+export function repeatWarnings(line: HTMLElement, copy: HTMLElement): void {
+  const repeat = () => {
+    copy.hidden = line.dataset.tone !== 'warn';
+    copy.textContent = copy.hidden ? '' : line.textContent;
+  };
+  new MutationObserver(repeat).observe(line, { childList: true, attributeFilter: ['data-tone'] });
+  repeat();
+}
+
 /** Connects the full-screen modes of the chart with their buttons and with the platform's full screen. */
 export function createChartViewport({ surfaceChanged, layoutChanged }: ViewportCalls): ChartViewport {
   const viewport = $('chart-viewport')!;

@@ -1,4 +1,4 @@
-import { createChartViewport } from '../chart/viewport';
+import { createChartViewport, repeatWarnings } from '../chart/viewport';
 import { $ } from '../shell/lookup';
 import { openFullWindow } from '../shell/panel-windows';
 import { escapeOrder } from './keys';
@@ -25,6 +25,7 @@ export function wireViewport(panel: Panel): void {
   connectExpand(panel);
   if (detached) return;
 
+  repeatWarnings($('status')!, $('chart-warning')!);
   const { leaveSurface, leaveViewport } = createChartViewport({
     surfaceChanged: surface => panel.mountOrderBook?.(surface),
     layoutChanged() {

@@ -31,8 +31,10 @@ function drawGrid({ view, labels, left, right, width, bottom, y, line, text }: D
     const price = lower + (span * step) / 5;
     const height = y(price);
     line(left, height, right, height, palette.grid);
-    if (!labels.some(({ labelY }) => Math.abs(labelY - height) < labelGap))
-      text(number(price), width - 3, Math.min(height + 3, bottom - 2), { align: 'right', font: axisFont });
+    // The lowest text stands above its line, clear of the clock.
+    const middle = Math.min(height, bottom - 5);
+    if (!labels.some(({ labelY }) => Math.abs(labelY - middle) < labelGap))
+      text(number(price), width - 3, middle + 3, { align: 'right', font: axisFont });
   }
 }
 

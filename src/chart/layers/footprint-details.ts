@@ -11,16 +11,18 @@ export interface FootprintReading {
   levels?: FootprintLevels;
   /** The candle is still forming. */
   open: boolean;
+  /** A stock trades in shares. */
+  equity?: boolean;
 }
 
 /** What is known of the candle's volume, in words. */
-export function footprintStatus({ replay, bar, open }: FootprintReading, captured: number): string {
+export function footprintStatus({ replay, bar, open, equity }: FootprintReading, captured: number): string {
   if (replay) return 'Footprint disponible en direct avec les transactions captées.';
   if (!bar) return 'En attente du contrat ou du graphique.';
   if (!captured) return 'Aucun volume capté pour cette bougie. Sélectionne une bougie récente.';
   const isPartial = open || captured !== bar.v;
   const state = isPartial ? ' · Volume capté' : '';
-  return `${timeFormat(bar.time)} NY · ${tradedVolume(captured)} contrats${state}`;
+  return `${timeFormat(bar.time)} NY · ${tradedVolume(captured)} ${equity ? 'titres' : 'contrats'}${state}`;
 }
 
 /** The table of one candle's volume by price. The updater takes nothing while the footprint is off. */

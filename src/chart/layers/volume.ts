@@ -50,7 +50,7 @@ export function volumeLayer({ view, footprint, bubbles }: VolumeContext): ChartL
       if (!hasBubbles) selected = undefined;
       if (!hasFootprint && !hasBubbles) return undefined;
 
-      const { bars, unit, market, tickSize, replay, source } = input;
+      const { bars, unit, market, tickSize, replay, source, equity } = input;
       const buffer = market?.replayTime === undefined ? market?.volumeTrades : undefined;
       const rows = chartFootprint(bars, unit, buffer, tickSize);
       const bar = view.selectedBar ?? bars.at(-1);
@@ -58,7 +58,7 @@ export function volumeLayer({ view, footprint, bubbles }: VolumeContext): ChartL
       if (hasFootprint) {
         facts.footprint = new Set(bars.filter((_, index) => rows[index]?.size));
         const isKnown = unit && tickSize! > 0;
-        reading = { replay, bar: isKnown ? bar : undefined, levels, open: bar === source.current };
+        reading = { replay, bar: isKnown ? bar : undefined, levels, open: bar === source.current, equity };
       }
       if (hasBubbles) readBubble = () => bubbleText(input, levels, bar?.time, selected, drawn.length > 0);
       if (!rows.some(row => row?.size)) return undefined;
