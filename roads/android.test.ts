@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { AndroidBridge } from '../src/shell/android/bridge';
 import { walk } from './open';
 
 const busy = { at: '2026-03-06T10:31', speed: 10, path: '/android' };
@@ -88,6 +89,9 @@ test('a phone without network says so, and goes on once it is back', () =>
 test('an app that slept says from when to when nothing was watched', () =>
   walk(busy, async ({ page, reads }) => {
     await reads('status', /^Flux connecté$/);
+    // The chart that fills the screen must not hide it.
+    await page.tap('#android-mobile-preferences');
+    await page.tap('#chart-fullscreen');
     // As long as the page runs nothing else it is as good as asleep.
     await page.evaluate(() => {
       const end = performance.now() + 4000;
@@ -96,4 +100,47 @@ test('an app that slept says from when to when nothing was watched', () =>
     await reads('android-pause-text', /^L’application était en veille de 10:3\d:\d\d à 10:3\d:\d\d/);
     await page.tap('#android-pause-read');
     expect(await page.locator('#android-pause').isVisible()).toBe(false);
+  }));
+
+test('a file that the device could not save is told in the dialog, until one is saved', () =>
+  walk(busy, async ({ page, reads }) => {
+    await reads('status', /^Flux connecté$/);
+    await page.evaluate(() => {
+      const { ZirivezAndroid: bridge } = globalThis as unknown as { ZirivezAndroid: AndroidBridge };
+      const { saveFile } = bridge;
+      bridge.saveFile = () => {
+        bridge.saveFile = saveFile;
+        throw new Error('No space left');
+      };
+    });
+    await page.tap(menu);
+    await page.tap('#android-mobile-menu :text("Statistiques")');
+    await page.tap('#chart-open-breakout');
+    const exportPdf = () => page.tap('#breakout-dialog .dashboard-pdf-export');
+    await exportPdf();
+    await reads('android-boot-status', /^Export impossible\./);
+    // Only what nothing covers can be pressed.
+    await page.tap('#android-boot-status');
+    const [file] = await Promise.all([page.waitForEvent('download'), exportPdf()]);
+    expect(file.suggestedFilename()).toBe('Breakout-Stat-2026-03-06.pdf');
+    await reads('android-boot-status', /^$/);
+  }));
+
+test('a device that can neither speak nor notify says so beside the button', () =>
+  walk(busy, async ({ page, reads }) => {
+    await reads('status', /^Flux connecté$/);
+    await page.evaluate(() => {
+      const { ZirivezAndroid: bridge } = globalThis as unknown as { ZirivezAndroid: AndroidBridge };
+      bridge.speak = bridge.requestNotifications = () => {
+        throw new Error('No such service');
+      };
+    });
+    await page.tap('#android-mobile-preferences');
+    await page.tap('#chart-journal-audio-toggle');
+    await reads('android-reading-status', /^Synthèse vocale indisponible\./);
+    expect(await page.isVisible('#android-reading-status')).toBe(true);
+    await page.tap('#open-options');
+    await page.tap('#android-test');
+    await reads('android-notification-status', /^Autorise les notifications/);
+    expect(await page.isChecked('#signal-android')).toBe(false);
   }));

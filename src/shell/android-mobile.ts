@@ -1,4 +1,5 @@
 import { isAndroid } from './android';
+import { keepInFront } from './android/front-notices';
 import { setupAndroidOrderBar } from './android-order-bar';
 import { makeElement } from './make-element';
 
@@ -46,9 +47,10 @@ export function setupAndroidMobile(page: Document): void {
   tools.append(
     options,
     ...present([
-      ...['chart-unit-menu', 'chart-viewport-controls', 'chart-journal-summary', 'market-commentary'].map(
-        find,
-      ),
+      ...['chart-unit-menu', 'chart-viewport-controls'].map(find),
+      // The logs open right under their buttons, not two screens further down.
+      find('chart-bias-column'),
+      ...['chart-journal-summary', 'market-commentary'].map(find),
       workspace.querySelector('.chart-shortcuts'),
     ]),
   );
@@ -58,6 +60,7 @@ export function setupAndroidMobile(page: Document): void {
   workspace
     .querySelector('.chart-canvas-viewport')
     ?.after(...present([find('replay-controls'), find('replay-quote')]), tools);
+  repeatReadingStatus(page);
 
   const { menu, openMenu } = makeMenu(page, workspace, showTools);
   const footer = makeElement(page, 'footer', { id: 'android-mobile-footer' });
@@ -65,6 +68,7 @@ export function setupAndroidMobile(page: Document): void {
   footer.append(makeNavigation(page, viewport, openMenu));
   workspace.append(footer, menu);
   page.documentElement.dataset.androidMobile = '';
+  keepInFront(workspace, [...workspace.querySelectorAll<HTMLElement>('.android-notice')]);
   followSizes(page, footer, [accountRow, quickBar, workspace.querySelector('.chart-plot-header')]);
 }
 
@@ -103,6 +107,18 @@ function fillQuickBar(page: Document, bar: HTMLElement, showTools: () => void): 
   preferences.addEventListener('click', showTools);
   bar.append(preferences);
   return options;
+}
+
+/** Why the voice is silent is said in the journal, which is folded away here: its buttons say it too. */
+function repeatReadingStatus(page: Document): void {
+  const status = page.getElementById('market-commentary-audio-status');
+  if (!status) return;
+  const copy = makeElement(page, 'p', { id: 'android-reading-status', className: 'detail', hidden: true });
+  page.querySelector('.chart-shortcuts')?.after(copy);
+  new MutationObserver(() => {
+    copy.textContent = status.textContent;
+    copy.hidden = !status.textContent;
+  }).observe(status, { subtree: true, childList: true, characterData: true });
 }
 
 /** The row above the chart that says which account trades and how it stands, and the section with the details. */

@@ -1,5 +1,6 @@
 const startFailed =
   'Erreur de chargement Android. Ferme puis rouvre l’application. Si elle persiste, recharge la dernière version.';
+const exportFailed = 'Export impossible. Réessaie après avoir libéré de la mémoire sur l’appareil.';
 
 /** Runs something once the whole page is parsed, and still before its modules run. */
 export function whenParsed(run: () => void): void {
@@ -32,6 +33,11 @@ export function createBootStatus() {
     fail(): void {
       failed = true;
       say(startFailed, true);
+    },
+    /** An export has ended; one that worked takes back the failure of an earlier one. */
+    exported(saved: boolean): void {
+      if (!saved) say(exportFailed, true);
+      else say(failed ? startFailed : '', failed);
     },
     /** Reports errors that nothing caught: before the start has ended any of them, later real exceptions only. */
     watchErrors(): void {

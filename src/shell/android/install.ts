@@ -101,9 +101,7 @@ export function installAndroidLayer(): void {
   };
 
   if (bridge.saveFile)
-    installFileSaving({ saveFile: (...file) => bridge.saveFile!(...file) }, webFetch, () =>
-      status.say('Export impossible. Réessaie après avoir libéré de la mémoire sur l’appareil.', true),
-    );
+    installFileSaving({ saveFile: (...file) => bridge.saveFile!(...file) }, webFetch, status.exported);
   status.watchErrors();
   status.say('Initialisation Android…');
   whenParsed(() => setupPageControls(bridge));

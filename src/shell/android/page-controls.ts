@@ -19,24 +19,31 @@ export function setupPageControls(bridge: AndroidBridge): void {
   show('android-platform-note');
 
   const notify = find('signal-android') as HTMLInputElement | null;
-  Object.assign(globalThis, {
-    androidNotificationPermission(granted: boolean) {
-      if (!granted && notify) notify.checked = false;
-      write(
-        'android-notification-status',
-        granted
-          ? 'Notifications Android autorisées.'
-          : 'Autorise les notifications dans les paramètres Android.',
-      );
-    },
-  });
+  function androidNotificationPermission(granted: boolean): void {
+    if (!granted && notify) notify.checked = false;
+    write(
+      'android-notification-status',
+      granted
+        ? 'Notifications Android autorisées.'
+        : 'Autorise les notifications dans les paramètres Android.',
+    );
+  }
+  Object.assign(globalThis, { androidNotificationPermission });
+  function askPermission(): void {
+    try {
+      bridge.requestNotifications?.();
+    } catch {
+      // No answer will come, and a ticked box would promise notifications.
+      androidNotificationPermission(false);
+    }
+  }
   notify?.addEventListener('change', () => {
-    if (notify.checked) bridge.requestNotifications?.();
+    if (notify.checked) askPermission();
   });
   find('android-test')?.addEventListener('click', () => {
     if (notify && !notify.checked) {
       notify.checked = true;
-      bridge.requestNotifications?.();
+      askPermission();
     } else bridge.notifyMarket?.('Quorvantelis', 'Notification sonore de test.', true);
   });
   show('android-notification-settings');

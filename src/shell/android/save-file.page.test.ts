@@ -3,8 +3,8 @@ import { installFileSaving } from './save-file';
 
 test('files that the page makes go to the device, other links stay links', async () => {
   const saveFile = vi.fn();
-  const failed = vi.fn();
-  installFileSaving({ saveFile }, fetch.bind(globalThis), failed);
+  const ended = vi.fn();
+  installFileSaving({ saveFile }, fetch.bind(globalThis), ended);
   const link = document.createElement('a');
   const clicked = vi.fn((event: Event) => event.preventDefault());
   link.addEventListener('click', clicked);
@@ -26,7 +26,7 @@ test('files that the page makes go to the device, other links stay links', async
   // Released long before the click.
   Object.assign(link, { href: address });
   link.click();
-  await vi.waitFor(() => expect(failed).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(ended.mock.calls).toEqual([[true], [true], [false]]));
 
   link.href = '#chart';
   link.click();

@@ -16,7 +16,7 @@ function toBase64(blob: Blob): Promise<string> {
 export function installFileSaving(
   bridge: Required<Pick<AndroidBridge, 'saveFile'>>,
   webFetch: typeof globalThis.fetch,
-  failed: () => void,
+  ended: (saved: boolean) => void,
 ): void {
   const blobs = new Map<string, Blob>();
   const { createObjectURL, revokeObjectURL } = URL;
@@ -39,8 +39,9 @@ export function installFileSaving(
       const blob = blobs.get(href) ?? (await (await webFetch(href)).blob());
       const data = await toBase64(blob);
       bridge.saveFile(download || 'Quorvantelis-export', blob.type || 'application/octet-stream', data);
+      ended(true);
     } catch {
-      failed();
+      ended(false);
     }
   }
 

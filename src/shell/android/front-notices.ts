@@ -1,0 +1,22 @@
+import { moveAside } from '../move-aside';
+
+/**
+ * Keeps notices with whatever covers the page: the dialog opened last, else the chart that fills the screen. On a
+ * phone these hide everything else, and nothing outside them can be pressed.
+ */
+export function keepInFront(workspace: HTMLElement, notices: readonly HTMLElement[]): void {
+  let dialogs: Element[] = [];
+  let cover: Element | undefined;
+  const bringBack: (() => void)[] = [];
+
+  new MutationObserver(() => {
+    const open = [...workspace.querySelectorAll('dialog:modal')];
+    // The page doesn't tell in which order its dialogs lie.
+    dialogs = [...new Set([...dialogs, ...open])].filter(dialog => open.includes(dialog));
+    const front = dialogs.at(-1) ?? [...workspace.querySelectorAll('[data-expanded]')].at(-1);
+    if (front === cover) return;
+    cover = front;
+    for (const back of bringBack.splice(0)) back();
+    if (front) for (const notice of notices) bringBack.push(moveAside(notice, () => front.append(notice)));
+  }).observe(workspace, { subtree: true, attributeFilter: ['open', 'data-expanded'] });
+}
