@@ -43,7 +43,7 @@ async function openMarket(now: number) {
     detached: false,
     replay: () => undefined,
     view: { drawAlertLog() {}, drawPinnedAlerts() {} } as unknown as AlertLogView,
-    notify() {},
+    notify: () => false,
     pinnedRuleIds: () => [],
     ruleIds: () => new Set(),
   });

@@ -200,7 +200,11 @@ export function createHistory(
       if (!state.historyLoaded && group[0] === first && isLive(state)) context.drawPanel?.();
       group = others.splice(0, 3);
     }
-    return true;
+    // The trades between the chart's bars and the start of the feed would be missing until the next refresh.
+    const readAt = state.series.get(first.key)?.volumeCutoff ?? Infinity;
+    if (!group.length && isLive(state) && readAt < (state.feedConnectedAt ?? -Infinity))
+      await loadSeries(state, first);
+    return !isLimited(state, [first]);
   }
 
   /** Refreshes every unit, then again every 15 s, for as long as the state is the live one. */

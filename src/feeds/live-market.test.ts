@@ -145,6 +145,14 @@ test('bars stay those of the trades through slow answers, cuts, refusals and sil
   }
 });
 
+test('the trades between the first bars and the start of the feed are not missing', async () => {
+  const session = openMarketAt('2026-03-06T09:32', { travel: { request: () => 600, frame: () => 250 } });
+  void session.live.loadMarket();
+  await vi.advanceTimersByTimeAsync(6 * second);
+  const volume = (key: string) => session.market().series.get(key)!.current!.v;
+  expect(volume('5m')).toBe(volume('15m'));
+});
+
 test('the day ends at 17:00 and the next one begins at 18:00', async () => {
   const session = openMarketAt('2026-03-05T16:59');
   void session.live.loadMarket();

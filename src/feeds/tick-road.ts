@@ -230,6 +230,7 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
     const { price, volume: size } = print;
     if (!Number.isFinite(dated) || !Number.isFinite(price) || !Number.isFinite(size)) return;
     const time = tradeTime(dated);
+    state.tradeLag = Math.max(0, Date.now() - time);
     const trade: QueuedTrade = { time, price, volume: size };
 
     const stock = isStock(state);

@@ -227,6 +227,8 @@ export interface LiveMarketState extends MarketBase {
   /** Older bars of the relay feeds, by unit. */
   brokerChartArchives?: Map<string, BrokerArchive>;
 
+  /** How far the last trade was dated behind this computer's clock: it came late, or the clock is fast. */
+  tradeLag?: number;
   /** At least one refresh of every unit is complete. */
   historyLoaded?: boolean;
   refreshingAlertHistory?: boolean;

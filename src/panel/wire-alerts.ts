@@ -125,8 +125,9 @@ export function wireAlertLog(panel: Panel): void {
     earnings: () => panel.earningsPublications?.read() ?? [],
     load: kind => (kind === 'economic' ? panel.economicPublications : panel.earningsPublications)?.load(),
     formatDuration: formatRiskDuration,
+    canNotify: () => Boolean(panel.market?.contract),
     notify({ title, time }, now) {
-      if (!panel.market?.contract || panel.replayMarket) return;
+      if (!panel.market || panel.replayMarket) return;
       const value = `Prévue à ${quoteDateTime(time)} NY`;
       log.recordAlert(panel.market, 'Publications', title, value, now, publicationReminderType);
       log.flushAlertLog();

@@ -67,4 +67,9 @@ test('a rule and a signal that turn true are logged with all that the log filter
   ]);
   expect(pinned).toEqual([entries[1]]);
   expect($('signal-flash')!.hidden).toBe(false);
+
+  // A late trade, dated before the alert, closes the bar that ends it.
+  series.get('5m')!.closed.push(bar(600_000, 9));
+  panel.alerts.observeRules(market, 1);
+  expect(pinned[0].endTime).toBe(2);
 });

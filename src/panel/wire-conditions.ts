@@ -16,6 +16,10 @@ export function wireConditions(panel: Panel): void {
   const { alertLog: log, alertSelection: selection } = panel;
   if (!log || !selection) return;
 
+  // An alert that began by the clock may end on a late trade, which is dated before it.
+  const end = (state: MarketState, entry: AlertEntry, time: number) =>
+    log.closeRecordedAlert(state, entry, Math.max(time, entry.time));
+
   const composite = setupCompositeAlerts<AlertEntry>(panel.local, {
     activeStates: () => [panel.market, panel.replayMarket].filter(state => state !== undefined),
     onAlert(state, { id, name, conditions }, time, direction, _changed, kind) {
@@ -28,7 +32,7 @@ export function wireConditions(panel: Panel): void {
         indicators: [...new Set(conditions.flatMap(conditionIndicators))],
       });
     },
-    onEnd: log.closeRecordedAlert,
+    onEnd: end,
     onRulesChanged: log.refreshPinnedAlerts,
   });
   panel.compositeAlerts = composite;
@@ -44,7 +48,7 @@ export function wireConditions(panel: Panel): void {
         direction: direction > 0 ? 'bull' : direction < 0 ? 'bear' : 'neutral',
       });
     },
-    end: log.closeRecordedAlert,
+    end,
   });
 
   panel.observeAlertRules = (state, time, prime) => {

@@ -2,6 +2,7 @@ import { frames } from '../market-time/frames';
 import { sessions } from '../market-time/named-sessions';
 import type { SessionSnapshotRow } from '../market-time/session-summaries';
 import { $ } from '../shell/lookup';
+import { createSharedValue } from '../shell/shared-value';
 import { createTurns } from '../shell/sight';
 import { createBiasOptions } from '../tables-alerts/bias-options';
 import { type PanelReading, passOrder } from '../tables-alerts/panel-pass';
@@ -47,11 +48,19 @@ export function wireTechnical(panel: Panel): void {
   const options = createBiasOptions((key, followed) => {
     // The next pass logs the unit once, whatever its signals.
     panel.market?.technicalSignals.delete(key);
-    panel.settings.save({ technicalFrames: options.followedKeys() });
+    chosen.change(keys => options.keys.filter(other => (other === key ? followed : keys.includes(other))));
     if (followed && key.startsWith('session:')) panel.loadSessionArchive?.();
-    drawBiases();
-    panel.scheduleRender();
   });
+  const chosen = createSharedValue<readonly unknown[]>(
+    panel.local,
+    'technicalFrames',
+    stored => (Array.isArray(stored) ? stored : []),
+    () => {
+      options.restore(chosen.value);
+      drawBiases();
+      panel.scheduleRender();
+    },
+  );
 
   const sessionTable = createSessionTable({
     market: panel.displayMarket,
@@ -72,8 +81,8 @@ export function wireTechnical(panel: Panel): void {
     sessionsRead: rows => panel.renderSessionChart?.(rows),
   });
 
-  const structure = createStructureDialog(panel.displayMarket, chosen => {
-    panel.settings.save({ structureChart: chosen });
+  const structure = createStructureDialog(panel.displayMarket, structureChart => {
+    panel.settings.save({ structureChart });
     panel.scheduleChartRender();
   });
 
@@ -107,7 +116,8 @@ export function wireTechnical(panel: Panel): void {
   panel.loadSessionArchive = () => void sessionTable.loadSessionArchive();
   panel.keepSessionArchive = () => {
     const shown = tables?.sessionMode || tables?.miniCandleView === 'session';
-    if (shown || options.followedKeys().some(key => key.startsWith('session:'))) panel.loadSessionArchive?.();
+    if (shown || options.keys.some(key => key.startsWith('session:') && options.followed(key)))
+      panel.loadSessionArchive?.();
   };
   panel.quickBiasUnits = () =>
     frames.map(({ key }) => key).filter(key => biasDialog.open || options.followed(key));
@@ -134,7 +144,7 @@ export function wireTechnical(panel: Panel): void {
     name: 'technical views',
     keys: ['technicalFrames', 'structureChart'],
     restore({ technicalFrames, structureChart }) {
-      if (Array.isArray(technicalFrames)) options.restore(technicalFrames);
+      chosen.adopt(technicalFrames);
       if (structureChart && typeof structureChart === 'object') structure.restore(structureChart);
     },
   });
@@ -144,10 +154,9 @@ export function wireTechnical(panel: Panel): void {
   pass?.add(passOrder.dialogs, 'regression', () => {
     if (regressionDialog.open) renderRegression();
   });
-  pass?.add(passOrder.sessions, 'sessions', ({ now, threshold, equity }) => {
-    if (equity) sessionTable.clearQuickBias();
-    else sessionTable.renderSessions(now, threshold);
-  });
+  pass?.add(passOrder.sessions, 'sessions', ({ now, threshold }) =>
+    sessionTable.renderSessions(now, threshold),
+  );
   pass?.add(passOrder.biases, 'biases', drawBiases);
   const report = $('trade-report-table')!.closest('section')!;
   const turns = createTurns(panel.scheduleRender);

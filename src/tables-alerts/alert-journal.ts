@@ -64,11 +64,18 @@ export interface AlertEntry extends AlertDetails {
 /** What the trader is told once. A lively minute raises hundreds of alerts, which must not push it out of the log. */
 const toldOnce = new Set<string | undefined>([publishedNewsType, publicationReminderType, 'TP/SL']);
 
-/** The entries, newest first, that a log has room for. */
-export function keptAlerts(entries: AlertEntry[]): AlertEntry[] {
+/**
+ * The entries, newest first, that a log has room for. Half of it is reserved for the alerts that the trader asked for:
+ * he looks for them long after their flash.
+ */
+export function keptAlerts(entries: AlertEntry[], isChosen: (entry: AlertEntry) => boolean): AlertEntry[] {
   if (entries.length <= alertLogLimit) return entries;
-  let room = alertLogLimit - entries.filter(({ type }) => toldOnce.has(type)).length;
-  return entries.filter(({ type }) => toldOnce.has(type) || room-- > 0).slice(0, alertLogLimit);
+  let reserve = alertLogLimit / 2;
+  const held = new Set(
+    entries.filter(entry => toldOnce.has(entry.type) || (isChosen(entry) && reserve-- > 0)),
+  );
+  let room = alertLogLimit - held.size;
+  return entries.filter(entry => held.has(entry) || room-- > 0).slice(0, alertLogLimit);
 }
 
 /** Ends an alert's period once; tells whether it did. */

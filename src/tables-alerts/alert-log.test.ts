@@ -6,7 +6,7 @@ import { createAlertLog, type DeliveredAlert } from './alert-log';
 const contract = { name: 'MNQH4' };
 const live = { contract } as MarketState;
 const drawAlertLog = vi.fn((_entries: readonly AlertEntry[], _total: number) => {});
-const notify = vi.fn((_alert: DeliveredAlert, _options: { showLocally: boolean }) => {});
+const notify = vi.fn((alert: DeliveredAlert, _options: { showLocally: boolean }) => alert.scope === '4 h');
 let replay: ReplayMarketState | undefined;
 
 beforeEach(() => {
@@ -44,6 +44,20 @@ test('a lively minute pushes no reminder out of the log', () => {
   expect([entries.length, entries[0].name, entries.at(-2)?.name, entries.at(-1)?.name]).toEqual([
     ...[500, 'a1200', 'a702', 'CPI'],
   ]);
+});
+
+test('the alerts that the trader chose outlive the others, in half of the log at most', () => {
+  const log = openLog();
+  let time = 0;
+  const record = (scope: string, count: number) => {
+    for (let i = 0; i < count; i++) log.recordAlert(live, scope, '', '', ++time);
+    log.flushAlertLog();
+    return ['4 h', '5 s'].map(unit => log.shownAlerts().entries.filter(entry => entry.scope === unit).length);
+  };
+  record('4 h', 3);
+  expect(record('5 s', 1200)).toEqual([3, 497]);
+  record('4 h', 600);
+  expect(record('5 s', 1200)).toEqual([250, 250]);
 });
 
 test('a late alert takes its place by time, and an ended one is drawn again', () => {

@@ -20,8 +20,11 @@ export interface AlertLogContext {
   /** The replay on screen. */
   replay(): ReplayMarketState | undefined;
   view: AlertLogView;
-  /** Delivers one alert; `showLocally` is false when only messages may leave the computer. */
-  notify(alert: DeliveredAlert, options: { showLocally: boolean }): void;
+  /**
+   * Delivers one alert and tells whether the trader wants it; `showLocally` is false when only messages may leave the
+   * computer.
+   */
+  notify(alert: DeliveredAlert, options: { showLocally: boolean }): boolean;
   /** The composite rules whose alerts stay pinned. */
   pinnedRuleIds(): Iterable<string>;
   /** All composite rules. */
@@ -50,6 +53,8 @@ export function createAlertLog(context: AlertLogContext) {
   let total = 0;
   let periodsChanged = false;
   const liveConditionalAlerts = createPinnedAlertHistory();
+  const chosen = new WeakSet<AlertEntry>();
+  const isChosen = (entry: AlertEntry) => chosen.has(entry);
 
   /** Logs and delivers one alert; undefined while the market has no contract. */
   function recordAlert(
@@ -81,13 +86,13 @@ export function createAlertLog(context: AlertLogContext) {
     liveConditionalAlerts.add(entry);
     pending.push(entry);
     // Nothing is flushed during a replay, which may last for hours.
-    if (pending.length >= 2 * alertLogLimit) pending = keptAlerts(pending.reverse()).reverse();
+    if (pending.length >= 2 * alertLogLimit) pending = keptAlerts(pending.reverse(), isChosen).reverse();
     total++;
-    deliver(entry, !context.replay());
+    if (deliver(entry, !context.replay())) chosen.add(entry);
   }
 
-  function deliver(alert: DeliveredAlert, showLocally: boolean): void {
-    guard('alert delivery', () => context.notify(alert, { showLocally }));
+  function deliver(alert: DeliveredAlert, showLocally: boolean): boolean | undefined {
+    return guard('alert delivery', () => context.notify(alert, { showLocally }));
   }
 
   /** Takes the live alerts recorded since the last time into the log and draws it, if anything is new. */
@@ -95,7 +100,8 @@ export function createAlertLog(context: AlertLogContext) {
     if (!pending.length && !periodsChanged) return;
     if (pending.length) {
       // Sorting keeps the order of equal times, so of two the later recorded one stays above.
-      history = keptAlerts([...pending.reverse(), ...history].sort((a, b) => b.time - a.time));
+      const merged = [...pending.reverse(), ...history].sort((a, b) => b.time - a.time);
+      history = keptAlerts(merged, isChosen);
       pending = [];
     }
     periodsChanged = false;

@@ -78,6 +78,10 @@ test('an unusual forming bar alerts once, and again after it was usual', () => {
   series.current = bar(61, 110);
   look({ v: 40 });
   expect(recorded).toHaveLength(5);
+  // The page was loaded again.
+  series.logSignals = undefined;
+  createAlertProducers({ recordAlert, flushAlertLog }).logIndicatorAlerts(state, series, '1 min', 3, start);
+  expect(recorded).toHaveLength(5);
 });
 
 test('a headline is logged once, with a safe link only, and only while it is fresh and important', () => {

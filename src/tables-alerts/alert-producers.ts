@@ -75,7 +75,7 @@ export function createAlertProducers({
     now: number,
   ): void {
     const { closed, current } = series;
-    if (!current || series.inProgress === false) return;
+    if (!current || !closed.length || series.inProgress === false) return;
     const { rangeRatio, volumeRatio } = candleRatios(closed, current, true);
     const metrics = { rangeRatio, volumeRatio, rsi: formingRsi(closed, current.c) };
     const signals = indicatorAlerts(metrics, threshold);
@@ -92,6 +92,8 @@ export function createAlertProducers({
     const previous = known?.time === current.time ? known : undefined;
     series.logSignals = { ...signals, time: current.time };
     if (key) liveSignals.set(key, series.logSignals);
+    // How a unit stands when the page opens is no news: each reload would tell it again.
+    if (key && !known) return;
     if (signals.rsi && signals.rsi !== previous?.rsi)
       recordAlert(state, scope, `RSI · ${signals.rsi}`, number(metrics.rsi), now);
     if (signals.volume && !previous?.volume)

@@ -8,8 +8,8 @@ import { sessionKey, sessionScope } from './session-table';
 /** The units and sessions whose bias the trader follows. */
 export interface BiasOptions {
   followed(key: string): boolean;
-  /** The keys of all followed ones, units first. */
-  followedKeys(): string[];
+  /** The keys of all that can be followed, units first. */
+  keys: readonly string[];
   restore(keys: readonly unknown[]): void;
   /** Writes the current bias beside its checkbox; `tone` colours it. */
   paint(key: string, text: string, tone?: string): void;
@@ -35,7 +35,7 @@ export function createBiasOptions(changed: (key: string, followed: boolean) => v
 
   return {
     followed: key => boxes.get(key)?.input.checked ?? false,
-    followedKeys: () => [...boxes].flatMap(([key, { input }]) => (input.checked ? [key] : [])),
+    keys: [...boxes.keys()],
     restore(keys) {
       for (const [key, { input }] of boxes) input.checked = keys.includes(key);
     },

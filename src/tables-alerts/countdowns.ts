@@ -11,6 +11,8 @@ import { formatRiskDuration, remainingTradeTime } from './duration';
 
 /** Trades may arrive late: a second candle is closed so long after its end. */
 const tradeDelay = 1000;
+/** One very old trade must not keep a candle open for good. */
+const longestLag = 60_000;
 
 /** The open position of the chart's account, as far as the trade timer shows it. */
 export interface OpenTrade {
@@ -93,9 +95,11 @@ export function createCountdowns(context: CountdownContext) {
   }
 
   function closeSilentSeconds(market: LiveMarketState, now: number): void {
+    // By the clock alone, late trades would find their candle closed, and the rules would judge a part of it.
+    const settled = now - Math.min(market.tradeLag ?? 0, longestLag) - tradeDelay;
     for (const frame of secondFrames) {
       const series = market.series.get(frame.key);
-      if (series) completeLiveSecond(context.alerts(), market, frame, series, now - tradeDelay);
+      if (series) completeLiveSecond(context.alerts(), market, frame, series, settled);
     }
   }
 

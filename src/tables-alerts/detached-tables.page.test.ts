@@ -58,6 +58,12 @@ test('a detached window asks, draws the answer and says how the main window is',
   await vi.waitFor(() => expect(drawn).toHaveLength(2));
   expect(changeOverlay).toHaveBeenCalledTimes(1);
 
+  const cut = openEnds(() => ({ contract: { name: 'MNQH6' }, feedReady: false }));
+  cut.own.requestTable();
+  await vi.waitFor(() =>
+    expect(cut.status).toHaveBeenLastCalledWith('Synchronisé · MNQH6 · flux non connecté', 'warn'),
+  );
+
   const without = openEnds(() => undefined);
   without.own.requestTable();
   await vi.waitFor(() =>

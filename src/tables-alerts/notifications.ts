@@ -70,9 +70,9 @@ export function setupNotifications(
     flashTimer = setTimeout(clearFlash, flashTime);
   }
 
-  /** Delivers one alert if the trader wants it; without `showLocally` only text messages go out. */
-  function notify(alert: DeliveredAlert, { showLocally = true } = {}): void {
-    if (!isWanted(alert)) return;
+  /** Delivers one alert if the trader wants it, and tells so; without `showLocally` only text messages go out. */
+  function notify(alert: DeliveredAlert, { showLocally = true } = {}): boolean {
+    if (!isWanted(alert)) return false;
     if (showLocally) {
       if (visual.checked) showFlash(alert);
       const { contract, scope, value, time, replay } = alert;
@@ -85,6 +85,7 @@ export function setupNotifications(
       else playTone();
     }
     sms.add(alert);
+    return true;
   }
 
   visual.addEventListener('change', () => {

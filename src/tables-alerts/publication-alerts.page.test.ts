@@ -17,13 +17,14 @@ beforeEach(() => {
 const stored = async () =>
   ((await area.get('publicationAlerts')).publicationAlerts ?? []) as PublicationReminder[];
 
-function openWindow(economic: object[] = []) {
+function openWindow(economic: object[] = [], canNotify = () => true) {
   const notify = vi.fn();
   const alerts = setupPublicationAlerts(area, {
     economic: () => economic as never,
     earnings: () => [],
     load: () => Promise.reject(new Error('offline')),
     formatDuration: ms => `${ms / 1000} s`,
+    canNotify,
     notify,
   });
   return { notify, ...alerts };
@@ -67,6 +68,19 @@ test('a reminder set in one window is known to all, and each gives its notice on
   await vi.waitFor(() =>
     expect([main, other, later].map(window => window.reminders().length)).toEqual([0, 0, 0]),
   );
+});
+
+test('a notice that is due when the page opens waits for the market', async () => {
+  const reminder = { id: 'economic:NFP', title: 'NFP', time: Date.now() + 3 * minute, lead: 5, fired: false };
+  await area.set({ publicationAlerts: [reminder] });
+  let hasMarket = false;
+  const { notify, tick } = openWindow([], () => hasMarket);
+  await vi.waitFor(async () => expect(await stored()).toMatchObject([{ fired: true }]));
+  expect(notify).not.toHaveBeenCalled();
+  hasMarket = true;
+  tick();
+  tick();
+  expect(notify).toHaveBeenCalledTimes(1);
 });
 
 test('the fields of a release set, change and remove its reminder, and refuse a past time', async () => {

@@ -43,6 +43,8 @@ export interface PublicationCallbacks {
   load(kind: PublicationKind): unknown;
   /** Writes a duration in ms. */
   formatDuration(duration: number, roundUp: boolean): string;
+  /** False while notices must wait, as in the first moments of a page. */
+  canNotify(): boolean;
   /** Gives the notice of a reminder. */
   notify(reminder: PublicationReminder, now: number): void;
 }
@@ -94,7 +96,7 @@ export function setupPublicationAlerts(area: StorageArea, callbacks: Publication
   function tick(now: number = Date.now()): void {
     if (!Number.isFinite(now)) return;
     if (ready) {
-      const due = notices.due(reminders.value, now);
+      const due = callbacks.canNotify() ? notices.due(reminders.value, now) : [];
       if (withFired(reminders.value, now) !== reminders.value) {
         // The change itself comes back here, with these notices in the book.
         reminders.change(known => withFired(known, now));

@@ -133,6 +133,8 @@ function sessionStatus({ summary, active, partial }: SessionSnapshotRow): string
   return `${active ? 'En cours' : 'Dernière occurrence'} · ${summary.date}${partial ? ' · partiel' : ''}`;
 }
 
+const noSessions = 'Indisponible pour une action';
+
 const archiveTexts = {
   loading: 'Chargement de l’historique des sessions…',
   error: 'Historique des sessions indisponible · nouvelle tentative en cours',
@@ -175,7 +177,9 @@ export function createSessionTable(context: SessionTableContext) {
 
   /** Reads all sessions at `now`, raises their alerts and draws the views that are shown. */
   function renderSessions(now: number, threshold: number): void {
-    const market = context.market();
+    // The sessions are those of the futures: under a stock nothing may stay of the contract before it.
+    const stock = context.market()?.contract?.secType === 'STK';
+    const market = stock ? undefined : context.market();
     const minute = market?.series.get('1m');
     const sessions = sessionSnapshot(minute?.sessionSummaries ?? [], minute?.current, now);
     const tableShown = context.tableShown();
@@ -189,11 +193,12 @@ export function createSessionTable(context: SessionTableContext) {
       const key = sessionKey(index);
       const scope = sessionScope(row);
       const series = readSession(market, row, index, now);
-      const followed = context.followed(key);
+      if (stock) series.status = noSessions;
+      const followed = !stock && context.followed(key);
       if (tableShown || cardsShown || followed || context.allBiasesShown())
         series.bias = readBias?.(key, series, now, row.partial || row.active);
       const { bias, status } = series;
-      const text = bias?.bias ?? 'En attente de données';
+      const text = bias?.bias ?? (stock ? noSessions : 'En attente de données');
       context.paintQuickBias(key, `${scope} · ${text}`);
       if (followed) {
         const source = status === missing ? '' : status;
@@ -206,7 +211,7 @@ export function createSessionTable(context: SessionTableContext) {
           selected: row.active,
           direction: bias?.direction,
           label: bias?.bias,
-          context: row.summary && `${row.from}–${row.to} NY · ${when}`,
+          context: stock ? noSessions : row.summary && `${row.from}–${row.to} NY · ${when}`,
         });
       }
       if (tableShown) drawSession(context.rows[index], series, now, threshold);
@@ -255,10 +260,6 @@ export function createSessionTable(context: SessionTableContext) {
     loadSessionArchive,
     /** The biases of the followed sessions, as last read. */
     quickBias: () => quickBias,
-    /** Forgets them: the shown market has no sessions. */
-    clearQuickBias() {
-      quickBias = [];
-    },
   };
 }
 

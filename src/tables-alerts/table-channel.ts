@@ -24,6 +24,8 @@ export interface TableData {
   /** The main window shows a market. */
   connected: boolean;
   replay: boolean;
+  /** No live price reaches the main window: its tables stand still. */
+  feedDown: boolean;
   contract?: string;
   /** What the view's own `answer` gave. */
   content: unknown;
@@ -51,7 +53,7 @@ export interface TableChannelContext {
   syncId?: string;
   views: ReadonlyMap<DetachedTable, DetachedView>;
   /** The shown market of the main window. */
-  market(): { contract?: { name: string }; replayTime?: number } | undefined;
+  market(): { contract?: { name: string }; replayTime?: number; feedReady?: boolean } | undefined;
   status(message: string, tone: 'ok' | 'warn'): void;
   changeOverlay(change: OverlayChange): void;
 }
@@ -71,18 +73,20 @@ export function createTableChannel(context: TableChannelContext) {
       view,
       connected: market !== undefined,
       replay: market?.replayTime !== undefined,
+      feedDown: market?.contract !== undefined && market.feedReady === false,
       contract: market?.contract?.name,
       content: table.answer(revision),
     };
     channel?.postMessage(data);
   }
 
-  function receive({ view, connected, replay, contract, content }: TableData): void {
+  function receive({ view, connected, replay, feedDown, contract, content }: TableData): void {
     if (view !== detached) return;
     answeredAt = performance.now();
     const state = replay ? 'Replay' : 'Synchronisé';
-    if (connected) context.status(`${state} · ${contract ?? 'chargement du contrat'}`, 'ok');
-    else context.status('Fenêtre principale déconnectée', 'warn');
+    if (!connected) context.status('Fenêtre principale déconnectée', 'warn');
+    else if (feedDown && !replay) context.status(`${state} · ${contract} · flux non connecté`, 'warn');
+    else context.status(`${state} · ${contract ?? 'chargement du contrat'}`, 'ok');
     views.get(view)?.draw(content);
   }
 

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { MarketState } from '../feeds/types';
-import { frames } from '../market-time/frames';
+import { frames, rollingAlertFrames } from '../market-time/frames';
 import type { Bar } from '../market-time/types';
 import type { AlertChoices } from './alert-choices';
 import { type AlertEntry, alertIndicators } from './alert-journal';
@@ -80,6 +80,26 @@ test('an event alerts at each bar on which it holds, a state once until it ends'
   expect(said).toEqual([`${above} 11 Niveau 10`, `${rising} 11`, `${above} 13 Niveau 10`]);
   for (let i = 0; i < 20; i++) close(13 - i / 4);
   expect(said.slice(3)).toEqual([expect.stringMatching(/^ends /)]);
+});
+
+test('a sliding window alerts once while late trades and the clock disagree on the minute', () => {
+  const minute = 60_000;
+  const emit = vi.fn();
+  const choices = { '30 min continu': { [above]: true } };
+  const observe = createUnitIndicatorObserver({
+    frames: rollingAlertFrames,
+    choices: () => choices,
+    source(_state, _unit, now) {
+      const time = now - (now % minute);
+      const closed = [9, 11].map((c, i) => ({ time: time - (3 - i) * 30 * minute, o: c, h: c, l: c, c }));
+      return { closed, revision: 0, tickSize: 0.25, indicatorLevel: () => ({ price: 10, estimated: false }) };
+    },
+    emit,
+    end() {},
+  });
+  const state = { series: new Map() } as MarketState;
+  for (const seconds of [58, 60, 58, 61, 59, 62]) observe(state, seconds * 1000);
+  expect(emit).toHaveBeenCalledTimes(1);
 });
 
 test('a bar that is corrected, a signal just chosen and priming only give the reference', () => {

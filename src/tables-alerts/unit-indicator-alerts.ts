@@ -87,6 +87,8 @@ export function createUnitIndicatorObserver(context: UnitObserverContext) {
     const bar = source?.closed.at(-1);
     if (!source || !bar) return;
     const before = units.get(unit.key);
+    // A late trade or a wrong clock asks for an earlier minute, whose sliding windows have had their turn.
+    if (before && bar.time < before.bar.time && unit.key !== 'tick') return;
     const count = source.closed.length;
     const isSameBar = bar.time === before?.bar.time && bar.endTime === before.bar.endTime;
     if (isSameBar && before.signals === signals && bar.c === before.bar.c && count === before.count) return;

@@ -4,6 +4,7 @@ import type { Bar } from '../market-time/types';
 import { $ } from '../shell/lookup';
 import markup from './tables/dom.html?raw';
 import { createVariationTable } from './variation-table';
+import styles from './variation-table.css?raw';
 import { slotWidth } from './variation-window';
 
 const slot = 300_000;
@@ -47,6 +48,18 @@ test('the view follows the live edge until the trader leaves it', async () => {
   await frame();
   expect(later(23)).toBe(23 * slotWidth - 12);
   expect(Number($<HTMLInputElement>('variation-slider')!.value)).toBe(scroll.scrollLeft);
+});
+
+test('a box that is partly scrolled out keeps the sign of its texts in sight', async () => {
+  document.body.insertAdjacentHTML('beforeend', `<style>${styles}</style>`);
+  createVariationTable()(marketAt(open + 20 * slot));
+  const scroll = $('variation-scroll')!;
+  for (const hidden of [10, 50]) {
+    scroll.scrollLeft = 3 * slotWidth + hidden;
+    await frame();
+    const text = document.querySelectorAll('.variation-values')[3].firstElementChild!;
+    expect(text.getBoundingClientRect().left).toBeGreaterThanOrEqual(scroll.getBoundingClientRect().left);
+  }
 });
 
 test('only the box that changed is written again', async () => {

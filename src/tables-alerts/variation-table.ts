@@ -17,8 +17,16 @@ const followWithin = 12;
 
 interface Box {
   node: HTMLElement;
+  values: HTMLElement;
   lines: HTMLElement[];
   shown?: VariationCell;
+}
+
+interface Track {
+  node: HTMLElement;
+  boxes: Box[];
+  /** The box that the left edge of the view cuts, and how much of it is in sight. */
+  cut?: { box: Box; seen: number };
 }
 
 /** What stands on the time line: it is built anew for another session or market. */
@@ -26,7 +34,7 @@ interface Layout {
   market: MarketState;
   start: number;
   filledUntil?: number;
-  tracks: { node: HTMLElement; boxes: Box[] }[];
+  tracks: Track[];
 }
 
 /** The latest moment that the market knows of; a replay knows its own. */
@@ -53,16 +61,19 @@ export function createVariationTable(): (market: MarketState | undefined) => voi
   let liveOffset: number | undefined;
   // Reading a scroll position makes the browser lay out the page: only after something moved.
   let moved = true;
+  let viewLeft = 0;
 
   const syncSlider = () => {
     const most = Math.max(0, scroll.scrollWidth - scroll.clientWidth);
     slider.max = String(most);
-    slider.value = String(Math.round(scroll.scrollLeft));
+    viewLeft = scroll.scrollLeft;
+    slider.value = String(Math.round(viewLeft));
     slider.disabled = !most;
   };
   const onMove = () => {
     moved = true;
     syncSlider();
+    for (const track of layout?.tracks ?? []) pinCutBox(track, viewLeft);
   };
   slider.addEventListener('input', () => {
     scroll.scrollLeft = Number(slider.value);
@@ -117,7 +128,10 @@ export function createVariationTable(): (market: MarketState | undefined) => voi
     if (layout?.market !== market || layout.start !== view.start) layout = build(market, view);
     if (moved || layout.filledUntil !== view.filledUntil) followLiveEdge(view);
     layout.filledUntil = view.filledUntil;
-    for (const [i, { cells }] of view.rows.entries()) drawTrack(layout.tracks[i], cells);
+    for (const [i, { cells }] of view.rows.entries()) {
+      drawTrack(layout.tracks[i], cells);
+      pinCutBox(layout.tracks[i], viewLeft);
+    }
   };
 }
 
@@ -128,7 +142,7 @@ const looksSame = (a: VariationCell | undefined, b: VariationCell) =>
   a.points === b.points &&
   a.percentage === b.percentage;
 
-function drawTrack({ node, boxes }: Layout['tracks'][number], cells: readonly VariationCell[]): void {
+function drawTrack({ node, boxes }: Track, cells: readonly VariationCell[]): void {
   for (const box of boxes.splice(cells.length)) box.node.remove();
   for (const [i, cell] of cells.entries()) {
     const box = (boxes[i] ??= appendBox(node));
@@ -144,7 +158,19 @@ function drawTrack({ node, boxes }: Layout['tracks'][number], cells: readonly Va
   }
 }
 
+/** Keeps the texts of a box that is partly scrolled out in sight. They are cut at their end: half a "+" reads as "-". */
+function pinCutBox(track: Track, viewLeft: number): void {
+  const box = track.boxes.findLast(({ shown }) => shown!.left < viewLeft);
+  const seen = box ? box.shown!.left + box.shown!.width - viewLeft : 0;
+  if (box === track.cut?.box && seen === (track.cut?.seen ?? 0)) return;
+  track.cut?.box.values.classList.remove('variation-cut');
+  track.cut = box && { box, seen };
+  box?.values.classList.add('variation-cut');
+  box?.values.style.setProperty('--seen', `${seen}px`);
+}
+
 function appendBox(track: HTMLElement): Box {
   const node = appendElement(track, 'div');
-  return { node, lines: appendLines(appendElement(node, 'div', 'variation-values'), 2) };
+  const values = appendElement(node, 'div', 'variation-values');
+  return { node, values, lines: appendLines(values, 2) };
 }
