@@ -16,6 +16,7 @@ import {
   refreshRequest,
   retrieveBars,
 } from './history-request';
+import { marketNow } from './market-clock';
 import { addAlerts } from './market-helpers';
 import { checkPerfectSmaAlert } from './price-alerts';
 import type { TradeRoad } from './tick-road';
@@ -113,7 +114,7 @@ export function createHistory(
   }
 
   async function loadSecondBars(state: LiveMarketState, frame: Frame, series: LiveSeries): Promise<void> {
-    const now = Date.now();
+    const now = marketNow(state);
     const width = frame.size! * 1000;
     const bars = (await retrieve(state, refreshRequest(frame, series.loadedAt, now)))
       .filter(({ time }) => time + width <= now)
@@ -125,7 +126,7 @@ export function createHistory(
   }
 
   async function loadTimeBars(state: LiveMarketState, frame: Frame, series: LiveSeries): Promise<void> {
-    const end = Date.now();
+    const end = marketNow(state);
     series.pendingVolume = { cutoff: end, trades: [] };
     if (frame.key === '1d') closeLiveDayAndUpdate(state, end);
     let bars = await retrieveSeriesBars(state, refreshRequest(frame, series.loadedAt, end), end);
@@ -148,7 +149,8 @@ export function createHistory(
           alerts.closedBar(state, label, closed, i, end);
       const events = news.events.map(({ name }) => name);
       addAlerts(series, events);
-      for (const { name, price } of news.events) alerts.record(state, label, name, number(price), Date.now());
+      const now = marketNow(state);
+      for (const { name, price } of news.events) alerts.record(state, label, name, number(price), now);
     });
     guard('history indicators', () => {
       if (news.closed) updateClosedIndicators(alerts, state, series, label, end);
@@ -156,7 +158,7 @@ export function createHistory(
     });
     const daily = state.series.get('1d');
     if (frame.key === '1m' && daily) {
-      const now = Date.now();
+      const now = marketNow(state);
       closeLiveDayAndUpdate(state, now);
       seedLiveDay(daily, series, now);
     }
@@ -213,14 +215,14 @@ export function createHistory(
     const schedule = (wait: number) => {
       state.historyTimer = after(wait, () => void refreshHistory(state));
     };
-    if (context.isLoadingReplay?.()) return schedule(untilRefresh(Date.now()));
+    if (context.isLoadingReplay?.()) return schedule(untilRefresh(marketNow(state)));
 
     state.refreshingAlertHistory = true;
     state.historyLimited = (await guard('history refresh', () => loadAll(state))) === false;
     if (!isLive(state)) return;
     state.historyLoaded = true;
     state.refreshingAlertHistory = false;
-    const now = Date.now();
+    const now = marketNow(state);
     guard('alert rules', () => alerts.observeRules(state, now));
     if (!context.state.replayMarket) guard('strategy', () => context.observeStrategy?.(now));
 

@@ -27,10 +27,13 @@ afterEach(() => {
 /** A signed-in panel without a page, on the simulated market. */
 function openMarketAt(
   at: string,
-  { travel, alerts = {} }: { travel?: Travel; alerts?: Partial<AlertSink> } = {},
+  { travel, alerts = {}, fast = 0 }: { travel?: Travel; alerts?: Partial<AlertSink>; fast?: number } = {},
 ) {
   vi.setSystemTime(newYorkTime(at));
   const world = { ...createWorld({ at, tokenMinutes: 600 }), tape };
+  // The world keeps its time, whatever this computer's clock says.
+  world.clock.now = () => Date.now() - fast;
+  vi.setSystemTime(Date.now() + fast);
   const { open, fetch, WebSocket } = connectInProcess(world, travel);
   vi.stubGlobal('fetch', fetch);
   vi.stubGlobal('WebSocket', WebSocket);
@@ -151,6 +154,26 @@ test('the trades between the first bars and the start of the feed are not missin
   await vi.advanceTimersByTimeAsync(6 * second);
   const volume = (key: string) => session.market().series.get(key)!.current!.v;
   expect(volume('5m')).toBe(volume('15m'));
+});
+
+test('a clock that is fast or slow costs the minute candles no alert', async () => {
+  const from = newYorkTime('2026-03-06T10:32');
+  async function alertsWith(fast: number) {
+    const raised: string[] = [];
+    const record: AlertSink['record'] = (_state, scope, name, value, time) => {
+      // The refresh that opens a candle comes a moment after its start.
+      if (scope === '1 min' && time >= from && time % minute > 2 * second)
+        raised.push(`${time} ${name} ${value}`);
+    };
+    const { live } = openMarketAt('2026-03-06T10:31', { alerts: { record }, fast });
+    void live.loadMarket();
+    await vi.advanceTimersByTimeAsync(3 * minute);
+    live.stopMarket();
+    return raised.filter(alert => /Nouveau|Open/.test(alert));
+  }
+  const right = await alertsWith(0);
+  expect(right.length).toBeGreaterThan(20);
+  for (const fast of [20 * second, -20 * second]) expect(await alertsWith(fast), `${fast}`).toEqual(right);
 });
 
 test('the day ends at 17:00 and the next one begins at 18:00', async () => {

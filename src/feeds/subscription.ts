@@ -66,7 +66,7 @@ export function createSubscription(
       state.series.set('tick', { ...createBarSeries(), reset: true });
     state.sessionVolume?.stop();
     if (state.depth) applyMarketDepth(state.depth, { type: depthReset }, state.contract!.tickSize);
-    state.executionMark = state.fibTrade = undefined;
+    state.executionMark = state.fibTrade = state.clockReadings = undefined;
     state.technicalSignals.clear();
   }
 

@@ -9,6 +9,7 @@ import type { Bar, Frame } from '../market-time/types';
 import { guard } from '../shell/guard';
 import { silentAlerts } from './alert-sink';
 import { recordClosedBar } from './closed-indicators';
+import { noteTradeDate } from './market-clock';
 import { completeLiveSecond, recordTradeAlerts } from './market-helpers';
 import {
   checkAverageCrossings,
@@ -230,7 +231,7 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
     const { price, volume: size } = print;
     if (!Number.isFinite(dated) || !Number.isFinite(price) || !Number.isFinite(size)) return;
     const time = tradeTime(dated);
-    state.tradeLag = Math.max(0, Date.now() - time);
+    noteTradeDate(state, dated);
     const trade: QueuedTrade = { time, price, volume: size };
 
     const stock = isStock(state);

@@ -9,6 +9,7 @@ import type { ReplayAlertLog } from '../tables-alerts/alert-journal';
 import type { SessionSeries } from '../tables-alerts/session-table';
 import type { BrokerArchive, BrokerDailyHistory, DailyExtension } from './chart-history/types';
 import type { DomSessionVolume } from './dom-session-volume';
+import type { ClockReadings } from './market-clock';
 import type { TimeSales } from './time-sales';
 
 /** The three sources that can feed the chart. */
@@ -227,8 +228,8 @@ export interface LiveMarketState extends MarketBase {
   /** Older bars of the relay feeds, by unit. */
   brokerChartArchives?: Map<string, BrokerArchive>;
 
-  /** How far the last trade was dated behind this computer's clock: it came late, or the clock is fast. */
-  tradeLag?: number;
+  /** What the live trades say of this computer's clock. */
+  clockReadings?: ClockReadings;
   /** At least one refresh of every unit is complete. */
   historyLoaded?: boolean;
   refreshingAlertHistory?: boolean;

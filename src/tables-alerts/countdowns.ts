@@ -1,4 +1,5 @@
 import { countdownLabel } from '../chart/countdown';
+import { marketNow } from '../feeds/market-clock';
 import { completeLiveSecond } from '../feeds/market-helpers';
 import type { AlertSink, LiveMarketState, MarketState } from '../feeds/types';
 import { frames, secondFrames } from '../market-time/frames';
@@ -11,8 +12,6 @@ import { formatRiskDuration, remainingTradeTime } from './duration';
 
 /** Trades may arrive late: a second candle is closed so long after its end. */
 const tradeDelay = 1000;
-/** One very old trade must not keep a candle open for good. */
-const longestLag = 60_000;
 
 /** The open position of the chart's account, as far as the trade timer shows it. */
 export interface OpenTrade {
@@ -91,12 +90,12 @@ export function createCountdowns(context: CountdownContext) {
       paintText(countdown, known ? countdownLabel(frame, bar, now) : missing);
     }
     if (live?.historyLoaded && !live.refreshingAlertHistory)
-      guard('alert rules', () => context.alerts().observeRules(live, now));
+      guard('alert rules', () => context.alerts().observeRules(live, marketNow(live, now)));
   }
 
   function closeSilentSeconds(market: LiveMarketState, now: number): void {
     // By the clock alone, late trades would find their candle closed, and the rules would judge a part of it.
-    const settled = now - Math.min(market.tradeLag ?? 0, longestLag) - tradeDelay;
+    const settled = marketNow(market, now) - tradeDelay;
     for (const frame of secondFrames) {
       const series = market.series.get(frame.key);
       if (series) completeLiveSecond(context.alerts(), market, frame, series, settled);

@@ -30,6 +30,12 @@ test('the first thing that is wrong is said', () => {
   const lastAt = (age: number) => status({ feedReady: true, last: { price: 1, time: now - age } }, bars);
   expect(lastAt(90_000)).toBe('Flux connecté');
   expect(lastAt(90_001)).toContain('en attente d’une nouvelle cotation');
+  const led = (...leads: number[]) =>
+    status({ feedReady: true, last: price, clockReadings: { second: 0, leads } }, bars);
+  expect(led(20_000, 20_100, 19_900, 20_000, 3_600_000)).toMatch(/appareil en retard de 20 s$/);
+  expect(led(-31_000, -30_000, -30_200, -90_000, -30_100)).toMatch(/^Flux en retard de 30 s/);
+  // A backlog that has been caught up with.
+  expect(led(-50_000, -40_000, -30_000, -20_000, -80)).toBe('Flux connecté');
   expect(status({ contract: undefined }, bars, { price })).toBeUndefined();
 });
 

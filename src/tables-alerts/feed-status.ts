@@ -1,8 +1,12 @@
 import { chartFeedNames } from '../feeds/feed-names';
+import { clockSkew } from '../feeds/market-clock';
 import type { LiveMarketState, LiveSeries, MarketState } from '../feeds/types';
 import type { BarSeries, PriceMark } from '../market-time/types';
 import { timeFormat } from '../shell/formats';
 import { recentPriceAge } from './technical-summary';
+
+/** From so many ms on, countdowns and the ages of prices mislead. */
+const toldSkew = 10_000;
 
 /** What the status line says about the feed. */
 export interface FeedStatus {
@@ -39,12 +43,21 @@ export function feedStatus(market: MarketState | undefined, view: FeedView): Fee
         ? 'Historique affiché · en attente d’un prix en direct'
         : 'Flux connecté · en attente de données',
     };
+  const skew = clockSkew(market);
+  if (Math.abs(skew) >= toldSkew) return { message: skewMessage(skew), tone: 'warn' };
   if (view.now - market.last.time > recentPriceAge)
     return {
       message: 'Dernier prix et historique affichés · en attente d’une nouvelle cotation',
       tone: 'warn',
     };
   return { message: 'Flux connecté', tone: 'ok' };
+}
+
+function skewMessage(skew: number): string {
+  const seconds = Math.round(Math.abs(skew) / 1000);
+  return skew > 0
+    ? `Flux connecté · horloge de cet appareil en retard de ${seconds} s`
+    : `Flux en retard de ${seconds} s, ou horloge de cet appareil en avance`;
 }
 
 function relayStatus(

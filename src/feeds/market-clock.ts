@@ -1,0 +1,44 @@
+import type { LiveMarketState } from './types';
+
+/** How far the trades of the last seconds that had any were dated ahead of this computer's clock. */
+export interface ClockReadings {
+  /** The second of the newest reading. */
+  second: number;
+  /** One a second, oldest first: that of its quickest trade. */
+  leads: number[];
+}
+
+type Clocked = Pick<LiveMarketState, 'clockReadings'>;
+
+const witnesses = 5;
+/** Less than this is the way of a trade through the network. */
+const leastSkew = 500;
+/** Beyond this a mistake of ours would close long candles far too early: the trader has to set his clock. */
+const mostSkew = 120_000;
+
+/** Compares the date of a trade that has just arrived with this computer's clock. */
+export function noteTradeDate(state: Clocked, dated: number, now: number = Date.now()): void {
+  const second = Math.floor(now / 1000);
+  const lead = dated - now;
+  const readings = (state.clockReadings ??= { second: Number.NaN, leads: [] });
+  const { leads } = readings;
+  if (second === readings.second) leads[leads.length - 1] = Math.max(leads[leads.length - 1], lead);
+  else if (leads.push(lead) > witnesses) leads.shift();
+  readings.second = second;
+}
+
+/**
+ * By how many ms the market is ahead of this computer's clock; below zero the clock is fast, or all trades come late.
+ * Only what each of several seconds shows counts: neither a backlog nor a wrongly dated trade does.
+ */
+export function clockSkew({ clockReadings }: Clocked): number {
+  const leads = clockReadings?.leads ?? [];
+  if (leads.length < witnesses) return 0;
+  return Math.max(0, Math.min(...leads)) + Math.min(0, Math.max(...leads));
+}
+
+/** The time as the live trades tell it. Candles that open and close by another would miss trades, and their alerts. */
+export function marketNow(state: Clocked, now: number = Date.now()): number {
+  const skew = clockSkew(state);
+  return Math.abs(skew) >= leastSkew && Math.abs(skew) <= mostSkew ? now + skew : now;
+}
