@@ -48,8 +48,20 @@ export interface RelayFaults {
   old: boolean;
   /** IBKR refuses the live trades of stocks. */
   denyTicks: boolean;
+  /** IBKR has only the last weeks of stocks. */
+  shortStocks: boolean;
   /** The desktop connector isn't installed. */
   noConnector: boolean;
+}
+
+/** Lasting faults of the browser under the desktop pages. */
+export interface BrowserFaults {
+  /** The Finviz sites may not be read, until the trader allows them. */
+  withholdFinviz: boolean;
+  /** He says no when he is asked for them. */
+  refuseFinviz: boolean;
+  /** The browser can't ask him. */
+  failPrompt: boolean;
 }
 
 /**
@@ -64,6 +76,7 @@ export interface FaultChange {
   hubs?: Partial<HubFaults>;
   android?: Partial<AndroidFaults>;
   relays?: Partial<RelayFaults>;
+  browser?: Partial<BrowserFaults>;
   now?: FaultAction;
 }
 
@@ -77,11 +90,13 @@ const soundHubs: HubFaults = {
 };
 
 const soundAndroid: AndroidFaults = { late: 40, offline: false, denyNotifications: false };
+const soundBrowser: BrowserFaults = { withholdFinviz: false, refuseFinviz: false, failPrompt: false };
 const soundRelays: RelayFaults = {
   down: false,
   twsClosed: false,
   old: false,
   denyTicks: false,
+  shortStocks: false,
   noConnector: false,
 };
 
@@ -91,19 +106,27 @@ export class Faults {
   hubs: HubFaults = { ...soundHubs };
   android: AndroidFaults = { ...soundAndroid };
   relays: RelayFaults = { ...soundRelays };
+  browser: BrowserFaults = { ...soundBrowser };
   private readonly listeners = new Set<(action: FaultAction) => void>();
 
-  set({ answers, hubs, android, relays, now }: FaultChange): void {
+  set({ answers, hubs, android, relays, browser, now }: FaultChange): void {
     if (answers) this.answers = answers.map(fault => ({ ...fault }));
     Object.assign(this.hubs, hubs);
     Object.assign(this.android, android);
     Object.assign(this.relays, relays);
+    Object.assign(this.browser, browser);
     if (now) for (const listener of this.listeners) listener(now);
   }
 
   /** Everything works again. */
   clear(): void {
-    this.set({ answers: [], hubs: soundHubs, android: soundAndroid, relays: soundRelays });
+    this.set({
+      answers: [],
+      hubs: soundHubs,
+      android: soundAndroid,
+      relays: soundRelays,
+      browser: soundBrowser,
+    });
   }
 
   onAction(listener: (action: FaultAction) => void): void {

@@ -2,6 +2,7 @@ import { nyCashClose } from '../src/market-time/cash-calendar';
 import { calendarDay, dateText, inNewYork, newYorkDate } from '../src/market-time/clock';
 import { type Company, companies, dayOf } from './finviz-companies';
 import { Random } from './random';
+import type { TapeBar } from './tape';
 
 const year = 372 * calendarDay;
 const opening = 9 * 60 + 30;
@@ -34,6 +35,15 @@ export function dailyExport(ticker: string, now: number): string {
     );
   }
   return rows.join('\r\n');
+}
+
+/** Days, each given at its date, as the service's charts get them. */
+export function dailyCandles(ticker: string, days: readonly TapeBar[]): string {
+  const [open, high, low, close, volume] = (['o', 'h', 'l', 'c', 'v'] as const).map(field =>
+    days.map(day => day[field]),
+  );
+  const date = days.map(({ time }) => inNewYork(time, opening) / 1000);
+  return JSON.stringify({ ticker, timeframe: 'd', date, open, high, low, close, volume });
 }
 
 /** The minutes of the last day of the market, as the service's charts get them. */

@@ -1,8 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { newsExport, screenerExport } from './finviz-export';
 import { dividendCalendar, earningsCalendar, newsPage, stockPage } from './finviz-pages';
-import { dailyExport, minuteCandles } from './finviz-prices';
+import { dailyCandles, dailyExport, minuteCandles } from './finviz-prices';
 import { spoil } from './spoil';
+import { createStockDays } from './stock-days';
 import type { ServiceWorld } from './world';
 
 /** The way that the service asks a caller to come back later, in seconds. */
@@ -38,7 +39,13 @@ function publicAnswer(path: string, query: URLSearchParams, now: number): Answer
 
 /** One of the two simulated Finviz sites, named in the faults by its path. */
 export function createFinviz(world: ServiceWorld, site: '/finviz' | '/finviz-elite') {
-  const answer = site === '/finviz' ? publicAnswer : eliteAnswer;
+  const daysOf = createStockDays(world);
+  function answer(path: string, query: URLSearchParams, now: number): Answer {
+    if (site === '/finviz-elite') return eliteAnswer(path, query, now);
+    if (path !== '/api/quote' || query.get('timeframe') !== 'd') return publicAnswer(path, query, now);
+    const ticker = query.get('ticker') ?? '';
+    return { type: 'application/json', body: dailyCandles(ticker, daysOf(ticker)) };
+  }
   return async (request: IncomingMessage, response: ServerResponse, path: string): Promise<void> => {
     const now = world.clock.now();
     // The answer belongs to the played moment.

@@ -1,5 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { dateText } from '../src/market-time/clock';
 import { spoil } from './spoil';
+import { createStockDays } from './stock-days';
 import type { ServiceWorld } from './world';
 
 type Answer = { status?: number; body: unknown; type?: string };
@@ -60,20 +62,38 @@ const tests: Record<string, { key(url: URL, request: IncomingMessage): string; b
   },
 };
 
-/** The data providers whose keys the workstation only tests, and the companies' logos. */
+/** The data providers whose keys the workstation tests, EODHD's days of stocks, and the companies' logos. */
 export function createProviders(world: ServiceWorld) {
+  const daysOf = createStockDays(world);
+  function eodhdDays(path: string, { searchParams }: URL) {
+    const symbol = /^\/eodhd\/api\/eod\/(.+)\.US$/.exec(path)?.[1];
+    if (!symbol) return undefined;
+    const body = daysOf(symbol)
+      .map(({ time, o, h, l, c, v }) => ({
+        date: dateText(time),
+        open: o,
+        high: h,
+        low: l,
+        close: c,
+        volume: v,
+      }))
+      .filter(({ date }) => date >= searchParams.get('from')! && date <= searchParams.get('to')!);
+    return { ...tests['/eodhd/api/user'], body };
+  }
+
   return async (request: IncomingMessage, response: ServerResponse, path: string): Promise<void> => {
     const send = ({ status = 200, body, type = 'application/json' }: Answer) => {
       response.writeHead(status, { 'Content-Type': type, 'Cache-Control': 'no-store' });
       response.end(typeof body === 'string' ? body : JSON.stringify(body));
     };
     if (/^\/(fmp\/symbol|google\/s2)\//.test(path)) return send(logo(path));
-    const test = tests[path];
+    const url = new URL(request.url!, 'http://desk');
+    const test = tests[path] ?? eodhdDays(path, url);
     if (!test) return send({ status: 404, body: { error: 'Not found.' } });
 
     // In the faults a provider is named as its address begins: "/providers/finnhub".
     if (await spoil(world, `/providers/${path.split('/')[1]}`, response)) return;
-    const key = test.key(new URL(request.url!, 'http://desk'), request);
+    const key = test.key(url, request);
     send(key.length < shortestKey ? refused : test);
   };
 }

@@ -57,8 +57,8 @@ function createControl({ clock, faults }: ServiceWorld, run: string): Service {
           return sendJson({ error: String(error) }, 400);
         }
       }
-      const { answers, hubs, android, relays } = faults;
-      sendJson({ answers, hubs, android, relays });
+      const { answers, hubs, android, relays, browser } = faults;
+      sendJson({ answers, hubs, android, relays, browser });
     } else sendJson({ error: 'Unknown path.' }, 404);
   };
 }

@@ -1,5 +1,13 @@
-import type { ExtensionHost, HostEvent, StorageArea, StorageChanges } from '../../src/shell/host';
+import { endpoints } from '../../src/shell/endpoints';
+import type {
+  ExtensionHost,
+  HostEvent,
+  HostPermissions,
+  StorageArea,
+  StorageChanges,
+} from '../../src/shell/host';
 import { answerRequest } from '../../src/shell/storage-request';
+import type { BrowserFaults } from '../faults';
 
 type Area = 'local' | 'session';
 
@@ -14,8 +22,38 @@ function event<Args extends unknown[]>() {
   };
 }
 
+/** Everything is allowed, but for Finviz while the faults withhold it. */
+function createPermissions(): ExtensionHost['permissions'] {
+  // All services of the desk share one host: only a path tells the patterns of these two from the others.
+  for (const site of [endpoints.finviz, endpoints.finvizElite]) Object.assign(site, { path: '/finviz*' });
+  const onAdded = event<[HostPermissions]>();
+
+  /** The faults, where they stand against a request. */
+  async function withheld({ origins = [] }: HostPermissions): Promise<BrowserFaults | undefined> {
+    if (!origins.some(origin => origin.endsWith('/finviz*'))) return undefined;
+    const { browser } = await (await fetch('/desk/faults')).json();
+    return browser.withholdFinviz ? browser : undefined;
+  }
+
+  return {
+    contains: async wanted => !(await withheld(wanted)),
+    async request(wanted) {
+      const faults = await withheld(wanted);
+      if (!faults) return true;
+      if (faults.failPrompt) throw new Error('The permission prompt could not be shown.');
+      if (faults.refuseFinviz) return false;
+      const body = JSON.stringify({ browser: { withholdFinviz: false } });
+      await fetch('/desk/faults', { method: 'POST', body });
+      onAdded.tell(wanted);
+      return true;
+    },
+    onAdded,
+    onRemoved: event(),
+  };
+}
+
 /**
- * The extension host on this machine: storage whose changes reach all windows, every permission granted, windows
+ * The extension host on this machine: storage whose changes reach all windows, permissions as the faults allow, windows
  * by `window.open`. The desktop connector answers at the desk's own address.
  */
 export function createHost(version: string): ExtensionHost {
@@ -78,12 +116,7 @@ export function createHost(version: string): ExtensionHost {
         return reply.json();
       },
     },
-    permissions: {
-      contains: async () => true,
-      request: async () => true,
-      onAdded: event(),
-      onRemoved: event(),
-    },
+    permissions: createPermissions(),
     declarativeNetRequest: { updateSessionRules: async () => {} },
     windows: {
       async create({ url, width = 1200, height = 800, state }) {

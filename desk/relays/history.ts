@@ -6,12 +6,18 @@ import { isRegular, type RelayInstrument } from './instruments';
 const minute = 60_000;
 /** About how many candles a page holds, and how far the history reaches. */
 const pageBars = 600;
-const reach = 3 * 365 * calendarDay;
+const fullReach = 3 * 365 * calendarDay;
+const shortReach = 28 * calendarDay;
 /** Pages begin on a grid of half weeks: each has some trading, and the same ones come whenever the first was asked. */
 const halfWeek = 3.5 * calendarDay;
 
 /** One page of candles that end before a time. */
-export function historyPage(instrument: RelayInstrument, query: URLSearchParams, now: number) {
+export function historyPage(
+  instrument: RelayInstrument,
+  query: URLSearchParams,
+  now: number,
+  isShort = false,
+) {
   const frame = query.get('frame') ?? '';
   const before = Math.min(Number(query.get('before')), now);
   const from = Number(query.get('from') ?? 0);
@@ -20,6 +26,7 @@ export function historyPage(instrument: RelayInstrument, query: URLSearchParams,
   if (!minutes || !Number.isFinite(before)) return undefined;
   const isDaily = frame === '1d';
   const count = Number(query.get('count')) || pageBars;
+  const reach = isShort && instrument.kind === 'stock' ? shortReach : fullReach;
   const available = Math.floor((now - reach) / halfWeek) * halfWeek;
   const isPaged = !from && !query.has('count');
   const period = Math.ceil((pageBars * minutes * minute) / halfWeek) * halfWeek;

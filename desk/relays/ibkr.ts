@@ -81,7 +81,7 @@ export function createIbkrRelay(world: ServiceWorld, state: RelayState) {
     const symbol = query.get('symbol') ?? '';
     const instrument = find(symbol);
     const now = clock.now();
-    const page = instrument && historyPage(instrument, query, now);
+    const page = instrument && historyPage(instrument, query, now, faults.relays.shortStocks);
     if (!page) return unknown;
     const { conId, contract, kind, tickSize, multiplier, exchange } = instrument;
     const about = {

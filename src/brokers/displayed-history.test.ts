@@ -42,6 +42,7 @@ test('a day of the dated contract goes before the feed’s own, and this before 
     wanted: 9,
     bars: history,
     pending: false,
+    startedAt: 0,
     refreshAt: 0,
     checkAt: 0,
   };

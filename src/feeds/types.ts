@@ -7,7 +7,12 @@ import type { SessionVolume } from '../market-time/session-volume';
 import type { Bar, BarSeries, PriceMark } from '../market-time/types';
 import type { ReplayAlertLog } from '../tables-alerts/alert-journal';
 import type { SessionSeries } from '../tables-alerts/session-table';
-import type { BrokerArchive, BrokerDailyHistory, DailyExtension } from './chart-history/types';
+import type {
+  BrokerArchive,
+  BrokerDailyHistory,
+  DailyExtension,
+  StockDailyHistory,
+} from './chart-history/types';
 import type { DomSessionVolume } from './dom-session-volume';
 import type { ClockReadings } from './market-clock';
 import type { TimeSales } from './time-sales';
@@ -225,6 +230,8 @@ export interface LiveMarketState extends MarketBase {
   relayUpdate?: { pending: boolean; error?: string };
   /** Daily bars of a relay feed beyond its series. */
   brokerDailyHistory?: BrokerDailyHistory;
+  /** Days of an IBKR stock from other providers, where the broker's are too few. */
+  finvizDailyHistory?: StockDailyHistory;
   /** Older bars of the relay feeds, by unit. */
   brokerChartArchives?: Map<string, BrokerArchive>;
 

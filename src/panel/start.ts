@@ -37,6 +37,7 @@ import { wireQuickViews } from './wire-quick-views';
 import { wireRelays } from './wire-relays';
 import { wireSession } from './wire-session';
 import { wireStatistics } from './wire-statistics';
+import { wireStockHistory } from './wire-stock-history';
 import { wireTables } from './wire-tables';
 import { wireTechnical } from './wire-technical';
 import { wireViewport } from './wire-viewport';
@@ -77,6 +78,7 @@ const wires: Wires = {
   FXMacroData: wireFxMacro,
   earnings: wireEarnings,
   finviz: wireFinviz,
+  'stock history': wireStockHistory,
   'NQ archive': wireArchive,
   statistics: wireStatistics,
   calendar: wireCalendar,

@@ -81,6 +81,7 @@ function wireHistory(panel: Panel) {
     chartFrame: () => panel.chart?.unitKey() ?? '5m',
     chartBarCount: () => panel.chart?.barCount() ?? 60,
     ibkr,
+    stockDayReaders: () => panel.stockDayReaders,
     async readRithmicMinutes(symbol, start, end, signal) {
       if (!panel.rithmic) throw new RelayError('Connecte Comptes Rithmic pour charger l’historique.');
       return panel.rithmic.bars(symbol, start, end, signal);

@@ -12,6 +12,7 @@ import { isIbkrEquity } from '../relays/ibkr-equities';
 import { messageOf } from '../relays/relay-error';
 import type { LiveMarketState } from '../types';
 import { type ChartHistoryContext, retryAfterError, retryAfterSuccess } from './context';
+import { refreshFinvizDailyHistory } from './stock-days';
 import type { BrokerDailyHistory } from './types';
 
 const checkWait = 60_000;
@@ -49,6 +50,7 @@ export async function refreshBrokerDays(
     wanted,
     bars: known?.bars ?? [],
     pending: true,
+    startedAt: now,
     refreshAt: 0,
     checkAt: 0,
   };
@@ -73,6 +75,7 @@ export async function refreshBrokerDays(
   record.refreshAt = end + (record.error || record.short ? retryAfterError : retryAfterSuccess);
   record.checkAt = end + (record.error ? retryAfterError : checkWait);
   if (!isLive()) return;
+  if (record.short) void refreshFinvizDailyHistory(context, state);
   context.requestChart();
   if (context.chartFrame() === '1d' && context.chartBarCount() > wanted) context.again(state);
 }

@@ -2,7 +2,14 @@ import type { LiveMarketState } from '../types';
 import { refreshBrokerDays } from './broker-days';
 import { extendBrokerChartHistory } from './broker-pages';
 import { type ChartHistoryContext, hasContract, isShownLive } from './context';
+import { refreshFinvizDailyHistory } from './stock-days';
 import { extendZirivezDailyChart } from './vevozudu-days';
+
+/** How long the broker has for its days before other providers are asked. */
+const brokerLead = 1500;
+
+const hadItsTurn = ({ feedTickDenied, brokerDailyHistory: days }: LiveMarketState) =>
+  feedTickDenied || (days && (!days.pending || Date.now() - days.startedAt >= brokerLead));
 
 /** Brings the older bars that the chart's unit and bar count need beyond the live series. */
 export function createChartHistory(needs: Omit<ChartHistoryContext, 'again'>) {
@@ -17,6 +24,7 @@ export function createChartHistory(needs: Omit<ChartHistoryContext, 'again'>) {
       return;
     }
     const wanted = dailyCount ?? context.chartBarCount();
+    if (hadItsTurn(state)) void refreshFinvizDailyHistory(context, state);
     if (state.feedProvider === 'zirivez') void extendZirivezDailyChart(context, state, wanted);
     else void refreshBrokerDays(context, state, wanted);
   }

@@ -1,6 +1,7 @@
 import type { MinuteReader } from '../../market-time/cme-daily-loader';
 import type { HistoryPageOptions } from '../relays/history-page';
 import type { AlertSink, FeedState, LiveMarketState } from '../types';
+import type { StockDayReaders } from './types';
 
 /** What the readers of the chart's older bars need. */
 export interface ChartHistoryContext {
@@ -19,6 +20,8 @@ export interface ChartHistoryContext {
   ibkr: HistoryPageOptions;
   /** Reads minutes through the Rithmic relay, which is started where that is possible. */
   readRithmicMinutes: MinuteReader;
+  /** Who has the days of a stock that IBKR lacks, where this window has them. */
+  stockDayReaders?(): StockDayReaders | undefined;
 }
 
 /** How long a history stays as it is after a sound answer, and after a failure. */

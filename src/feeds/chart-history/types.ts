@@ -19,6 +19,7 @@ export interface BrokerDailyHistory {
   wanted: number;
   bars: readonly Bar[];
   pending: boolean;
+  startedAt: number;
   error?: string;
   short?: boolean;
   /** When everything is read again, and when that is next looked at. */
@@ -39,3 +40,37 @@ export interface BrokerArchive {
   /** Before this time no page is read unasked. */
   retryAt: number;
 }
+
+/** The days of an IBKR stock that Finviz and EODHD gave, each named by its `fallbackSource`. */
+export interface StockDailyHistory extends Omit<DailyExtension, 'short'> {
+  /** End of the newest complete day. */
+  before: number;
+  bars: readonly Bar[];
+  /** The trader has to allow Finviz first. */
+  permission?: boolean;
+}
+
+/** Which closed days of a stock a provider is asked for. */
+export interface StockDaysRequest {
+  count: number;
+  /** No day ends later. */
+  historyEnd: number;
+  signal: AbortSignal;
+}
+
+/** The bars of a stock from a provider, oldest first. */
+export interface StockChartSeries {
+  symbol: string;
+  contract: string;
+  /** 1440 for days. */
+  minutes: number;
+  bars: Bar[];
+  /** The provider's name, for the trader. */
+  source: string;
+}
+
+/** The providers of a stock's days. One gives nothing where it isn't set up; a failure of the kind "permission" asks for the trader's. */
+export type StockDayReaders = Record<
+  'finviz' | 'eodhd',
+  (symbol: string, request: StockDaysRequest) => Promise<StockChartSeries | undefined>
+>;

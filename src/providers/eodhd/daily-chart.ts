@@ -1,0 +1,101 @@
+import { ServiceError } from '../../calendar-macro/service-error';
+import type { StockChartSeries, StockDaysRequest } from '../../feeds/chart-history/types';
+import { equityConId } from '../../feeds/relays/ibkr-equities';
+import { soundPrices } from '../../market-time/bars';
+import { calendarDay, dateText, newYorkDate } from '../../market-time/clock';
+import type { Bar } from '../../market-time/types';
+import { calendarDate } from '../../market-time/wall-time';
+import { originPatterns } from '../../shell/endpoints';
+import { host, type StorageArea } from '../../shell/host';
+import { withLock } from '../../shell/locks';
+import { closedStockDays, dailySeries, isDayCount } from '../stock-history/closed-days';
+import { eodhdJson } from './client';
+
+/** The last answer for a symbol, as all windows share it. */
+interface EodhdDailyChartCache {
+  symbol: string;
+  /** The dates that were asked for. */
+  from: string;
+  to: string;
+  fetchedAt: number;
+  rows: unknown[];
+}
+
+const cacheLife = 6 * 3_600_000;
+const mostRows = 1100;
+const shortPause = 60_000;
+const pauseAfterRefusal = 600_000;
+
+function readRows(rows: readonly unknown[], from: string, to: string): Bar[] {
+  return rows.flatMap(row => {
+    const { date, open, high, low, close, volume } = (row ?? {}) as Record<string, number>;
+    const text = String(date);
+    const time = text >= from && text <= to ? calendarDate(text) : undefined;
+    const prices = { o: open, h: high, l: low, c: close };
+    if (time === undefined || !soundPrices(prices)) return [];
+    return [{ time, ...prices, ...(Number.isFinite(volume) && volume >= 0 && { v: volume }) }];
+  });
+}
+
+/**
+ * Makes the reader of a stock's closed days at EODHD. It gives nothing where it may not ask, and old days in place of a
+ * failure; each request counts against the trader's quota, so answers are kept and failures pause it.
+ */
+export function createEodhdDailyChart(local: StorageArea, readKey: () => Promise<string | undefined>) {
+  let quotaUntil = 0;
+  const pausedUntil = new Map<string, number>();
+
+  async function usableKey(): Promise<string | undefined> {
+    const allowed = host().permissions?.contains({ origins: originPatterns('eodhd') });
+    if (allowed && !(await allowed.catch(() => false))) return undefined;
+    const key = await readKey();
+    return key?.toLowerCase() === 'demo' ? undefined : key;
+  }
+
+  return async function loadEodhdDailyChart(
+    symbol: string,
+    { count, historyEnd, signal }: StockDaysRequest,
+  ): Promise<StockChartSeries | undefined> {
+    if (equityConId(symbol) === undefined || !isDayCount(count)) return undefined;
+    const token = await usableKey();
+    if (!token) return undefined;
+    const now = Date.now();
+    const cutoff = Math.min(now, historyEnd);
+    const last = newYorkDate(cutoff);
+    const [from, to] = [last - (Math.ceil(count * 1.65) + 15) * calendarDay, last].map(dateText);
+    const cacheKey = `eodhdDailyChartV1:${symbol}`;
+
+    function seriesOf(rows: readonly unknown[] = []): StockChartSeries | undefined {
+      const bars = closedStockDays(readRows(rows, from, to), cutoff, count);
+      return bars.length ? dailySeries(symbol, bars, 'EODHD · journalier') : undefined;
+    }
+
+    const load = async (): Promise<StockChartSeries | undefined> => {
+      const stored = await local.get(cacheKey).catch(() => undefined);
+      const found = stored?.[cacheKey] as EodhdDailyChartCache | undefined;
+      const cache = found?.symbol === symbol && Array.isArray(found.rows) ? found : undefined;
+      const known = seriesOf(cache?.rows);
+      const isFresh = cache && cache.from <= from && cache.to >= to && now - cache.fetchedAt < cacheLife;
+      if (isFresh || now < Math.max(quotaUntil, pausedUntil.get(symbol) ?? 0)) return known;
+      try {
+        const query = { from, to, period: 'd', order: 'a' };
+        const rows = await eodhdJson(`eod/${symbol}.US`, query, { token, signal, timeoutMs: 8000 });
+        if (!Array.isArray(rows) || rows.length > mostRows)
+          throw new ServiceError('invalid', `Historique EODHD inexploitable pour ${symbol}.`);
+        const record: EodhdDailyChartCache = { symbol, from, to, fetchedAt: now, rows };
+        await local.set({ [cacheKey]: record }).catch(() => {});
+        return seriesOf(rows);
+      } catch (error) {
+        const { kind, retryAt } = error as Partial<ServiceError>;
+        if (kind === 'quota') quotaUntil = retryAt ?? now + shortPause;
+        if (signal.aborted) throw error;
+        pausedUntil.set(symbol, now + (kind === 'rights' ? pauseAfterRefusal : shortPause));
+        if (known) return known;
+        throw error;
+      }
+    };
+
+    // A second window finds what the first one has just read.
+    return withLock(cacheKey, load, { signal });
+  };
+}
