@@ -297,6 +297,7 @@ function wireNotice(panel: Panel): void {
   const message = $('chart-feed-empty-message')!;
   const open = $<HTMLButtonElement>('chart-feed-open-ibkr')!;
   const retry = $('chart-micro-retry')!;
+  const finviz = $('chart-feed-open-finviz')!;
 
   panel.chart?.hook('notice', ({ live, source }) => {
     const state = live ? panel.market : undefined;
@@ -311,8 +312,10 @@ function wireNotice(panel: Panel): void {
     paintHidden(open, !button || button.action === 'micro' || !canOpen);
     if (button && button.action !== 'micro') paintText(open, button.text);
     open.disabled = Boolean(button?.busy);
+    paintHidden(finviz, !panel.finviz || !isIbkrEquity(state.contract));
   });
 
+  finviz.addEventListener('click', () => panel.finviz?.open());
   retry.addEventListener('click', () => {
     if (panel.replayMarket || !panel.market?.contract?.microRoot) return;
     panel.ibkr?.microTransport.reset();

@@ -1,3 +1,4 @@
+import { isAndroid } from '../../../shell/android';
 import { ServiceError } from '../../service-error';
 import { isDate, isNumber, utcDate } from '../answer-values';
 import type { FxLoadFailure } from '../failures';
@@ -232,11 +233,11 @@ export function createFxMacroConnection(parts: FxConnectionParts): FxMacroConnec
       notify();
       own.key = await readKey(own);
       if (!own.key) {
-        publish({
-          mode: 'missing-key',
-          message:
-            'FXMacroData prioritaire : ajoute la clé dans API Data. Forex Factory, FRED et Alpha Vantage restent disponibles.',
-        });
+        // The phone has no place to enter the key.
+        const message = isAndroid
+          ? 'FXMacroData indisponible dans l’application Android.'
+          : 'FXMacroData prioritaire : ajoute la clé dans API Data. Forex Factory, FRED et Alpha Vantage restent disponibles.';
+        publish({ mode: 'missing-key', message });
         notify();
         return withoutKey();
       }
