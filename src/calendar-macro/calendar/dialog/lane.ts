@@ -7,7 +7,7 @@ import { $ } from '../../../shell/lookup';
 import { eventsWithin, sessionCalendarEvents } from '../event-lists';
 import type { CalendarEvent, TimedEvent } from '../types';
 import { eventDate } from './event-list';
-import { calendarMarkers, type MarkerGroup, markerFill, markRows } from './markers';
+import { calendarMarkers, type MarkerGroup, markerFill, markRows, readableMarks } from './markers';
 
 const laneId = 'economic-calendar';
 
@@ -40,11 +40,12 @@ export function createCalendarLane(callbacks: LaneCallbacks): ChartLayer {
     type="button" class="economic-marker" style=${style} title=${title(events)} aria-label=${title(events)}
     @click=${() => callbacks.showEvents(events)}>${content}</button>`;
 
-  function group({ x, events, marks }: MarkerGroup): TemplateResult {
-    const start = x - 10;
+  function group(placed: MarkerGroup): TemplateResult {
+    const marks = readableMarks(placed);
+    const start = marks[0].x - 10;
     const rows = markRows(marks);
     return marker(
-      events,
+      placed.events,
       `left:${start}px;width:${marks.at(-1)!.x + 10 - start}px`,
       marks.map(
         (mark, index) => html`<span

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { frames } from '../../../market-time/frames';
 import type { Bar } from '../../../market-time/types';
 import type { TimedEvent } from '../types';
-import { calendarMarkers, markerFill, markRows } from './markers';
+import { calendarMarkers, markerFill, markRows, readableMarks } from './markers';
 
 const minute = 60_000;
 const open = Date.parse('2026-03-05T13:30:00Z');
@@ -29,6 +29,12 @@ test('close releases share a button, and those of one moment a mark', () => {
   expect(markerFill(marks[0].events)).toBe(
     'linear-gradient(135deg, var(--event-high) 0% 50%, var(--event-speech) 50% 100%)',
   );
+
+  const drawn = (spacing: number) =>
+    readableMarks(calendarMarkers(events, bars(minutes), unit, { left: 0, spacing })[0]);
+  expect(drawn(10)).toEqual(marks);
+  // Half a pixel a minute: the third mark would lie on the first.
+  expect(drawn(0.5)).toEqual([{ x: 3.75, events }]);
 });
 
 test('a gap within the day leads to the next bar; what no bar of its day follows stays out', () => {

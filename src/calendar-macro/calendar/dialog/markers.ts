@@ -15,6 +15,7 @@ export interface MarkerGroup extends EventMark {
 
 /** Least distance of two buttons in the lane. */
 const groupWidth = 24;
+const markWidth = 9;
 
 /** Where the columns of the drawn bars lie: the first one's left edge and their width. */
 export interface BarColumns {
@@ -65,6 +66,12 @@ export function markerFill(events: readonly TimedEvent[]): string {
   const share = 100 / colors.length;
   const bands = colors.map((color, index) => `${color} ${index * share}% ${(index + 1) * share}%`);
   return `linear-gradient(135deg, ${bands.join(', ')})`;
+}
+
+/** The marks to draw. Where they would cover each other in their two rows, one stands for all and shows every kind. */
+export function readableMarks({ x, events, marks }: MarkerGroup): readonly EventMark[] {
+  const isCrowded = marks.slice(2).some((mark, index) => mark.x - marks[index].x < markWidth);
+  return isCrowded ? [{ x: (x + marks.at(-1)!.x) / 2, events }] : marks;
 }
 
 /** The rows of a group's marks: each takes the row in which the mark before it lies further away. */
