@@ -1,7 +1,9 @@
 import { beforeAll } from 'vitest';
 
-// What an earlier file kept in the browser must not answer here.
+// Files that run side by side have a storage each, but every one inherits that of the file before it.
 beforeAll(async () => {
+  localStorage.clear();
+  sessionStorage.clear();
   for (const { name } of await indexedDB.databases())
     await new Promise(done => {
       const request = indexedDB.deleteDatabase(name!);

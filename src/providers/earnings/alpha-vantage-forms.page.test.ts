@@ -17,6 +17,16 @@ beforeEach(() => {
   document.body.innerHTML = markup.replaceAll(/<\/?template[^>]*>/g, '');
   const budget = { alphaVantageRequestBudgetV1: { last: 0, blockedUntil: 0 } };
   vi.stubGlobal('chrome', { storage: { local: createMemoryArea(budget) } });
+  // The windows of the test before are still open, and a late word of theirs would end a connection.
+  const world = crypto.randomUUID();
+  vi.stubGlobal(
+    'BroadcastChannel',
+    class extends BroadcastChannel {
+      constructor(name: string) {
+        super(`${world} ${name}`);
+      }
+    },
+  );
   answer = () => new Response(calendar);
   requests.length = 0;
   vi.stubGlobal('fetch', async (url: string) => {
