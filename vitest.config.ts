@@ -28,6 +28,7 @@ export default defineConfig({
           name: 'page',
           include: [pageTests],
           testTimeout: 30_000,
+          expect: { poll: { timeout: 15_000 } },
           setupFiles: ['scripts/patient-waits.ts', 'scripts/empty-storage.ts'],
           // Real windows, channels and clocks: once is chance, twice is a fault.
           retry: 1,
@@ -47,6 +48,7 @@ export default defineConfig({
           include: ['roads/**/*.test.ts'],
           globalSetup: ['roads/open.ts'],
           testTimeout: 60_000,
+          expect: { poll: { timeout: 15_000 } },
           retry: 1,
           hookTimeout: 90_000,
           // After the others. Each road has a world, a port and a browser of its own: two at once don't meet.

@@ -88,7 +88,10 @@ test('an answer that comes after the view was closed changes nothing', async () 
   answer = () => new Promise(resolve => (late = resolve));
   view.open();
   await status().toBe('Lecture des cotations Finviz Elite…');
-  dialog.close();
+  await new Promise(closed => {
+    dialog.addEventListener('close', closed);
+    dialog.close();
+  });
   late(screener());
   await new Promise(done => setTimeout(done, 50));
   expect(part('status').textContent).toBe('Lecture des cotations Finviz Elite…');

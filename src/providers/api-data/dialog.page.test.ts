@@ -120,6 +120,8 @@ test('EODHD leads to its views once the key is saved, and tells how they stand',
   await says(/^Accès enregistré/);
   press('News / sentiments / économie');
   expect(showMarket).toHaveBeenCalledOnce();
+  // The dialog hears a little later that it was closed, and empties itself then.
+  await vi.waitFor(() => expect(find('input')).toBeNull());
   await open('EODHD', { readExistingState: () => ({ state: 'limited', message: 'Quota atteint' }) });
   await says(/^Quota atteint/);
 });
