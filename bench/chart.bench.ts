@@ -2,6 +2,7 @@ import { bench, describe } from 'vitest';
 import { createChart } from '../src/chart/chart';
 import { createMemo } from '../src/chart/chart-input';
 import { createChartView } from '../src/chart/chart-view';
+import { overlayKinds } from '../src/chart/controls/overlay-kinds';
 import { curvesLayer } from '../src/chart/layers/curves';
 import { figuresLayer } from '../src/chart/layers/figures';
 import { guidesLayer } from '../src/chart/layers/guides';
@@ -11,14 +12,13 @@ import { structureLayer } from '../src/chart/layers/structure';
 import { trendsLayer } from '../src/chart/layers/trends';
 import { volumeLayer } from '../src/chart/layers/volume';
 import { zonesLayer } from '../src/chart/layers/zones';
-import { overlayKinds } from '../src/chart/overlay-kinds';
-import { recordingCanvas } from '../src/chart/recording-canvas';
+import { recordingCanvas } from '../src/chart/recording-canvas.fixture';
 import type { ChartInput, ChartLayer, OverlayChoice } from '../src/chart/types';
 import { createLiveState } from '../src/feeds/market-state';
 import { createVolumeTradeBuffer } from '../src/feeds/trade-buffer';
 import type { TradeBuffer } from '../src/feeds/types';
-import { frames, indicatorFrames } from '../src/market-time/frames';
-import { randomBars } from '../src/market-time/random-bars';
+import { randomBars } from '../src/market-time/candles/random-bars.fixture';
+import { frames, indicatorFrames } from '../src/market-time/time/frames';
 import type { BarSeries, Frame } from '../src/market-time/types';
 
 // The canvas only takes notes: these are the costs of the chart's own code, without the pixels.

@@ -1,5 +1,5 @@
-import { historyLimit } from '../src/market-time/frames';
-import { randomBars } from '../src/market-time/random-bars';
+import { randomBars } from '../src/market-time/candles/random-bars.fixture';
+import { historyLimit } from '../src/market-time/time/frames';
 import type { Bar, BarSeries } from '../src/market-time/types';
 
 /** A unit in which one more candle closes at each call. A live list drops its oldest one, a replay keeps all. */

@@ -1,17 +1,17 @@
 import { bench, describe } from 'vitest';
-import { displayChartSeries } from '../src/chart/displayed-series';
-import { technicalRiskSource, withLevels } from '../src/chart/unit-source';
+import { displayChartSeries } from '../src/chart/series/displayed-series';
+import { technicalRiskSource, withLevels } from '../src/chart/series/unit-source';
 import { createBarSeries, createLiveState } from '../src/feeds/market-state';
-import { frames } from '../src/market-time/frames';
-import { randomBars } from '../src/market-time/random-bars';
+import { randomBars } from '../src/market-time/candles/random-bars.fixture';
+import { frames } from '../src/market-time/time/frames';
 import type { Bar } from '../src/market-time/types';
-import type { AlertChoices } from '../src/tables-alerts/alert-choices';
-import { alertFrames } from '../src/tables-alerts/alert-journal';
+import type { AlertChoices } from '../src/tables-alerts/alerts/alert-choices';
+import { alertFrames } from '../src/tables-alerts/alerts/alert-journal';
+import { unitAlertSignals } from '../src/tables-alerts/alerts/unit-alert-catalogue';
+import { createUnitIndicatorObserver } from '../src/tables-alerts/alerts/unit-indicator-alerts';
 import { alertConditionTypes } from '../src/tables-alerts/conditions/catalog';
 import { createCompositeAlertEvaluator } from '../src/tables-alerts/conditions/observer';
 import type { AlertCondition, ObservedRule } from '../src/tables-alerts/conditions/types';
-import { unitAlertSignals } from '../src/tables-alerts/unit-alert-catalogue';
-import { createUnitIndicatorObserver } from '../src/tables-alerts/unit-indicator-alerts';
 
 const options = { time: 200, warmupTime: 50 };
 const minute = 60_000;

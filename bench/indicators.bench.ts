@@ -1,33 +1,41 @@
 import { bench, describe } from 'vitest';
-import { adxSeries } from '../src/chart/adx';
-import { detectCandlestickPatterns } from '../src/chart/candlestick-patterns';
-import { chartAverages } from '../src/chart/chart-averages';
 import { chartBars } from '../src/chart/chart-data';
-import { analyzeChartPatterns, recentChartPatterns } from '../src/chart/chart-pattern-analysis';
-import { chartPriceGuides } from '../src/chart/chart-price-guides';
+import { detectCandlestickPatterns } from '../src/chart/detectors/candlestick-patterns';
+import { analyzeChartPatterns, recentChartPatterns } from '../src/chart/detectors/chart-pattern-analysis';
+import { trendLineAnchors } from '../src/chart/detectors/chart-trends';
+import { structureLiquidity } from '../src/chart/detectors/chart-zones';
+import { adxSeries } from '../src/chart/indicators/adx';
+import { chartAverages } from '../src/chart/indicators/chart-averages';
+import { chartPriceGuides } from '../src/chart/indicators/chart-price-guides';
 import {
   channelOverlay,
   supportResistance,
   supportResistanceOverlay,
-} from '../src/chart/chart-price-indicators';
-import { trendLineAnchors } from '../src/chart/chart-trends';
-import { structureLiquidity } from '../src/chart/chart-zones';
-import { emaDefinitions, emaSeries, simpleMetrics, smaDefinitions } from '../src/market-time/averages';
-import { candleMetrics, candleStreak } from '../src/market-time/candle-metrics';
-import { sessionClock } from '../src/market-time/clock';
-import { activeFairValueGaps, activeInverseFairValueGaps } from '../src/market-time/fair-value-gaps';
-import { historyLimit, indicatorFrames } from '../src/market-time/frames';
-import { medianOverlay, medianSeries } from '../src/market-time/median';
-import { nextBarStats } from '../src/market-time/next-bar';
-import { activeOrderBlocks } from '../src/market-time/order-blocks';
-import { bollingerReentry, rsi, wilderAtr } from '../src/market-time/oscillators';
-import { priceRows } from '../src/market-time/price-rows';
-import { randomBars } from '../src/market-time/random-bars';
-import { linearRegression } from '../src/market-time/regression';
-import { stochasticSeries } from '../src/market-time/stochastic';
-import { ttmSqueezeSeries } from '../src/market-time/ttm-squeeze';
+} from '../src/chart/indicators/chart-price-indicators';
+import { priceRows } from '../src/market-time/candles/price-rows';
+import { randomBars } from '../src/market-time/candles/random-bars.fixture';
+import {
+  emaDefinitions,
+  emaSeries,
+  simpleMetrics,
+  smaDefinitions,
+} from '../src/market-time/indicators/averages';
+import { candleMetrics, candleStreak } from '../src/market-time/indicators/candle-metrics';
+import { medianOverlay, medianSeries } from '../src/market-time/indicators/median';
+import { nextBarStats } from '../src/market-time/indicators/next-bar';
+import { bollingerReentry, rsi, wilderAtr } from '../src/market-time/indicators/oscillators';
+import { linearRegression } from '../src/market-time/indicators/regression';
+import { stochasticSeries } from '../src/market-time/indicators/stochastic';
+import { ttmSqueezeSeries } from '../src/market-time/indicators/ttm-squeeze';
+import { elliottOverlay } from '../src/market-time/indicators/wave-squeeze';
+import {
+  activeFairValueGaps,
+  activeInverseFairValueGaps,
+} from '../src/market-time/structure/fair-value-gaps';
+import { activeOrderBlocks } from '../src/market-time/structure/order-blocks';
+import { sessionClock } from '../src/market-time/time/clock';
+import { historyLimit, indicatorFrames } from '../src/market-time/time/frames';
 import type { BarSeries } from '../src/market-time/types';
-import { elliottOverlay } from '../src/market-time/wave-squeeze';
 import { closingUnit } from './closing-unit';
 
 const options = { time: 60, warmupTime: 30 };

@@ -2,8 +2,8 @@ import { fileURLToPath } from 'node:url';
 import { type BrowserContextOptions, type CDPSession, chromium, type Page } from 'playwright-core';
 import type { Plugin } from 'vite';
 import { buildPages } from '../desk/build';
+import type { TapeTrade } from '../desk/market/tape';
 import { createDesk, type Desk } from '../desk/server';
-import type { TapeTrade } from '../desk/tape';
 import { findChromium } from '../scripts/chromium.mjs';
 
 // Measures the running page in Chromium and prints one table. PAGES names a folder that was built before, to compare.

@@ -1,5 +1,5 @@
-import { nyCashClose } from '../src/market-time/cash-calendar';
-import { calendarDay, dateText, globexSession, inNewYork, sessionClock } from '../src/market-time/clock';
+import { nyCashClose } from '../src/market-time/time/cash-calendar';
+import { calendarDay, dateText, globexSession, inNewYork, sessionClock } from '../src/market-time/time/clock';
 import type { PlayedClock } from './page/clock';
 
 /** The time of the simulated world. */

@@ -1,5 +1,5 @@
-import { createHubs, type HubSocket } from './hubs';
-import { respond } from './vevozudu';
+import { createHubs, type HubSocket } from './vevozudu/hubs';
+import { respond } from './vevozudu/vevozudu';
 import type { ServiceWorld } from './world';
 
 /** How long things take on the way, in ms. Frames of one connection never pass each other. */

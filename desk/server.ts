@@ -4,18 +4,18 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
-import { createAlphaVantage } from './alpha-vantage';
 import { createAndroidApp } from './android/app';
-import { createAlpaca, createSec, createSlickcharts } from './company-services';
-import { createFinviz } from './finviz';
-import { createForexFactory } from './forex-factory';
-import { createFxMacroData } from './fxmacrodata';
-import { serveHubs } from './hubs';
 import { servePages } from './pages';
-import { createProviders } from './providers';
+import { createAlphaVantage } from './providers/alpha-vantage';
+import { createAlpaca, createSec, createSlickcharts } from './providers/company-services';
+import { createFinviz } from './providers/finviz';
+import { createForexFactory } from './providers/forex-factory';
+import { createFxMacroData } from './providers/fxmacrodata';
+import { createProviders } from './providers/providers';
+import { createSmsService } from './providers/sms';
 import { createRelays } from './relays/serve';
-import { createSmsService } from './sms';
-import { serveVevozudu } from './vevozudu';
+import { serveHubs } from './vevozudu/hubs';
+import { serveVevozudu } from './vevozudu/vevozudu';
 import { createWorld, type ServiceWorld, type WorldOptions } from './world';
 
 export interface DeskOptions extends WorldOptions {

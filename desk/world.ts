@@ -1,8 +1,8 @@
 import { createClock, type DeskClock } from './clock';
-import { type Contracts, createContracts } from './contracts';
 import { Faults } from './faults';
-import { Tape } from './tape';
-import { createTokens, type Tokens } from './tokens';
+import { type Contracts, createContracts } from './market/contracts';
+import { Tape } from './market/tape';
+import { createTokens, type Tokens } from './vevozudu/tokens';
 
 /** The simulated market and what every service of it needs. */
 export interface ServiceWorld {

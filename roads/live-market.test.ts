@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { BarLength } from '../desk/market/tape';
 import type { Desk } from '../desk/server';
-import type { BarLength } from '../desk/tape';
 import { walk } from './open';
 
 const busy = { at: '2026-03-06T10:31', speed: 5 };

@@ -6,7 +6,7 @@ import type {
   StorageArea,
   StorageChanges,
 } from '../../src/shell/host';
-import { answerRequest } from '../../src/shell/storage-request';
+import { answerRequest } from '../../src/shell/storage/storage-request';
 import type { BrowserFaults } from '../faults';
 
 type Area = 'local' | 'session';

@@ -1,6 +1,6 @@
-import { calendarDay, globexSession } from '../../src/market-time/clock';
-import { frames } from '../../src/market-time/frames';
-import type { TapeBar } from '../tape';
+import { calendarDay, globexSession } from '../../src/market-time/time/clock';
+import { frames } from '../../src/market-time/time/frames';
+import type { TapeBar } from '../market/tape';
 import { isRegular, type RelayInstrument } from './instruments';
 
 const minute = 60_000;

@@ -1,4 +1,4 @@
-import { followDepth } from '../depth';
+import { followDepth } from '../market/depth';
 import type { ServiceWorld } from '../world';
 import { historyPage } from './history';
 import { createInstruments, type RelayInstrument, stockHours } from './instruments';

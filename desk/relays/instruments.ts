@@ -1,10 +1,14 @@
 import { ibkrDatedMicroRoot, ibkrMicroChartAsset, nearestYear } from '../../src/feeds/relays/ibkr-contracts';
 import { equityConId } from '../../src/feeds/relays/ibkr-equities';
-import { nyCashClose } from '../../src/market-time/cash-calendar';
-import { calendarDay, dateText, newYorkDate } from '../../src/market-time/clock';
-import { hoursKey, ibkrEquityBounds, ibkrEquityExtendedBounds } from '../../src/market-time/equity-bounds';
-import { companies, dayOf } from '../finviz-companies';
-import type { BarLength, Instrument, TapeBar, TapeTrade } from '../tape';
+import { nyCashClose } from '../../src/market-time/time/cash-calendar';
+import { calendarDay, dateText, newYorkDate } from '../../src/market-time/time/clock';
+import {
+  hoursKey,
+  ibkrEquityBounds,
+  ibkrEquityExtendedBounds,
+} from '../../src/market-time/time/equity-bounds';
+import type { BarLength, Instrument, TapeBar, TapeTrade } from '../market/tape';
+import { companies, dayOf } from '../providers/finviz-companies';
 import type { ServiceWorld } from '../world';
 
 /** One instrument as the relays chart it: prices of the one tape, on its own scale. */

@@ -1,4 +1,4 @@
-import { companies, dayOf } from '../finviz-companies';
+import { companies, dayOf } from '../providers/finviz-companies';
 
 /** The quotes of the Nasdaq-100 as the relay gets them from the broker; `mode` 1 is live. */
 export function nasdaqQuotes(time: number) {

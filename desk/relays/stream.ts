@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { TapeTrade } from '../tape';
+import type { TapeTrade } from '../market/tape';
 import { isRegular, type RelayInstrument } from './instruments';
 
 const minute = 60_000;

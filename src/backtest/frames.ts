@@ -1,5 +1,5 @@
-import { calendarDay } from '../market-time/clock';
-import { frames, secondFrames } from '../market-time/frames';
+import { calendarDay } from '../market-time/time/clock';
+import { frames, secondFrames } from '../market-time/time/frames';
 import { longestAverage } from '../tables-alerts/conditions/average';
 
 /** Closed bars that each unit of a run keeps: the longest average, and the one before it. */

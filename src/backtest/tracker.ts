@@ -1,6 +1,6 @@
-import { tradesPerTickBar } from '../market-time/bars';
-import { globexBounds, globexStartAfterClose, sessionClock } from '../market-time/clock';
-import { roundToTick } from '../market-time/price-grid';
+import { tradesPerTickBar } from '../market-time/candles/bars';
+import { roundToTick } from '../market-time/levels/price-grid';
+import { globexBounds, globexStartAfterClose, sessionClock } from '../market-time/time/clock';
 import { testFrameDurations } from './frames';
 import type { BarProfile, ProfileLevel, SourceBar, TestTracker, TrackerBar } from './types';
 

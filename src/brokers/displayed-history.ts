@@ -2,8 +2,8 @@ import { createMemo, type Memo } from '../chart/chart-input';
 import type { ChartSource, SourceStep } from '../chart/chart-source';
 import type { BrokerArchive, BrokerDailyHistory } from '../feeds/chart-history/types';
 import type { LiveMarketState } from '../feeds/types';
-import { firstBarFrom, mergeBars } from '../market-time/bars';
-import { historyLimit } from '../market-time/frames';
+import { firstBarFrom, mergeBars } from '../market-time/candles/bars';
+import { historyLimit } from '../market-time/time/frames';
 import type { Bar } from '../market-time/types';
 
 /** The lists of a source. They keep their identity while nothing changed: every study of the chart hangs on it. */

@@ -2,8 +2,8 @@ import { pause, untilAborted } from '../shell/abortable';
 import { endpoints } from '../shell/endpoints';
 import { host, type StorageArea } from '../shell/host';
 import { withLock } from '../shell/locks';
+import { ServiceError } from '../shell/net/service-error';
 import { after } from '../shell/worker-clock';
-import { ServiceError } from './service-error';
 
 /** The query of a request, in order; absent values are left out. */
 export type AlphaVantageParams = Record<string, string | number | boolean | null | undefined>;

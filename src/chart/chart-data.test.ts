@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { frames, multiDayFrames, rollingFrames } from '../market-time/frames';
+import { frames, multiDayFrames, rollingFrames } from '../market-time/time/frames';
 import type { Bar } from '../market-time/types';
 import { chartBars, chartData } from './chart-data';
 

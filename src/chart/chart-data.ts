@@ -1,7 +1,7 @@
-import type { MinuteSeries } from '../market-time/bars';
-import { displayPriceMode, firstBarFrom } from '../market-time/bars';
-import { fibonacci, fibonacciPrice } from '../market-time/fibonacci';
-import { frames } from '../market-time/frames';
+import type { MinuteSeries } from '../market-time/candles/bars';
+import { displayPriceMode, firstBarFrom } from '../market-time/candles/bars';
+import { fibonacci, fibonacciPrice } from '../market-time/levels/fibonacci';
+import { frames } from '../market-time/time/frames';
 import type { Bar, BarSeries, ChartLevel, Frame } from '../market-time/types';
 import { fibLabel } from '../shell/formats';
 import type { LevelSource } from './types';

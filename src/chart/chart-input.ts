@@ -1,12 +1,12 @@
 import type { MarketState } from '../feeds/types';
-import { barEnd } from '../market-time/clock';
-import { frames } from '../market-time/frames';
+import { barEnd } from '../market-time/time/clock';
+import { frames } from '../market-time/time/frames';
 import type { Bar, Frame, PriceMark } from '../market-time/types';
 import { chartBars } from './chart-data';
 import type { ChartSource } from './chart-source';
-import type { FutureView } from './navigation';
+import type { FutureView } from './history/navigation';
+import type { UnitStudies } from './series/unit-studies';
 import type { ChartInput, ChartLayout, OverlayChoice } from './types';
-import type { UnitStudies } from './unit-studies';
 
 /** The last price as the chart tells it. */
 export interface ShownPrice extends PriceMark {

@@ -8,8 +8,8 @@ import { type ChartPassContext, createChartPass } from './chart-pass';
 import { createChartTools } from './chart-tools';
 import { createChartView } from './chart-view';
 import markup from './dom.html?raw';
-import { createNavigation } from './navigation';
-import { createNavigationBar } from './navigation-bar';
+import { createNavigation } from './history/navigation';
+import { createNavigationBar } from './history/navigation-bar';
 import type { ChartInput } from './types';
 
 const minute = 60_000;

@@ -14,9 +14,9 @@ import {
   type ShownPrice,
 } from './chart-input';
 import { createSourceSteps, type SourceStep } from './chart-source';
-import { displayChartSeries } from './displayed-series';
+import { displayChartSeries } from './series/displayed-series';
+import { unitStudies } from './series/unit-studies';
 import type { OverlayChoice, PassStage } from './types';
-import { unitStudies } from './unit-studies';
 
 /** Work of one pass that is not drawing. */
 export type PassHook = (moment: ChartMoment) => void;

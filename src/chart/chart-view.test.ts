@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Bar } from '../market-time/types';
 import { createChartView } from './chart-view';
-import { recordingCanvas } from './recording-canvas';
+import { recordingCanvas } from './recording-canvas.fixture';
 
 const bars: Bar[] = [1, 2, 3, 4].map(time => ({ time, o: 1, h: 1, l: 1, c: 1 }));
 const plot = {

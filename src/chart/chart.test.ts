@@ -1,12 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { frames } from '../market-time/frames';
+import { frames } from '../market-time/time/frames';
 import type { Bar, BarSeries, ChartLevel } from '../market-time/types';
 import { createChart } from './chart';
 import { createChartView } from './chart-view';
 import { chartLayers } from './layers';
 import { levelsLayer } from './layers/levels';
 import { palette } from './palette';
-import { recordingCanvas } from './recording-canvas';
+import { recordingCanvas } from './recording-canvas.fixture';
 import type { ChartInput, ChartLayer } from './types';
 import { slots } from './types';
 

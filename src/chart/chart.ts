@@ -1,4 +1,4 @@
-import { sessionBands } from '../market-time/session-levels';
+import { sessionBands } from '../market-time/levels/session-levels';
 import type { Bar, ChartLevel } from '../market-time/types';
 import { missing, number, whole } from '../shell/formats';
 import { guard } from '../shell/guard';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { frames } from '../market-time/frames';
+import { frames } from '../market-time/time/frames';
 import { countdownLabel } from './countdown';
 
 /** A New York winter time of the week from Sunday 2025-01-05 on. */

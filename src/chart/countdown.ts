@@ -1,5 +1,5 @@
-import { tradesPerTickBar } from '../market-time/bars';
-import { calendarDay, globexBounds } from '../market-time/clock';
+import { tradesPerTickBar } from '../market-time/candles/bars';
+import { calendarDay, globexBounds } from '../market-time/time/clock';
 import type { Bar, Frame } from '../market-time/types';
 
 /** What is left of the forming candle of a unit: a time, or the trades that a 100-tick candle still waits for. */

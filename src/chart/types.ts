@@ -1,7 +1,7 @@
 import type { Contract, MarketState } from '../feeds/types';
-import type { SessionBand } from '../market-time/session-levels';
+import type { SessionBand } from '../market-time/levels/session-levels';
+import type { VwapPoint } from '../market-time/levels/volume-levels';
 import type { Bar, BarSeries, ChartLevel, Frame, PriceMode } from '../market-time/types';
-import type { VwapPoint } from '../market-time/volume-levels';
 import type { ShownPrice } from './chart-input';
 import type { Lane } from './geometry';
 

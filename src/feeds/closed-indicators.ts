@@ -1,3 +1,4 @@
+import { priceRows } from '../market-time/candles/price-rows';
 import {
   type AveragePair,
   type Averages,
@@ -9,9 +10,8 @@ import {
   simpleMetrics,
   smaDefinitions,
   smaPairs,
-} from '../market-time/averages';
-import { nextBarStats } from '../market-time/next-bar';
-import { priceRows } from '../market-time/price-rows';
+} from '../market-time/indicators/averages';
+import { nextBarStats } from '../market-time/indicators/next-bar';
 import type { Bar } from '../market-time/types';
 import { number } from '../shell/formats';
 import type { AlertSink, LiveSeries, MarketState } from './types';

@@ -1,4 +1,4 @@
-import { ibkrEquityBounds } from '../market-time/equity-bounds';
+import { ibkrEquityBounds } from '../market-time/time/equity-bounds';
 import type { PriceMark } from '../market-time/types';
 import type { LiveMarketState } from './types';
 

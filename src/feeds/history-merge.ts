@@ -4,10 +4,10 @@ import {
   mergeLiveExtremes,
   recordPriceMode,
   trackExtremes,
-} from '../market-time/bars';
-import { candleBounds } from '../market-time/clock';
-import { historyLimit, sessionHistoryLimit, stretchHistoryLimit } from '../market-time/frames';
-import { summarizeSessions } from '../market-time/session-summaries';
+} from '../market-time/candles/bars';
+import { summarizeSessions } from '../market-time/candles/session-summaries';
+import { candleBounds } from '../market-time/time/clock';
+import { historyLimit, sessionHistoryLimit, stretchHistoryLimit } from '../market-time/time/frames';
 import type { Bar, Frame } from '../market-time/types';
 import type { LiveSeries, QueuedTrade } from './types';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { frames } from '../market-time/frames';
+import { frames } from '../market-time/time/frames';
 import { refreshRequest } from './history-request';
 
 const minute = 60_000;

@@ -1,7 +1,7 @@
-import { type HistoryRow, normalizeBars } from '../market-time/bars';
-import { historyLimit, sessionHistoryLimit, stretchHistoryLimit } from '../market-time/frames';
+import { type HistoryRow, normalizeBars } from '../market-time/candles/bars';
+import { historyLimit, sessionHistoryLimit, stretchHistoryLimit } from '../market-time/time/frames';
 import type { Bar, Frame } from '../market-time/types';
-import { post, ZirivezError } from './zirivez-rest';
+import { post, ZirivezError } from './zirivez/zirivez-rest';
 
 const minute = 60_000;
 const day = 86_400_000;

@@ -1,6 +1,6 @@
-import { mergeBars } from '../market-time/bars';
-import { frames } from '../market-time/frames';
-import { normalizeLiveDays, seedLiveDay } from '../market-time/live-daily';
+import { mergeBars } from '../market-time/candles/bars';
+import { normalizeLiveDays, seedLiveDay } from '../market-time/candles/live-daily';
+import { frames } from '../market-time/time/frames';
 import type { Bar, Frame } from '../market-time/types';
 import { number } from '../shell/formats';
 import { guard } from '../shell/guard';

@@ -1,9 +1,7 @@
 import { setPricePrecision } from '../shell/formats';
 import { guard } from '../shell/guard';
 import { after } from '../shell/worker-clock';
-import { availableContracts, nasdaqIndexChoices, selectContract } from './contract-choice';
-import { emptyDepth } from './depth-book';
-import { createDomSessionVolume, type DomSessionVolume } from './dom-session-volume';
+import { availableContracts, nasdaqIndexChoices, selectContract } from './contracts/contract-choice';
 import { createHistory, type HistoryContext } from './history';
 import { errorStatus, isCancelled } from './history-request';
 import {
@@ -13,12 +11,18 @@ import {
   type LoadFailure,
   missingContract,
 } from './market-state';
+import { emptyDepth } from './order-flow/depth-book';
+import { createDomSessionVolume, type DomSessionVolume } from './order-flow/dom-session-volume';
+import {
+  createVolumeCapture,
+  type VolumeCaptureContext,
+  volumeStorageKey,
+} from './order-flow/volume-capture';
 import { loadRelayMarket, type RelayFeed } from './relay-market';
 import { createSubscription, type SubscriptionContext } from './subscription';
 import { createTradeRoad, type TradeRoadContext } from './tick-road';
 import type { Contract, FeedKey, FeedState, LiveMarketState } from './types';
-import { createVolumeCapture, type VolumeCaptureContext, volumeStorageKey } from './volume-capture';
-import { post } from './zirivez-rest';
+import { post } from './zirivez/zirivez-rest';
 
 /** What the live market reads and writes of the panel's shared state. */
 export interface MarketStore extends FeedState {

@@ -1,4 +1,4 @@
-import { closeSecondCandle } from '../market-time/second-candles';
+import { closeSecondCandle } from '../market-time/candles/second-candles';
 import type { Frame } from '../market-time/types';
 import { number } from '../shell/formats';
 import { recordClosedBar } from './closed-indicators';

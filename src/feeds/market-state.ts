@@ -1,9 +1,9 @@
-import { aggregateDayFrames, frames } from '../market-time/frames';
-import { nasdaqIndexChoices } from './contract-choice';
+import { aggregateDayFrames, frames } from '../market-time/time/frames';
+import { nasdaqIndexChoices } from './contracts/contract-choice';
 import { errorStatus } from './history-request';
-import { createTimeSales } from './time-sales';
+import { createTimeSales } from './order-flow/time-sales';
 import type { Contract, FeedKey, LiveMarketState, LiveSeries } from './types';
-import { ZirivezError } from './zirivez-rest';
+import { ZirivezError } from './zirivez/zirivez-rest';
 
 /** The wait before the first reconnection of the real-time feed. */
 export const firstRetryDelay = 2000;

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import { globexBounds } from '../market-time/clock';
-import type { BracketPlan } from '../market-time/price-levels';
+import type { BracketPlan } from '../market-time/levels/price-levels';
+import { globexBounds } from '../market-time/time/clock';
 import type { Bar } from '../market-time/types';
 import { silentAlerts } from './alert-sink';
 import { updateClosedIndicators } from './closed-indicators';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { externalFeedContracts } from './contracts/relay-contracts';
 import { createLiveState } from './market-state';
-import { externalFeedContracts } from './relay-contracts';
 import { loadRelayMarket, type RelayFeed, type RelayMarketContext } from './relay-market';
 
 beforeEach(() => void vi.useFakeTimers());

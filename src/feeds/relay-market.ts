@@ -1,9 +1,9 @@
 import { after } from '../shell/worker-clock';
-import { availableContracts, nasdaqIndexChoices, selectContract } from './contract-choice';
+import { availableContracts, nasdaqIndexChoices, selectContract } from './contracts/contract-choice';
+import { externalFeedContracts } from './contracts/relay-contracts';
 import { chartFeedNames } from './feed-names';
 import { isCancelled } from './history-request';
 import type { MarketStore } from './live-market';
-import { externalFeedContracts } from './relay-contracts';
 import type { Contract, FeedKey, LiveMarketState } from './types';
 
 /** A chart feed that reaches the page through a relay on the trader's computer. */

@@ -1,6 +1,10 @@
-import { globexBounds } from '../market-time/clock';
-import { type EquitySpan, ibkrEquityBounds, ibkrEquityExtendedBounds } from '../market-time/equity-bounds';
-import { fixedIntradayBounds } from '../market-time/external-chart-history';
+import { fixedIntradayBounds } from '../market-time/candles/external-chart-history';
+import { globexBounds } from '../market-time/time/clock';
+import {
+  type EquitySpan,
+  ibkrEquityBounds,
+  ibkrEquityExtendedBounds,
+} from '../market-time/time/equity-bounds';
 import type { BarSeries, Frame, Span } from '../market-time/types';
 import type { LiveMarketState } from './types';
 

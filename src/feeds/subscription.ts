@@ -1,12 +1,12 @@
-import { secondFrames } from '../market-time/frames';
+import { secondFrames } from '../market-time/time/frames';
 import { guard } from '../shell/guard';
 import { after } from '../shell/worker-clock';
-import { applyMarketDepth, bestSides, depthReset } from './depth-book';
 import { createBarSeries, firstRetryDelay } from './market-state';
+import { applyMarketDepth, bestSides, depthReset } from './order-flow/depth-book';
+import type { VolumeCapture } from './order-flow/volume-capture';
 import type { TradeRoad } from './tick-road';
 import type { DepthLevel, FeedState, LiveMarketState } from './types';
-import type { VolumeCapture } from './volume-capture';
-import { openMarket } from './zirivez-hubs';
+import { openMarket } from './zirivez/zirivez-hubs';
 
 const longestRetryDelay = 30_000;
 const ladderDelay = 200;

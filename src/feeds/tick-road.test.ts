@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { silentAlerts } from './alert-sink';
 import { createLiveState } from './market-state';
+import type { VolumeCapture } from './order-flow/volume-capture';
 import { createTradeRoad, type TradeRoadContext } from './tick-road';
 import type { AlertSink } from './types';
-import type { VolumeCapture } from './volume-capture';
 
 const minute = 60_000;
 const hour = 60 * minute;

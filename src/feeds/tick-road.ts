@@ -1,16 +1,17 @@
-import { addTick, applyTradeToBar, recordPriceMode, trackExtremes } from '../market-time/bars';
-import { candleBounds } from '../market-time/clock';
-import { ibkrEquityBounds } from '../market-time/equity-bounds';
-import { frames, historyLimit, secondFrames } from '../market-time/frames';
-import { closeLiveDay, seedLiveDay } from '../market-time/live-daily';
-import { alertEvents } from '../market-time/price-events';
-import { recordSecondTrade } from '../market-time/second-candles';
+import { addTick, applyTradeToBar, recordPriceMode, trackExtremes } from '../market-time/candles/bars';
+import { closeLiveDay, seedLiveDay } from '../market-time/candles/live-daily';
+import { recordSecondTrade } from '../market-time/candles/second-candles';
+import { alertEvents } from '../market-time/levels/price-events';
+import { candleBounds } from '../market-time/time/clock';
+import { ibkrEquityBounds } from '../market-time/time/equity-bounds';
+import { frames, historyLimit, secondFrames } from '../market-time/time/frames';
 import type { Bar, Frame } from '../market-time/types';
 import { guard } from '../shell/guard';
 import { silentAlerts } from './alert-sink';
 import { recordClosedBar } from './closed-indicators';
 import { noteTradeDate } from './market-clock';
 import { completeLiveSecond, recordTradeAlerts } from './market-helpers';
+import type { VolumeCapture } from './order-flow/volume-capture';
 import {
   checkAverageCrossings,
   checkPerfectSmaAlert,
@@ -29,7 +30,6 @@ import type {
   TradeBuffer,
   TradePrint,
 } from './types';
-import type { VolumeCapture } from './volume-capture';
 
 /** How far a price may be dated ahead of this computer's clock and still count as just traded. */
 const clockLead = 5000;

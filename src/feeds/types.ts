@@ -1,21 +1,21 @@
-import type { AverageMetrics } from '../market-time/averages';
-import type { TradingHours } from '../market-time/equity-bounds';
-import type { NextBarStats } from '../market-time/next-bar';
-import type { IndicatorAlerts } from '../market-time/price-events';
-import type { SessionSummary } from '../market-time/session-summaries';
-import type { SessionVolume } from '../market-time/session-volume';
+import type { SessionSummary } from '../market-time/candles/session-summaries';
+import type { AverageMetrics } from '../market-time/indicators/averages';
+import type { NextBarStats } from '../market-time/indicators/next-bar';
+import type { IndicatorAlerts } from '../market-time/levels/price-events';
+import type { SessionVolume } from '../market-time/levels/session-volume';
+import type { TradingHours } from '../market-time/time/equity-bounds';
 import type { Bar, BarSeries, PriceMark } from '../market-time/types';
-import type { ReplayAlertLog } from '../tables-alerts/alert-journal';
-import type { SessionSeries } from '../tables-alerts/session-table';
+import type { ReplayAlertLog } from '../tables-alerts/alerts/alert-journal';
+import type { SessionSeries } from '../tables-alerts/tables/session-table';
 import type {
   BrokerArchive,
   BrokerDailyHistory,
   DailyExtension,
   StockDailyHistory,
 } from './chart-history/types';
-import type { DomSessionVolume } from './dom-session-volume';
 import type { ClockReadings } from './market-clock';
-import type { TimeSales } from './time-sales';
+import type { DomSessionVolume } from './order-flow/dom-session-volume';
+import type { TimeSales } from './order-flow/time-sales';
 
 /** The three sources that can feed the chart. */
 export type FeedKey = 'zirivez' | 'ibkr' | 'rithmic';

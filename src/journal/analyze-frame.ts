@@ -1,6 +1,6 @@
-import { candlestickEvidence } from '../chart/candlestick-patterns';
-import { minimumPatternBars } from '../chart/chart-pattern-analysis';
-import { fibonacci, fibonacciPrice } from '../market-time/fibonacci';
+import { candlestickEvidence } from '../chart/detectors/candlestick-patterns';
+import { minimumPatternBars } from '../chart/detectors/chart-pattern-analysis';
+import { fibonacci, fibonacciPrice } from '../market-time/levels/fibonacci';
 import type { Bar } from '../market-time/types';
 import { weightedBias } from './bias-score';
 import { defaultBiasWeights } from './bias-weights';

@@ -1,6 +1,6 @@
-import { tradesPerTickBar } from '../market-time/bars';
-import { calendarDay, followsGlobexBreak } from '../market-time/clock';
-import { ibkrEquityBounds, type TradingHours } from '../market-time/equity-bounds';
+import { tradesPerTickBar } from '../market-time/candles/bars';
+import { calendarDay, followsGlobexBreak } from '../market-time/time/clock';
+import { ibkrEquityBounds, type TradingHours } from '../market-time/time/equity-bounds';
 import type { Bar } from '../market-time/types';
 import {
   type LiveCandleVote,

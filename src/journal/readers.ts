@@ -10,7 +10,7 @@ import type { ProbabilityPolicy, SizingAccount, SizingSettings } from './sizing/
 import type { PositionAssessment, PositionMoment } from './speech/report/position-cue';
 import type { RecognitionVoiceInput } from './speech/report/recognition';
 import type { JournalAnnouncements, NewsTranslator } from './speech/types';
-import type { SizeTrade } from './trade/entry-decision';
+import type { SizeTrade } from './trade/entry/entry-decision';
 import type { JournalSource, NewsWeights } from './types';
 
 /**

@@ -1,5 +1,5 @@
-import { type CandlestickPattern, candlestickEvidence } from '../chart/candlestick-patterns';
-import { rsiDivergenceVote } from '../market-time/rsi-divergence';
+import { type CandlestickPattern, candlestickEvidence } from '../chart/detectors/candlestick-patterns';
+import { rsiDivergenceVote } from '../market-time/structure/rsi-divergence';
 import type { Bar } from '../market-time/types';
 import { compare } from './measures';
 import type { CandleSequence } from './readings/candle-sequence';

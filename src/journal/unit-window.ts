@@ -1,5 +1,5 @@
-import { candleBounds } from '../market-time/clock';
-import { indicatorFrames } from '../market-time/frames';
+import { candleBounds } from '../market-time/time/clock';
+import { indicatorFrames } from '../market-time/time/frames';
 import type { Bar, Frame } from '../market-time/types';
 import type { JournalSource, UnitWindow } from './types';
 

@@ -1,4 +1,4 @@
-import { secondFrames } from '../market-time/frames';
+import { secondFrames } from '../market-time/time/frames';
 import { outlookHorizons } from './bias-weights';
 
 /** A unit of the journal. */

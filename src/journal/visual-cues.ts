@@ -1,5 +1,5 @@
-import { type CandlestickPattern, candlestickCaption } from '../chart/candlestick-patterns';
-import type { ChartPattern } from '../chart/chart-pattern-analysis';
+import { type CandlestickPattern, candlestickCaption } from '../chart/detectors/candlestick-patterns';
+import type { ChartPattern } from '../chart/detectors/chart-pattern-analysis';
 import { number } from '../shell/formats';
 import type { CandleAlignment, ChartChoice, CuePivot, JournalRow, VisualCue } from './types';
 

@@ -1,4 +1,4 @@
-import type { FootprintLevels } from '../chart/chart-footprint';
+import type { FootprintLevels } from '../chart/indicators/chart-footprint';
 
 /** A stretch of time: `start` belongs to it, `end` does not. */
 export interface Span {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ndxConstituents } from '../market-time/nasdaq-roster';
-import { createMemoryArea } from '../shell/memory-area';
+import { createMemoryArea } from '../shell/storage/memory-area.fixture';
 import { rangeDay } from './breadth/ranges';
 import { type NasdaqView, setupNasdaq100 } from './nasdaq100';
 import { parseGoogleFinanceQuote } from './quotes/google';

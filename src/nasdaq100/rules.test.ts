@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { inNewYork } from '../market-time/clock';
 import type { NasdaqRow } from '../market-time/nasdaq-roster';
+import { inNewYork } from '../market-time/time/clock';
 import type { FinvizEvent } from '../providers/finviz/events/event';
 import type { FundamentalsRecord } from '../providers/fundamentals/record';
 import { nasdaqFinvizBreadth } from './breadth/breadth';

@@ -3,7 +3,10 @@ import { knownTime } from '../calendar-macro/calendar/preferred-events';
 import type { TimedEvent } from '../calendar-macro/calendar/types';
 import { isPublicationValue, valuesWithUnit } from '../calendar-macro/calendar/values';
 import { timeFormat } from '../shell/formats';
-import { isPublicationLead, type PublicationReminder } from '../tables-alerts/publication-reminders';
+import {
+  isPublicationLead,
+  type PublicationReminder,
+} from '../tables-alerts/publications/publication-reminders';
 
 /** A publication that the trader is reminded of, as the chart shows it. */
 export interface PublicationCard {

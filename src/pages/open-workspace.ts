@@ -12,7 +12,7 @@ export type WorkspaceOpeners = Record<string, () => Promise<unknown>>;
 const openers: WorkspaceOpeners = {
   async panel() {
     // The panel must find its elements where the phone has them.
-    await import('../shell/android-mobile');
+    await import('../shell/android/android-mobile');
     const { startPanel } = await import('../panel/start');
     await startPanel();
   },

@@ -3,11 +3,11 @@ import { isAndroid } from '../shell/android';
 import { guard } from '../shell/guard';
 import { host } from '../shell/host';
 import { $ } from '../shell/lookup';
+import { readPageMode } from '../shell/mode';
+import { createSettings } from '../shell/settings';
 import { createKeys } from './keys';
-import { readPageMode } from './mode';
 import type { Panel } from './panel';
 import { createPass } from './pass';
-import { createSettings } from './settings';
 import { createStatusLine } from './status-line';
 import { createTicks } from './ticks';
 

@@ -1,10 +1,10 @@
 import type { AlertSink, Contract, FeedKey, LiveMarketState, MarketState } from '../feeds/types';
 import type { JournalReaders } from '../journal/readers';
 import type { StorageArea } from '../shell/host';
+import type { PageMode } from '../shell/mode';
+import type { Settings } from '../shell/settings';
 import type { ZirivezAccount, ZirivezSession } from '../trading/types';
 import type { Keys } from './keys';
-import type { PageMode } from './mode';
-import type { Settings } from './settings';
 import type { Ticks } from './ticks';
 
 /** How the status line looks: neutral, good news, or something the trader should read. */

@@ -1,7 +1,7 @@
 import './android-bootstrap';
 import { androidBridge } from './android/bridge';
 import type { AndroidLayer } from './android/install';
-import { networkTimeout } from './network-timeout';
+import { networkTimeout } from './net/network-timeout';
 
 /** The options of a web request with its time limit in milliseconds. */
 export interface PlatformRequest extends RequestInit {

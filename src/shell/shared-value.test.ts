@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { createMemoryArea } from './memory-area';
 import { createSharedValue } from './shared-value';
+import { createMemoryArea } from './storage/memory-area.fixture';
 
 const parse = (stored: unknown) => (stored as Record<string, number> | undefined) ?? {};
 const set = (name: string, value: number) => (all: Record<string, number>) => ({ ...all, [name]: value });

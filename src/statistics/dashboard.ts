@@ -1,5 +1,5 @@
 import { nothing, render, type TemplateResult } from 'lit-html';
-import { frames } from '../market-time/frames';
+import { frames } from '../market-time/time/frames';
 import type { Frame } from '../market-time/types';
 import { $ } from '../shell/lookup';
 import { paintText } from '../shell/paint';

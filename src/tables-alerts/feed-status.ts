@@ -3,7 +3,7 @@ import { clockSkew } from '../feeds/market-clock';
 import type { LiveMarketState, LiveSeries, MarketState } from '../feeds/types';
 import type { BarSeries, PriceMark } from '../market-time/types';
 import { timeFormat } from '../shell/formats';
-import { recentPriceAge } from './technical-summary';
+import { recentPriceAge } from './technical/technical-summary';
 
 /** From so many ms on, countdowns and the ages of prices mislead. */
 const toldSkew = 10_000;

@@ -2,8 +2,8 @@ import type { MarketState } from '../feeds/types';
 import type { Bar, PriceMark } from '../market-time/types';
 import { guard } from '../shell/guard';
 import { displayedPrice } from './price-header';
-import type { QuotePlan } from './quote-summary';
-import { recentPriceAge } from './technical-summary';
+import type { QuotePlan } from './tables/quote-summary';
+import { recentPriceAge } from './technical/technical-summary';
 import { readUnits, type UnitReadings } from './unit-sources';
 
 /** The shown market as one pass sees it: read once, the same for all of its steps. */

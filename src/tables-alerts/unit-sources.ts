@@ -1,20 +1,20 @@
-import { derivedSeries } from '../chart/displayed-series';
-import { endedBy } from '../chart/unit-source';
+import { derivedSeries } from '../chart/series/displayed-series';
+import { endedBy } from '../chart/series/unit-source';
 import { rollingHistoryTime } from '../feeds/shown-bounds';
 import type { LiveSeries, MarketState } from '../feeds/types';
 import type { JournalSource } from '../journal/types';
-import { multiDaySnapshot, rollingMonthQuote } from '../market-time/aggregation';
-import { displayPriceMode, minuteExtremeTimes } from '../market-time/bars';
-import { type RollingBar, rollingWindow } from '../market-time/candle-metrics';
-import { candleBounds } from '../market-time/clock';
-import { indicatorFrames, isMultiDay } from '../market-time/frames';
-import type { RollingJournalSource } from '../market-time/journal-window';
-import { rollingQuoteCandles } from '../market-time/quote-candles';
+import { multiDaySnapshot, rollingMonthQuote } from '../market-time/candles/aggregation';
+import { displayPriceMode, minuteExtremeTimes } from '../market-time/candles/bars';
+import type { RollingJournalSource } from '../market-time/candles/journal-window';
+import { rollingQuoteCandles } from '../market-time/candles/quote-candles';
+import { type RollingBar, rollingWindow } from '../market-time/indicators/candle-metrics';
+import { aggregatePriceMode } from '../market-time/levels/volume-levels';
+import { candleBounds } from '../market-time/time/clock';
+import { indicatorFrames, isMultiDay } from '../market-time/time/frames';
 import type { Bar, BarSeries, Frame, PriceMode } from '../market-time/types';
-import { aggregatePriceMode } from '../market-time/volume-levels';
 import { minuteClock } from '../shell/formats';
-import type { RowSource } from './candle-table';
-import type { QuoteSource } from './quote-summary';
+import type { RowSource } from './tables/candle-table';
+import type { QuoteSource } from './tables/quote-summary';
 
 const minutesOfDay = 1440;
 

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 
-vi.mock('../shell/platform-remembered-access', () => ({ createPlatformRememberedAccess: () => undefined }));
+vi.mock('../shell/storage/platform-remembered-access', () => ({
+  createPlatformRememberedAccess: () => undefined,
+}));
 const { createZirivezLoginStore } = await import('./login-store');
 
 const pair = { userName: 'anna', apiKey: 'key' };

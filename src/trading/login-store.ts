@@ -3,7 +3,7 @@ import type { StorageArea } from '../shell/host';
 import {
   createPlatformRememberedAccess,
   type RememberedAccessVault,
-} from '../shell/platform-remembered-access';
+} from '../shell/storage/platform-remembered-access';
 import type { SavedLogin, ZirivezCredentials } from './types';
 
 const savedLoginKey = 'savedLogin';

@@ -1,5 +1,5 @@
 import { errorStatus } from '../feeds/history-request';
-import { post } from '../feeds/zirivez-rest';
+import { post } from '../feeds/zirivez/zirivez-rest';
 import type { Panel } from '../panel/panel';
 import { number } from '../shell/formats';
 import { $ } from '../shell/lookup';

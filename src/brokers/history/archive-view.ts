@@ -1,8 +1,8 @@
 import type { RelayHistoryPage } from '../../feeds/relays/history-page';
 import type { HistoryCoverage } from '../../feeds/relays/history-walk';
-import { calendarDay, inNewYork, newYorkDate } from '../../market-time/clock';
-import { slotStart } from '../../market-time/external-chart-history';
-import { frames } from '../../market-time/frames';
+import { slotStart } from '../../market-time/candles/external-chart-history';
+import { calendarDay, inNewYork, newYorkDate } from '../../market-time/time/clock';
+import { frames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { coverageTime, moment, whole } from '../../shell/formats';
 

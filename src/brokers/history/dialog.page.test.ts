@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RelayHistoryPage } from '../../feeds/relays/history-page';
-import { createMemoryArea } from '../../shell/memory-area';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { setupIbkrHistoryDialog } from './dialog';
 import markup from './dom.html?raw';
 

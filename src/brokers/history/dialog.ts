@@ -1,9 +1,9 @@
-import { drawSessionChart } from '../../chart/session-chart';
+import { drawSessionChart } from '../../chart/quick-views/session-chart';
 import type { HistoryPageOptions, HistorySource, RelayHistoryPage } from '../../feeds/relays/history-page';
 import { collectIbkrHistory, olderPageEnd } from '../../feeds/relays/history-walk';
 import { messageOf } from '../../feeds/relays/relay-error';
-import { dateText, newYorkDate } from '../../market-time/clock';
-import { slotStart } from '../../market-time/external-chart-history';
+import { slotStart } from '../../market-time/candles/external-chart-history';
+import { dateText, newYorkDate } from '../../market-time/time/clock';
 import { type PageRead, readArchivePage, type UnitHistory } from './archive-reader';
 import { archiveUnits, archiveView, dateEnd, downloadText, newerPageEnd } from './archive-view';
 import { ibkrArchiveCache } from './page-cache';

@@ -7,7 +7,7 @@ import {
   ibkrRelaySessionKey,
   isLoopbackAllowed,
 } from '../../feeds/relays/relay-http';
-import { leadIndexMonth } from '../../market-time/lead-month';
+import { leadIndexMonth } from '../../market-time/time/lead-month';
 import type { StorageArea } from '../../shell/host';
 import { after } from '../../shell/worker-clock';
 import type { ProviderHealth } from '../provider-health';

@@ -5,7 +5,7 @@ import {
   sameIbkrFuture,
   sameIbkrMicroFuture,
 } from '../../feeds/relays/ibkr-contracts';
-import { leadIndexMonth } from '../../market-time/lead-month';
+import { leadIndexMonth } from '../../market-time/time/lead-month';
 
 /** The mode in which the trader's TWS runs. */
 export type TwsMode = 'live' | 'paper';

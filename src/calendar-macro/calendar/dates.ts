@@ -1,5 +1,5 @@
-import { calendarDay, dateText, newYorkDate } from '../../market-time/clock';
-import { calendarDate } from '../../market-time/wall-time';
+import { calendarDay, dateText, newYorkDate } from '../../market-time/time/clock';
+import { calendarDate } from '../../market-time/time/wall-time';
 
 /** The date value (UTC midnight) of a text YYYY-MM-DD. */
 export const dateValue = (text: string): number => Date.parse(`${text}T00:00:00Z`);

@@ -1,5 +1,5 @@
-import { firstBarFrom } from '../../market-time/bars';
-import { globexBounds } from '../../market-time/clock';
+import { firstBarFrom } from '../../market-time/candles/bars';
+import { globexBounds } from '../../market-time/time/clock';
 import { newYorkDay } from './dates';
 import type { CalendarEvent, TimedEvent } from './types';
 

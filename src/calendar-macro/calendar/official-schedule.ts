@@ -1,4 +1,4 @@
-import { inNewYork } from '../../market-time/clock';
+import { inNewYork } from '../../market-time/time/clock';
 import { dateValue } from './dates';
 
 /** One official release: its UTC time (2025-01-03T15:00:00Z), the name that its agency gives it, and the agency. */

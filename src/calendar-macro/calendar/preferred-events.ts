@@ -1,4 +1,4 @@
-import { calendarDate } from '../../market-time/wall-time';
+import { calendarDate } from '../../market-time/time/wall-time';
 import { newYorkDay } from './dates';
 import { announcementName, eventCategory, impactLabels, isSpeech, publicationIdentity } from './event-names';
 import { zonedTime } from './rows';

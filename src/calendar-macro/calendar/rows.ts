@@ -1,4 +1,4 @@
-import { calendarDay } from '../../market-time/clock';
+import { calendarDay } from '../../market-time/time/clock';
 import { calendarWeek, newYorkDay } from './dates';
 import { announcementName, eventCategory, impactLabels, isSpeech } from './event-names';
 import type { CalendarRow, MonthArchive, TimedEvent } from './types';

@@ -1,4 +1,4 @@
-import { ServiceError, type ServiceErrorKind } from '../service-error';
+import { ServiceError, type ServiceErrorKind } from '../../shell/net/service-error';
 
 /** What went wrong in a load; the message is for the trader. */
 export interface FxLoadFailure {

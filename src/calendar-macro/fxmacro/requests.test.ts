@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createFxRequests } from './requests';
-import { endStub, stubService } from './stub-service';
+import { endStub, stubService } from './stub-service.fixture';
 
 const now = Date.parse('2026-03-06T23:59:00Z');
 const refusals = { blocked: 'bloqué', publicLimit: 'limite', blockFor: () => 120_000 };

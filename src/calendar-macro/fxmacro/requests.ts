@@ -2,8 +2,8 @@ import { pause } from '../../shell/abortable';
 import { endpoints } from '../../shell/endpoints';
 import type { StorageArea } from '../../shell/host';
 import { withLock } from '../../shell/locks';
+import { ServiceError, type ServiceErrorKind } from '../../shell/net/service-error';
 import { after } from '../../shell/worker-clock';
-import { ServiceError, type ServiceErrorKind } from '../service-error';
 import { isNumber, isRow, plainText, utcDate } from './answer-values';
 import type { FxQuery } from './datasets';
 

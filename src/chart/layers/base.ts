@@ -1,5 +1,5 @@
-import { barEnd } from '../../market-time/clock';
-import type { SessionBand } from '../../market-time/session-levels';
+import type { SessionBand } from '../../market-time/levels/session-levels';
+import { barEnd } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { missing, number, preciseClock, replaySessionDate } from '../../shell/formats';
 import type { TimeLabel } from '../geometry';

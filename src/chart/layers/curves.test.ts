@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { chartAverageKey } from '../chart-averages';
+import { chartAverageKey } from '../indicators/chart-averages';
 import type { ChartFacts, ChartInput, VwapSource } from '../types';
 import { curvesLayer } from './curves';
-import { candles, drawingOf, drawLayers } from './drawn-layers';
+import { candles, drawingOf, drawLayers } from './drawn-layers.fixture';
 
 const start = Date.parse('2026-03-05T10:00-05:00');
 const minute = 60_000;

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { createLiveState } from '../../feeds/market-state';
-import { frames } from '../../market-time/frames';
+import { frames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import type { ChartInput } from '../types';
-import { candles, drawingOf, drawLayers } from './drawn-layers';
+import { candles, drawingOf, drawLayers } from './drawn-layers.fixture';
 import { candlestickKey, candlesWithin, figuresLayer } from './figures';
 
 const start = Date.parse('2026-03-05T10:00-05:00');

@@ -1,8 +1,8 @@
 import { rollingHistoryTime } from '../../feeds/shown-bounds';
-import { firstBarFrom } from '../../market-time/bars';
-import { barEnd, barEndExclusive } from '../../market-time/clock';
-import { indicatorFrames } from '../../market-time/frames';
-import { chartIndex } from '../../market-time/regression';
+import { firstBarFrom } from '../../market-time/candles/bars';
+import { chartIndex } from '../../market-time/indicators/regression';
+import { barEnd, barEndExclusive } from '../../market-time/time/clock';
+import { indicatorFrames } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
 import {
   type CandlestickPattern,
@@ -10,18 +10,18 @@ import {
   candlestickOverlay,
   candlestickTypes,
   detectCandlestickPatterns,
-} from '../candlestick-patterns';
+} from '../detectors/candlestick-patterns';
 import {
   type ChartPattern,
   type ChartPatternPoint,
   chartPatternOverlay,
   chartPatternTypes,
   recentChartPatterns,
-} from '../chart-pattern-analysis';
+} from '../detectors/chart-pattern-analysis';
+import { createPatternGuides, type PatternDetector, type PatternGuide } from '../detectors/pattern-guides';
 import { palette } from '../palette';
-import { createPatternGuides, type PatternDetector, type PatternGuide } from '../pattern-guides';
+import { knownUntil } from '../series/viewed-time';
 import { type ChartInput, type ChartLayer, type OverlayChoice, type Surface, slots } from '../types';
-import { knownUntil } from '../viewed-time';
 import { fitName, isFree, writeAt } from './plot-texts';
 import { clipToPlot, drawSegments, timeSegment } from './segments';
 import { unitDeps } from './unit-deps';

@@ -1,12 +1,12 @@
-import { medianOverlay } from '../../market-time/median';
-import { elliottOverlay } from '../../market-time/wave-squeeze';
+import { medianOverlay } from '../../market-time/indicators/median';
+import { elliottOverlay } from '../../market-time/indicators/wave-squeeze';
 import { chartBars } from '../chart-data';
-import { chartPriceGuides, type PriceGuide } from '../chart-price-guides';
+import { chartPriceGuides, type PriceGuide } from '../indicators/chart-price-guides';
 import {
   channelOverlay,
   type SupportResistanceSettings,
   supportResistanceOverlay,
-} from '../chart-price-indicators';
+} from '../indicators/chart-price-indicators';
 import { type ChartLayer, type Surface, slots } from '../types';
 import { nameLine, namesSlot } from './plot-texts';
 import { clipToPlot, drawSegments } from './segments';

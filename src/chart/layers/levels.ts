@@ -1,14 +1,14 @@
-import { displayPriceMode } from '../../market-time/bars';
-import { sessionOpeningLevels } from '../../market-time/session-levels';
+import { displayPriceMode } from '../../market-time/candles/bars';
+import { sessionOpeningLevels } from '../../market-time/levels/session-levels';
 import type { ChartLevel } from '../../market-time/types';
 import { number } from '../../shell/formats';
 import { dayLevels, defaultDayKinds, type ModeReader, unitLevels } from '../chart-data';
-import { regularEquityOpen, regularEquitySession } from '../equity-day';
+import { regularEquityOpen, regularEquitySession } from '../indicators/equity-day';
+import { type ExtendedDay, sessionPoc } from '../indicators/session-poc';
 import { palette } from '../palette';
-import { type ExtendedDay, sessionPoc } from '../session-poc';
+import { knownUntil, studyPulse } from '../series/viewed-time';
 import type { ChartInput, ChartLayer, LevelMark } from '../types';
 import { ranks } from '../types';
-import { knownUntil, studyPulse } from '../viewed-time';
 import { writeStatus } from './status-text';
 
 /** What the levels read besides the drawing's own record. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
 import { palette } from '../palette';
-import { candles } from './drawn-layers';
+import { candles } from './drawn-layers.fixture';
 import { chartRegressions } from './regressions';
 
 const start = Date.parse('2026-03-05T10:00-05:00');

@@ -1,9 +1,13 @@
-import { barEnd } from '../../market-time/clock';
-import { indicatorFrames } from '../../market-time/frames';
-import { linearRegression, type RegressionLine, regressionLength } from '../../market-time/regression';
+import {
+  linearRegression,
+  type RegressionLine,
+  regressionLength,
+} from '../../market-time/indicators/regression';
+import { barEnd } from '../../market-time/time/clock';
+import { indicatorFrames } from '../../market-time/time/frames';
 import type { Bar, BarSeries, Frame } from '../../market-time/types';
 import { chartBars } from '../chart-data';
-import { chartIndicatorBars } from '../closed-study';
+import { chartIndicatorBars } from '../indicators/closed-study';
 import { palette } from '../palette';
 import { type ChartInput, type ChartLayer, slots } from '../types';
 import { clipToPlot, drawProjected, type Segment, timeSegment } from './segments';

@@ -1,4 +1,4 @@
-import { chartIndex } from '../../market-time/regression';
+import { chartIndex } from '../../market-time/indicators/regression';
 import type { Bar } from '../../market-time/types';
 import type { Surface } from '../types';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { candles, drawingOf, drawLayers } from './drawn-layers';
+import { candles, drawingOf, drawLayers } from './drawn-layers.fixture';
 import { type SessionSeparators, separatorsLayer } from './separators';
 
 const bars = candles(Date.parse('2026-03-05T10:50-05:00'), Array(60).fill(100));

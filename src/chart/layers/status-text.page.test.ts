@@ -4,7 +4,7 @@ import { createChart } from '../chart';
 import { createChartView } from '../chart-view';
 import { curvesLayer } from './curves';
 import markup from './dom.html?raw';
-import { candles, drawingOf } from './drawn-layers';
+import { candles, drawingOf } from './drawn-layers.fixture';
 import { regressionsLayer } from './regressions';
 
 test('the lines under the chart say what is missing, also without a candle, and leave with the chart', () => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChartLayer } from '../types';
 import { slots } from '../types';
-import { candles, drawingOf, drawLayers } from './drawn-layers';
+import { candles, drawingOf, drawLayers } from './drawn-layers.fixture';
 import { drawStructureLabel, structureLayer } from './structure';
 
 const start = Date.parse('2026-03-05T10:00-05:00');

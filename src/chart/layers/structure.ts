@@ -1,4 +1,8 @@
-import { chartStructurePivots, type StructurePivot, type SwingField } from '../../market-time/patterns';
+import {
+  chartStructurePivots,
+  type StructurePivot,
+  type SwingField,
+} from '../../market-time/structure/patterns';
 import type { Bar } from '../../market-time/types';
 import { number } from '../../shell/formats';
 import { chartBars } from '../chart-data';

@@ -1,5 +1,5 @@
 import { chartBars } from '../chart-data';
-import { chartTrendLines, type TrendLine, trendLineOverlay } from '../chart-trends';
+import { chartTrendLines, type TrendLine, trendLineOverlay } from '../detectors/chart-trends';
 import { type ChartLayer, type Surface, slots } from '../types';
 import { nameLine, namesSlot } from './plot-texts';
 import { clipToPlot, drawProjected } from './segments';

@@ -1,5 +1,5 @@
+import { studyPulse } from '../series/viewed-time';
 import type { ChartInput } from '../types';
-import { studyPulse } from '../viewed-time';
 
 /**
  * What a study of closed candles depends on, for `input.memo`: the candles on screen and the series of all units that

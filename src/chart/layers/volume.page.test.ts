@@ -7,7 +7,7 @@ import { createChart } from '../chart';
 import { createChartView } from '../chart-view';
 import type { ChartInput } from '../types';
 import markup from './dom.html?raw';
-import { candles, drawingOf } from './drawn-layers';
+import { candles, drawingOf } from './drawn-layers.fixture';
 import { volumeLayer } from './volume';
 
 const start = Date.parse('2026-03-05T10:00-05:00');

@@ -1,15 +1,15 @@
 import { number, timeFormat, tradedVolume } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
-import { chartFootprint, type FootprintLevels } from '../chart-footprint';
 import type { ChartView } from '../chart-view';
+import { chartFootprint, type FootprintLevels } from '../indicators/chart-footprint';
 import {
   type BubbleSide,
   bubbleSides,
   hitVolumeBubble,
   layoutVolumeBubbles,
   type VolumeBubble,
-} from '../chart-volume-bubbles';
+} from '../indicators/chart-volume-bubbles';
 import { type ChartInput, type ChartLayer, type Surface, slots } from '../types';
 import { drawFootprint } from './footprint';
 import { type FootprintReading, setupFootprintDetails } from './footprint-details';

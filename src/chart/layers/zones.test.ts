@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
-import { candles, drawingOf, drawLayers } from './drawn-layers';
+import { candles, drawingOf, drawLayers } from './drawn-layers.fixture';
 import { zonesLayer } from './zones';
 
 const start = Date.parse('2026-03-05T10:00-05:00');

@@ -1,6 +1,12 @@
-import { firstBarFrom } from '../../market-time/bars';
-import { indicatorFrames } from '../../market-time/frames';
-import { type ChartZone, chartZones, type StructureMark, type ZoneBox, zoneKinds } from '../chart-zones';
+import { firstBarFrom } from '../../market-time/candles/bars';
+import { indicatorFrames } from '../../market-time/time/frames';
+import {
+  type ChartZone,
+  chartZones,
+  type StructureMark,
+  type ZoneBox,
+  zoneKinds,
+} from '../detectors/chart-zones';
 import { axisFont } from '../palette';
 import { type ChartLayer, type Surface, slots } from '../types';
 import { nameLine, namesSlot } from './plot-texts';

@@ -1,6 +1,6 @@
-import { mergeBars } from '../../market-time/bars';
-import { loadRithmicDailyChart } from '../../market-time/cme-daily-loader';
-import { frames, historyLimit } from '../../market-time/frames';
+import { mergeBars } from '../../market-time/candles/bars';
+import { loadRithmicDailyChart } from '../../market-time/candles/cme-daily-loader';
+import { frames, historyLimit } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { guard } from '../../shell/guard';
 import { updateClosedIndicators } from '../closed-indicators';

@@ -1,7 +1,7 @@
-import { firstBarFrom, mergeBars } from '../../market-time/bars';
-import { loadRithmicDailyChart } from '../../market-time/cme-daily-loader';
-import { aggregateExternalMinutes, slotStart } from '../../market-time/external-chart-history';
-import { frames } from '../../market-time/frames';
+import { firstBarFrom, mergeBars } from '../../market-time/candles/bars';
+import { loadRithmicDailyChart } from '../../market-time/candles/cme-daily-loader';
+import { aggregateExternalMinutes, slotStart } from '../../market-time/candles/external-chart-history';
+import { frames } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
 import { isCancelled } from '../history-request';
 import { readIbkrHistoryPage } from '../relays/history-page';

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { newYorkTime } from '../../../desk/clock';
 import { connectInProcess } from '../../../desk/in-process';
+import { type BarLength, Tape } from '../../../desk/market/tape';
 import { connectRelaysInProcess } from '../../../desk/relays/in-process';
 import { relayPorts } from '../../../desk/relays/state';
-import { type BarLength, Tape } from '../../../desk/tape';
 import { createWorld } from '../../../desk/world';
 import type { Bar } from '../../market-time/types';
 import { silentAlerts } from '../alert-sink';

@@ -1,4 +1,4 @@
-import type { MinuteReader } from '../../market-time/cme-daily-loader';
+import type { MinuteReader } from '../../market-time/candles/cme-daily-loader';
 import type { HistoryPageOptions } from '../relays/history-page';
 import type { AlertSink, FeedState, LiveMarketState } from '../types';
 import type { StockDayReaders } from './types';

@@ -1,4 +1,4 @@
-import { historyLimit } from '../../market-time/frames';
+import { historyLimit } from '../../market-time/time/frames';
 import { isCancelled } from '../history-request';
 import { closedIbkrChartBars, ibkrDailyCutoff } from '../relays/ibkr-bars';
 import { isIbkrEquity } from '../relays/ibkr-equities';

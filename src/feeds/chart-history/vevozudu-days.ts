@@ -1,6 +1,6 @@
-import { mergeBars } from '../../market-time/bars';
-import { frames, historyLimit, stretchHistoryLimit } from '../../market-time/frames';
-import { normalizeLiveDays } from '../../market-time/live-daily';
+import { mergeBars } from '../../market-time/candles/bars';
+import { normalizeLiveDays } from '../../market-time/candles/live-daily';
+import { frames, historyLimit, stretchHistoryLimit } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { guard } from '../../shell/guard';
 import { updateClosedIndicators } from '../closed-indicators';

@@ -1,4 +1,4 @@
-import { externalMinuteHistory } from '../../market-time/external-chart-history';
+import { externalMinuteHistory } from '../../market-time/candles/external-chart-history';
 import type { Bar } from '../../market-time/types';
 import type { ChartInstrument, SeedDetails } from './feed-reply';
 import { type RelayHistoryPage, readIbkrHistoryPage } from './history-page';

@@ -1,4 +1,4 @@
-import type { TradingHours } from '../../market-time/equity-bounds';
+import type { TradingHours } from '../../market-time/time/equity-bounds';
 import type { Bar } from '../../market-time/types';
 import type { FeedAction, FeedKey } from '../types';
 import type { ConfirmedMicroFuture, IbkrContractRow } from './ibkr-contracts';

@@ -1,5 +1,5 @@
-import { soundPrices } from '../../market-time/bars';
-import type { TradingHours } from '../../market-time/equity-bounds';
+import { soundPrices } from '../../market-time/candles/bars';
+import type { TradingHours } from '../../market-time/time/equity-bounds';
 import type { Bar } from '../../market-time/types';
 import { pause } from '../../shell/abortable';
 import {

@@ -1,4 +1,4 @@
-import { externalMinuteHistory, slotStart } from '../../market-time/external-chart-history';
+import { externalMinuteHistory, slotStart } from '../../market-time/candles/external-chart-history';
 import type { Bar } from '../../market-time/types';
 import {
   type ChartFeedStatus,

@@ -1,12 +1,12 @@
-import { calendarDay, globexBounds, inNewYork, isWeekend, newYorkDate } from '../../market-time/clock';
+import { slotStart } from '../../market-time/candles/external-chart-history';
+import { calendarDay, globexBounds, inNewYork, isWeekend, newYorkDate } from '../../market-time/time/clock';
 import {
   type EquityHours,
   hoursKey,
   ibkrEquityBounds,
   ibkrEquityExtendedBounds,
   type TradingHours,
-} from '../../market-time/equity-bounds';
-import { slotStart } from '../../market-time/external-chart-history';
+} from '../../market-time/time/equity-bounds';
 import type { Bar, Frame, Span } from '../../market-time/types';
 
 type Unit = Pick<Frame, 'key' | 'minutes'>;

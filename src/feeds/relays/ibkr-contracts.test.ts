@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { nasdaqIndexChoices } from '../contract-choice';
+import { nasdaqIndexChoices } from '../contracts/contract-choice';
 import {
   confirmedMicroChartInstrument,
   type IbkrContractRow,

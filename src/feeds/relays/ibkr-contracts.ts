@@ -1,4 +1,4 @@
-import { leadIndexMonth } from '../../market-time/lead-month';
+import { leadIndexMonth } from '../../market-time/time/lead-month';
 import type { Contract } from '../types';
 
 /** A contract as the IBKR relay resolved it. */

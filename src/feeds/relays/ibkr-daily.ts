@@ -1,6 +1,6 @@
-import { loadDatedCmeDaily, type MinuteReader } from '../../market-time/cme-daily-loader';
-import type { TradingHours } from '../../market-time/equity-bounds';
-import { slotStart } from '../../market-time/external-chart-history';
+import { loadDatedCmeDaily, type MinuteReader } from '../../market-time/candles/cme-daily-loader';
+import { slotStart } from '../../market-time/candles/external-chart-history';
+import type { TradingHours } from '../../market-time/time/equity-bounds';
 import type { Bar } from '../../market-time/types';
 import {
   type HistoryPageOptions,

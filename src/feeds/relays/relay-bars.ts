@@ -1,12 +1,15 @@
-import { firstBarFrom, mergeBars } from '../../market-time/bars';
-import type { EquitySpan } from '../../market-time/equity-bounds';
-import { aggregateExternalMinutes, externalMinuteHistory } from '../../market-time/external-chart-history';
-import { frames, historyLimit } from '../../market-time/frames';
+import { firstBarFrom, mergeBars } from '../../market-time/candles/bars';
+import {
+  aggregateExternalMinutes,
+  externalMinuteHistory,
+} from '../../market-time/candles/external-chart-history';
 import {
   addSessionSummary,
   mergeSessionMinutes,
   summarizeSessions,
-} from '../../market-time/session-summaries';
+} from '../../market-time/candles/session-summaries';
+import type { EquitySpan } from '../../market-time/time/equity-bounds';
+import { frames, historyLimit } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
 import { guard } from '../../shell/guard';
 import { recordClosedBar, updateClosedIndicators } from '../closed-indicators';

@@ -1,4 +1,4 @@
-import { emptyDepth } from '../depth-book';
+import { emptyDepth } from '../order-flow/depth-book';
 import type { MarketDepth } from '../types';
 
 interface DepthRow {

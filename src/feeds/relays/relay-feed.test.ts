@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { newYorkTime } from '../../../desk/clock';
 import type { FaultChange } from '../../../desk/faults';
+import { type BarLength, Tape } from '../../../desk/market/tape';
 import { connectRelaysInProcess } from '../../../desk/relays/in-process';
 import { relayPorts } from '../../../desk/relays/state';
-import { type BarLength, Tape } from '../../../desk/tape';
 import { createWorld } from '../../../desk/world';
-import { frames } from '../../market-time/frames';
+import { frames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { silentAlerts } from '../alert-sink';
 import { createLiveMarket, type LiveMarketContext } from '../live-market';

@@ -4,7 +4,7 @@ import { guard } from '../../shell/guard';
 import { silentAlerts } from '../alert-sink';
 import { chartFeedNames } from '../feed-names';
 import { createBarSeries } from '../market-state';
-import { createTimeSales } from '../time-sales';
+import { createTimeSales } from '../order-flow/time-sales';
 import type { AlertSink, Contract, FeedState, LiveMarketState, TradePrint } from '../types';
 import { createChartFeedClient } from './feed-client';
 import type {

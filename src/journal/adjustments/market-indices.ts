@@ -1,5 +1,5 @@
-import { nyCashClose } from '../../market-time/cash-calendar';
-import { newYorkDate, sessionClock } from '../../market-time/clock';
+import { nyCashClose } from '../../market-time/time/cash-calendar';
+import { newYorkDate, sessionClock } from '../../market-time/time/clock';
 import { decimal, moment } from '../../shell/formats';
 import { biasFromOutlookScore, outlookBiasScore } from '../bias-score';
 import { signed } from '../formats';

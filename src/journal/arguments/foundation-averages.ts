@@ -1,5 +1,5 @@
-import { runningEma } from '../../market-time/averages';
-import { mean } from '../../market-time/means';
+import { runningEma } from '../../market-time/indicators/averages';
+import { mean } from '../../market-time/indicators/means';
 import type { Bar } from '../../market-time/types';
 import { spokenPrice } from '../formats';
 import { isKnownBy } from '../readings/observed-bar';

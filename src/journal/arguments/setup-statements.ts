@@ -1,5 +1,5 @@
-import type { StructureMark } from '../../chart/chart-zones';
-import type { OrderBlockReaction, OrderBlockZone } from '../../market-time/order-blocks';
+import type { StructureMark } from '../../chart/detectors/chart-zones';
+import type { OrderBlockReaction, OrderBlockZone } from '../../market-time/structure/order-blocks';
 import { number, tradeDayClock } from '../../shell/formats';
 import { spokenPrice } from '../formats';
 import type { BreakRetestSetup, GapZone } from '../readings/setups';

@@ -1,5 +1,5 @@
-import type { RsiDivergence } from '../../market-time/rsi-divergence';
-import type { SqueezeRiskReading } from '../../market-time/squeeze-risk';
+import type { SqueezeRiskReading } from '../../market-time/indicators/squeeze-risk';
+import type { RsiDivergence } from '../../market-time/structure/rsi-divergence';
 import { number } from '../../shell/formats';
 import { ratioFormat, signed, spokenPrice } from '../formats';
 import type { AverageCrossing } from '../readings/average-crossings';

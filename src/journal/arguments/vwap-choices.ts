@@ -1,4 +1,4 @@
-import type { UnitVolumeLevel } from '../../market-time/unit-volume-levels';
+import type { UnitVolumeLevel } from '../../market-time/levels/unit-volume-levels';
 import { number } from '../../shell/formats';
 import { audioNumber, signed, spokenPrice } from '../formats';
 import type { ChartChoice, JournalRow } from '../types';

@@ -1,8 +1,8 @@
 import { historyRequest, retrieveBars } from '../../feeds/history-request';
 import { equityIntradayBounds } from '../../feeds/shown-bounds';
 import type { FeedKey, LiveMarketState } from '../../feeds/types';
-import { globexBounds } from '../../market-time/clock';
-import { externalMinuteHistory, slotStart } from '../../market-time/external-chart-history';
+import { externalMinuteHistory, slotStart } from '../../market-time/candles/external-chart-history';
+import { globexBounds } from '../../market-time/time/clock';
 import type { Bar, Span } from '../../market-time/types';
 
 const minute = 60_000;

@@ -1,6 +1,6 @@
 import { equityIntradayBounds, externalBounds } from '../../feeds/shown-bounds';
 import type { MarketState } from '../../feeds/types';
-import { type BarBounds, slotStart } from '../../market-time/external-chart-history';
+import { type BarBounds, slotStart } from '../../market-time/candles/external-chart-history';
 import type { BarSeries, Frame } from '../../market-time/types';
 
 type Unit = Pick<Frame, 'key' | 'minutes'>;

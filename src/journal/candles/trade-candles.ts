@@ -1,9 +1,9 @@
-import { displayChartSeries } from '../../chart/displayed-series';
+import { displayChartSeries } from '../../chart/series/displayed-series';
 import type { MarketState } from '../../feeds/types';
-import { mergeBars } from '../../market-time/bars';
-import { followsGlobexBreak } from '../../market-time/clock';
-import { verifiedJournalCandleSource } from '../../market-time/external-chart-history';
-import { frames } from '../../market-time/frames';
+import { mergeBars } from '../../market-time/candles/bars';
+import { verifiedJournalCandleSource } from '../../market-time/candles/external-chart-history';
+import { followsGlobexBreak } from '../../market-time/time/clock';
+import { frames } from '../../market-time/time/frames';
 import type { Bar, BarSeries } from '../../market-time/types';
 import type { JournalSource } from '../types';
 import { journalTradeBounds } from './session-bounds';

@@ -1,4 +1,4 @@
-import { type AverageFamily, chartAverageKey, chartAverages } from '../../chart/chart-averages';
+import { type AverageFamily, chartAverageKey, chartAverages } from '../../chart/indicators/chart-averages';
 import { highlight } from '../../chart/layers/figures';
 import { chartRegressions } from '../../chart/layers/regressions';
 import { drawProjected, drawSegments, type Segment } from '../../chart/layers/segments';

@@ -7,7 +7,7 @@ import {
   highlight,
 } from '../../chart/layers/figures';
 import type { Surface } from '../../chart/types';
-import { barEndExclusive } from '../../market-time/clock';
+import { barEndExclusive } from '../../market-time/time/clock';
 import type { Frame } from '../../market-time/types';
 import type { VisualCue } from '../types';
 import { bearColor, bullColor } from './focus-lines';

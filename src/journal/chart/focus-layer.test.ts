@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { candles, drawingOf, drawLayers } from '../../chart/layers/drawn-layers';
-import { frames } from '../../market-time/frames';
+import { candles, drawingOf, drawLayers } from '../../chart/layers/drawn-layers.fixture';
+import { frames } from '../../market-time/time/frames';
 import type { VisualCue } from '../types';
 import { chartAudioAverageMarkers } from './focus-averages';
 import { journalFocusLayer } from './focus-layer';

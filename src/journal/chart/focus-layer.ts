@@ -1,4 +1,5 @@
 import { clipToPlot } from '../../chart/layers/segments';
+import { knownUntil } from '../../chart/series/viewed-time';
 import {
   type ChartInput,
   type ChartLayer,
@@ -8,8 +9,7 @@ import {
   type Surface,
   slots,
 } from '../../chart/types';
-import { knownUntil } from '../../chart/viewed-time';
-import { indicatorFrames } from '../../market-time/frames';
+import { indicatorFrames } from '../../market-time/time/frames';
 import type { Frame } from '../../market-time/types';
 import type { VisualCue } from '../types';
 import type { ShownFocus } from './focus';

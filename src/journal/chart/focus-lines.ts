@@ -4,7 +4,7 @@ import { drawSegments, timeSegment } from '../../chart/layers/segments';
 import { drawStructureLabel } from '../../chart/layers/structure';
 import { pivotFont } from '../../chart/palette';
 import type { Surface } from '../../chart/types';
-import { chartIndex } from '../../market-time/regression';
+import { chartIndex } from '../../market-time/indicators/regression';
 import { decimal } from '../../shell/formats';
 import type { CueLine, CuePivot, VisualCue } from '../types';
 

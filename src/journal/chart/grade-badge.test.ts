@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { candles } from '../../chart/layers/drawn-layers';
-import { frames } from '../../market-time/frames';
+import { candles } from '../../chart/layers/drawn-layers.fixture';
+import { frames } from '../../market-time/time/frames';
 import type { SetupGradeCue } from '../types';
 import { setupGradeGeometry } from './grade-badge';
 

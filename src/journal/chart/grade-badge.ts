@@ -1,6 +1,6 @@
 import type { Surface } from '../../chart/types';
-import { barEndExclusive } from '../../market-time/clock';
-import { indicatorFrames } from '../../market-time/frames';
+import { barEndExclusive } from '../../market-time/time/clock';
+import { indicatorFrames } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
 import type { SetupGradeCue } from '../types';
 

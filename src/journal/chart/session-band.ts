@@ -1,6 +1,6 @@
 import { clipToPlot } from '../../chart/layers/segments';
 import type { Surface } from '../../chart/types';
-import { barEndExclusive } from '../../market-time/clock';
+import { barEndExclusive } from '../../market-time/time/clock';
 import type { Bar, Frame } from '../../market-time/types';
 import { minuteClock } from '../../shell/formats';
 import type { SessionFocus } from '../types';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { DailyFibonacciReaction } from '../readings/daily-fibonacci';
 import { assessJournalTradeGrades } from './assess';
 import { areGradesFresh, currentJournalTradeGrades } from './fresh';
-import { asOf, call, candidate, facts, long, outcomes } from './test-scenario';
+import { asOf, call, candidate, facts, long, outcomes } from './scenario.fixture';
 import type { ScenarioCard } from './types';
 
 const assess = (changes = {}) => assessJournalTradeGrades(facts(changes));

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { assessJournalTradeGrades } from './assess';
 import { tradeGradeGeometry } from './card-geometry';
 import { caseLine, consensusTexts, durationLine, periodLine, statusLine } from './card-texts';
-import { asOf, facts } from './test-scenario';
+import { asOf, facts } from './scenario.fixture';
 
 const place = { left: 4, top: 13, now: asOf };
 

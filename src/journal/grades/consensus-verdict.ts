@@ -1,6 +1,6 @@
 import { audioNumber } from '../formats';
 import type { ConsensusTimeframe } from '../outlook/types';
-import { journalConfluenceEntryBlock } from '../trade/entry-guards';
+import { journalConfluenceEntryBlock } from '../trade/entry/entry-guards';
 import { isProposedTrade, neutralUnitLabel, type ScenarioFacts } from './scenario-card';
 import type { ProposedOrder, ScenarioCard, TradeCall, TradeConsensus } from './types';
 

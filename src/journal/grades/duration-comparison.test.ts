@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { TradeIdea } from '../trade/types';
 import { createJournalDurationComparison, type DurationRequest } from './duration-comparison';
 import { assessJournalTradeDuration } from './duration-estimate';
-import { asOf, contract, long, outcomes } from './test-scenario';
+import { asOf, contract, long, outcomes } from './scenario.fixture';
 
 const minute = 60_000;
 

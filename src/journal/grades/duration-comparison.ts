@@ -1,4 +1,4 @@
-import { wilderAtr } from '../../market-time/oscillators';
+import { wilderAtr } from '../../market-time/indicators/oscillators';
 import type { Bar } from '../../market-time/types';
 import { positionSizingSettings } from '../sizing/settings';
 import type { SizedContract, SizingSettings } from '../sizing/types';

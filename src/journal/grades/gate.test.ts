@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { assessJournalTradeGrades } from './assess';
 import { filterTradeCall, judgeTradeCall, sizeTradeCall } from './gate';
-import { call, candidate, facts, long, outcomes } from './test-scenario';
+import { call, candidate, facts, long, outcomes } from './scenario.fixture';
 
 test('a call keeps as many contracts and levels as its account allows', () => {
   const { report } = candidate(long);

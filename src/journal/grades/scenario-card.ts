@@ -1,8 +1,8 @@
-import { indicatorFrames } from '../../market-time/frames';
+import { indicatorFrames } from '../../market-time/time/frames';
 import { audioNumber } from '../formats';
 import { objectiveSizingGrade, technicalSizingGrade } from '../sizing/provisional-grade';
 import type { ProvisionalGrade } from '../sizing/types';
-import { journalDailyFibonacciEntryBlock, journalEntryGuard } from '../trade/entry-guards';
+import { journalDailyFibonacciEntryBlock, journalEntryGuard } from '../trade/entry/entry-guards';
 import type { TechnicalGradeEvidence } from '../trade/technical-evidence';
 import { sideName } from '../trade/texts';
 import type {

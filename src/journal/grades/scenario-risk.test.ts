@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { ForecastScenario, JournalForecast } from '../types';
 import { assessJournalTradeGrades } from './assess';
+import { asOf, facts } from './scenario.fixture';
 import { assessJournalTradeRisk, type RecognitionRiskForecast, withJournalTradeRisk } from './scenario-risk';
-import { asOf, facts } from './test-scenario';
 
 const scenarios: (ForecastScenario & { jointFrequency?: number })[] = [
   { key: 'continuation', label: '', direction: 0, frequency: 0.5 },

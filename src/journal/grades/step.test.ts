@@ -1,11 +1,11 @@
 import { afterAll, expect, test, vi } from 'vitest';
-import { testJournal, testMarket } from '../pass/test-market';
+import { testJournal, testMarket } from '../pass/market.fixture';
 import type { JournalReaders } from '../readers';
 import type { OutcomeSample } from '../statistics/types';
 import { createTradeStep } from '../trade/step';
 import type { TradeIdea } from '../trade/types';
+import { call, outcomes, sizing } from './scenario.fixture';
 import { createGradesStep } from './step';
-import { call, outcomes, sizing } from './test-scenario';
 import type { PassGrades, TradeCall } from './types';
 
 const now = Date.parse('2026-03-05T10:00-05:00');

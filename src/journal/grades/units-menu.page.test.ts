@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { createSettings } from '../../panel/settings';
 import { $ } from '../../shell/lookup';
-import { createMemoryArea } from '../../shell/memory-area';
+import { createSettings } from '../../shell/settings';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import markup from './dom.html?raw';
 import { createConsensusUnitsMenu } from './units-menu';
 

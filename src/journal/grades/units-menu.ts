@@ -1,6 +1,6 @@
-import type { Settings } from '../../panel/settings';
 import type { Lookup } from '../../shell/lookup';
 import { paintAttribute } from '../../shell/paint';
+import type { Settings } from '../../shell/settings';
 import type { CardBox } from './card-geometry';
 
 const storageKey = 'chartJournalConsensusUnits';

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
-import { makeInlineToolDetachable, type SectionDetachOptions } from '../../shell/floating-tools';
 import { alertDate, preciseClock } from '../../shell/formats';
 import type { Lookup } from '../../shell/lookup';
+import { makeInlineToolDetachable, type SectionDetachOptions } from '../../shell/windows/floating-tools';
 
 const day = 86_400;
 const twoDigits = (value: number) => String(value).padStart(2, '0');

@@ -1,11 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createLiveState } from '../../feeds/market-state';
 import { $ } from '../../shell/lookup';
-import { createMemoryArea } from '../../shell/memory-area';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import type { ConsensusUnitEntry, JournalTradeReason } from '../reasons/types';
 import { setupChartBiasLog } from './bias/panel';
 import { setupChartConsensusLog } from './consensus/panel';
-import { asOf, neutral, proposal } from './consensus/test-proposals';
+import { asOf, neutral, proposal } from './consensus/proposals.fixture';
 import markup from './dom.html?raw';
 import type { BiasReading } from './types';
 

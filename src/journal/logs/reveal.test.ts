@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { createNavigation } from '../../chart/navigation';
+import { createNavigation } from '../../chart/history/navigation';
 import { createLiveState } from '../../feeds/market-state';
 import { type LogFocus, revealLogWindow } from './reveal';
 

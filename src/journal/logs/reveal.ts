@@ -1,9 +1,9 @@
 import { chartBars } from '../../chart/chart-data';
 import type { ChartMoment } from '../../chart/chart-input';
-import type { ChartNavigation } from '../../chart/navigation';
-import type { RelayHistory } from '../../chart/navigation-bar';
+import type { ChartNavigation } from '../../chart/history/navigation';
+import type { RelayHistory } from '../../chart/history/navigation-bar';
 import type { MarketState } from '../../feeds/types';
-import { barEndExclusive } from '../../market-time/clock';
+import { barEndExclusive } from '../../market-time/time/clock';
 import type { Span } from '../../market-time/types';
 import type { LogScope } from '../reasons/types';
 

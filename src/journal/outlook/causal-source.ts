@@ -1,6 +1,6 @@
-import { firstBarFrom, isWholeBar, tradesPerTickBar } from '../../market-time/bars';
-import { barEnd } from '../../market-time/clock';
-import { historyLimit } from '../../market-time/frames';
+import { firstBarFrom, isWholeBar, tradesPerTickBar } from '../../market-time/candles/bars';
+import { barEnd } from '../../market-time/time/clock';
+import { historyLimit } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
 import { hasSoundPrices } from '../readings/observed-bar';
 import type { JournalSource } from '../types';

@@ -1,4 +1,4 @@
-import { frames } from '../../market-time/frames';
+import { frames } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
 import type { JournalRow, JournalSource } from '../types';
 import { causalConsensusSource } from './causal-source';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { randomBars } from '../../market-time/random-bars';
+import { randomBars } from '../../market-time/candles/random-bars.fixture';
 import { analyzeCommentaryFrame } from '../analyze-frame';
 import { outlookHorizons } from '../bias-weights';
 import type { RegimeShift } from '../readings/regime';

@@ -1,4 +1,4 @@
-import { roundToTick } from '../../market-time/price-grid';
+import { roundToTick } from '../../market-time/levels/price-grid';
 import { reachOf } from '../measures';
 import type { ConsensusUnit, JournalLevel, JournalPlan, JournalRow, PlanLevel } from '../types';
 

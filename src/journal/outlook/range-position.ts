@@ -1,4 +1,4 @@
-import { soundRange } from '../../market-time/bars';
+import { soundRange } from '../../market-time/candles/bars';
 import { number } from '../../shell/formats';
 import { journalPercent } from '../formats';
 import { averageBars } from '../history-analysis';

@@ -1,4 +1,4 @@
-import { rangePosition } from '../../market-time/candle-metrics';
+import { rangePosition } from '../../market-time/indicators/candle-metrics';
 import { compare } from '../measures';
 import { candleAgainstTrend } from '../readings/candle-trend';
 import { swingBreaksForFrame } from '../readings/unit-readers';

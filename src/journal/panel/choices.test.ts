@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { createSettings, type StoredSettings } from '../../panel/settings';
-import { createMemoryArea } from '../../shell/memory-area';
+import { createSettings, type StoredSettings } from '../../shell/settings';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { type ChoiceChange, createJournalChoices } from './choices';
 
 const references = ['1d', 'last-4h', 'last-2h', 'last-1h'];

@@ -1,5 +1,5 @@
-import type { Settings, StoredSettings } from '../../panel/settings';
 import type { StorageArea } from '../../shell/host';
+import type { Settings, StoredSettings } from '../../shell/settings';
 import { createSharedValue } from '../../shell/shared-value';
 import {
   biasWeightStorageKey,

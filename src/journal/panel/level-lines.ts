@@ -1,7 +1,7 @@
 import { missing, number } from '../../shell/formats';
 import { ratioFormat } from '../formats';
 import type { JournalPass } from '../pass/record';
-import { journalManualTarget, journalTargetConflict } from '../trade/targets';
+import { journalManualTarget, journalTargetConflict } from '../trade/targets/targets';
 import type { ChartChoice, PlanLevel } from '../types';
 import { horizonLabels, supplementalNames } from '../units';
 import { priceLinesCue } from '../visual-cues';

@@ -1,5 +1,5 @@
 import type { Lookup } from '../../shell/lookup';
-import { moveAside } from '../../shell/move-aside';
+import { moveAside } from '../../shell/windows/move-aside';
 
 /** The journal as it is read over the chart. */
 export interface JournalOverChart {

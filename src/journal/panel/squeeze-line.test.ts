@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { testJournal, testMarket } from '../pass/test-market';
+import { testJournal, testMarket } from '../pass/market.fixture';
 import { createSqueezeLine } from './squeeze-line';
 
 const now = Date.parse('2026-03-05T10:37:20-05:00');

@@ -1,4 +1,4 @@
-import { type SqueezeRiskReading, squeezeRisk } from '../../market-time/squeeze-risk';
+import { type SqueezeRiskReading, squeezeRisk } from '../../market-time/indicators/squeeze-risk';
 import { squeezeRiskArgument } from '../arguments/unit-choices';
 import type { JournalPass } from '../pass/record';
 import type { ChartChoice } from '../types';

@@ -1,7 +1,7 @@
-import { technicalRiskData } from '../../chart/unit-source';
+import { technicalRiskData } from '../../chart/series/unit-source';
 import { rollingHistoryTime } from '../../feeds/shown-bounds';
 import type { Contract, MarketState } from '../../feeds/types';
-import { type OpeningTest, sessionOpeningTests } from '../../market-time/session-levels';
+import { type OpeningTest, sessionOpeningTests } from '../../market-time/levels/session-levels';
 import type { Bar } from '../../market-time/types';
 import type { AnalysisOptions } from '../analyze-frame';
 import { journalArguments } from '../arguments/journal-arguments';

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { MarketState } from '../../feeds/types';
 import { biasOrder } from './bias-chain';
+import { testJournal, testMarket } from './market.fixture';
 import type { JournalPass } from './record';
-import { testJournal, testMarket } from './test-market';
 
 const now = Date.parse('2026-03-05T10:37:20-05:00');
 const minute = 60_000;

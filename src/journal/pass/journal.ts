@@ -1,7 +1,7 @@
 import type { Contract, MarketState } from '../../feeds/types';
 import { guard } from '../../shell/guard';
 import type { PanelReading } from '../../tables-alerts/panel-pass';
-import type { QuotePlan } from '../../tables-alerts/quote-summary';
+import type { QuotePlan } from '../../tables-alerts/tables/quote-summary';
 import { readMarketIndexBias } from '../adjustments/market-indices';
 import { newsBiasOf } from '../adjustments/news-bias';
 import type { NewsBias } from '../adjustments/types';

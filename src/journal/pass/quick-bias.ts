@@ -1,4 +1,4 @@
-import type { BiasListEntry } from '../../tables-alerts/technical-views';
+import type { BiasListEntry } from '../../tables-alerts/technical/technical-views';
 import { biasStatements } from '../arguments/bias-statements';
 import { journalArguments } from '../arguments/journal-arguments';
 import { textTone } from '../arguments/tones';

@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest';
-import { randomBars } from '../../market-time/random-bars';
+import { randomBars } from '../../market-time/candles/random-bars.fixture';
 import { defaultBiasWeights } from '../bias-weights';
 import * as analyses from '../history-analysis';
 import type { JournalPlan, JournalRow } from '../types';
 import { type BiasMoment, gapStep } from './bias-chain';
 import { biasQuestion, createBiasReader, createConfirmedReader } from './bias-readers';
+import { testChoices, testMarket } from './market.fixture';
 import { quickBiasEntries } from './quick-bias';
 import type { JournalPass } from './record';
-import { testChoices, testMarket } from './test-market';
 import { createUnitAnalysis } from './unit-analysis';
 
 const now = Date.parse('2026-03-05T10:37:20-05:00');

@@ -1,7 +1,7 @@
 import type { Contract, MarketState } from '../../feeds/types';
-import type { OpeningTest } from '../../market-time/session-levels';
+import type { OpeningTest } from '../../market-time/levels/session-levels';
+import type { UnitVolumeLevel } from '../../market-time/levels/unit-volume-levels';
 import type { Bar, BarSeries, PriceMark } from '../../market-time/types';
-import type { UnitVolumeLevel } from '../../market-time/unit-volume-levels';
 import type { NewsBias } from '../adjustments/types';
 import type { FoundationCue } from '../arguments/foundation-averages';
 import type { SwingChoice } from '../arguments/reentry-choices';

@@ -1,6 +1,6 @@
-import { globexBounds, sessionClock } from '../../market-time/clock';
-import { ibkrEquityBounds, ibkrEquityExtendedBounds } from '../../market-time/equity-bounds';
-import { type OpeningTest, sessionOpeningTests } from '../../market-time/session-levels';
+import { type OpeningTest, sessionOpeningTests } from '../../market-time/levels/session-levels';
+import { globexBounds, sessionClock } from '../../market-time/time/clock';
+import { ibkrEquityBounds, ibkrEquityExtendedBounds } from '../../market-time/time/equity-bounds';
 import type { Span } from '../../market-time/types';
 import { journalPriceImpulse } from '../arguments/texts';
 import { priceImpulse } from '../readings/price-impulse';

@@ -1,7 +1,7 @@
-import { displayChartSeries } from '../../chart/displayed-series';
-import { rollingFourHourJournalSource } from '../../market-time/journal-window';
+import { displayChartSeries } from '../../chart/series/displayed-series';
+import { rollingFourHourJournalSource } from '../../market-time/candles/journal-window';
+import { journalVolumeLevels } from '../../market-time/levels/unit-volume-levels';
 import type { Bar } from '../../market-time/types';
-import { journalVolumeLevels } from '../../market-time/unit-volume-levels';
 import type { PanelReading } from '../../tables-alerts/panel-pass';
 import { journalSources } from '../../tables-alerts/unit-sources';
 import type { JournalReaders } from '../readers';

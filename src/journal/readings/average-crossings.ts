@@ -1,4 +1,10 @@
-import { type AveragePair, emaPairs, emaStep, smaDefinitions, smaPairs } from '../../market-time/averages';
+import {
+  type AveragePair,
+  emaPairs,
+  emaStep,
+  smaDefinitions,
+  smaPairs,
+} from '../../market-time/indicators/averages';
 import type { Bar } from '../../market-time/types';
 import { compare } from '../measures';
 import type { HistoryAnalysis, JournalSource } from '../types';

@@ -1,6 +1,6 @@
-import { firstBarFrom } from '../../market-time/bars';
-import { fibonacciDirection, fibonacciPrice } from '../../market-time/fibonacci';
-import { wilderAtr } from '../../market-time/oscillators';
+import { firstBarFrom } from '../../market-time/candles/bars';
+import { wilderAtr } from '../../market-time/indicators/oscillators';
+import { fibonacciDirection, fibonacciPrice } from '../../market-time/levels/fibonacci';
 import type { Bar } from '../../market-time/types';
 import { decimal } from '../../shell/formats';
 import type { JournalSource } from '../types';

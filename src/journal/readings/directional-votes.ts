@@ -1,5 +1,5 @@
-import type { MarketStructure } from '../../market-time/patterns';
-import { type RegressionLine, regressionLength } from '../../market-time/regression';
+import { type RegressionLine, regressionLength } from '../../market-time/indicators/regression';
+import type { MarketStructure } from '../../market-time/structure/patterns';
 import { compare } from '../measures';
 import type { TechnicalVotes } from '../types';
 

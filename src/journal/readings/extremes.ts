@@ -1,5 +1,10 @@
-import { closeSmaIndices, smaDefinitions } from '../../market-time/averages';
-import { type BollingerBands, bollingerBands, formingRsi, rsi } from '../../market-time/oscillators';
+import { closeSmaIndices, smaDefinitions } from '../../market-time/indicators/averages';
+import {
+  type BollingerBands,
+  bollingerBands,
+  formingRsi,
+  rsi,
+} from '../../market-time/indicators/oscillators';
 import type { Bar } from '../../market-time/types';
 import { rsiZone } from '../measures';
 import type { SimpleAverage } from '../types';

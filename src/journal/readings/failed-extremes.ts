@@ -1,4 +1,4 @@
-import { chartStructurePivots } from '../../market-time/patterns';
+import { chartStructurePivots } from '../../market-time/structure/patterns';
 import type { Bar } from '../../market-time/types';
 import { reachOf, usualTick } from '../measures';
 import { hasSoundPrices } from './observed-bar';

@@ -1,7 +1,7 @@
-import { emaStep } from '../../market-time/averages';
-import { firstBarFrom, isWholeBar } from '../../market-time/bars';
-import { stretchHistoryLimit } from '../../market-time/frames';
-import { bollingerBands, rsi, trueRange } from '../../market-time/oscillators';
+import { firstBarFrom, isWholeBar } from '../../market-time/candles/bars';
+import { emaStep } from '../../market-time/indicators/averages';
+import { bollingerBands, rsi, trueRange } from '../../market-time/indicators/oscillators';
+import { stretchHistoryLimit } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { rsiZone } from '../measures';
 import { isKnownBy } from './observed-bar';

@@ -1,6 +1,10 @@
-import { fibonacci } from '../../market-time/fibonacci';
-import { wilderAtr } from '../../market-time/oscillators';
-import { chartStructurePivots, type StructurePivot, type SwingField } from '../../market-time/patterns';
+import { wilderAtr } from '../../market-time/indicators/oscillators';
+import { fibonacci } from '../../market-time/levels/fibonacci';
+import {
+  chartStructurePivots,
+  type StructurePivot,
+  type SwingField,
+} from '../../market-time/structure/patterns';
 import type { Bar } from '../../market-time/types';
 import { fibLabel } from '../../shell/formats';
 import { type FibonacciWindow, type Refusal, readFibonacciWindow } from './fibonacci-window';

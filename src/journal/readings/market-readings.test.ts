@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { randomBars } from '../../market-time/random-bars';
+import { randomBars } from '../../market-time/candles/random-bars.fixture';
 import type { Bar } from '../../market-time/types';
 import { averageCrossingsForFrame } from './average-crossings';
 import { dailyFibonacciReaction } from './daily-fibonacci';

@@ -1,4 +1,4 @@
-import type { ChartPattern } from '../../chart/chart-pattern-analysis';
+import type { ChartPattern } from '../../chart/detectors/chart-pattern-analysis';
 import { number } from '../../shell/formats';
 import { ratioFormat, spokenPrice } from '../formats';
 import type { JournalRow } from '../types';

@@ -1,4 +1,4 @@
-import { barAtTime, isWholeBar, soundPrices } from '../../market-time/bars';
+import { barAtTime, isWholeBar, soundPrices } from '../../market-time/candles/bars';
 import type { Bar } from '../../market-time/types';
 import type { JournalSource } from '../types';
 

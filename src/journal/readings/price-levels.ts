@@ -1,4 +1,4 @@
-import type { PriceChannel, TestedLevel } from '../../chart/chart-price-indicators';
+import type { PriceChannel, TestedLevel } from '../../chart/indicators/chart-price-indicators';
 
 /** Where a price stands in the regression channel and how far it is from the tested levels. */
 export interface PriceLevelReading {

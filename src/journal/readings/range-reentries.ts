@@ -1,5 +1,5 @@
-import { emaStep } from '../../market-time/averages';
-import { firstBarFrom, isWholeBar } from '../../market-time/bars';
+import { firstBarFrom, isWholeBar } from '../../market-time/candles/bars';
+import { emaStep } from '../../market-time/indicators/averages';
 import type { Bar } from '../../market-time/types';
 import { reachOf } from '../measures';
 import type { SwingBreakReading } from './swing-breaks';

@@ -1,16 +1,16 @@
-import { type StructureMark, structureLiquidity } from '../../chart/chart-zones';
+import { type StructureMark, structureLiquidity } from '../../chart/detectors/chart-zones';
 import {
   activeFairValueGaps,
   activeInverseFairValueGaps,
   type FairValueZone,
-} from '../../market-time/fair-value-gaps';
+} from '../../market-time/structure/fair-value-gaps';
 import {
   activeOrderBlocks,
   type OrderBlockReaction,
   type OrderBlockZone,
   orderBlockReactions,
-} from '../../market-time/order-blocks';
-import { chartStructurePivots } from '../../market-time/patterns';
+} from '../../market-time/structure/order-blocks';
+import { chartStructurePivots } from '../../market-time/structure/patterns';
 import type { Bar } from '../../market-time/types';
 
 /** A close beyond a swing, and the return to its price. Indices are places among the bars read. */

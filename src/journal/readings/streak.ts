@@ -1,6 +1,6 @@
-import { runningEma } from '../../market-time/averages';
-import { type CandleStreak, candleStreak } from '../../market-time/candle-metrics';
-import { mean } from '../../market-time/means';
+import { runningEma } from '../../market-time/indicators/averages';
+import { type CandleStreak, candleStreak } from '../../market-time/indicators/candle-metrics';
+import { mean } from '../../market-time/indicators/means';
 import type { Bar } from '../../market-time/types';
 import type { JournalPlan, JournalSource } from '../types';
 import { candleFrameWindow, frameDuration } from '../unit-window';

@@ -1,5 +1,5 @@
-import { stretchHistoryLimit } from '../../market-time/frames';
-import { trueRange } from '../../market-time/oscillators';
+import { trueRange } from '../../market-time/indicators/oscillators';
+import { stretchHistoryLimit } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import type { JournalSource } from '../types';
 

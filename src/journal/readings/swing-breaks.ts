@@ -1,4 +1,4 @@
-import { firstBarFrom } from '../../market-time/bars';
+import { firstBarFrom } from '../../market-time/candles/bars';
 import type { Bar } from '../../market-time/types';
 import { reachOf, usualTick } from '../measures';
 import type { JournalSource, UnitWindow } from '../types';

@@ -1,4 +1,4 @@
-import type { TrendAnchor } from '../../chart/chart-trends';
+import type { TrendAnchor } from '../../chart/detectors/chart-trends';
 import { number } from '../../shell/formats';
 import { compare } from '../measures';
 

@@ -1,5 +1,5 @@
-import { firstBarFrom } from '../../market-time/bars';
-import { candleBounds } from '../../market-time/clock';
+import { firstBarFrom } from '../../market-time/candles/bars';
+import { candleBounds } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { usualTick } from '../measures';
 import type { HistoryAnalysis, JournalSource } from '../types';

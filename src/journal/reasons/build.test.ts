@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { testPass } from '../speech/report/test-pass';
+import { testPass } from '../speech/report/pass.fixture';
 import type { JournalRow } from '../types';
 import { buildJournalTradeReasons } from './build';
 import { journalReasonModel } from './directional';

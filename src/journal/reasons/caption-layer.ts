@@ -1,7 +1,7 @@
 import { palette, textFont } from '../../chart/palette';
+import { knownUntil } from '../../chart/series/viewed-time';
 import { type ChartLayer, type Surface, slots } from '../../chart/types';
-import { knownUntil } from '../../chart/viewed-time';
-import { firstBarFrom } from '../../market-time/bars';
+import { firstBarFrom } from '../../market-time/candles/bars';
 import type { ShownFocus } from '../chart/focus';
 import type { VisualCue } from '../types';
 

@@ -1,7 +1,7 @@
 import type { MarketState } from '../../feeds/types';
-import { makeInlineToolDetachable } from '../../shell/floating-tools';
 import type { Lookup } from '../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
+import { makeInlineToolDetachable } from '../../shell/windows/floating-tools';
 import type { FocusLayers } from '../chart/focus';
 import type { TradeGradeGeometry } from '../grades/card-geometry';
 import { areGradesFresh } from '../grades/fresh';

@@ -4,13 +4,13 @@ import {
   globexStartAfterClose,
   inNewYork,
   newYorkDate,
-} from '../../market-time/clock';
+} from '../../market-time/time/clock';
 import {
   hoursKey,
   ibkrEquityBounds,
   type TradingHours,
   tradingIntervals,
-} from '../../market-time/equity-bounds';
+} from '../../market-time/time/equity-bounds';
 import type { Span } from '../../market-time/types';
 
 /** When an instrument traded. */

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Bar } from '../../market-time/types';
-import { testMarket } from '../pass/test-market';
-import { morning } from '../speech/report/test-pass';
+import { testMarket } from '../pass/market.fixture';
+import { morning } from '../speech/report/pass.fixture';
 import { loadPastReasons } from './past-reasons';
 import type { LogScope, PastProposal } from './types';
 

@@ -1,7 +1,7 @@
-import type { RelayHistory } from '../../chart/navigation-bar';
+import type { RelayHistory } from '../../chart/history/navigation-bar';
 import type { MarketState } from '../../feeds/types';
-import { aggregatedIndicatorHistory } from '../../market-time/aggregation';
-import { minuteHistory } from '../../market-time/bars';
+import { aggregatedIndicatorHistory } from '../../market-time/candles/aggregation';
+import { minuteHistory } from '../../market-time/candles/bars';
 import type { Bar } from '../../market-time/types';
 import { guard } from '../../shell/guard';
 import { unitFrame } from '../unit-window';

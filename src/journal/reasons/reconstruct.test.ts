@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { aggregateBars } from '../../market-time/aggregation';
+import { aggregateBars } from '../../market-time/candles/aggregation';
 import type { Bar } from '../../market-time/types';
-import { testMinutes } from '../session/test-minutes';
+import { testMinutes } from '../session/minutes.fixture';
 import { nextHistoricalEquityOpen } from './past-openings';
 import { reconstructConsensusArguments } from './reconstruct';
 

@@ -1,6 +1,6 @@
-import { isWholeBar, soundPrices } from '../../market-time/bars';
-import { ibkrEquityBounds, type TradingHours } from '../../market-time/equity-bounds';
-import { regressionLength } from '../../market-time/regression';
+import { isWholeBar, soundPrices } from '../../market-time/candles/bars';
+import { regressionLength } from '../../market-time/indicators/regression';
+import { ibkrEquityBounds, type TradingHours } from '../../market-time/time/equity-bounds';
 import type { Bar, Frame, Span } from '../../market-time/types';
 import { analyzeCommentaryFrame } from '../analyze-frame';
 import { unitFrame } from '../unit-window';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { TradeGradeSummary } from '../grades/types';
-import { testPass } from '../speech/report/test-pass';
+import { testPass } from '../speech/report/pass.fixture';
 import type { VisualCue } from '../types';
 import { journalDirectionalReasons } from './directional';
 import { consensusTradeReasonSnapshot, snapshotJournalTradeReasons } from './snapshot';

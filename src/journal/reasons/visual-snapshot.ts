@@ -1,4 +1,4 @@
-import type { ChartPatternPoint } from '../../chart/chart-pattern-analysis';
+import type { ChartPatternPoint } from '../../chart/detectors/chart-pattern-analysis';
 import type { CueLine, VisualCue } from '../types';
 import {
   directionOf,

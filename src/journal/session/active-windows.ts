@@ -1,5 +1,5 @@
-import { inNewYork } from '../../market-time/clock';
-import { calendarDate } from '../../market-time/wall-time';
+import { inNewYork } from '../../market-time/time/clock';
+import { calendarDate } from '../../market-time/time/wall-time';
 import { minuteLength } from './minutes';
 import type { JournalSessionContext, SessionWindow } from './types';
 

@@ -5,8 +5,8 @@ import {
   inNewYork,
   newYorkDate,
   sessionClock,
-} from '../../market-time/clock';
-import { sessionLane, sessions } from '../../market-time/named-sessions';
+} from '../../market-time/time/clock';
+import { sessionLane, sessions } from '../../market-time/time/named-sessions';
 import type { CalendarSlice, JournalSessionContext, JournalSessionSpan } from './types';
 
 const day = 1440;

@@ -1,4 +1,10 @@
-import { calendarDay, fixedPeriodStart, globexSession, inNewYork, isWeekend } from '../../market-time/clock';
+import {
+  calendarDay,
+  fixedPeriodStart,
+  globexSession,
+  inNewYork,
+  isWeekend,
+} from '../../market-time/time/clock';
 import type { Frame } from '../../market-time/types';
 import type { JournalSource } from '../types';
 

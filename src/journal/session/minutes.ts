@@ -1,4 +1,4 @@
-import { firstBarFrom, isWholeBar } from '../../market-time/bars';
+import { firstBarFrom, isWholeBar } from '../../market-time/candles/bars';
 import type { Bar } from '../../market-time/types';
 import { hasSoundPrices, isKnownBy } from '../readings/observed-bar';
 import type { MinuteSource } from './types';

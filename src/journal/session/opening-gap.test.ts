@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
 import { minuteLength } from './minutes';
+import { testMinutes } from './minutes.fixture';
 import { readJournalOpeningGap } from './opening-gap';
 import { openingWindow } from './regular-session';
-import { testMinutes } from './test-minutes';
 
 const at = (text: string) => Date.parse(text);
 

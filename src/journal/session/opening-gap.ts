@@ -1,5 +1,5 @@
-import { barAtTime } from '../../market-time/bars';
-import type { TradingHours } from '../../market-time/equity-bounds';
+import { barAtTime } from '../../market-time/candles/bars';
+import type { TradingHours } from '../../market-time/time/equity-bounds';
 import type { Bar, PriceMark } from '../../market-time/types';
 import { mixesContracts } from '../readings/observed-bar';
 import { isCompleteMinute, isObservedMinute, minuteLength, minuteLists, minuteReader } from './minutes';

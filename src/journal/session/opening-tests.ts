@@ -1,4 +1,4 @@
-import type { OpeningTest } from '../../market-time/session-levels';
+import type { OpeningTest } from '../../market-time/levels/session-levels';
 import { number, tradeDayClock } from '../../shell/formats';
 import { biasLabel } from '../adjustments/bias-label';
 import { spokenPrice } from '../formats';

@@ -1,4 +1,4 @@
-import { nyCashClose } from '../../market-time/cash-calendar';
+import { nyCashClose } from '../../market-time/time/cash-calendar';
 import {
   calendarDay,
   dateText,
@@ -6,8 +6,8 @@ import {
   inNewYork,
   isWeekend,
   newYorkDate,
-} from '../../market-time/clock';
-import { hoursKey, type TradingHours, tradingIntervals } from '../../market-time/equity-bounds';
+} from '../../market-time/time/clock';
+import { hoursKey, type TradingHours, tradingIntervals } from '../../market-time/time/equity-bounds';
 import type { Span } from '../../market-time/types';
 import type { OpeningWindow } from './types';
 

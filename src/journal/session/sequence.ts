@@ -1,7 +1,7 @@
-import { barAtTime } from '../../market-time/bars';
-import { calendarDay, inNewYork } from '../../market-time/clock';
+import { barAtTime } from '../../market-time/candles/bars';
+import { calendarDay, inNewYork } from '../../market-time/time/clock';
+import { calendarDate } from '../../market-time/time/wall-time';
 import type { Bar } from '../../market-time/types';
-import { calendarDate } from '../../market-time/wall-time';
 import { isCompleteMinute, minuteLength } from './minutes';
 import type { JournalSessionContext, SequenceHistory, SessionHistoryYear, SessionSequence } from './types';
 import { coveredBars } from './window-reading';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { OpeningTest } from '../../market-time/session-levels';
+import type { OpeningTest } from '../../market-time/levels/session-levels';
 import type { JournalPlan } from '../types';
 import { applyOpeningTests } from './opening-tests';
 import { applySessionOutlook } from './session-outlook';

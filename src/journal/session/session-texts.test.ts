@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { VisualCue } from '../types';
 import { openingGapCue } from './gap-cue';
+import { testMinutes } from './minutes.fixture';
 import { openingTestChoices } from './opening-tests';
 import { sessionBiasChoices } from './session-choices';
-import { testMinutes } from './test-minutes';
 import type { OpeningGapReading, SessionWindowReading } from './types';
 import { assessSessionBias, sessionBiasContribution } from './window-bias';
 

@@ -1,4 +1,4 @@
-import type { OpeningTest } from '../../market-time/session-levels';
+import type { OpeningTest } from '../../market-time/levels/session-levels';
 import type { Bar, NamedSession, Span } from '../../market-time/types';
 import type { ChartChoice, JournalSource, VisualCue } from '../types';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { testMinutes } from './test-minutes';
+import { testMinutes } from './minutes.fixture';
 import { journalSessionVwap, readVwapBias } from './vwap';
 
 const at = (text: string) => Date.parse(text);

@@ -1,10 +1,10 @@
-import { globexBounds } from '../../market-time/clock';
+import { globexBounds } from '../../market-time/time/clock';
 import {
   type EquityHours,
   type EquitySpan,
   ibkrEquityBounds,
   ibkrEquityExtendedBounds,
-} from '../../market-time/equity-bounds';
+} from '../../market-time/time/equity-bounds';
 import type { Bar } from '../../market-time/types';
 import type { SessionVwapReading } from '../types';
 import { isCompleteMinute, minuteLength, minuteLists, minuteReader } from './minutes';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
 import { defaultSessionBias } from '../bias-weights';
-import { testMinutes } from './test-minutes';
+import { testMinutes } from './minutes.fixture';
 import type { SessionWindowReading } from './types';
 import { assessSessionBias, createSessionBiasReader, sessionBiasContribution } from './window-bias';
 

@@ -1,6 +1,6 @@
-import { nyCashClose } from '../../market-time/cash-calendar';
+import { nyCashClose } from '../../market-time/time/cash-calendar';
+import { calendarDate } from '../../market-time/time/wall-time';
 import type { Bar } from '../../market-time/types';
-import { calendarDate } from '../../market-time/wall-time';
 import { defaultSessionBias } from '../bias-weights';
 import type { SessionWeights } from '../types';
 import { activeWindows } from './active-windows';

@@ -1,4 +1,4 @@
-import { firstBarFrom } from '../../market-time/bars';
+import { firstBarFrom } from '../../market-time/candles/bars';
 import type { Bar } from '../../market-time/types';
 import { minuteClock } from '../../shell/formats';
 import { average, rangeOf, reachOf } from '../measures';

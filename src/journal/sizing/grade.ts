@@ -1,4 +1,4 @@
-import { wilsonInterval } from '../../market-time/squeeze-risk';
+import { wilsonInterval } from '../../market-time/indicators/squeeze-risk';
 import {
   continuationComponent,
   dataComponent,

@@ -1,5 +1,5 @@
-import { firstBarFrom, soundPrices } from '../../market-time/bars';
-import { dollarsPerPoint } from '../../market-time/price-grid';
+import { firstBarFrom, soundPrices } from '../../market-time/candles/bars';
+import { dollarsPerPoint } from '../../market-time/levels/price-grid';
 import type { Bar } from '../../market-time/types';
 import type { VarAnswer } from '../../recognition/archive/client';
 import { whole } from '../../shell/formats';

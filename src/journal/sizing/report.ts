@@ -1,4 +1,4 @@
-import { dollarsPerPoint } from '../../market-time/price-grid';
+import { dollarsPerPoint } from '../../market-time/levels/price-grid';
 import { type ContractRisk, type SizingBasis, sizeAccount } from './account-row';
 import { assessQuality, continuationEvidence, type GradedSetup } from './grade';
 import { validatedPositionVaR } from './position-var';

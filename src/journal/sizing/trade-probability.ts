@@ -1,5 +1,5 @@
-import { dollarsPerPoint } from '../../market-time/price-grid';
-import { wilsonInterval } from '../../market-time/squeeze-risk';
+import { wilsonInterval } from '../../market-time/indicators/squeeze-risk';
+import { dollarsPerPoint } from '../../market-time/levels/price-grid';
 import { audioNumber } from '../formats';
 import type { OutcomeSample } from '../statistics/types';
 import { entryShare } from '../trade/texts';

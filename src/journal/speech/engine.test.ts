@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createSpeechEngine } from './engine';
-import { speechByHand } from './spoken-by-hand';
+import { speechByHand } from './spoken-by-hand.fixture';
 
 const voice = (name: string, lang: string, localService = true) => ({
   name,

@@ -4,7 +4,7 @@ import type { JournalPass } from '../pass/record';
 import type { DecisionCue, VisualCue } from '../types';
 import { createSpeechEngine } from './engine';
 import { createJournalPlayer } from './player';
-import { speechByHand } from './spoken-by-hand';
+import { speechByHand } from './spoken-by-hand.fixture';
 import type { JournalReport, LiveReading, ReadingMode, VoiceSnapshot } from './types';
 
 const start = Date.parse('2026-03-06T10:00-05:00');

@@ -1,6 +1,6 @@
 import type { VoicePart } from '../arguments/types';
 import { spokenPrice } from '../formats';
-import { currentPotProjection } from '../statistics/projection';
+import { currentPotProjection } from '../statistics/projection/projection';
 import type { DecisionCue, JournalForecast, ShowOnChart, VisualCue } from '../types';
 import { breachedLevel, decisionStillCurrent, reachedTarget } from './spoken-setup';
 import { partCue, snapshotQuote } from './state';

@@ -1,6 +1,6 @@
-import { runningEma } from '../../market-time/averages';
-import { barAtTime, firstBarFrom } from '../../market-time/bars';
-import { runningMean } from '../../market-time/means';
+import { barAtTime, firstBarFrom } from '../../market-time/candles/bars';
+import { runningEma } from '../../market-time/indicators/averages';
+import { runningMean } from '../../market-time/indicators/means';
 import type { Bar } from '../../market-time/types';
 import type { TrendLineLevel } from '../readings/trend-lines';
 import type { AverageSeries, PriceAge, TrendLineAge } from './types';

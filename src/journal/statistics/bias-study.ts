@@ -2,7 +2,7 @@ import type { Bar } from '../../market-time/types';
 import type { JournalSettings, VoteStrength } from '../types';
 import { candleFrameWindow, frameDuration } from '../unit-window';
 import { continuationAverages } from './averages';
-import { continuationOutcome } from './continuation';
+import { continuationOutcome } from './continuation/continuation';
 import { trendRegime } from './trend-regime';
 import type { BiasCase, BiasStudy, TrendRegime } from './types';
 import { volatilityHistory } from './volatility';

@@ -1,4 +1,4 @@
-import { roundToTick } from '../../market-time/price-grid';
+import { roundToTick } from '../../market-time/levels/price-grid';
 import type { Bar } from '../../market-time/types';
 import { number } from '../../shell/formats';
 import { journalPercent } from '../formats';

@@ -1,4 +1,4 @@
-import { firstBarFrom } from '../../market-time/bars';
+import { firstBarFrom } from '../../market-time/candles/bars';
 import type { Bar, BarSeries } from '../../market-time/types';
 
 /** A series of closed bars with the older ones that its indicators or its chart know. */

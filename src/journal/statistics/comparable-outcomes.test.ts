@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
 import { formatElapsed } from './elapsed';
 import { type ReplayedIdea, tradeIdeaOutcomes } from './idea-outcomes';
-import { minute, start } from './test-minutes';
+import { minute, start } from './minutes.fixture';
 import { oddsOfTouching, projectionTouchProbabilities } from './touch-odds';
 import type { BiasStudy, TouchDeadline } from './types';
 

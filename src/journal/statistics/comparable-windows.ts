@@ -1,4 +1,4 @@
-import { globexBounds, globexStartAfterClose } from '../../market-time/clock';
+import { globexBounds, globexStartAfterClose } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { candleFrameWindow, frameDuration } from '../unit-window';
 import type { BiasCase, BiasStudy, TouchDeadline, VolatilityEntry } from './types';

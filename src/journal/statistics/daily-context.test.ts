@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { globexBounds, globexStartAfterClose } from '../../market-time/clock';
+import { globexBounds, globexStartAfterClose } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { journalDailyContext } from './daily-context';
 

@@ -1,5 +1,5 @@
-import { isWholeBar, soundPrices } from '../../market-time/bars';
-import { globexBounds } from '../../market-time/clock';
+import { isWholeBar, soundPrices } from '../../market-time/candles/bars';
+import { globexBounds } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { DailyBarsAnswer } from '../../recognition/archive/client';
 import type { JournalSettings, JournalSource } from '../types';

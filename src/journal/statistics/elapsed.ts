@@ -1,4 +1,4 @@
-import { formatRiskDuration } from '../../tables-alerts/duration';
+import { formatRiskDuration } from '../../tables-alerts/timers/duration';
 
 /** Writes a duration to the nearest second without its empty parts: "1 h 30 min". */
 export function formatElapsed(ms: number): string {

@@ -1,4 +1,4 @@
-import { roundToTick } from '../../market-time/price-grid';
+import { roundToTick } from '../../market-time/levels/price-grid';
 import type { Bar } from '../../market-time/types';
 import { number, whole } from '../../shell/formats';
 import { journalPercent, journalPercentNumber } from '../formats';
@@ -7,8 +7,8 @@ import type { ForecastScenario, JournalForecast } from '../types';
 import { candleFrameWindow, frameDuration } from '../unit-window';
 import { visualCue } from '../visual-cues';
 import { minimumPotCases } from './comparable-windows';
-import { minimumContinuationCases } from './continuation';
-import { continuationForecast, trendForecastSteps } from './continuation-forecast';
+import { minimumContinuationCases } from './continuation/continuation';
+import { continuationForecast, trendForecastSteps } from './continuation/continuation-forecast';
 import { projectionTouchProbabilities } from './touch-odds';
 import type { BiasStudy, ContinuationForecast, ForecastCue, PathTouch } from './types';
 

@@ -1,4 +1,4 @@
-import { tickPrice } from '../../market-time/price-grid';
+import { tickPrice } from '../../market-time/levels/price-grid';
 import type { BiasCase, HistoricalSignal } from './types';
 
 const calibrationMinimum = 20;

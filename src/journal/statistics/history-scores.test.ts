@@ -3,7 +3,7 @@ import type { Bar } from '../../market-time/types';
 import { defaultBiasWeights } from '../bias-weights';
 import { closedBiasHistory } from './closed-history';
 import { commentaryDirectionForHistory, commentaryScoresForHistory } from './history-scores';
-import { minute, start, testMinutes } from './test-minutes';
+import { minute, start, testMinutes } from './minutes.fixture';
 
 /** Steps up with a pause each fifth bar; `side` -1 turns the market upside down. */
 const trending = (count: number, side = 1): Bar[] =>

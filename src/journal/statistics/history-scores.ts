@@ -1,4 +1,4 @@
-import { candlestickEvidence } from '../../chart/candlestick-patterns';
+import { candlestickEvidence } from '../../chart/detectors/candlestick-patterns';
 import type { Bar } from '../../market-time/types';
 import { weightedBias } from '../bias-score';
 import { defaultBiasWeights } from '../bias-weights';

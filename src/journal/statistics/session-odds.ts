@@ -1,5 +1,5 @@
 import type { CalendarEvent } from '../../calendar-macro/calendar/types';
-import { sessionClock } from '../../market-time/clock';
+import { sessionClock } from '../../market-time/time/clock';
 import type { SessionOddsCounts } from '../../recognition/archive/types';
 import { whole } from '../../shell/formats';
 import { journalPercent } from '../formats';

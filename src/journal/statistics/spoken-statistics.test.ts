@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
 import type { JournalRow } from '../types';
 import { forecastForVoice, projectionScenarios } from './forecast-cue';
-import { shownProjection } from './projection-layer';
-import { minute, start } from './test-minutes';
+import { minute, start } from './minutes.fixture';
+import { shownProjection } from './projection/projection-layer';
 import { formingCandleForVoice, trendCue } from './trend-cue';
 import type { BiasStudy, ContinuationForecast } from './types';
 

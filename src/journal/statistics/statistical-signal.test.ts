@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
 import { type SignalMoment, statisticalSignal } from './chart-signal';
+import { minute, start } from './minutes.fixture';
 import { type ComparedBias, reversalText } from './reversal-potential';
-import { minute, start } from './test-minutes';
 import type { BiasCase } from './types';
 
 /** Bars that went 4 points with the trend; the older ones also 1 against it, which sets the stop. */

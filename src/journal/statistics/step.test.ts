@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { testJournal, testMarket } from '../pass/market.fixture';
 import type { JournalPass } from '../pass/record';
-import { testJournal, testMarket } from '../pass/test-market';
-import { passForecast, retainProjection } from './retained-projection';
+import { passForecast, retainProjection } from './projection/retained-projection';
 import { streakLine } from './signal-lines';
 import { createStudyStep } from './step';
 

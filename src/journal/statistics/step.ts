@@ -1,4 +1,4 @@
-import { candleStreak } from '../../market-time/candle-metrics';
+import { candleStreak } from '../../market-time/indicators/candle-metrics';
 import type { Bar } from '../../market-time/types';
 import { vwapForVoice } from '../arguments/vwap-choices';
 import { studyUnit } from '../pass/context';
@@ -7,7 +7,7 @@ import { journalBiasPresentation, streakExhaustion } from '../readings/streak';
 import type { JournalRow, JournalSource } from '../types';
 import { frameDuration } from '../unit-window';
 import { statisticalSignal } from './chart-signal';
-import { continuationResults } from './continuation';
+import { continuationResults } from './continuation/continuation';
 import { forecastForVoice } from './forecast-cue';
 import { commentaryScoresForHistory } from './history-scores';
 import { createPresentBias, reversalText } from './reversal-potential';

@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest';
 import type { Bar } from '../../market-time/types';
 import type { BiasScorer } from './bias-study';
 import { commentaryScoresForHistory } from './history-scores';
+import { minute, start, testMinutes } from './minutes.fixture';
 import { createBiasStatistics } from './study-reader';
-import { minute, start, testMinutes } from './test-minutes';
 import type { BiasStudy } from './types';
 
 /** Leans the way of the last three closes. */

@@ -1,4 +1,4 @@
-import { mean } from '../../market-time/means';
+import { mean } from '../../market-time/indicators/means';
 import { comparableWindows, minimumPotCases, presentState, priceDust } from './comparable-windows';
 import type { BiasStudy, LevelTouches, PathTouch, TouchDeadline, TouchOdds } from './types';
 

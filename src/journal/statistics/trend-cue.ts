@@ -7,7 +7,7 @@ import type { JournalRow, JournalSource, VisualCue } from '../types';
 import { candleFrameWindow } from '../unit-window';
 import { spokenFrame } from '../units';
 import { visualCue } from '../visual-cues';
-import { minimumContinuationCases } from './continuation';
+import { minimumContinuationCases } from './continuation/continuation';
 import type { BiasStudy, ContinuationResults, TrendCue } from './types';
 
 interface SpokenBar {

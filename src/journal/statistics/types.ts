@@ -1,6 +1,6 @@
-import type { CandleStreak } from '../../market-time/candle-metrics';
+import type { CandleStreak } from '../../market-time/indicators/candle-metrics';
+import type { UnitVolumeLevel } from '../../market-time/levels/unit-volume-levels';
 import type { Bar } from '../../market-time/types';
-import type { UnitVolumeLevel } from '../../market-time/unit-volume-levels';
 import type { ArchiveState } from '../../recognition/archive/client';
 import type {
   OutcomeSample as ArchiveSample,

@@ -1,5 +1,5 @@
 import type { MarketState } from '../../feeds/types';
-import { journalEntryGuard } from './entry-guards';
+import { journalEntryGuard } from './entry/entry-guards';
 import { entryOrderPolicy } from './order-policy';
 import type { EntryOrderDecision, EntryWait, JournalEntrySnapshot, TradeIdea } from './types';
 

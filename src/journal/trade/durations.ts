@@ -1,4 +1,4 @@
-import { globexBounds } from '../../market-time/clock';
+import { globexBounds } from '../../market-time/time/clock';
 
 /** The choice that holds a trade until the futures market closes. */
 export const dailyTradeSelection = 1440;

@@ -1,6 +1,6 @@
 import { type ChartInput, type ChartLayer, ranks } from '../../chart/types';
 import type { ChartLevel } from '../../market-time/types';
-import { journalEntryInvalidated } from './tracked-entry';
+import { journalEntryInvalidated } from './entry/tracked-entry';
 import type { TrackedJournalEntry } from './types';
 
 /** Longest time in ms for which a limit counts as confirmed by the last analysis. */

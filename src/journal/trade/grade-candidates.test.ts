@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { randomBars } from '../../market-time/random-bars';
+import { randomBars } from '../../market-time/candles/random-bars.fixture';
 import type { Bar } from '../../market-time/types';
 import type { SizingReport } from '../sizing/types';
 import type { BiasStudy, OutcomeSample } from '../statistics/types';

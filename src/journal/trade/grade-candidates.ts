@@ -7,12 +7,12 @@ import { closedBiasHistory } from '../statistics/closed-history';
 import type { OutcomeSample } from '../statistics/types';
 import type { JournalForecast, JournalSource } from '../types';
 import { journalTradeDurationMs, journalTradeFrame } from './durations';
-import { journalEntryGuard } from './entry-guards';
-import { type ProjectionRequest, sizingProjectionForDuration } from './level-projection';
+import { journalEntryGuard } from './entry/entry-guards';
+import { type ProjectionRequest, sizingProjectionForDuration } from './levels/level-projection';
 import { entryOrderPolicy } from './order-policy';
 import { pastTrades, type RequestHistory } from './past-trades';
 import { journalTradeType } from './setup-labels';
-import { journalManualTarget, journalTargetFit } from './targets';
+import { journalManualTarget, journalTargetFit } from './targets/targets';
 import type {
   EntryLevel,
   EntryOrder,

@@ -1,4 +1,4 @@
-import { roundToTick } from '../../market-time/price-grid';
+import { roundToTick } from '../../market-time/levels/price-grid';
 import type { Bar } from '../../market-time/types';
 import type { JournalForecast } from '../types';
 import {
@@ -12,7 +12,7 @@ import {
   toleranceOf,
   wickReference,
   zoneReference,
-} from './entry-references';
+} from './entry/entry-references';
 import { type ForecastReading, isTime, readForecast } from './forecast-conflict';
 import { entryPrice, entryShare, sideName } from './texts';
 import type {

@@ -1,11 +1,11 @@
-import type { UnitVolumeLevel } from '../../market-time/unit-volume-levels';
+import type { UnitVolumeLevel } from '../../market-time/levels/unit-volume-levels';
 import type { JournalPass } from '../pass/record';
 import { realtimeQuoteMaxAge } from '../speech/realtime/queue';
 import { closedBiasHistory } from '../statistics/closed-history';
 import type { JournalRow } from '../types';
 import { frameDuration } from '../unit-window';
-import { testedLevels } from './entry-readings';
-import { fastAverageEntry } from './fast-average-entry';
+import { testedLevels } from './entry/entry-readings';
+import { fastAverageEntry } from './entry/fast-average-entry';
 import type { EntryLevel, RealtimeTrade } from './types';
 
 /** Names the prices of a unit, below and above the quote, that a limit entry may wait for; nothing when it can't tell. */

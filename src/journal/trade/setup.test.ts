@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
-import { minute, start } from '../statistics/test-minutes';
+import { minute, start } from '../statistics/minutes.fixture';
 import type { BiasStudy } from '../statistics/types';
-import { activePullback } from './active-pullback';
+import { activePullback } from './entry/active-pullback';
 import { classifyJournalSetup, type SetupFacts } from './setup';
 import { journalTradeType, type TradeTypeFacts } from './setup-labels';
 import type { EntryOrder, FastAverageEntryReading, JournalSetup } from './types';

@@ -1,6 +1,6 @@
-import { supportResistance, type TestedLevel } from '../../chart/chart-price-indicators';
-import { barAtTime, isWholeBar } from '../../market-time/bars';
-import { mean } from '../../market-time/means';
+import { supportResistance, type TestedLevel } from '../../chart/indicators/chart-price-indicators';
+import { barAtTime, isWholeBar } from '../../market-time/candles/bars';
+import { mean } from '../../market-time/indicators/means';
 import type { Bar } from '../../market-time/types';
 import { rangeOf, reachOf } from '../measures';
 import type { RangeBreakout } from '../outlook/types';
@@ -9,7 +9,7 @@ import type { RangeReentry } from '../readings/range-reentries';
 import type { RegimeShift } from '../readings/regime';
 import type { BreakRetestSetup } from '../readings/setups';
 import type { CueAverage } from '../types';
-import type { ActivePullback } from './active-pullback';
+import type { ActivePullback } from './entry/active-pullback';
 import { type SetupKind, setupLabel } from './setup-labels';
 import type { JournalSetup } from './types';
 

@@ -1,7 +1,7 @@
 import { palette } from '../../chart/palette';
 import { type ChartInput, type ChartLayer, type Surface, slots } from '../../chart/types';
-import { firstBarFrom } from '../../market-time/bars';
-import { barEndExclusive } from '../../market-time/clock';
+import { firstBarFrom } from '../../market-time/candles/bars';
+import { barEndExclusive } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { guideMarks } from '../chart/focus-marks';
 import type { VisualCue } from '../types';

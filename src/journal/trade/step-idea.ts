@@ -1,7 +1,7 @@
 import type { JournalPass } from '../pass/record';
-import type { EntryAnswer } from './entry-decision';
-import { type ProjectionRequest, sizingProjectionForDuration } from './level-projection';
-import { journalManualTarget } from './targets';
+import type { EntryAnswer } from './entry/entry-decision';
+import { type ProjectionRequest, sizingProjectionForDuration } from './levels/level-projection';
+import { journalManualTarget } from './targets/targets';
 import type { JournalTargets, PassTrade, TradeIdea, TradeLevelProjection, TradeSide } from './types';
 
 const isSide = (side: number | undefined): side is TradeSide => side === 1 || side === -1;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MarketState } from '../../feeds/types';
-import { testJournal, testMarket } from '../pass/test-market';
+import { testJournal, testMarket } from '../pass/market.fixture';
 import { createStudyStep } from '../statistics/step';
 import { entrySnapshot } from './snapshot';
 import { createTradeStep } from './step';

@@ -1,4 +1,4 @@
-import { isWholeBar } from '../../market-time/bars';
+import { isWholeBar } from '../../market-time/candles/bars';
 import type { ConsensusTimeframe } from '../outlook/types';
 import { hasSoundPrices, isKnownBy } from '../readings/observed-bar';
 import type { JournalRow } from '../types';

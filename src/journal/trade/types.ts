@@ -1,6 +1,6 @@
 import type { MarketState } from '../../feeds/types';
+import type { UnitVolumeLevel } from '../../market-time/levels/unit-volume-levels';
 import type { Bar } from '../../market-time/types';
-import type { UnitVolumeLevel } from '../../market-time/unit-volume-levels';
 import type { EntryConfluence, EntryRange } from '../outlook/types';
 import type { DailyFibonacciReaction } from '../readings/daily-fibonacci';
 import type { FastAverageExtension } from '../readings/fast-average-extension';

@@ -1,4 +1,4 @@
-import { calendarDay, dateText } from '../clock';
+import { calendarDay, dateText } from '../time/clock';
 import { type HourlyStatisticsRow, volatilityBuckets } from './globex-hours';
 
 /** The columns of an archive of minutes: times in UTC seconds, prices multiplied by `scale`. */

@@ -1,4 +1,4 @@
-import { calendarDay, dateText } from '../clock';
+import { calendarDay, dateText } from '../time/clock';
 
 /**
  * The hours of one Globex trading date: the date, then for each hour with trades, from 18 on, the New York hour with

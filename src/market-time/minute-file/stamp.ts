@@ -1,4 +1,4 @@
-import { dateText, sessionClock } from '../clock';
+import { dateText, sessionClock } from '../time/clock';
 
 /** The zone of the time stamps of a file that name none: New York, UTC, or UTC−5 all year. */
 export type FileZone = 'NY' | 'UTC' | 'EST';

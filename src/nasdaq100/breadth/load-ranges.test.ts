@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { dateText, inNewYork } from '../../market-time/clock';
-import { createMemoryArea } from '../../shell/memory-area';
+import { dateText, inNewYork } from '../../market-time/time/clock';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { createNasdaqFinvizExtremes } from './load-ranges';
 import { rangeDay } from './ranges';
 

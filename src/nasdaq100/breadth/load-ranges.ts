@@ -1,4 +1,3 @@
-import { ServiceError } from '../../calendar-macro/service-error';
 import { finvizApiToken } from '../../providers/finviz/access';
 import { finvizAddress } from '../../providers/finviz/address';
 import { parseFinvizStockHistoryCsv } from '../../providers/finviz/candles';
@@ -6,6 +5,7 @@ import { eachAtOnce } from '../../providers/finviz/each';
 import { normalizeFinvizNasdaqSymbols } from '../../providers/finviz/quotes';
 import { type FinvizRequest, finvizInterruption, requestFinviz } from '../../providers/finviz/request';
 import { host, type StorageArea } from '../../shell/host';
+import { ServiceError } from '../../shell/net/service-error';
 import { type FinvizRangeRecord, nasdaqFinvizRanges, type RangeDay, rangeDay, storedRanges } from './ranges';
 
 /** Ranges by symbol. */

@@ -1,4 +1,4 @@
-import { calendarDay } from '../../market-time/clock';
+import { calendarDay } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { cashSessionOf, historySession } from '../../providers/finviz/minute-returns/session';
 

@@ -1,5 +1,5 @@
 import { journalPercentNumber, journalSignedPercentNumber } from '../../journal/formats';
-import { isWeekend, newYorkDate, sessionClock } from '../../market-time/clock';
+import { isWeekend, newYorkDate, sessionClock } from '../../market-time/time/clock';
 import { decimal } from '../../shell/formats';
 import type { NasdaqQuote, NasdaqQuotes, PeriodCandle } from '../quotes/quote';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { JournalPlan } from '../../journal/types';
-import { newYorkWallTime } from '../../market-time/wall-time';
+import { newYorkWallTime } from '../../market-time/time/wall-time';
 import type { CorrelationSummary } from '../correlation/summary';
 import type { NasdaqQuote } from '../quotes/quote';
 import { cashSession, type LeadersReading, nasdaqTopTenBias } from './leaders-reading';

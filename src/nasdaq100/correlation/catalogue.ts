@@ -1,6 +1,6 @@
-import { availableContracts } from '../../feeds/contract-choice';
+import { availableContracts } from '../../feeds/contracts/contract-choice';
 import type { Contract } from '../../feeds/types';
-import { post } from '../../feeds/zirivez-rest';
+import { post } from '../../feeds/zirivez/zirivez-rest';
 
 const refreshPause = 5 * 60_000;
 

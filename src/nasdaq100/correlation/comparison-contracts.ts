@@ -1,6 +1,6 @@
 import { nearestYear } from '../../feeds/relays/ibkr-contracts';
 import type { Contract } from '../../feeds/types';
-import { leadOilMonth } from '../../market-time/lead-month';
+import { leadOilMonth } from '../../market-time/time/lead-month';
 import { contractSymbol, correlationFamily, familyLabel } from './families';
 
 /** The contracts that are compared unless the trader chooses others. */

@@ -1,5 +1,5 @@
-import { barAtTime } from '../../market-time/bars';
-import { barEnd } from '../../market-time/clock';
+import { barAtTime } from '../../market-time/candles/bars';
+import { barEnd } from '../../market-time/time/clock';
 import type { Bar, Frame } from '../../market-time/types';
 
 const minute = 60_000;

@@ -1,6 +1,6 @@
 import { errorStatus, historyRequest, isCancelled, retrieveBars } from '../../feeds/history-request';
-import { mergeBars } from '../../market-time/bars';
-import { normalizeLiveDays } from '../../market-time/live-daily';
+import { mergeBars } from '../../market-time/candles/bars';
+import { normalizeLiveDays } from '../../market-time/candles/live-daily';
 import type { Bar } from '../../market-time/types';
 import type { ComparisonRequest, ComparisonSource } from './requests';
 

@@ -1,5 +1,5 @@
-import { soundPrices } from '../../market-time/bars';
-import { globexBounds } from '../../market-time/clock';
+import { soundPrices } from '../../market-time/candles/bars';
+import { globexBounds } from '../../market-time/time/clock';
 import type { Bar, Frame, Span } from '../../market-time/types';
 
 const minute = 60_000;

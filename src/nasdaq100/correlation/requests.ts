@@ -1,6 +1,6 @@
-import { firstBarFrom } from '../../market-time/bars';
-import { barEnd, globexBounds } from '../../market-time/clock';
-import { frames } from '../../market-time/frames';
+import { firstBarFrom } from '../../market-time/candles/bars';
+import { barEnd, globexBounds } from '../../market-time/time/clock';
+import { frames } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
 import type { ComparisonPeer } from './comparison-contracts';
 import { isFreshBar, lastComparisonBar } from './returns';

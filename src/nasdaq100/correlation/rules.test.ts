@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { Contract } from '../../feeds/types';
-import { frames } from '../../market-time/frames';
+import { frames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { colorBySelection, storedChoice } from './choice';
 import { leadingOilContract, oilDeliveryMonth, selectComparisonContracts } from './comparison-contracts';

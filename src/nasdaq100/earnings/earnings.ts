@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { sessionClock } from '../../market-time/clock';
+import { sessionClock } from '../../market-time/time/clock';
 import type { FinvizEvent } from '../../providers/finviz/events/event';
 import { dayAfter } from '../../providers/finviz/events/moments';
 import { type FinvizFeedState, mountFinvizFeed } from '../../providers/finviz/feed';

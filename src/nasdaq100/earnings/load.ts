@@ -1,10 +1,10 @@
-import { ServiceError } from '../../calendar-macro/service-error';
-import { calendarDay, dateText, isWeekend, newYorkDate } from '../../market-time/clock';
+import { calendarDay, dateText, isWeekend, newYorkDate } from '../../market-time/time/clock';
 import { finvizAddress } from '../../providers/finviz/address';
 import { calendarPaths, parseFinvizEarningsPage } from '../../providers/finviz/events/calendar-pages';
 import type { FinvizEvent } from '../../providers/finviz/events/event';
 import { type FinvizRequest, requestFinviz } from '../../providers/finviz/request';
 import { pause } from '../../shell/abortable';
+import { ServiceError } from '../../shell/net/service-error';
 
 /** One reading of the public calendar of earnings. */
 export interface FinvizEarningsSnapshot {

@@ -1,4 +1,4 @@
-import { calendarDate } from '../../market-time/wall-time';
+import { calendarDate } from '../../market-time/time/wall-time';
 import { type FinvizEvent, joinEvents, nasdaqSymbols } from '../../providers/finviz/events/event';
 import { minuteClock, preciseClock } from '../../shell/formats';
 

@@ -1,4 +1,3 @@
-import { ServiceError } from '../../calendar-macro/service-error';
 import { compareWeights, ndxConstituents } from '../../market-time/nasdaq-roster';
 import { isFinvizAccess } from '../../providers/finviz/access';
 import type { FinvizEvent } from '../../providers/finviz/events/event';
@@ -11,6 +10,7 @@ import {
 } from '../../providers/finviz/quotes';
 import { finvizAccessKey } from '../../providers/finviz/settings';
 import { host } from '../../shell/host';
+import { ServiceError } from '../../shell/net/service-error';
 import { after } from '../../shell/worker-clock';
 import { fullTime } from '../formats';
 import { type PeriodKey, rollingMinutes } from '../periods';

@@ -1,9 +1,9 @@
-import { ServiceError, type ServiceErrorKind } from '../../calendar-macro/service-error';
 import {
   createFinvizHeatmapHistory,
   type MinuteHistories,
 } from '../../providers/finviz/minute-returns/history';
 import { finvizHeatmapSessionDate } from '../../providers/finviz/minute-returns/session';
+import { ServiceError, type ServiceErrorKind } from '../../shell/net/service-error';
 import type { PeriodKey } from '../periods';
 import type { NasdaqQuotes } from '../quotes/quote';
 

@@ -1,5 +1,5 @@
-import { ServiceError } from '../../calendar-macro/service-error';
 import { finvizHeatmapSessionDate } from '../../providers/finviz/minute-returns/session';
+import { ServiceError } from '../../shell/net/service-error';
 import { createNasdaqFinvizExtremes, type FinvizRanges } from '../breadth/load-ranges';
 
 /** Keeps the ranges of the index for the breadth strip. */

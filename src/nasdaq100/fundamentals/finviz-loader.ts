@@ -1,4 +1,3 @@
-import { ServiceError } from '../../calendar-macro/service-error';
 import { ndxConstituents } from '../../market-time/nasdaq-roster';
 import {
   finvizFundamentalAccess,
@@ -17,6 +16,7 @@ import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import { coverageTime } from '../../shell/formats';
 import { host, type StorageChanges } from '../../shell/host';
 import { withLock } from '../../shell/locks';
+import { ServiceError } from '../../shell/net/service-error';
 import { nasdaqFinvizFundamentals } from './finviz-records';
 import {
   createFundamentalsQueue,

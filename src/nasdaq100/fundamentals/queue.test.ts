@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ServiceError } from '../../calendar-macro/service-error';
+import { ServiceError } from '../../shell/net/service-error';
 import { createFundamentalsQueue, type StepResult } from './queue';
 
 beforeEach(() => void vi.useFakeTimers());

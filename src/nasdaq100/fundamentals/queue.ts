@@ -1,5 +1,5 @@
-import { ServiceError } from '../../calendar-macro/service-error';
 import { guard } from '../../shell/guard';
+import { ServiceError } from '../../shell/net/service-error';
 import { after } from '../../shell/worker-clock';
 
 /** Why nothing is loaded; empty when nothing holds it up. */

@@ -1,5 +1,5 @@
-import { soundPrices } from '../../market-time/bars';
-import { sessionClock } from '../../market-time/clock';
+import { soundPrices } from '../../market-time/candles/bars';
+import { sessionClock } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { platformFetch } from '../../shell/android';
 import { endpoints } from '../../shell/endpoints';

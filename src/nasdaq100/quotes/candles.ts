@@ -1,7 +1,7 @@
-import { soundPrices } from '../../market-time/bars';
-import { inNewYork } from '../../market-time/clock';
+import { soundPrices } from '../../market-time/candles/bars';
+import { inNewYork } from '../../market-time/time/clock';
+import { calendarDate } from '../../market-time/time/wall-time';
 import type { Bar } from '../../market-time/types';
-import { calendarDate } from '../../market-time/wall-time';
 import type { PeriodKey } from '../periods';
 import type { DailyBar, NasdaqQuote, PeriodCandle } from './quote';
 

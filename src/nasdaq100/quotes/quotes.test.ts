@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { calendarDay, dateText, inNewYork } from '../../market-time/clock';
 import { ndxConstituents, ndxWeightStorageKey } from '../../market-time/nasdaq-roster';
-import { createMemoryArea } from '../../shell/memory-area';
+import { calendarDay, dateText, inNewYork } from '../../market-time/time/clock';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { stockChange } from './alpaca';
 import { fetchNasdaqBiasQuotes, readNasdaqBiasFeed } from './bias-feed';
 import { nasdaqMinuteCandles, nasdaqSessionCandles } from './candles';

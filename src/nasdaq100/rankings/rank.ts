@@ -1,5 +1,5 @@
-import { sessionClock } from '../../market-time/clock';
 import type { NasdaqRow } from '../../market-time/nasdaq-roster';
+import { sessionClock } from '../../market-time/time/clock';
 import { type PeriodKey, rollingMinutes } from '../periods';
 import type { NasdaqQuote, NasdaqQuotes, PeriodCandle } from '../quotes/quote';
 

@@ -1,5 +1,5 @@
-import { sessionClock } from '../../market-time/clock';
 import type { NasdaqRow } from '../../market-time/nasdaq-roster';
+import { sessionClock } from '../../market-time/time/clock';
 import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import { countedWeight, sectorGroups, sectorOf, unclassified } from '../../providers/fundamentals/sector';
 import { type PeriodKey, rollingMinutes } from '../periods';

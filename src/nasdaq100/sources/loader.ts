@@ -1,4 +1,3 @@
-import { ServiceError } from '../../calendar-macro/service-error';
 import { ndxConstituents } from '../../market-time/nasdaq-roster';
 import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import {
@@ -9,6 +8,7 @@ import {
 } from '../../providers/fundamentals/stored-records';
 import { host, type StorageChanges } from '../../shell/host';
 import { withLock } from '../../shell/locks';
+import { ServiceError } from '../../shell/net/service-error';
 import { createFundamentalsQueue, type FundamentalsQueue, type StepResult } from '../fundamentals/queue';
 import type { CompanySource } from './source';
 

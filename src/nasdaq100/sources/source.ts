@@ -1,5 +1,4 @@
 import { alphaVantageJson } from '../../calendar-macro/alpha-vantage-client';
-import { ServiceError } from '../../calendar-macro/service-error';
 import { mergeCompanyOverview, parseCompanyOverview } from '../../providers/fundamentals/overview';
 import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import {
@@ -11,6 +10,7 @@ import { createSecFundamentalSource } from '../../providers/fundamentals/sec/sou
 import type { CompanySourceName } from '../../providers/fundamentals/stored-records';
 import { originPatterns } from '../../shell/endpoints';
 import { host } from '../../shell/host';
+import { ServiceError } from '../../shell/net/service-error';
 
 /** What is asked of a source for one company. */
 export interface CompanyRequest {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { StorageArea } from '../../shell/host';
-import { createMemoryArea } from '../../shell/memory-area';
-import { createPlatformRememberedAccess } from '../../shell/platform-remembered-access';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
+import { createPlatformRememberedAccess } from '../../shell/storage/platform-remembered-access';
 import { setupZurAzir } from './dialog';
 import markup from './dom.html?raw';
 import { createSavedCredentials, zurAzirCredentialsKey } from './saved-credentials';

@@ -1,6 +1,6 @@
 import type { StorageArea } from '../../shell/host';
 import { withLock } from '../../shell/locks';
-import { createPlatformRememberedAccess } from '../../shell/platform-remembered-access';
+import { createPlatformRememberedAccess } from '../../shell/storage/platform-remembered-access';
 import { type ProviderId, zurAzirProviders } from './registry';
 import type { Credentials } from './test-requests';
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { $ } from '../../shell/lookup';
-import { createMemoryArea } from '../../shell/memory-area';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { setupEarnings } from './alpha-vantage-forms';
 import markup from './dom.html?raw';
 import { createEarnings } from './earnings';

@@ -1,7 +1,7 @@
 import { guard } from '../../shell/guard';
 import { host } from '../../shell/host';
 import { withLock } from '../../shell/locks';
-import { seal, unseal } from '../../shell/sealed-record';
+import { seal, unseal } from '../../shell/storage/sealed-record';
 import { readStored, writeStored } from './earnings-database';
 
 /** The remembered key, and when it last brought a calendar (0: never). */

@@ -1,5 +1,5 @@
-import { calendarDay, inNewYork } from '../../market-time/clock';
-import { calendarDate, newYorkWallTime } from '../../market-time/wall-time';
+import { calendarDay, inNewYork } from '../../market-time/time/clock';
+import { calendarDate, newYorkWallTime } from '../../market-time/time/wall-time';
 import {
   type EarningsEvent,
   earningNumber,

@@ -1,5 +1,5 @@
 import { type DBSchema, openDB } from 'idb';
-import type { SealedRecord } from '../../shell/sealed-record';
+import type { SealedRecord } from '../../shell/storage/sealed-record';
 import type { EarningsEvent } from './earnings-event';
 
 /** The name of the database that all windows share, and of the channel on which they tell what they changed in it. */

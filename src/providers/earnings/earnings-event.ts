@@ -1,4 +1,4 @@
-import { inNewYork, sessionClock } from '../../market-time/clock';
+import { inNewYork, sessionClock } from '../../market-time/time/clock';
 import { moment } from '../../shell/formats';
 
 /** When in the trading day a result comes: before the open, after the close, or in between. */

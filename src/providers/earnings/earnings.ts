@@ -1,6 +1,6 @@
 import { alphaVantageJson, alphaVantageText } from '../../calendar-macro/alpha-vantage-client';
-import { sessionClock } from '../../market-time/clock';
 import { ndxConstituents } from '../../market-time/nasdaq-roster';
+import { sessionClock } from '../../market-time/time/clock';
 import { isAndroid } from '../../shell/android';
 import { originPatterns } from '../../shell/endpoints';
 import { host } from '../../shell/host';

@@ -1,5 +1,5 @@
-import { sessionClock } from '../../market-time/clock';
 import { ndxConstituents, ndxRosterDate, ndxWeightStorageKey } from '../../market-time/nasdaq-roster';
+import { sessionClock } from '../../market-time/time/clock';
 import type { StorageArea } from '../../shell/host';
 
 /** A company's share of the index in per cent, and the New York date of that weight. */

@@ -1,5 +1,5 @@
 import type { alphaVantageJson } from '../../calendar-macro/alpha-vantage-client';
-import { sessionClock } from '../../market-time/clock';
+import { sessionClock } from '../../market-time/time/clock';
 import { type EarningsEvent, earningNumber, earningSlot, releaseReference } from './earnings-event';
 
 const minute = 60_000;

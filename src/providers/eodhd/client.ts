@@ -1,7 +1,7 @@
-import { ServiceError } from '../../calendar-macro/service-error';
-import { calendarDay } from '../../market-time/clock';
+import { calendarDay } from '../../market-time/time/clock';
 import { platformFetch } from '../../shell/android';
 import { endpoints } from '../../shell/endpoints';
+import { ServiceError } from '../../shell/net/service-error';
 
 /** How a request to EODHD is made. */
 export interface EodhdRequest {

@@ -1,13 +1,13 @@
-import { ServiceError } from '../../calendar-macro/service-error';
 import type { StockChartSeries, StockDaysRequest } from '../../feeds/chart-history/types';
 import { equityConId } from '../../feeds/relays/ibkr-equities';
-import { soundPrices } from '../../market-time/bars';
-import { calendarDay, dateText, newYorkDate } from '../../market-time/clock';
+import { soundPrices } from '../../market-time/candles/bars';
+import { calendarDay, dateText, newYorkDate } from '../../market-time/time/clock';
+import { calendarDate } from '../../market-time/time/wall-time';
 import type { Bar } from '../../market-time/types';
-import { calendarDate } from '../../market-time/wall-time';
 import { originPatterns } from '../../shell/endpoints';
 import { host, type StorageArea } from '../../shell/host';
 import { withLock } from '../../shell/locks';
+import { ServiceError } from '../../shell/net/service-error';
 import { closedStockDays, dailySeries, isDayCount } from '../stock-history/closed-days';
 import { eodhdJson } from './client';
 

@@ -1,7 +1,7 @@
-import { ServiceError } from '../../calendar-macro/service-error';
-import { soundPrices } from '../../market-time/bars';
+import { soundPrices } from '../../market-time/candles/bars';
+import { calendarDate } from '../../market-time/time/wall-time';
 import type { Bar } from '../../market-time/types';
-import { calendarDate } from '../../market-time/wall-time';
+import { ServiceError } from '../../shell/net/service-error';
 import { finvizCsvRows, isPage } from './csv';
 
 /** What an answer with candles must be about, and which of them count. */

@@ -1,4 +1,4 @@
-import { ServiceError } from '../../calendar-macro/service-error';
+import { ServiceError } from '../../shell/net/service-error';
 
 /** A column header or a label without its case and signs: "P/E" gives "pe". */
 export function headerKey(text: string): string {

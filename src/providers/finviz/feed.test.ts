@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ServiceError } from '../../calendar-macro/service-error';
-import { createMemoryArea } from '../../shell/memory-area';
+import { ServiceError } from '../../shell/net/service-error';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { type FeedSnapshot, type FinvizFeedOptions, mountFinvizFeed } from './feed';
 
 interface Reading extends FeedSnapshot {

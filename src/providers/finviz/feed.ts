@@ -1,6 +1,6 @@
-import { ServiceError } from '../../calendar-macro/service-error';
 import type { StorageArea, StorageChanges } from '../../shell/host';
 import { withLock } from '../../shell/locks';
+import { ServiceError } from '../../shell/net/service-error';
 import { after } from '../../shell/worker-clock';
 import { isFinvizAllowed } from './permission';
 

@@ -1,5 +1,5 @@
-import { nyCashClose } from '../../market-time/cash-calendar';
-import { calendarDay, dateText, inNewYork, newYorkDate, sessionClock } from '../../market-time/clock';
+import { nyCashClose } from '../../market-time/time/cash-calendar';
+import { calendarDay, dateText, inNewYork, newYorkDate, sessionClock } from '../../market-time/time/clock';
 import type { StorageArea } from '../../shell/host';
 import { type FinvizEventSnapshot, loadFinvizCorporateEvents } from './events/load';
 import { mergeCorporateEvents } from './events/merge';

@@ -1,4 +1,4 @@
-import { ServiceError } from '../../calendar-macro/service-error';
+import { ServiceError } from '../../shell/net/service-error';
 import { finvizApiToken } from './access';
 import { finvizAddress } from './address';
 import { finvizTable } from './csv';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createMemoryArea } from '../../shell/memory-area';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { finvizAddress, finvizSiteOf } from './address';
 import { finvizRetryAfter, requestFinviz } from './request';
 import { createFinvizRequestBudget } from './request-budget';

@@ -1,5 +1,5 @@
-import { ServiceError } from '../../calendar-macro/service-error';
 import { platformFetch } from '../../shell/android';
+import { ServiceError } from '../../shell/net/service-error';
 import { finvizSiteOf } from './address';
 import { type FinvizBudget, finvizRequestBudget, longestPause } from './request-budget';
 

@@ -1,4 +1,4 @@
-import { ServiceError } from '../../calendar-macro/service-error';
+import { ServiceError } from '../../shell/net/service-error';
 import { fundamentalNumber } from '../fundamental-number';
 import { screenerRequest } from './access';
 import { finvizQuantity, finvizTable, headerKey, isPage } from './csv';

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { HostPermissions, StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
-import { createMemoryArea } from '../../shell/memory-area';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import markup from './dom.html?raw';
 import { type FinvizSettings, finvizAccessKey, mountFinvizSettings } from './settings';
 

@@ -1,5 +1,5 @@
-import { ServiceError } from '../../calendar-macro/service-error';
-import { calendarDate } from '../../market-time/wall-time';
+import { calendarDate } from '../../market-time/time/wall-time';
+import { ServiceError } from '../../shell/net/service-error';
 import { fundamentalNumber } from '../fundamental-number';
 import { fundamentalMetrics } from './metrics';
 import type { Classification, FundamentalsRecord } from './record';

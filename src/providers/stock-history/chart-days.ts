@@ -1,9 +1,9 @@
 import { createMemo } from '../../chart/chart-input';
 import type { ChartSource, SourceStep } from '../../chart/chart-source';
-import { withSupplementalDailyHistory } from '../../chart/supplemental-history';
+import { withSupplementalDailyHistory } from '../../chart/history/supplemental-history';
 import type { StockDailyHistory } from '../../feeds/chart-history/types';
 import type { LiveMarketState } from '../../feeds/types';
-import { firstBarFrom } from '../../market-time/bars';
+import { firstBarFrom } from '../../market-time/candles/bars';
 
 /** Puts the providers' days before the first bar of a source: they never stand in or between the broker's own. */
 export function withFinvizDailyHistory(

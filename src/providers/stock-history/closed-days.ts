@@ -1,7 +1,7 @@
 import type { StockChartSeries } from '../../feeds/chart-history/types';
 import { dailyBounds } from '../../feeds/relays/ibkr-bars';
-import { calendarDay } from '../../market-time/clock';
-import { slotStart } from '../../market-time/external-chart-history';
+import { slotStart } from '../../market-time/candles/external-chart-history';
+import { calendarDay } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 
 /** Whether a provider may be asked for so many days. */

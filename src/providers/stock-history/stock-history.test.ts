@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { newYorkTime } from '../../../desk/clock';
-import { dailyCandles } from '../../../desk/finviz-prices';
+import { dailyCandles } from '../../../desk/providers/finviz-prices';
 import { chartBars } from '../../chart/chart-data';
 import { silentAlerts } from '../../feeds/alert-sink';
 import type { ChartHistoryContext } from '../../feeds/chart-history/context';
@@ -8,7 +8,7 @@ import { allowFinvizDays, refreshFinvizDailyHistory } from '../../feeds/chart-hi
 import { createLiveState } from '../../feeds/market-state';
 import { closedIbkrChartBars } from '../../feeds/relays/ibkr-bars';
 import { ibkrEquityAsset } from '../../feeds/relays/ibkr-equities';
-import { calendarDay, dateText, isWeekend } from '../../market-time/clock';
+import { calendarDay, dateText, isWeekend } from '../../market-time/time/clock';
 import type { StorageArea } from '../../shell/host';
 import { createEodhdDailyChart } from '../eodhd/daily-chart';
 import { loadFinvizStockHistory } from '../finviz/stock-history';

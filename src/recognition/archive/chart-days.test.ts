@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChartMoment } from '../../chart/chart-input';
 import { createLiveState } from '../../feeds/market-state';
-import { globexBounds } from '../../market-time/clock';
+import { globexBounds } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { archiveDays } from './chart-days';
 import type { ArchiveState } from './client';

@@ -1,8 +1,8 @@
 import { createMemo } from '../../chart/chart-input';
 import type { SourceStep } from '../../chart/chart-source';
-import { withSupplementalDailyHistory } from '../../chart/supplemental-history';
+import { withSupplementalDailyHistory } from '../../chart/history/supplemental-history';
 import type { LiveMarketState } from '../../feeds/types';
-import { globexBounds } from '../../market-time/clock';
+import { globexBounds } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { ArchiveClient } from './client';
 import { isNqHistoryContract } from './nq-contract';

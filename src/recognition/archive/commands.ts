@@ -1,5 +1,5 @@
 import { fastAverageExtensionBaseline } from '../../journal/readings/fast-average-extension';
-import { stretchHistoryLimit } from '../../market-time/frames';
+import { stretchHistoryLimit } from '../../market-time/time/frames';
 import { computeOnce, keepNewest } from './bounded-map';
 import { indexHistory } from './context-index';
 import { indexDailyBias, type ReadDailyScores } from './daily-bias';

@@ -1,4 +1,4 @@
-import { runningMean } from '../../market-time/means';
+import { runningMean } from '../../market-time/indicators/means';
 import type { Bar } from '../../market-time/types';
 import type { Direction, HistoricalContext } from './types';
 

@@ -1,5 +1,5 @@
 import { positionVarHorizons } from '../../journal/sizing/position-var';
-import { firstBarFrom } from '../../market-time/bars';
+import { firstBarFrom } from '../../market-time/candles/bars';
 import { whole } from '../../shell/formats';
 import { guard } from '../../shell/guard';
 import { keepNewest } from './bounded-map';

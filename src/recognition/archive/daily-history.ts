@@ -1,4 +1,4 @@
-import { globexBounds } from '../../market-time/clock';
+import { globexBounds } from '../../market-time/time/clock';
 import { nyOffset } from './new-york';
 import type { ArchiveDailyBar, ImportedNqArchive } from './types';
 

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { type TestMinute, testArchive } from './archive.fixture';
 import { createContextReader, currentHistoricalContext } from './context';
 import { indexHistory } from './context-index';
 import { dailyBiasAt, indexDailyBias } from './daily-bias';
 import { dailyHistory } from './daily-history';
 import { archivedFastAverageBars, archivedMinuteWindow } from './excerpts';
-import { type TestMinute, testArchive } from './test-archive';
 import type { ArchiveDailyBar } from './types';
 
 const minute = 60_000;

@@ -1,4 +1,4 @@
-import { firstRowFrom, rowsEndedBy } from './rows';
+import { firstRowFrom, rowsEndedBy } from './storage/rows';
 import type { ArchiveMinute, ImportedNqArchive } from './types';
 
 const minute = 60_000;

@@ -1,4 +1,4 @@
-import { calendarDay, sessionClock } from '../../market-time/clock';
+import { calendarDay, sessionClock } from '../../market-time/time/clock';
 import type { UtcOffset } from './types';
 
 const hour = 3600;

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { type TestMinute, testArchive } from './archive.fixture';
 import type { ArchiveIndex } from './context-index';
 import { firstTouch } from './first-touch';
 import { queryHistory, wilsonInterval } from './outcomes';
-import { type TestMinute, testArchive } from './test-archive';
 import type { OutcomeQuery } from './types';
 
 const minute = 60_000;

@@ -1,8 +1,8 @@
-import { mean } from '../../market-time/means';
+import { mean } from '../../market-time/indicators/means';
 import type { ArchiveIndex } from './context-index';
 import { type DailyBiasIndex, dailyBiasAt, dailyBiasLookback } from './daily-bias';
 import { firstTouch, type TouchOutcome } from './first-touch';
-import { firstRowFrom } from './rows';
+import { firstRowFrom } from './storage/rows';
 import type {
   DurationStatistics,
   ImportedNqArchive,

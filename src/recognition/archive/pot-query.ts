@@ -1,4 +1,4 @@
-import { sessionClock } from '../../market-time/clock';
+import { sessionClock } from '../../market-time/time/clock';
 import type { ArchiveState, PotIdea, PotOptions } from './client';
 import { isNqHistoryContract } from './nq-contract';
 import { historicalFrame, longestTrade, shortestTrade } from './outcomes';

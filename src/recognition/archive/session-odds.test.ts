@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { type TestMinute, testArchive } from './archive.fixture';
 import { computeImportedSessionOdds } from './session-odds';
-import { type TestMinute, testArchive } from './test-archive';
 
 const minute = 60_000;
 /** Rising minutes from a time on: each bar continues the trend before it. */

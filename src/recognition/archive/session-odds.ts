@@ -4,7 +4,7 @@ import {
   reversalOutcome,
 } from '../../journal/readings/reversal-context';
 import { archiveFrames, sessionContexts } from '../../journal/session-contexts';
-import { calendarDay, dateText } from '../../market-time/clock';
+import { calendarDay, dateText } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { nyOffset } from './new-york';
 import type { ImportedNqArchive, SessionOddsCounts } from './types';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { type TestMinute, testArchive } from './test-archive';
+import { type TestMinute, testArchive } from './archive.fixture';
 import { archiveVaRDistribution } from './var-distribution';
 
 const minute = 60_000;

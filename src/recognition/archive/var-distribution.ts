@@ -1,5 +1,5 @@
 import { positionVarHorizons } from '../../journal/sizing/position-var';
-import { rowsEndedBy } from './rows';
+import { rowsEndedBy } from './storage/rows';
 import type { ImportedNqArchive, VarDistribution, VarQuantiles } from './types';
 
 const minute = 60_000;

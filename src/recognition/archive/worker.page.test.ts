@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ArchiveReply, ArchiveRequest, ReadyReply } from './protocol';
-import { saveHistoricalNq, statisticsHistoryChannel, storedHistoricalNq } from './store';
+import { saveHistoricalNq, statisticsHistoryChannel, storedHistoricalNq } from './storage/store';
 import type { OutcomeQuery } from './types';
 import { createArchiveWorker } from './worker';
 

@@ -10,13 +10,18 @@ import {
   varCommand,
 } from './commands';
 import type { ReadDailyScores } from './daily-bias';
-import { readImportedNqArchive, zoneNames } from './import';
-import { decodeHistory } from './packed';
-import { keepPrepared, keepSessionOdds, readPrepared, readSessionOdds } from './prepared-store';
 import type { ArchiveReply, ArchiveRequest, UpdateRequest } from './protocol';
 import { computeImportedSessionOdds } from './session-odds';
 import { type ArchiveSnapshot, newSnapshot, type PreparedArchive, prepareArchive } from './snapshot';
-import { archiveIdentity, cacheHistoricalNqStatistics, saveHistoricalNq, storedHistoricalNq } from './store';
+import { readImportedNqArchive, zoneNames } from './storage/import';
+import { decodeHistory } from './storage/packed';
+import { keepPrepared, keepSessionOdds, readPrepared, readSessionOdds } from './storage/prepared-store';
+import {
+  archiveIdentity,
+  cacheHistoricalNqStatistics,
+  saveHistoricalNq,
+  storedHistoricalNq,
+} from './storage/store';
 import type { ArchiveMetadata, ImportedNqArchive, StoredNqArchive } from './types';
 
 /** What the archive's worker needs from the features around it. */

@@ -1,5 +1,5 @@
 import type { PlatformRequest } from '../android';
-import { networkTimeout } from '../network-timeout';
+import { networkTimeout } from '../net/network-timeout';
 import type { AndroidBridge } from './bridge';
 import { bridgedHeaders, checkHeaders, checkRequest, checkTranslation, isTranslation } from './request-rules';
 

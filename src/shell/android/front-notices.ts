@@ -1,4 +1,4 @@
-import { moveAside } from '../move-aside';
+import { moveAside } from '../windows/move-aside';
 
 /**
  * Keeps notices with whatever covers the page: the dialog opened last, else the chart that fills the screen. On a

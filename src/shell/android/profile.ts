@@ -1,5 +1,5 @@
-import { scopeDatabases } from '../database-scope';
 import type { StorageArea } from '../host';
+import { scopeDatabases } from '../storage/database-scope';
 
 /** The storage profile of a workspace: the same for the exact same text only. */
 async function profileOf(email: string): Promise<string> {

@@ -1,6 +1,6 @@
 import { guard } from '../guard';
 import type { ExtensionHost, HostEvent, StorageArea, StorageChanges } from '../host';
-import { answerRequest, storedCopy } from '../storage-request';
+import { answerRequest, storedCopy } from '../storage/storage-request';
 import type { AndroidBridge } from './bridge';
 
 type AreaName = 'local' | 'session';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { frames } from '../../market-time/frames';
+import { frames } from '../../market-time/time/frames';
 import { averageCycleTracker, createCrossingReader, summarizeCrossings } from './crossing-cycles';
 
 const fiveMinutes = frames.find(({ key }) => key === '5m')!;

@@ -1,6 +1,6 @@
-import { runningEma } from '../../market-time/averages';
-import { barEnd } from '../../market-time/clock';
-import { runningMean } from '../../market-time/means';
+import { runningEma } from '../../market-time/indicators/averages';
+import { runningMean } from '../../market-time/indicators/means';
+import { barEnd } from '../../market-time/time/clock';
 import type { Bar, Frame } from '../../market-time/types';
 import { type Durations, durationStats } from '../durations';
 import { binOf, type Direction, type MovementUnit, priceMove, targetsOf } from '../movement';

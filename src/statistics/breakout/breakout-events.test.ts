@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { frames } from '../../market-time/frames';
+import { frames } from '../../market-time/time/frames';
 import type { StatisticsRecord } from '../history/record';
 import { breakoutEvents, summarizeBreakouts } from './breakout-events';
 import { importedBreakout } from './imported-breakout';

@@ -1,6 +1,6 @@
-import { candleBounds, globexBounds } from '../../market-time/clock';
+import { candleBounds, globexBounds } from '../../market-time/time/clock';
 import type { Frame, Span } from '../../market-time/types';
-import type { BreakoutBar } from '../../tables-alerts/breakout-snapshot';
+import type { BreakoutBar } from '../../tables-alerts/detached/breakout-snapshot';
 import { type Durations, type DurationTally, tally, tallyStats } from '../durations';
 import { binOf, type Direction, type MovementUnit, priceMove, targetsOf } from '../movement';
 

@@ -1,6 +1,6 @@
 import { html } from 'lit-html';
 import { missing, pct } from '../../shell/formats';
-import type { BreakoutMarket } from '../../tables-alerts/breakout-snapshot';
+import type { BreakoutMarket } from '../../tables-alerts/detached/breakout-snapshot';
 import { runAnalysis } from '../analysis/analysis';
 import { createDashboard, type DashboardContext, historyLabel } from '../dashboard';
 import { durationCells } from '../figures';

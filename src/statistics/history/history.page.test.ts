@@ -3,7 +3,7 @@ import {
   saveHistoricalNq,
   statisticsHistoryChannel,
   storedHistoricalNq,
-} from '../../recognition/archive/store';
+} from '../../recognition/archive/storage/store';
 import { createStatisticsHistory } from './history';
 
 afterEach(async () => {

@@ -4,7 +4,7 @@ import {
   sameHistoricalNqArchive,
   statisticsHistoryChannel,
   storedHistoricalNq,
-} from '../../recognition/archive/store';
+} from '../../recognition/archive/storage/store';
 import type { StoredNqArchive } from '../../recognition/archive/types';
 import type { StatisticsRecord } from './record';
 import { storedVolatility } from './record-store';

@@ -1,4 +1,4 @@
-import { calendarDay, inNewYork } from '../../market-time/clock';
+import { calendarDay, inNewYork } from '../../market-time/time/clock';
 import type { Bar, Frame } from '../../market-time/types';
 import { readStatisticsMinutes } from '../minutes/history-minutes';
 import { intradayCandles } from '../minutes/intraday-candles';

@@ -1,5 +1,5 @@
 import type { MarketState } from '../../feeds/types';
-import { secondFrames } from '../../market-time/frames';
+import { secondFrames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 
 const minuteLength = 60_000;

@@ -1,5 +1,5 @@
-import { dateText } from '../../market-time/clock';
 import type { MinuteVisitor } from '../../market-time/minute-file/read';
+import { dateText } from '../../market-time/time/clock';
 import { nextTask } from '../../shell/next-task';
 
 const blockRows = 16_384;

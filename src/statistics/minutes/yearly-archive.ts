@@ -1,4 +1,4 @@
-import { calendarDay, dateText } from '../../market-time/clock';
+import { calendarDay, dateText } from '../../market-time/time/clock';
 import type { SessionMinuteVisitor } from './session-minutes';
 
 const firstYear = 2008;

@@ -1,4 +1,4 @@
-import { dateText, newYorkDate } from '../../market-time/clock';
+import { dateText, newYorkDate } from '../../market-time/time/clock';
 import { $ } from '../../shell/lookup';
 import { downloadPdf, encodePages } from './file';
 import { colors, type PdfPage, page } from './page';

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { MarketState } from '../../feeds/types';
 import { $ } from '../../shell/lookup';
-import { createMemoryArea } from '../../shell/memory-area';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { setupCompositeAlerts } from './composite-alerts';
 import markup from './dom.html?raw';
 import type { CompositeAlertRule } from './types';

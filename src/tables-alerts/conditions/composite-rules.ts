@@ -1,4 +1,4 @@
-import { frames } from '../../market-time/frames';
+import { frames } from '../../market-time/time/frames';
 import { alertConditionTypes, conditionType } from './catalog';
 import type { AlertCondition, CompositeAlertRule } from './types';
 

@@ -1,4 +1,4 @@
-import { technicalRiskSource } from '../../chart/unit-source';
+import { technicalRiskSource } from '../../chart/series/unit-source';
 import type { MarketState } from '../../feeds/types';
 import type { Bar } from '../../market-time/types';
 import { guard } from '../../shell/guard';

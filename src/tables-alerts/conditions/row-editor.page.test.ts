@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { randomBars } from '../../market-time/random-bars';
+import { randomBars } from '../../market-time/candles/random-bars.fixture';
 import { alertConditionTypes, conditionType } from './catalog';
 import { evaluateCondition } from './row';
 import { createConditionEditor } from './row-editor';

@@ -1,7 +1,7 @@
-import { candlestickTypes } from '../../chart/candlestick-patterns';
-import { chartPatternTypes } from '../../chart/chart-pattern-analysis';
-import { frames } from '../../market-time/frames';
-import { fillTimeframeOptions } from '../timeframe-options';
+import { candlestickTypes } from '../../chart/detectors/candlestick-patterns';
+import { chartPatternTypes } from '../../chart/detectors/chart-pattern-analysis';
+import { frames } from '../../market-time/time/frames';
+import { fillTimeframeOptions } from '../alerts/timeframe-options';
 import { alertConditionChoices, barSignals, conditionFields, conditionType } from './catalog';
 import { setupConditionFamily } from './selects';
 import type { AlertCondition } from './types';

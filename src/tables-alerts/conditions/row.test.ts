@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Bar } from '../../market-time/types';
-import { unitIndicatorResult } from '../unit-alert-rules';
+import { unitIndicatorResult } from '../alerts/unit-alert-rules';
 import { conditionDirection, conditionIndicators } from './catalog';
 import { conditionalEntryBlock, hasConditionalEntry } from './entry-filter';
 import { combineAlertConditions, evaluateCondition, matchingConditions } from './row';

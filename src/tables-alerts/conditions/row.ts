@@ -1,8 +1,8 @@
-import { candleRatios } from '../../market-time/candle-metrics';
-import { rsi } from '../../market-time/oscillators';
+import { candleRatios } from '../../market-time/indicators/candle-metrics';
+import { rsi } from '../../market-time/indicators/oscillators';
 import type { Bar } from '../../market-time/types';
 import { guard } from '../../shell/guard';
-import { unitIndicatorResult } from '../unit-alert-rules';
+import { unitIndicatorResult } from '../alerts/unit-alert-rules';
 import { average } from './average';
 import { joinVerdicts } from './join';
 import { evaluateTestRule } from './rule';

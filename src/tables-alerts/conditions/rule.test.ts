@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { randomBars } from '../../market-time/random-bars';
+import { randomBars } from '../../market-time/candles/random-bars.fixture';
 import { average } from './average';
 import { evaluateTestRule } from './rule';
 import { ruleTypes } from './rule-types';

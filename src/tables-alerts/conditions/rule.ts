@@ -1,20 +1,20 @@
-import { analyzeChartPatterns, minimumPatternBars } from '../../chart/chart-pattern-analysis';
-import { priceChannel, supportResistance } from '../../chart/chart-price-indicators';
-import { trendLineAnchors } from '../../chart/chart-trends';
-import { type StructureMark, structureLiquidity } from '../../chart/chart-zones';
-import { perfectSmaTrend } from '../../market-time/average-trend';
-import { smaDefinitions } from '../../market-time/averages';
-import { candleRatios } from '../../market-time/candle-metrics';
+import { analyzeChartPatterns, minimumPatternBars } from '../../chart/detectors/chart-pattern-analysis';
+import { trendLineAnchors } from '../../chart/detectors/chart-trends';
+import { type StructureMark, structureLiquidity } from '../../chart/detectors/chart-zones';
+import { priceChannel, supportResistance } from '../../chart/indicators/chart-price-indicators';
+import { perfectSmaTrend } from '../../market-time/indicators/average-trend';
+import { smaDefinitions } from '../../market-time/indicators/averages';
+import { candleRatios } from '../../market-time/indicators/candle-metrics';
+import { bollingerReentry, bollingerTypes, rsiSeries } from '../../market-time/indicators/oscillators';
+import { linearRegression } from '../../market-time/indicators/regression';
+import { fibonacciPrice } from '../../market-time/levels/fibonacci';
 import {
   activeFairValueGaps,
   activeInverseFairValueGaps,
   type FairValueZone,
-} from '../../market-time/fair-value-gaps';
-import { fibonacciPrice } from '../../market-time/fibonacci';
-import { activeOrderBlocks } from '../../market-time/order-blocks';
-import { bollingerReentry, bollingerTypes, rsiSeries } from '../../market-time/oscillators';
-import { marketStructure } from '../../market-time/patterns';
-import { linearRegression } from '../../market-time/regression';
+} from '../../market-time/structure/fair-value-gaps';
+import { activeOrderBlocks } from '../../market-time/structure/order-blocks';
+import { marketStructure } from '../../market-time/structure/patterns';
 import type { Bar } from '../../market-time/types';
 import { average } from './average';
 import type { RuleType } from './rule-types';

@@ -1,5 +1,5 @@
 import type { BarProfile, OpenCross } from '../../backtest/types';
-import type { TechnicalSource } from '../../chart/unit-source';
+import type { TechnicalSource } from '../../chart/series/unit-source';
 import type { Bar } from '../../market-time/types';
 
 /** The answer of a condition. Undefined is "cannot be known", and stays apart from false. */

@@ -1,5 +1,5 @@
 import { setToolDocument } from '../../../shell/lookup';
-import { moveAside } from '../../../shell/move-aside';
+import { moveAside } from '../../../shell/windows/move-aside';
 
 /** What a dialog needs to leave its page. */
 export interface DetachableOptions {

@@ -1,4 +1,4 @@
-import { globexBounds } from '../../../market-time/clock';
+import { globexBounds } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 import { $ } from '../../../shell/lookup';
 import { paintText } from '../../../shell/paint';

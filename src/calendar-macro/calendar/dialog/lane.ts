@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import type { ChartLayer, ChartLayout } from '../../../chart/types';
-import { globexBounds } from '../../../market-time/clock';
+import { globexBounds } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 import { minuteClock, tradeDayClock } from '../../../shell/formats';
 import { $ } from '../../../shell/lookup';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { frames } from '../../../market-time/frames';
+import { frames } from '../../../market-time/time/frames';
 import type { Bar } from '../../../market-time/types';
 import type { TimedEvent } from '../types';
 import { calendarMarkers, markerFill, markRows, readableMarks } from './markers';

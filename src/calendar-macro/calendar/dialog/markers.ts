@@ -1,4 +1,4 @@
-import { barEndExclusive, candleBounds, globexBounds } from '../../../market-time/clock';
+import { barEndExclusive, candleBounds, globexBounds } from '../../../market-time/time/clock';
 import type { Bar, Frame } from '../../../market-time/types';
 import type { TimedEvent } from '../types';
 

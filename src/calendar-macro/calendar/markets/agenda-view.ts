@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { dateText, weekOf } from '../../../market-time/clock';
+import { dateText, weekOf } from '../../../market-time/time/clock';
 import { missing, preciseClock } from '../../../shell/formats';
 import { dateValue } from '../dates';
 import { entryTypes, type MarketCalendarEntry } from './entries';

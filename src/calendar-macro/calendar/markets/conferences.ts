@@ -1,4 +1,4 @@
-import { newYorkWallTime } from '../../../market-time/wall-time';
+import { newYorkWallTime } from '../../../market-time/time/wall-time';
 import { webAddress } from '../links';
 
 /** A conference that the trader has added or imported. */

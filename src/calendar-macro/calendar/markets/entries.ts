@@ -1,5 +1,5 @@
 import { ndxConstituents } from '../../../market-time/nasdaq-roster';
-import { calendarDate } from '../../../market-time/wall-time';
+import { calendarDate } from '../../../market-time/time/wall-time';
 import { missing } from '../../../shell/formats';
 import { newYorkDay } from '../dates';
 import { webAddress } from '../links';

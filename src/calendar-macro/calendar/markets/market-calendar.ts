@@ -1,5 +1,5 @@
 import { nothing, render } from 'lit-html';
-import { calendarDate } from '../../../market-time/wall-time';
+import { calendarDate } from '../../../market-time/time/wall-time';
 import type { StorageArea } from '../../../shell/host';
 import type { Lookup } from '../../../shell/lookup';
 import { paintText } from '../../../shell/paint';

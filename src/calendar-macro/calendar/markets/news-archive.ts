@@ -1,5 +1,5 @@
-import { calendarDay } from '../../../market-time/clock';
-import { calendarDate } from '../../../market-time/wall-time';
+import { calendarDay } from '../../../market-time/time/clock';
+import { calendarDate } from '../../../market-time/time/wall-time';
 import type { StorageArea } from '../../../shell/host';
 import { after } from '../../../shell/worker-clock';
 import { newYorkDay } from '../dates';

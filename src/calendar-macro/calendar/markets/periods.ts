@@ -1,5 +1,5 @@
-import { calendarDay, dateText, weekOf } from '../../../market-time/clock';
-import { calendarDate } from '../../../market-time/wall-time';
+import { calendarDay, dateText, weekOf } from '../../../market-time/time/clock';
+import { calendarDate } from '../../../market-time/time/wall-time';
 import { monthStart } from '../dates';
 
 /** How much of the agenda is shown. */

@@ -1,4 +1,4 @@
-import { secondFrames } from '../../../market-time/frames';
+import { secondFrames } from '../../../market-time/time/frames';
 import { coverageTime } from '../../../shell/formats';
 import { chartSecondBars } from '../../../statistics/minutes/chart-bars';
 import { failureText } from '../sources/source-error';

@@ -1,4 +1,4 @@
-import { secondFrames } from '../../../market-time/frames';
+import { secondFrames } from '../../../market-time/time/frames';
 
 /** The minutes over which the move after a release is measured. */
 export const ecoDurations = [1, 2, 3, 5, 10, 15, 30, 60, 120, 240];

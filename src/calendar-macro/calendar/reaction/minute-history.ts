@@ -1,5 +1,5 @@
 import type { MarketState } from '../../../feeds/types';
-import { sessionClock } from '../../../market-time/clock';
+import { sessionClock } from '../../../market-time/time/clock';
 import type { StatisticsRecord } from '../../../statistics/history/record';
 import { chartMinuteBars } from '../../../statistics/minutes/chart-bars';
 import { readStatisticsMinutes } from '../../../statistics/minutes/history-minutes';

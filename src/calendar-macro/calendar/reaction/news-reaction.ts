@@ -1,5 +1,5 @@
 import type { MarketState } from '../../../feeds/types';
-import { barsWithin, soundPrices } from '../../../market-time/bars';
+import { barsWithin, soundPrices } from '../../../market-time/candles/bars';
 import type { Bar, Span } from '../../../market-time/types';
 import { isNqHistoryContract } from '../../../recognition/archive/nq-contract';
 import { type ImpactMetrics, newsImpactMetrics } from './impact';

@@ -1,9 +1,9 @@
-import { drawSessionChart, type SessionChartOptions } from '../../../chart/session-chart';
+import { drawSessionChart, type SessionChartOptions } from '../../../chart/quick-views/session-chart';
 import type { MarketState } from '../../../feeds/types';
 import type { Bar } from '../../../market-time/types';
 import { $ } from '../../../shell/lookup';
-import { moveAside } from '../../../shell/move-aside';
 import { paintText } from '../../../shell/paint';
+import { moveAside } from '../../../shell/windows/move-aside';
 import { drawNewsReaction, type MinuteWindowReader } from './draw-news-reaction';
 import { drawReleaseReaction } from './draw-release-reaction';
 import { allowSeconds, fillHorizons } from './durations';

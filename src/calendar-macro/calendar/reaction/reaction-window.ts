@@ -1,4 +1,4 @@
-import { dateText, globexBounds, newYorkDate } from '../../../market-time/clock';
+import { dateText, globexBounds, newYorkDate } from '../../../market-time/time/clock';
 import type { Bar, Span } from '../../../market-time/types';
 
 const minute = 60_000;

@@ -1,6 +1,12 @@
 import type { MarketState } from '../../../feeds/types';
-import { calendarDay, dateText, globexBounds, newYorkDate, sessionClock } from '../../../market-time/clock';
-import { secondFrames } from '../../../market-time/frames';
+import {
+  calendarDay,
+  dateText,
+  globexBounds,
+  newYorkDate,
+  sessionClock,
+} from '../../../market-time/time/clock';
+import { secondFrames } from '../../../market-time/time/frames';
 import { chartSecondBars } from '../../../statistics/minutes/chart-bars';
 import { type SessionMinuteVisitor, sessionLength } from '../../../statistics/minutes/session-minutes';
 import { newYorkDay } from '../dates';

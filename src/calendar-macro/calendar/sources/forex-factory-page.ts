@@ -1,4 +1,4 @@
-import { calendarDay } from '../../../market-time/clock';
+import { calendarDay } from '../../../market-time/time/clock';
 import type { CalendarRow, Impact } from '../types';
 import { CalendarSourceError } from './source-error';
 

@@ -1,5 +1,5 @@
 import type { StorageArea } from '../../../shell/host';
-import { createPlatformRememberedAccess } from '../../../shell/platform-remembered-access';
+import { createPlatformRememberedAccess } from '../../../shell/storage/platform-remembered-access';
 import { isRow } from '../answer-values';
 
 /** The trader's FXMacroData key for the life of the page; it is on the device only when he asks for it. */

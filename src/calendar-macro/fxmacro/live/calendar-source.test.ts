@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { endStub, stubService } from '../stub-service';
+import { endStub, stubService } from '../stub-service.fixture';
 import { createFxMacroCalendar } from './calendar-source';
 
 const now = Date.parse('2026-03-06T13:31:00Z');

@@ -1,6 +1,6 @@
 import { originPatterns } from '../../../shell/endpoints';
 import { host, type StorageArea } from '../../../shell/host';
-import { ServiceError } from '../../service-error';
+import { ServiceError } from '../../../shell/net/service-error';
 import { answerRows, cleanText, isDate, isRow, unixTime, utcDate } from '../answer-values';
 import type { FxQuery } from '../datasets';
 import { asFailure, type FxLoadFailure } from '../failures';

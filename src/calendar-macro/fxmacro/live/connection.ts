@@ -1,5 +1,5 @@
 import { isAndroid } from '../../../shell/android';
-import { ServiceError } from '../../service-error';
+import { ServiceError } from '../../../shell/net/service-error';
 import { isDate, isNumber, utcDate } from '../answer-values';
 import type { FxLoadFailure } from '../failures';
 import { tell } from './announcements';

@@ -1,6 +1,6 @@
 import { pause, untilAborted } from '../../../shell/abortable';
+import { ServiceError } from '../../../shell/net/service-error';
 import { after } from '../../../shell/worker-clock';
-import { ServiceError } from '../../service-error';
 import { isRow } from '../answer-values';
 import { asFailure } from '../failures';
 import { type Announcements, type Follower, tell } from './announcements';

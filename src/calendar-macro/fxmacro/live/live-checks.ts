@@ -1,4 +1,4 @@
-import { ServiceError } from '../../service-error';
+import { ServiceError } from '../../../shell/net/service-error';
 import { answerRows, isRow, isToken } from '../answer-values';
 import { asFailure } from '../failures';
 import { createOneRun } from '../one-run';

@@ -1,4 +1,4 @@
-import { ServiceError } from '../../service-error';
+import { ServiceError } from '../../../shell/net/service-error';
 
 /** One event of a server-sent event stream. */
 export interface SseFrame {

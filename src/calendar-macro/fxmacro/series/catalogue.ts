@@ -1,4 +1,4 @@
-import { ServiceError } from '../../service-error';
+import { ServiceError } from '../../../shell/net/service-error';
 import { type AnswerRow, isIndicator, isRow } from '../answer-values';
 import type { FxGet } from '../datasets';
 

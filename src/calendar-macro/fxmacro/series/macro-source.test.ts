@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { endStub, stubService } from '../stub-service';
+import { endStub, stubService } from '../stub-service.fixture';
 import { createFxMacroSource } from './macro-source';
 
 const now = Date.parse('2026-03-06T14:00:00Z');

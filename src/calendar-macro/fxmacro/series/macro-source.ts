@@ -1,7 +1,7 @@
 import { originPatterns } from '../../../shell/endpoints';
 import { host, type StorageArea } from '../../../shell/host';
-import { storedCopy } from '../../../shell/storage-request';
-import { ServiceError, type ServiceErrorKind } from '../../service-error';
+import { ServiceError, type ServiceErrorKind } from '../../../shell/net/service-error';
+import { storedCopy } from '../../../shell/storage/storage-request';
 import { isRow } from '../answer-values';
 import { asFailure } from '../failures';
 import { createOneRun } from '../one-run';

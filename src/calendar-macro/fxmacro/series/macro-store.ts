@@ -1,5 +1,5 @@
 import type { StorageArea } from '../../../shell/host';
-import { ServiceError } from '../../service-error';
+import { ServiceError } from '../../../shell/net/service-error';
 import type { FxRawDataset } from '../datasets';
 import type { FxLoadFailure } from '../failures';
 import type { FxScheduledEvent } from '../live/calendar-records';

@@ -1,4 +1,4 @@
-import { ServiceError } from '../../service-error';
+import { ServiceError } from '../../../shell/net/service-error';
 import {
   type AnswerRow,
   answerRows,

@@ -1,5 +1,5 @@
-import { type DetachControls, makeToolDetachable } from '../../../shell/floating-tools';
-import { moveAside } from '../../../shell/move-aside';
+import { type DetachControls, makeToolDetachable } from '../../../shell/windows/floating-tools';
+import { moveAside } from '../../../shell/windows/move-aside';
 
 /** Where a dialog stands that several windows open. */
 export interface DialogPlace {

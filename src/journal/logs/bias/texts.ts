@@ -1,4 +1,4 @@
-import { tradesPerTickBar } from '../../../market-time/bars';
+import { tradesPerTickBar } from '../../../market-time/candles/bars';
 import { signed } from '../../formats';
 import type { FormingCandle } from '../types';
 

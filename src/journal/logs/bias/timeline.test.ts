@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { testJournal, testMarket } from '../../pass/test-market';
+import { testJournal, testMarket } from '../../pass/market.fixture';
 import { biasLogDuration } from '../log-panels';
 import type { BiasReading } from '../types';
 import { formingText } from './texts';

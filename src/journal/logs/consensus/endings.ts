@@ -1,5 +1,5 @@
 import { isTime } from '../../reasons/stored-values';
-import { journalEntryInvalidated } from '../../trade/tracked-entry';
+import { journalEntryInvalidated } from '../../trade/entry/tracked-entry';
 import type { ConsensusEnd, ConsensusLogRow, ConsensusObservation } from '../types';
 import { measured } from './rows';
 import type { ConsensusReading } from './setup';

@@ -1,5 +1,5 @@
-import { globexBounds } from '../../../market-time/clock';
-import { ibkrEquityBounds } from '../../../market-time/equity-bounds';
+import { globexBounds } from '../../../market-time/time/clock';
+import { ibkrEquityBounds } from '../../../market-time/time/equity-bounds';
 import type { Span } from '../../../market-time/types';
 import type { JournalPass, PassMarket } from '../../pass/record';
 import type { JournalReaders } from '../../readers';

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { createMemoryArea } from '../../../shell/memory-area';
+import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
 import type { TradeReasonSnapshot } from '../../reasons/types';
 import { unpackReasons } from '../packed-reasons';
 import type { ConsensusLogRow } from '../types';
+import { asOf, proposal } from './proposals.fixture';
 import { consensusLogStorageKey, mergeRecordedRow, retainRows, storedRow } from './rows';
 import { createConsensusStore } from './store';
-import { asOf, proposal } from './test-proposals';
 import { createConsensusTimeline } from './timeline';
 
 const hour = 3_600_000;

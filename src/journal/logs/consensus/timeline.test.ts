@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { unpackReasons } from '../packed-reasons';
 import type { ConsensusObservation } from '../types';
-import { asOf, long, neutral, proposal, short, signalAt } from './test-proposals';
+import { asOf, long, neutral, proposal, short, signalAt } from './proposals.fixture';
 import { createConsensusTimeline } from './timeline';
 
 const minute = 60_000;

@@ -2,7 +2,7 @@ import type { Span } from '../../../market-time/types';
 import { isSameScope } from '../../reasons/past-view';
 import { isTime } from '../../reasons/stored-values';
 import type { LogScope } from '../../reasons/types';
-import { journalEntryInvalidated } from '../../trade/tracked-entry';
+import { journalEntryInvalidated } from '../../trade/entry/tracked-entry';
 import { packReasons } from '../packed-reasons';
 import type { ConsensusLogRow, ConsensusObservation, ConsensusSetup } from '../types';
 import { blocksSignal, type Ending, ended, endedUnseen, endingOf } from './endings';

@@ -1,5 +1,5 @@
 import { type ChartInput, type ChartLayer, type Surface, slots } from '../../../chart/types';
-import { candleBounds } from '../../../market-time/clock';
+import { candleBounds } from '../../../market-time/time/clock';
 import type { Bar, Frame, Span } from '../../../market-time/types';
 import type { ConsensusLogRow } from '../types';
 import { proposalName } from './texts';

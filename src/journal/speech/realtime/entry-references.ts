@@ -1,4 +1,4 @@
-import type { UnitVolumeLevel } from '../../../market-time/unit-volume-levels';
+import type { UnitVolumeLevel } from '../../../market-time/levels/unit-volume-levels';
 import { type SetupStatement, setupStatements } from '../../arguments/setup-statements';
 import type { EntryLevel, TradeSide } from '../../trade/types';
 import type { JournalRow } from '../../types';

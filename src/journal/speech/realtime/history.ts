@@ -1,7 +1,7 @@
 import { spokenDuration } from '../../arguments/spoken-forms';
 import { journalPercent } from '../../formats';
 import { minimumPotCases } from '../../statistics/comparable-windows';
-import { minimumContinuationCases } from '../../statistics/continuation';
+import { minimumContinuationCases } from '../../statistics/continuation/continuation';
 import { archiveFrame } from '../../statistics/session-odds';
 import type { SessionOdds } from '../../statistics/types';
 import type { VoiceDecision } from '../../trade/types';

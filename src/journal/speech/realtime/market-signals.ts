@@ -1,4 +1,4 @@
-import type { ChartPattern } from '../../../chart/chart-pattern-analysis';
+import type { ChartPattern } from '../../../chart/detectors/chart-pattern-analysis';
 import { journalAudioSection } from '../../arguments/audio-sections';
 import { regimeChoices } from '../../arguments/regime-choices';
 import { setupStatements } from '../../arguments/setup-statements';

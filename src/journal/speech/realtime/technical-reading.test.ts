@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import { testJournal, testMarket } from '../../pass/market.fixture';
 import type { JournalPass } from '../../pass/record';
-import { testJournal, testMarket } from '../../pass/test-market';
 import type { EntryOrder, ReadyProjection, RealtimeTrade } from '../../trade/types';
 import type { JournalRow } from '../../types';
-import { morning, testCall, testPass, withTrade } from '../report/test-pass';
+import { morning, testCall, testPass, withTrade } from '../report/pass.fixture';
 import { realtimeEntryReferences } from './entry-references';
 import { realtimeTradeStatistics } from './history';
 import { realtimeTechnicalReading } from './technical-reading';

@@ -1,10 +1,10 @@
-import { slotStart } from '../../../market-time/external-chart-history';
+import { slotStart } from '../../../market-time/candles/external-chart-history';
 import type { VoicePart } from '../../arguments/types';
 import { technicalFactors } from '../../bias-weights';
 import { currentRangeBar } from '../../outlook/range-position';
 import type { JournalPass } from '../../pass/record';
 import type { JournalReaders } from '../../readers';
-import { journalEntryGuard } from '../../trade/entry-guards';
+import { journalEntryGuard } from '../../trade/entry/entry-guards';
 import type { JournalRow, TechnicalVotes } from '../../types';
 import { candleFrameWindow } from '../../unit-window';
 import { visualCue } from '../../visual-cues';

@@ -4,7 +4,7 @@ import { commentaryRangePosition } from '../../outlook/range-position';
 import type { RangeBreakout } from '../../outlook/types';
 import type { JournalReaders } from '../../readers';
 import { closedBiasHistory } from '../../statistics/closed-history';
-import { journalEntryGuard } from '../../trade/entry-guards';
+import { journalEntryGuard } from '../../trade/entry/entry-guards';
 import { classifyJournalSetup } from '../../trade/setup';
 import type { FastAverageEntry, JournalSetup } from '../../trade/types';
 import { candleFrameWindow } from '../../unit-window';

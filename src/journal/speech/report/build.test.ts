@@ -5,7 +5,7 @@ import { reportParts } from '../report-list';
 import { voiceSnapshot } from '../take-pass';
 import type { ReadingScope, VoiceSnapshot } from '../types';
 import { createReport } from './build';
-import { testCall, testPass, withTrade } from './test-pass';
+import { testCall, testPass, withTrade } from './pass.fixture';
 
 const scopeOf = (mode: 'audio' | 'arguments', without?: string): ReadingScope => ({
   mode,

@@ -2,7 +2,7 @@ import {
   type CandlestickPattern,
   candlestickCaption,
   detectCandlestickPatterns,
-} from '../../../chart/candlestick-patterns';
+} from '../../../chart/detectors/candlestick-patterns';
 import type { Bar } from '../../../market-time/types';
 import { whole } from '../../../shell/formats';
 import { spokenMove } from '../../arguments/spoken-forms';

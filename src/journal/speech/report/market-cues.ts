@@ -2,7 +2,7 @@ import { spokenDuration } from '../../arguments/spoken-forms';
 import type { VoicePart } from '../../arguments/types';
 import { journalPercentNumber, spokenPrice } from '../../formats';
 import type { JournalPass } from '../../pass/record';
-import { currentPotProjection, validPotTargets } from '../../statistics/projection';
+import { currentPotProjection, validPotTargets } from '../../statistics/projection/projection';
 import type { ForecastCue } from '../../statistics/types';
 import { frameName, spokenFrame } from '../../units';
 import { visualCue } from '../../visual-cues';

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { readJournalSizing } from '../../grades/position-sizing';
 import type { ScenarioCard, TradeCall } from '../../grades/types';
 import type { TradeIdea } from '../../trade/types';
+import { testCall, testPass, withTrade } from './pass.fixture';
 import { spokenPosition } from './position-cue';
 import { tradePart } from './setup-part';
-import { testCall, testPass, withTrade } from './test-pass';
 import { tradeCallForVoice } from './trade-call';
 
 const pass = testPass();

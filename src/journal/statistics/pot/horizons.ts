@@ -1,4 +1,4 @@
-import { frames } from '../../../market-time/frames';
+import { frames } from '../../../market-time/time/frames';
 import type { TouchDeadline } from '../types';
 
 /** The units whose past can be asked. */

@@ -1,4 +1,4 @@
-import { roundToTick } from '../../../market-time/price-grid';
+import { roundToTick } from '../../../market-time/levels/price-grid';
 import type { VolatilityEntry } from '../types';
 
 /** Levels on each side of the reference price. */

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { createLiveState } from '../../../feeds/market-state';
 import type { Contract, LiveMarketState } from '../../../feeds/types';
-import { createSettings } from '../../../panel/settings';
 import { $ } from '../../../shell/lookup';
-import { createMemoryArea } from '../../../shell/memory-area';
+import { createSettings } from '../../../shell/settings';
+import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
 import type { BiasStudy } from '../types';
 import markup from './dom.html?raw';
 import { setupMarketPot } from './panel';

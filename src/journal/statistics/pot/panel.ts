@@ -1,9 +1,9 @@
 import type { MarketState } from '../../../feeds/types';
 import type { ChartLevel } from '../../../market-time/types';
-import type { Settings } from '../../../panel/settings';
 import { number } from '../../../shell/formats';
 import type { Lookup } from '../../../shell/lookup';
 import { paintHidden, paintText } from '../../../shell/paint';
+import type { Settings } from '../../../shell/settings';
 import { frameDuration } from '../../unit-window';
 import { presentState } from '../comparable-windows';
 import type { BiasStudy } from '../types';

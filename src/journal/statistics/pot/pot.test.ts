@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { inNewYork } from '../../../market-time/clock';
+import { inNewYork } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
-import { minute } from '../test-minutes';
+import { minute } from '../minutes.fixture';
 import type { BiasStudy } from '../types';
 import { potHorizons } from './horizons';
 import { priceLadder, reachedLevels } from './ladder';

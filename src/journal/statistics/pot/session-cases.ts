@@ -1,4 +1,4 @@
-import { sessionClock } from '../../../market-time/clock';
+import { sessionClock } from '../../../market-time/time/clock';
 import { type SessionContexts, sessionContexts } from '../../session-contexts';
 import { frameDuration } from '../../unit-window';
 import {

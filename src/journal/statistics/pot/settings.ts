@@ -1,4 +1,4 @@
-import type { StoredSettings } from '../../../panel/settings';
+import type { StoredSettings } from '../../../shell/settings';
 import { potFrames, potHorizons } from './horizons';
 
 /** Where the panel's choices are kept. */

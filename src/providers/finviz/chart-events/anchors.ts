@@ -1,4 +1,4 @@
-import { barEndExclusive, candleBounds, sessionClock } from '../../../market-time/clock';
+import { barEndExclusive, candleBounds, sessionClock } from '../../../market-time/time/clock';
 import type { Bar, Frame } from '../../../market-time/types';
 import type { FinvizEvent, FinvizEventKind } from '../events/event';
 import { type AnalystTone, finvizAnalystTone } from './analyst-tone';

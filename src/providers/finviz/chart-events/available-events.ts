@@ -1,4 +1,4 @@
-import { sessionClock } from '../../../market-time/clock';
+import { sessionClock } from '../../../market-time/time/clock';
 import { type FinvizEvent, isFinvizEvent } from '../events/event';
 
 /** An event at a time of its own, on its own date. */

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { sessionClock } from '../../../market-time/clock';
+import { sessionClock } from '../../../market-time/time/clock';
 import { decimal, minuteClock, moment, preciseClock, replaySessionDate } from '../../../shell/formats';
 import type { FinvizEvent } from '../events/event';
 import { plainNumber } from '../events/figures';

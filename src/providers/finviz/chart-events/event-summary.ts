@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import { sessionClock } from '../../../market-time/clock';
+import { sessionClock } from '../../../market-time/time/clock';
 import type { FinvizEvent, FinvizEventKind } from '../events/event';
 import type { FinvizEventSnapshot } from '../events/load';
 import type { FinvizFeedState } from '../feed';

@@ -1,7 +1,7 @@
 import { createMemo } from '../../../chart/chart-input';
 import { writeStatus } from '../../../chart/layers/status-text';
 import type { ChartInput, ChartLayer, ChartLayout } from '../../../chart/types';
-import { sessionClock } from '../../../market-time/clock';
+import { sessionClock } from '../../../market-time/time/clock';
 import { $ } from '../../../shell/lookup';
 import type { FinvizFeedState } from '../feed';
 import {

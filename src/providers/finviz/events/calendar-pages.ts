@@ -1,4 +1,4 @@
-import { ServiceError } from '../../../calendar-macro/service-error';
+import { ServiceError } from '../../../shell/net/service-error';
 import { headerKey } from '../csv';
 import { type FinvizEvent, type FinvizEventKind, finvizEvent, nasdaqSymbols } from './event';
 import { dividendHeaders, type EventReading } from './export';

@@ -1,4 +1,4 @@
-import { sessionClock } from '../../../market-time/clock';
+import { sessionClock } from '../../../market-time/time/clock';
 import { type EventMoment, type FinvizEvent, finvizEvent, issuerSymbol } from './event';
 import { earningsAmount, earningsFacts } from './figures';
 

@@ -1,5 +1,5 @@
 import { ndxConstituents } from '../../../market-time/nasdaq-roster';
-import { calendarDate } from '../../../market-time/wall-time';
+import { calendarDate } from '../../../market-time/time/wall-time';
 
 /** What Finviz tells of a company's year, in the order in which the chart names it. */
 export const finvizEventKinds = ['earnings', 'dividend', 'rating'] as const;

@@ -1,5 +1,5 @@
-import { ServiceError } from '../../../calendar-macro/service-error';
-import { sessionClock } from '../../../market-time/clock';
+import { sessionClock } from '../../../market-time/time/clock';
+import { ServiceError } from '../../../shell/net/service-error';
 import { finvizTable } from '../csv';
 import {
   cleanText,

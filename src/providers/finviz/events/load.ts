@@ -1,8 +1,8 @@
-import { ServiceError } from '../../../calendar-macro/service-error';
-import { calendarDay, dateText, isWeekend, sessionClock } from '../../../market-time/clock';
 import { ndxConstituents } from '../../../market-time/nasdaq-roster';
-import { calendarDate } from '../../../market-time/wall-time';
+import { calendarDay, dateText, isWeekend, sessionClock } from '../../../market-time/time/clock';
+import { calendarDate } from '../../../market-time/time/wall-time';
 import { pause } from '../../../shell/abortable';
+import { ServiceError } from '../../../shell/net/service-error';
 import { finvizApiToken } from '../access';
 import { finvizAddress } from '../address';
 import { isPage } from '../csv';

@@ -1,4 +1,4 @@
-import { sessionClock } from '../../../market-time/clock';
+import { sessionClock } from '../../../market-time/time/clock';
 import { type FinvizEvent, joinEvents } from './event';
 import type { EventCategory, FinvizEventSnapshot } from './load';
 import { dayAfter } from './moments';

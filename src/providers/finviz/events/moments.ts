@@ -1,5 +1,5 @@
-import { calendarDay, dateText, sessionClock } from '../../../market-time/clock';
-import { calendarDate, newYorkWallTime } from '../../../market-time/wall-time';
+import { calendarDay, dateText, sessionClock } from '../../../market-time/time/clock';
+import { calendarDate, newYorkWallTime } from '../../../market-time/time/wall-time';
 import { cleanText, type EventMoment } from './event';
 
 const monthNames = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];

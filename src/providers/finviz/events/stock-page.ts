@@ -1,5 +1,5 @@
-import { ServiceError } from '../../../calendar-macro/service-error';
-import { sessionClock } from '../../../market-time/clock';
+import { sessionClock } from '../../../market-time/time/clock';
+import { ServiceError } from '../../../shell/net/service-error';
 import { headerKey } from '../csv';
 import { chartProfileEvents } from './chart-data';
 import { cleanText, type FinvizEvent, finvizEvent, issuerSymbol } from './event';

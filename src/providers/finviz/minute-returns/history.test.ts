@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { inNewYork } from '../../../market-time/clock';
-import { createMemoryArea } from '../../../shell/memory-area';
+import { inNewYork } from '../../../market-time/time/clock';
+import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
 import { createFinvizHeatmapHistory } from './history';
 
 const friday = Date.UTC(2026, 2, 6);

@@ -1,6 +1,6 @@
-import { ServiceError } from '../../../calendar-macro/service-error';
 import { host, type StorageArea } from '../../../shell/host';
 import { withLock } from '../../../shell/locks';
+import { ServiceError } from '../../../shell/net/service-error';
 import { finvizApiToken } from '../access';
 import { finvizAddress } from '../address';
 import { readFinvizMiniCandles } from '../candles';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { inNewYork } from '../../../market-time/clock';
+import { inNewYork } from '../../../market-time/time/clock';
 import { readFinvizMiniCandles } from '../candles';
 import type { FinvizQuoteSnapshot } from '../quotes';
 import { completedMinuteBars } from './closed-minutes';

@@ -1,5 +1,5 @@
-import { nyCashClose } from '../../../market-time/cash-calendar';
-import { calendarDay, dateText, inNewYork, newYorkDate, sessionClock } from '../../../market-time/clock';
+import { nyCashClose } from '../../../market-time/time/cash-calendar';
+import { calendarDay, dateText, inNewYork, newYorkDate, sessionClock } from '../../../market-time/time/clock';
 
 /** One day of the stock market. */
 export interface CashSession {

@@ -1,5 +1,5 @@
-import { ServiceError } from '../../../calendar-macro/service-error';
 import { ndxNewsWeights, topNasdaqNewsSymbols } from '../../../news/nasdaq-scope';
+import { ServiceError } from '../../../shell/net/service-error';
 import type { FinvizNewsSnapshot } from './headline';
 import { loadFinvizStockNews } from './load';
 

@@ -1,7 +1,7 @@
-import { sessionClock } from '../../../market-time/clock';
-import { calendarDate } from '../../../market-time/wall-time';
+import { sessionClock } from '../../../market-time/time/clock';
+import { calendarDate } from '../../../market-time/time/wall-time';
 import type { NewsArticle } from '../../../news/types';
-import { newsLink } from '../../../tables-alerts/important-news';
+import { newsLink } from '../../../tables-alerts/alerts/important-news';
 import { finvizAddress } from '../address';
 import { monthOf, reportedTime } from '../events/moments';
 

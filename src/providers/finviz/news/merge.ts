@@ -1,5 +1,5 @@
-import { calendarDay, inNewYork, sessionClock } from '../../../market-time/clock';
-import { calendarDate } from '../../../market-time/wall-time';
+import { calendarDay, inNewYork, sessionClock } from '../../../market-time/time/clock';
+import { calendarDate } from '../../../market-time/time/wall-time';
 import type { NewsArticle } from '../../../news/types';
 import { mostHeadlines } from './export';
 import type { FinvizNewsSnapshot } from './headline';

@@ -1,6 +1,6 @@
-import { ServiceError } from '../../../calendar-macro/service-error';
-import { sessionClock } from '../../../market-time/clock';
+import { sessionClock } from '../../../market-time/time/clock';
 import type { NewsArticle } from '../../../news/types';
+import { ServiceError } from '../../../shell/net/service-error';
 import { dayAfter } from '../events/moments';
 import { parsePage } from '../events/page-tables';
 import {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { ndxConstituents, ndxWeightStorageKey } from '../../../market-time/nasdaq-roster';
-import { createMemoryArea } from '../../../shell/memory-area';
+import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
 import { createEventChoice } from './event-choice';
 import { rankCompanies } from './ranking';
 

@@ -1,6 +1,6 @@
-import { ServiceError } from '../../../calendar-macro/service-error';
 import { endpoints, originPatterns } from '../../../shell/endpoints';
 import { type HeaderRule, host } from '../../../shell/host';
+import { ServiceError } from '../../../shell/net/service-error';
 
 /** Where the local storage area holds the contact that the trader gives to the SEC, as `{ email }`. */
 export const secContactKey = 'secPublicContactV1';

@@ -1,4 +1,4 @@
-import { calendarDay } from '../../../market-time/clock';
+import { calendarDay } from '../../../market-time/time/clock';
 import type { MetricPeriod } from '../record';
 import {
   daysOf,

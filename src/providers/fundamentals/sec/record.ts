@@ -1,6 +1,6 @@
-import { ServiceError } from '../../../calendar-macro/service-error';
-import { calendarDay } from '../../../market-time/clock';
-import { calendarDate } from '../../../market-time/wall-time';
+import { calendarDay } from '../../../market-time/time/clock';
+import { calendarDate } from '../../../market-time/time/wall-time';
+import { ServiceError } from '../../../shell/net/service-error';
 import type { Classification, FundamentalsRecord, MetricPeriod } from '../record';
 import { cikValue, cleanText, member } from './facts';
 import { type FiledValue, latestBalance, latestFlow, latestShares, quarterlyGrowth } from './latest';

@@ -1,8 +1,8 @@
-import { ServiceError } from '../../../calendar-macro/service-error';
 import { pause } from '../../../shell/abortable';
 import { platformFetch } from '../../../shell/android';
 import { endpoints } from '../../../shell/endpoints';
 import { host, type StorageArea } from '../../../shell/host';
+import { ServiceError } from '../../../shell/net/service-error';
 import { after } from '../../../shell/worker-clock';
 import type { FundamentalsRecord } from '../record';
 import { secPublicOrigins } from './access';

@@ -1,0 +1,106 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { ndxConstituents } from '../../src/market-time/nasdaq-roster';
+import { calendarDay, dateText } from '../../src/market-time/time/clock';
+import { Random } from '../random';
+import { spoil } from '../spoil';
+import type { ServiceWorld } from '../world';
+import { companyOverview } from './company-reports';
+
+/** Keys shorter than this are wrong ones: everything else is the trader's. */
+const shortestKey = 8;
+const quarter = 91 * calendarDay;
+const firstWave = Date.UTC(2023, 0, 20);
+
+/** One quarterly result of a company. */
+export interface Result {
+  date: number;
+  quarterEnd: string;
+  time: 'pre-market' | 'post-market';
+  estimate: number;
+  reported: number;
+}
+
+/** The results of a company by date: it reports in the same week of every wave. */
+export function resultsOf(company: number, start: number, end: number): Result[] {
+  const habits = new Random(31, company);
+  const delay = Math.floor(habits.next() ** 1.5 * 30) * calendarDay;
+  const time = habits.next() < 0.4 ? 'pre-market' : 'post-market';
+  const level = 0.4 + 4 * habits.next() ** 2;
+  const results: Result[] = [];
+  for (let wave = 0; ; wave++) {
+    let date = firstWave + wave * quarter + delay;
+    const weekday = new Date(date).getUTCDay();
+    if (weekday % 6 === 0) date += (weekday ? 2 : 1) * calendarDay;
+    if (date > end) return results;
+    if (date < start) continue;
+    const random = new Random(32, company, wave);
+    const estimate = level * 1.02 ** wave * (1 + 0.04 * random.normal());
+    const surprise = 1 + 0.02 + 0.05 * random.normal();
+    const day = new Date(date);
+    const quarterEnd = Date.UTC(day.getUTCFullYear(), Math.floor(day.getUTCMonth() / 3) * 3, 0);
+    results.push({ date, quarterEnd: dateText(quarterEnd), time, estimate, reported: estimate * surprise });
+  }
+}
+
+const companies = ndxConstituents.map(([symbol, name], place) => ({ symbol, name, place }));
+
+/** The simulated Alpha Vantage service: announced and published company results. */
+export function createAlphaVantage(world: ServiceWorld) {
+  const today = () => Math.floor(world.clock.now() / calendarDay) * calendarDay;
+
+  function calendar(): string {
+    const rows = companies.flatMap(({ symbol, name, place }) =>
+      resultsOf(place, today(), today() + quarter).map(({ date, quarterEnd, estimate, time }) => {
+        const issuer = name.includes(',') ? `"${name}"` : name;
+        return [symbol, issuer, dateText(date), quarterEnd, estimate.toFixed(2), 'USD', time].join();
+      }),
+    );
+    const header = 'symbol,name,reportDate,fiscalDateEnding,estimate,currency,timeOfTheDay';
+    return [header, ...rows, ''].join('\r\n');
+  }
+
+  function earnings(symbol: string) {
+    const company = companies.find(one => one.symbol === symbol);
+    if (!company) return {};
+    // A result of today is out once its half of the day is.
+    const isOut = ({ date, time }: Result) =>
+      date + (time === 'pre-market' ? 0.5 : 0.9) * calendarDay <= world.clock.now();
+    const quarterlyEarnings = resultsOf(company.place, 0, today())
+      .filter(isOut)
+      .reverse()
+      .map(({ date, quarterEnd, time, estimate, reported }) => ({
+        fiscalDateEnding: quarterEnd,
+        reportedDate: dateText(date),
+        reportedEPS: reported.toFixed(2),
+        estimatedEPS: estimate.toFixed(2),
+        surprise: (reported - estimate).toFixed(2),
+        surprisePercentage: ((reported / estimate - 1) * 100).toFixed(2),
+        reportTime: time,
+      }));
+    return { symbol, annualEarnings: [], quarterlyEarnings };
+  }
+
+  return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    if (await spoil(world, '/alphavantage', response)) return;
+    const { searchParams: query } = new URL(request.url!, 'http://desk');
+    const sendJson = (body: object) => {
+      response.writeHead(200, { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' });
+      response.end(JSON.stringify(body));
+    };
+    const key = query.get('apikey') ?? '';
+    if (key.length < shortestKey)
+      return sendJson({ 'Error Message': 'the parameter apikey is invalid or missing.' });
+    // The service answers a spent quota like this, not with a status.
+    if (/quota/i.test(key))
+      return sendJson({
+        Information: 'Your rate limit is 25 requests per day. Subscribe to a premium plan.',
+      });
+    const name = query.get('function');
+    if (name === 'EARNINGS') return sendJson(earnings(query.get('symbol') ?? ''));
+    if (name === 'OVERVIEW') return sendJson(companyOverview(query.get('symbol') ?? '', today()));
+    if (name !== 'EARNINGS_CALENDAR')
+      return sendJson({ Information: 'This is a premium endpoint of the simulated service.' });
+    response.writeHead(200, { 'Content-Type': 'application/x-download', 'Cache-Control': 'no-store' });
+    response.end(calendar());
+  };
+}

@@ -1,0 +1,248 @@
+import { ndxConstituents } from '../../src/market-time/nasdaq-roster';
+import {
+  calendarDay,
+  inNewYork,
+  isWeekend,
+  newYorkDate,
+  sessionClock,
+} from '../../src/market-time/time/clock';
+import { Random } from '../random';
+import { type Result, resultsOf } from './alpha-vantage';
+
+/** A stock as the simulated screener knows it. */
+export interface Company {
+  place: number;
+  symbol: string;
+  name: string;
+  sector: string;
+  industry: string;
+  weight: number;
+  /** The price that it moves around, in dollars. */
+  level: number;
+  /** Dividend a share and quarter; 0 for none. */
+  dividend: number;
+}
+
+const sectors: [sector: string, industry: string, symbols: string][] = [
+  [
+    'Communication Services',
+    'Internet Content & Information',
+    'GOOG GOOGL META NFLX CMCSA TMUS TTWO DASH NBIS',
+  ],
+  ['Consumer Cyclical', 'Specialty Retail', 'AMZN TSLA ABNB BKNG MAR MELI ORLY ROST SBUX PDD'],
+  ['Consumer Defensive', 'Packaged Foods', 'COST CCEP KDP MDLZ MNST PEP WMT'],
+  ['Healthcare', 'Biotechnology', 'ALNY AMGN DXCM GEHC GILD IDXX ISRG MRNA REGN VRTX'],
+  [
+    'Industrials',
+    'Specialty Industrial Machinery',
+    'ADP AXON CPRT CSX CTAS FAST FER HON HONA ODFL PAYX PCAR RKLB SPCX TRI',
+  ],
+  ['Utilities', 'Utilities - Regulated Electric', 'AEP CEG EXC XEL'],
+  ['Energy', 'Oil & Gas E&P', 'BKR FANG'],
+  ['Basic Materials', 'Specialty Chemicals', 'LIN'],
+  ['Financial', 'Credit Services', 'PYPL'],
+];
+
+/** The companies of the index. */
+export const companies: Company[] = ndxConstituents.map(([symbol, name, weight], place) => {
+  const random = new Random(41, place);
+  const level = Math.round(40 * 14 ** random.next());
+  const pays = random.next() < 0.55;
+  const [sector, industry] = sectors.find(([, , symbols]) => symbols.split(' ').includes(symbol)) ?? [
+    'Technology',
+    'Software - Infrastructure',
+  ];
+  const dividend = pays ? Math.max(0.02, Math.round(level * random.next() * 0.6) / 100) : 0;
+  return { place, symbol, name, sector, industry, weight, level, dividend };
+});
+
+/** The two funds that stand for the VIX and the dollar. */
+export const funds: Company[] = [
+  ['VIXY', 'VIX SHORT-TERM FUTURES FUND', 48],
+  ['UUP', 'US DOLLAR INDEX BULLISH FUND', 28],
+].map(([symbol, name, level], index) => ({
+  place: 200 + index,
+  symbol: String(symbol),
+  name: String(name),
+  sector: 'Financial',
+  industry: 'Exchange Traded Fund',
+  weight: 0.01,
+  level: Number(level),
+  dividend: 0,
+}));
+
+/** The day of a stock as far as it has gone. */
+export interface Day {
+  price: number;
+  previousClose: number;
+  open: number;
+  high: number;
+  low: number;
+  changePct: number;
+  volume: number;
+}
+
+const opening = 9 * 60 + 30;
+const sessionMinutes = 390;
+
+/** Prices move during the session of the stock market and stand still outside it. */
+export function dayOf({ place, level, weight }: Company, now: number): Day {
+  let date = newYorkDate(now);
+  let minute = (now - inNewYork(date, opening)) / 60_000;
+  if (minute < 0 || isWeekend(date)) {
+    do date -= calendarDay;
+    while (isWeekend(date));
+    minute = sessionMinutes;
+  }
+  const progress = Math.min(1, minute / sessionMinutes);
+  const day = date / calendarDay;
+  const closeOf = (one: number) => level * (1 + 0.06 * new Random(42, place, one).normal());
+  const market = new Random(43, day).normal() * 0.008;
+  const gap = new Random(44, place, day).normal() * 0.006;
+  const previousClose = closeOf(0) * (1 + 0.02 * Math.sin(day / 9 + place));
+  const open = previousClose * (1 + gap);
+  const wave = Math.sin(minute / 11 + place) * 0.002 + Math.sin(minute * 2.3 + place) * 0.0003;
+  const price = open * (1 + (market + new Random(45, place, day).normal() * 0.01) * progress + wave);
+  const volume = Math.round(
+    (2e6 + weight * 4e6) * (0.05 + progress) * (1 + 0.2 * new Random(46, place, day).next()),
+  );
+  return {
+    price,
+    previousClose,
+    open,
+    high: Math.max(open, price) * 1.003,
+    low: Math.min(open, price) * 0.996,
+    changePct: (price / previousClose - 1) * 100,
+    volume,
+  };
+}
+
+/** One result with the time at which it is published. */
+export interface TimedResult extends Result {
+  at: number;
+}
+
+/** The results of a company between two dates. */
+export function timedResults({ place }: Company, start: number, end: number): TimedResult[] {
+  return resultsOf(place, start, end).map(result => ({
+    ...result,
+    at: inNewYork(
+      result.date,
+      result.time === 'pre-market' ? 7 * 60 + (place % 4) * 15 : 16 * 60 + 1 + (place % 7),
+    ),
+  }));
+}
+
+/** The ex-dates of a company between two dates. */
+export function exDates({ place, dividend }: Company, start: number, end: number): number[] {
+  const dates: number[] = [];
+  if (!dividend) return dates;
+  for (let date = Date.UTC(2023, 1, 6) + (place % 60) * calendarDay; date <= end; date += 91 * calendarDay) {
+    const open = isWeekend(date) ? date + 2 * calendarDay : date;
+    if (open >= start && open <= end) dates.push(open);
+  }
+  return dates;
+}
+
+/** The step of an analyst. */
+export interface Rating {
+  date: number;
+  action: string;
+  firm: string;
+  grades: string[];
+  targets: number[];
+}
+
+const firms = [
+  'Harrow & Finch',
+  'Northgate Research',
+  'Bellweather',
+  'Corwen Partners',
+  'Solace Capital',
+  'Tidemark',
+];
+const ladder = ['Sell', 'Underperform', 'Hold', 'Outperform', 'Buy'];
+
+/** What analysts have said of a company in the last two months, the newest first. */
+export function ratingsOf({ place, level }: Company, now: number): Rating[] {
+  const today = newYorkDate(now);
+  const ratings: Rating[] = [];
+  for (let back = 0; back < 60; back++) {
+    const date = today - back * calendarDay;
+    const random = new Random(47, place, date / calendarDay);
+    if (isWeekend(date) || random.next() > 0.12) continue;
+    const from = Math.floor(random.next() * 5);
+    const to = Math.max(0, Math.min(4, from + Math.round(random.normal())));
+    const target = Math.round(level * (1 + 0.2 * random.next()));
+    const action = to > from ? 'Upgrade' : to < from ? 'Downgrade' : 'Reiterated';
+    const earlier = Math.round(target * (1 - 0.06 * random.normal()));
+    ratings.push({
+      date,
+      action,
+      firm: firms[Math.floor(random.next() * firms.length)],
+      grades: from === to ? [ladder[to]] : [ladder[from], ladder[to]],
+      targets: earlier === target ? [target] : [earlier, target],
+    });
+  }
+  return ratings;
+}
+
+/** A headline of the simulated press. */
+export interface Headline {
+  at: number;
+  title: string;
+  publisher: string;
+  link: string;
+  symbol?: string;
+}
+
+const publishers = ['Harbor Wire', 'Market Ledger', 'Tidewater Journal', 'The Closing Bell'];
+const companyTitles = [
+  'shares move as analysts weigh new guidance',
+  'expands its data centre plans for next year',
+  'names new finance chief',
+  'wins multi-year supply contract',
+  'lifts buyback by $5 billion',
+];
+const marketTitles = [
+  'Nasdaq futures steady ahead of inflation data',
+  'Treasury yields ease as traders look to the Fed',
+  'Chip makers lead tech higher in early trading',
+  'Dollar slips while oil holds its gains',
+  'Stocks pare losses after soft jobs report',
+];
+
+/** The headlines of the last hours: about the market, or about one company. */
+export function headlinesOf(now: number, company?: Company): Headline[] {
+  const step = (company ? 190 : 23) * 60_000;
+  const titles = company ? companyTitles : marketTitles;
+  const last = Math.floor(now / step);
+  return Array.from({ length: company ? 12 : 40 }, (_, index) => {
+    const slot = last - index;
+    const random = new Random(48, company?.place ?? 999, slot);
+    const at = slot * step - Math.floor(random.next() * 600) * 1000;
+    const title = titles[Math.floor(random.next() * titles.length)];
+    const name = company?.name.replace(/,? (?:INC|CORP|CMN|CL|CAP|PLC|CORPORATION)\b.*$/, '') ?? '';
+    const publisher = publishers[Math.floor(random.next() * publishers.length)];
+    return {
+      at,
+      title: company ? `${name} ${title}` : title,
+      publisher,
+      link: `https://news.example/${company?.symbol.toLowerCase() ?? 'market'}/${slot}`,
+      symbol: company?.symbol,
+    };
+  });
+}
+
+/** The English date of a New York day, such as "Mar-06-26". */
+export function shortEnglishDate(date: number): string {
+  return new Date(date).toUTCString().replace(/^\w+, (\d\d) (\w+) \d\d(\d\d).*$/, '$2-$1-$3');
+}
+
+/** The New York clock as the pages write it, such as "04:05PM". */
+export function englishClock(time: number): string {
+  const { minute } = sessionClock(time);
+  const hour = Math.floor(minute / 60);
+  const two = (value: number) => String(value).padStart(2, '0');
+  return `${two(hour % 12 || 12)}:${two(minute % 60)}${hour < 12 ? 'AM' : 'PM'}`;
+}

@@ -1,0 +1,20 @@
+import type { Surface } from '../../../chart/types';
+
+const color = '#94a9bf';
+const font = 'bold 9px system-ui';
+const widestGap = 10;
+
+/** Left edge of the room for what is still to come, right of the last candle. */
+export function forecastStart({ bars, right, spacing, x }: Surface): number {
+  return Math.min(right - 1, x(bars.length - 1) + spacing / 2 + Math.min(spacing, widestGap));
+}
+
+/** The line between what happened and what may come, with the names of both sides where there is room. */
+export function drawForecastDivider(surface: Surface): void {
+  const { right, top, bottom, line, text } = surface;
+  const start = forecastStart(surface);
+  const room = right - start;
+  line(start, top, start, bottom, color, [4, 4]);
+  text('RÉEL', start - 5, top + 12, { color, font, align: 'right' });
+  if (room >= 31) text(room >= 55 ? 'FORECAST' : 'PRÉV.', start + 5, top + 12, { color, font });
+}

@@ -1,0 +1,156 @@
+import { createChart } from '../../chart/chart';
+import { type ChartPass, createChartPass } from '../../chart/chart-pass';
+import { type ChartTool, createChartTools } from '../../chart/chart-tools';
+import { type ChartView, createChartView } from '../../chart/chart-view';
+import { defaultChartOverlays } from '../../chart/controls/overlays';
+import { keepArchivesWhole, loadChartArchive } from '../../chart/history/history-archive';
+import { type ChartNavigation, createNavigation } from '../../chart/history/navigation';
+import {
+  createNavigationBar,
+  type EarningsDays,
+  type RelayHistory,
+} from '../../chart/history/navigation-bar';
+import { levelsLayer } from '../../chart/layers/levels';
+import type { ChartLayer, OverlayChoice } from '../../chart/types';
+import {
+  type AssetGroup,
+  type ContractPicker,
+  createContractPicker,
+} from '../../feeds/contracts/contract-picker';
+import type { LiveMarketState } from '../../feeds/types';
+import { frames } from '../../market-time/time/frames';
+import { $ } from '../../shell/lookup';
+import type { Panel } from '../panel';
+
+/** The main chart as the features of the panel see it. */
+export interface PanelChart extends ChartPass {
+  readonly view: ChartView;
+  readonly navigation: ChartNavigation;
+  /** The unit and the number of candles that the trader chose. */
+  unitKey(): string;
+  barCount(): number;
+  /** Adds something drawn on the chart or laid over it. */
+  layer(layer: ChartLayer): void;
+  /** Adds something that the trader does with the pointer on the chart; a lower order is asked first. */
+  tool(order: number, tool: ChartTool): void;
+  /** Chooses the chart's unit as if the trader had; one that isn't offered is ignored. */
+  setChartUnit(key: string): void;
+}
+
+declare module '../panel' {
+  interface Panel {
+    chart?: PanelChart;
+    picker?: ContractPicker;
+    /** What the trader chose to see of each unit. */
+    chartOverlays?(): OverlayChoice;
+    /** Brings the order book's ladder back to the last price. */
+    recenterLadder?(): void;
+    /** Reads what the chart's unit and bar count need beyond the loaded bars. */
+    refreshChartHistory?(state: LiveMarketState): void;
+    relayHistory?: RelayHistory;
+    earningsDays?: EarningsDays;
+    /** Instruments that the relay feeds can show. */
+    relayAssets?(): readonly AssetGroup[];
+  }
+}
+
+const firstUnit = '5m';
+
+/** Builds the main chart with its navigation and the contract picker. A detached table has none of them. */
+export function wireChart(panel: Panel): void {
+  if (panel.mode.detached) return;
+  wirePicker(panel);
+  const canvas = $<HTMLCanvasElement>('live-chart')!;
+  const unit = $<HTMLSelectElement>('chart-frame')!;
+  const bars = $<HTMLSelectElement>('chart-bar-count')!;
+  unit.append(...frames.map(({ key, label }) => new Option(label, key)));
+  unit.value = firstUnit;
+  const unitKey = () => unit.value || firstUnit;
+  const barCount = () => Number(bars.value) || 60;
+
+  const view = createChartView();
+  const chart = createChart({ canvas, view });
+  chart.layer(levelsLayer({ extendedDay: time => panel.extendedDay?.(time) }));
+  const navigation = createNavigation(panel.scheduleChartRender);
+  const archive = {
+    market: () => panel.market,
+    token: () => panel.token,
+    requestChart: panel.scheduleChartRender,
+    rejectSession: (token: string) => panel.zirivez?.rejectZirivezSession(token),
+  };
+  const pass = createChartPass({
+    chart,
+    market: panel.displayMarket,
+    unitKey,
+    barCount,
+    overlays: () => panel.chartOverlays?.() ?? defaultChartOverlays,
+    volume: () => Boolean($<HTMLInputElement>('chart-volume')?.checked),
+    renderChartHistory: createNavigationBar({
+      navigation,
+      loadArchive: key => void loadChartArchive(archive, key),
+      recenterLadder: () => panel.recenterLadder?.(),
+      relayHistory: () => panel.relayHistory,
+      earnings: () => panel.earningsDays,
+    }),
+  });
+  panel.chart = {
+    ...pass,
+    view,
+    navigation,
+    unitKey,
+    barCount,
+    layer: chart.layer,
+    tool: createChartTools(canvas, view, panel.scheduleChartRender),
+    setChartUnit(key) {
+      if (![...unit.options].some(({ value, disabled }) => value === key && !disabled)) return;
+      unit.value = key;
+      unit.dispatchEvent(new Event('change', { bubbles: true }));
+    },
+  };
+
+  const refresh = () => {
+    if (panel.market) panel.refreshChartHistory?.(panel.market);
+    panel.scheduleChartRender();
+  };
+  unit.addEventListener('change', () => {
+    if (navigation.chartEndTime !== undefined) navigation.toLive();
+    if (!panel.replayMarket) panel.settings.save({ chartFrame: unit.value });
+    refresh();
+  });
+  bars.addEventListener('change', () => {
+    if (!panel.replayMarket) panel.settings.save({ chartBarCount: bars.value });
+    refresh();
+  });
+  panel.settings.add({
+    name: 'chart',
+    keys: ['chartFrame', 'chartBarCount'],
+    restore({ chartFrame, chartBarCount }) {
+      if (frames.some(({ key }) => key === chartFrame)) unit.value = String(chartFrame);
+      if ([...bars.options].some(({ value }) => value === chartBarCount)) bars.value = String(chartBarCount);
+    },
+  });
+
+  new ResizeObserver(panel.scheduleChartRender).observe(canvas);
+  canvas.parentElement?.addEventListener('scroll', panel.scheduleChartRender, { passive: true });
+  panel.ticks.add(1000, 60, 'chart', () => {
+    if (!panel.replayMarket && panel.market?.contract) panel.scheduleChartRender();
+  });
+  panel.ticks.add(5000, 60, 'chart archive', () => panel.market && keepArchivesWhole(panel.market));
+}
+
+function wirePicker(panel: Panel): void {
+  const { android, embedded } = panel.mode;
+  const picker = createContractPicker({
+    state: panel,
+    otherAssets: () => (android || embedded ? [] : (panel.relayAssets?.() ?? [])),
+    selectMainContract: id => void panel.live?.selectMainContract(id),
+    saveFavorites: favoriteContracts => panel.settings.save({ favoriteContracts }),
+  });
+  panel.picker = picker;
+  panel.settings.add({
+    name: 'contract picker',
+    order: 60,
+    keys: [],
+    restore: () => picker.renderContractPicker(),
+  });
+}

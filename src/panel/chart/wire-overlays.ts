@@ -1,0 +1,144 @@
+import {
+  chartPeriodSettingsKey,
+  setupPeriodIndicatorSettings,
+} from '../../chart/controls/chart-period-settings';
+import { createFigureSettings, figureSettingKeys, hasFigures } from '../../chart/controls/figure-settings';
+import { createOverlayControls } from '../../chart/controls/overlay-controls';
+import type { OverlayKind } from '../../chart/controls/overlay-kinds';
+import { createOverlayStore, overlaySettings, overlayUnit } from '../../chart/controls/overlays';
+import { createSupportSettings, supportSettingKey } from '../../chart/controls/support-settings';
+import { drawChartADX } from '../../chart/sub-panels/chart-adx';
+import { drawChartRsi } from '../../chart/sub-panels/chart-rsi';
+import { drawChartSqueeze } from '../../chart/sub-panels/chart-squeeze';
+import { drawChartStochastic } from '../../chart/sub-panels/chart-stochastic';
+import { subPanelLayer } from '../../chart/sub-panels/sub-panel';
+import { $ } from '../../shell/lookup';
+import { waveSettingsControl } from '../../tables-alerts/tables/cells';
+import { escapeOrder } from '../keys';
+import type { Panel } from '../panel';
+
+declare module '../panel' {
+  interface Panel {
+    /** The journal's risk follows the unit whose indicators are set. */
+    syncRiskUnit?(): void;
+  }
+}
+
+/** Lets the trader choose what the chart draws of each unit, in the table's rows and in the chart's own menu. */
+export function wireOverlays(panel: Panel): void {
+  panel.keys.escape(escapeOrder.menu, 'row menu', closeRowMenu);
+  const { chart, tables } = panel;
+  if (!chart) return;
+  const rows = tables?.rows ?? [];
+  const chartKey = () => panel.chart?.unitKey() ?? '';
+  const calls = { save: panel.settings.save, changed: panel.scheduleChartRender };
+
+  const store = createOverlayStore({
+    save: calls.save,
+    changed(key, kind, chosen) {
+      const box = rowBox(key, kind);
+      if (box) box.checked = chosen;
+      controls.syncOverlayControls();
+      showFigures(key, kind, chosen);
+      panel.scheduleChartRender();
+    },
+  });
+  const rowBox = (key: string, kind: OverlayKind) =>
+    rows.find(({ frame }) => frame.key === key)?.overlayToggles.find(toggle => toggle.kind === kind)?.input;
+  const unitKey = () => controls.unitKey;
+  const supports = createSupportSettings({ ...calls, store, unitKey: () => unitKey() });
+  const periods = setupPeriodIndicatorSettings({ ...calls, store, unitKey: () => unitKey() });
+  const controls = createOverlayControls({
+    store,
+    describe: kind => rows[0] && rowBox(rows[0].frame.key, kind)?.closest('label')?.title,
+    addSettings: waveSettingsControl,
+    unitShown() {
+      supports.renderSupportControls();
+      periods.sync();
+      panel.syncRiskUnit?.();
+    },
+    kindShown: () => figures.renderPatternSettings({ showPatterns: true }),
+  });
+  const figures = createFigureSettings({
+    ...calls,
+    store,
+    kind: () => controls.kind,
+    chartUnit: () => overlayUnit(chartKey()),
+  });
+
+  /** Who switches figures on can pick among them at once. */
+  function showFigures(frameKey: string, kind: OverlayKind, chosen: boolean): void {
+    if (!hasFigures(kind)) return;
+    if (chosen && controls.kind !== kind) controls.showKind(kind);
+    figures.renderPatternSettings(chosen ? { frameKey, showPatterns: true } : undefined);
+  }
+
+  for (const { frame, overlayToggles } of rows)
+    for (const { kind, input } of overlayToggles)
+      input.addEventListener('change', () => store.choose(frame.key, kind, input.checked));
+  $('chart-frame')!.addEventListener('change', () => controls.followChart(chartKey()));
+
+  panel.chartOverlays = () => store.overlays;
+  panel.selectedRegressions = () => store.regressions;
+  panel.supportSettings = supports.byUnit;
+  panel.medianPeriods = () => periods.read().median;
+  panel.figureTypes = figures.chosenTypes;
+  for (const subPanel of [
+    drawChartRsi,
+    drawChartADX(() => periods.read().adx),
+    drawChartStochastic(() => periods.read().stochastic),
+    drawChartSqueeze,
+  ])
+    chart.layer(subPanelLayer(subPanel));
+
+  panel.settings.add({
+    name: 'overlays',
+    // After the chart's unit, which the menu follows.
+    order: 55,
+    keys: [...overlaySettings, ...figureSettingKeys, supportSettingKey, chartPeriodSettingsKey, 'chartFrame'],
+    restore(stored) {
+      const { chartFrame } = stored;
+      store.restore(stored, overlayUnit(typeof chartFrame === 'string' ? chartFrame : chartKey()));
+      supports.restore(stored[supportSettingKey]);
+      figures.restore(stored);
+      periods.restore(stored[chartPeriodSettingsKey]);
+      for (const { frame, overlayToggles } of rows)
+        for (const { kind, input } of overlayToggles) input.checked = store.isChosen(frame.key, kind);
+      controls.followChart(chartKey());
+      figures.renderPatternSettings();
+    },
+  });
+  panel.local.onChanged.addListener(changes => {
+    if (changes[chartPeriodSettingsKey]) periods.follow(changes[chartPeriodSettingsKey].newValue);
+  });
+  keepMenuOpen(panel);
+}
+
+/** The menu of the indicators is open again in the next window when it was left open. */
+function keepMenuOpen({ settings, scheduleChartRender }: Panel): void {
+  const menu = $<HTMLDetailsElement>('chart-unit-menu')!;
+  settings.add({
+    name: 'indicator menu',
+    keys: ['chartUnitMenuOpen'],
+    restore({ chartUnitMenuOpen }) {
+      let open = chartUnitMenuOpen === true;
+      menu.open = open;
+      menu.addEventListener('toggle', () => {
+        // The page tells of the restored state too, a moment later.
+        if (menu.open === open) return;
+        open = menu.open;
+        settings.save({ chartUnitMenuOpen: open });
+        scheduleChartRender();
+      });
+    },
+  });
+}
+
+/** Closes the open overlay menu of a table row. */
+function closeRowMenu(): boolean {
+  const menu = document.querySelector<HTMLDetailsElement>('.unit-overlay-menu[open]');
+  if (!menu) return false;
+  menu.open = false;
+  menu.querySelector('summary')?.focus();
+  return true;
+}

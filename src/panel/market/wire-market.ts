@@ -1,0 +1,69 @@
+import { addBarFootprint } from '../../chart/indicators/chart-footprint';
+import { showActiveContract } from '../../feeds/contracts/active-contract';
+import { createLiveMarket, type LiveMarket, type LiveMarketContext } from '../../feeds/live-market';
+import { createVolumeTradeBuffer } from '../../feeds/trade-buffer';
+import type { Panel } from '../panel';
+
+declare module '../panel' {
+  interface Panel {
+    /** The live market of the chosen feed and contract. */
+    live?: LiveMarket;
+    /** The order book's ladder, while it is open. */
+    drawLadder?(): void;
+    /** The feeds that come through a relay on this computer. */
+    relayFeeds?: LiveMarketContext['relays'];
+    /** Shows how the chosen feed is. */
+    renderFeedHealth?(): void;
+    /** Brings the places where the feed is chosen in line after a change made elsewhere. */
+    syncFeedControls?(): void;
+  }
+}
+
+/** Connects the live market to the panel. */
+export function wireMarket(panel: Panel): void {
+  const live = createLiveMarket({
+    state: panel,
+    storage: panel.local,
+    alerts: panel.alerts,
+    status: panel.status,
+    requestPanel: panel.scheduleRender,
+    drawPanel: panel.renderNow,
+    requestChart: panel.scheduleChartRender,
+    observeTouchRange: price => panel.marketPot?.observeRange(panel.market, price, price),
+    createTradeBuffer: createVolumeTradeBuffer,
+    addFootprint: addBarFootprint,
+    showActiveContract: contract => showActiveContract(contract, Boolean(panel.replayMarket)),
+    rejectSession: token => panel.zirivez?.rejectZirivezSession(token),
+    chartFrame: () => panel.chart?.unitKey() ?? '5m',
+    chartBarCount: () => panel.chart?.barCount() ?? 60,
+    drawLadder: () => panel.drawLadder?.(),
+    renderContractPicker: id => panel.picker?.renderContractPicker(id),
+    disableFavorite: () => panel.picker?.disableFavorite(),
+    releaseChart: () => panel.chart?.navigation.toLive(),
+    refreshChartHistory: state => panel.refreshChartHistory?.(state),
+    loadSessionArchive: () => panel.keepSessionArchive?.(),
+    renderFeedHealth: () => panel.renderFeedHealth?.(),
+    syncFeedControls: () => panel.syncFeedControls?.(),
+    get relays() {
+      return panel.relayFeeds;
+    },
+  });
+  panel.live = live;
+
+  panel.settings.add({
+    name: 'contract',
+    keys: ['symbol', 'favoriteContracts'],
+    restore({ symbol, favoriteContracts }) {
+      if (typeof symbol === 'string' && symbol && !panel.mode.embedded) panel.preferredContract = symbol;
+      if (Array.isArray(favoriteContracts)) panel.favoriteContracts = new Set(favoriteContracts);
+    },
+  });
+  panel.onPageHide('session volume', () => panel.market && void live.saveMarketVolume(panel.market));
+  if (panel.mode.detached) return;
+  panel.ticks.add(1000, 10, 'live day', () => {
+    if (panel.market) live.closeLiveDayAndUpdate(panel.market, Date.now());
+  });
+  panel.ticks.add(5000, 40, 'session volume', () => {
+    if (panel.market?.feedReady) void live.backfillDomVolume(panel.market);
+  });
+}

@@ -1,0 +1,50 @@
+import { allowFinvizDays } from '../../feeds/chart-history/stock-days';
+import type { StockDayReaders } from '../../feeds/chart-history/types';
+import { createSavedCredentials, zurAzirCredentialsKey } from '../../providers/api-data/saved-credentials';
+import { createEodhdDailyChart } from '../../providers/eodhd/daily-chart';
+import { finvizAccessKey } from '../../providers/finviz/settings';
+import { finvizStockHistoryOrigins, loadFinvizStockHistory } from '../../providers/finviz/stock-history';
+import { providerDays } from '../../providers/stock-history/chart-days';
+import { host } from '../../shell/host';
+import type { Panel } from '../panel';
+
+declare module '../panel' {
+  interface Panel {
+    /** Who has the days of a stock that IBKR lacks. */
+    stockDayReaders?: StockDayReaders;
+  }
+}
+
+/** Completes the daily chart of an IBKR stock from Finviz and EODHD, with the button that allows Finviz. */
+export function wireStockHistory(panel: Panel): void {
+  const { relayHistory, local, session } = panel;
+  if (!relayHistory) return;
+  const readKey = async () => (await createSavedCredentials(local).read()).eodhd?.apiKey;
+  panel.stockDayReaders = {
+    finviz: loadFinvizStockHistory,
+    eodhd: createEodhdDailyChart(local, () => readKey().catch(() => undefined)),
+  };
+  panel.chart?.source(
+    40,
+    providerDays(() => panel.market),
+  );
+
+  relayHistory.allowFallback = async state => {
+    const ask = () => host().permissions!.request({ origins: finvizStockHistoryOrigins() });
+    if (await allowFinvizDays(state, ask)) panel.refreshChartHistory?.(state);
+    panel.scheduleChartRender();
+  };
+
+  /** A new access may bring what is missing: no need to wait for the next try. The days on screen stay meanwhile. */
+  function askAgain(): void {
+    const state = panel.market;
+    if (!state?.finvizDailyHistory) return;
+    const { before, wanted, bars } = state.finvizDailyHistory;
+    // A read that is under way with the old access finds its record replaced.
+    state.finvizDailyHistory = { before, wanted, bars, pending: false, retryAt: 0 };
+    panel.refreshChartHistory?.(state);
+  }
+  session.onChanged.addListener(changes => changes[finvizAccessKey] && askAgain());
+  local.onChanged.addListener(changes => changes[zurAzirCredentialsKey] && askAgain());
+  host().permissions?.onAdded?.addListener(askAgain);
+}

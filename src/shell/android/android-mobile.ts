@@ -1,0 +1,284 @@
+import { isAndroid } from '../android';
+import { makeElement } from '../make-element';
+import { setupAndroidOrderBar } from './android-order-bar';
+import { keepInFront } from './front-notices';
+
+/** What each entry of the menu presses. An entry whose target is missing or closed on Android isn't offered. */
+const menuTargets = [
+  ['Comptes VevozudU', 'open-zirivez-accounts'],
+  ['Nasdaq-100', 'chart-open-nasdaq100'],
+  ['Calendrier', 'chart-open-market-calendar'],
+  ['Journal du marché', 'chart-market-commentary'],
+  ['Nouvelles', 'chart-open-news-terminal'],
+  ['Statistiques', 'chart-open-stat-menu'],
+  ['Ouvrir un Replay', 'chart-open-replay'],
+] as const;
+
+/** Of the replay's controls, those that stay in sight; the others go into its options. */
+const replayEssentials = new Set([
+  'replay-play',
+  'replay-previous-bar',
+  'replay-next-bar',
+  'replay-buffer-retry',
+  'replay-jump-status',
+  'replay-ticker-status',
+  'replay-ibkr-buffer-pacing',
+]);
+
+const present = <Found>(elements: (Found | null)[]) => elements.filter(element => element !== null);
+
+/** Rearranges the panel's page for a phone, once. Every element keeps its id, so all features find theirs. */
+export function setupAndroidMobile(page: Document): void {
+  const find = (id: string) => page.getElementById(id);
+  const workspace = page.querySelector<HTMLElement>('[data-platform-workspace]');
+  const viewport = find('chart-viewport');
+  const quickBar = workspace?.querySelector<HTMLElement>('.chart-frame-header');
+  if (!workspace || !viewport || !quickBar || find('android-mobile-nav')) return;
+
+  const tools = makeSection(page, 'android-mobile-tools', 'Outils du graphique');
+  const showTools = () => {
+    tools.open = true;
+    tools.scrollIntoView({ block: 'start' });
+    tools.querySelector('summary')!.focus({ preventScroll: true });
+  };
+  const options = fillQuickBar(page, quickBar, showTools);
+  const journal = find('market-commentary') as HTMLDetailsElement | null;
+  if (journal) journal.open = false;
+  tools.append(
+    options,
+    ...present([
+      ...['chart-unit-menu', 'chart-viewport-controls'].map(find),
+      // The logs open right under their buttons, not two screens further down.
+      find('chart-bias-column'),
+      ...['chart-journal-summary', 'market-commentary'].map(find),
+      workspace.querySelector('.chart-shortcuts'),
+    ]),
+  );
+
+  const accountRow = makeAccountRow(page, workspace);
+  foldReplayOptions(page);
+  workspace
+    .querySelector('.chart-canvas-viewport')
+    ?.after(...present([find('replay-controls'), find('replay-quote')]), tools);
+  repeatReadingStatus(page);
+
+  const { menu, openMenu } = makeMenu(page, workspace, showTools);
+  const footer = makeElement(page, 'footer', { id: 'android-mobile-footer' });
+  setupAndroidOrderBar(page, footer);
+  footer.append(makeNavigation(page, viewport, openMenu));
+  workspace.append(footer, menu);
+  page.documentElement.dataset.androidMobile = '';
+  keepInFront(workspace, [...workspace.querySelectorAll<HTMLElement>('.android-notice')]);
+  followSizes(page, footer, [accountRow, quickBar, workspace.querySelector('.chart-plot-header')]);
+}
+
+function makeSection(page: Document, id: string, title: string): HTMLDetailsElement {
+  return makeElement(page, 'details', { id, className: id }, makeElement(page, 'summary', {}, title));
+}
+
+/** Leaves contract and unit in the chart's control bar. Gives back the group that holds the rest. */
+function fillQuickBar(page: Document, bar: HTMLElement, showTools: () => void): HTMLElement {
+  const options = makeElement(page, 'div', {
+    className: 'android-mobile-chart-options chart-frame-header',
+  });
+  const rename = (id: string, text: string) => {
+    const button = page.getElementById(id);
+    if (button) button.textContent = text;
+    return button;
+  };
+  rename('chart-forecast-toggle', 'Forecast');
+  rename('chart-journal-predictions-toggle', 'Prévision du Journal');
+  const fullscreen = rename('chart-fullscreen', 'Agrandir');
+
+  bar.classList.add('android-mobile-quick');
+  const symbol = page.getElementById('symbol')?.closest('label');
+  symbol?.classList.add('android-mobile-symbol');
+  for (const child of [...bar.children])
+    if (child !== symbol && !['chart-frame-field', 'chart-data-feed-inline-field'].includes(child.id))
+      options.append(child);
+  if (fullscreen) options.append(fullscreen);
+  if (symbol) bar.prepend(symbol);
+
+  const preferences = makeElement(page, 'button', {
+    type: 'button',
+    id: 'android-mobile-preferences',
+    textContent: 'Réglages',
+  });
+  preferences.addEventListener('click', showTools);
+  bar.append(preferences);
+  return options;
+}
+
+/** Why the voice is silent is said in the journal, which is folded away here: its buttons say it too. */
+function repeatReadingStatus(page: Document): void {
+  const status = page.getElementById('market-commentary-audio-status');
+  if (!status) return;
+  const copy = makeElement(page, 'p', { id: 'android-reading-status', className: 'detail', hidden: true });
+  page.querySelector('.chart-shortcuts')?.after(copy);
+  new MutationObserver(() => {
+    copy.textContent = status.textContent;
+    copy.hidden = !status.textContent;
+  }).observe(status, { subtree: true, childList: true, characterData: true });
+}
+
+/** The row above the chart that says which account trades and how it stands, and the section with the details. */
+function makeAccountRow(page: Document, workspace: HTMLElement): HTMLElement {
+  const section = makeSection(page, 'android-mobile-account', 'Solde et gestion du risque');
+  section.append(...present(['zirivez-pnl', 'ibkr-pnl', 'replay-pnl'].map(id => page.getElementById(id))));
+  workspace.querySelector('.chart-market-summary')?.append(section);
+
+  const amount = (label: string, id: string) =>
+    makeElement(page, 'span', {}, `${label} `, makeElement(page, 'output', { id, textContent: '—' }));
+  const account = makeElement(page, 'button', {
+    type: 'button',
+    className: 'android-account-action',
+    textContent: 'Compte',
+    hidden: true,
+  });
+  account.addEventListener('click', () => {
+    section.open = !section.open;
+    if (section.open) section.scrollIntoView({ block: 'nearest' });
+  });
+  const row = makeElement(
+    page,
+    'div',
+    { id: 'android-mobile-account-row' },
+    ...present(
+      ['chart-account-anchor', 'zirivez-chart-account-field', 'open-zirivez-accounts'].map(id =>
+        page.getElementById(id),
+      ),
+    ),
+    makeElement(page, 'p', { id: 'android-account-scope', textContent: 'Compte simulé', hidden: true }),
+    makeElement(
+      page,
+      'p',
+      { className: 'android-account-pnl', hidden: true },
+      amount('Réalisé', 'android-account-realized'),
+      amount('Latent', 'android-account-open'),
+    ),
+    account,
+  );
+  workspace.querySelector('.chart-plot-header')?.prepend(row);
+  return row;
+}
+
+function foldReplayOptions(page: Document): void {
+  const controls = page.getElementById('replay-controls');
+  if (!controls) return;
+  const options = makeSection(page, 'android-mobile-replay-options', 'Options du Replay');
+  const speed = page.getElementById('replay-speed');
+  for (const child of [...controls.children])
+    if (!replayEssentials.has(child.id) && !child.contains(speed)) options.append(child);
+  controls.append(options);
+}
+
+function makeNavigation(page: Document, viewport: HTMLElement, openMenu: () => void): HTMLElement {
+  const find = (id: string) => page.getElementById(id);
+  const button = (icon: string, label: string, press: () => void, target?: string) => {
+    const made = makeElement(
+      page,
+      'button',
+      // The ladder and the replay are offered where the page has them.
+      { type: 'button', hidden: target !== undefined && !find(target) },
+      makeElement(page, 'span', { ariaHidden: 'true', textContent: icon }),
+      label,
+    );
+    made.addEventListener('click', press);
+    return made;
+  };
+  const chart = button('▥', 'Graphique', () => {
+    const surface = find('chart-only-surface');
+    (surface?.dataset.expanded ? surface : viewport).scrollIntoView({ block: 'start' });
+  });
+  chart.ariaCurrent = 'page';
+  return makeElement(
+    page,
+    'nav',
+    { id: 'android-mobile-nav', ariaLabel: 'Navigation Quorvantelis' },
+    chart,
+    button('≋', 'Carnet', () => find('open-dom')?.click(), 'open-dom'),
+    button(
+      '▶',
+      'Replay',
+      () => {
+        const controls = find('replay-controls');
+        if (!controls || controls.hidden) find('chart-open-replay')?.click();
+        else controls.scrollIntoView({ block: 'nearest' });
+      },
+      'chart-open-replay',
+    ),
+    button('☰', 'Menu', openMenu),
+  );
+}
+
+function makeMenu(page: Document, workspace: HTMLElement, showTools: () => void) {
+  const find = (id: string) => page.getElementById(id);
+  const menu = makeElement(page, 'dialog', { id: 'android-mobile-menu' });
+  const entry = (label: string, press: () => void) => {
+    const button = makeElement(page, 'button', { type: 'button', textContent: label });
+    button.addEventListener('click', () => {
+      menu.close();
+      press();
+    });
+    return button;
+  };
+  const entries = menuTargets.map(([label, id]) => entry(label, () => find(id)?.click()));
+  const close = makeElement(page, 'button', { type: 'button', textContent: 'Fermer' });
+  close.addEventListener('click', () => menu.close());
+  const connections = makeElement(page, 'div', {
+    className: 'android-mobile-connections actions',
+    role: 'group',
+    ariaLabel: 'Connexions et réglages',
+  });
+  connections.append(...(workspace.querySelector('.top .actions')?.children ?? []));
+  const expand = find('expand');
+  if (expand) expand.hidden = true;
+
+  const title = makeElement(page, 'h2', { id: 'android-mobile-menu-title', textContent: 'Menu' });
+  menu.setAttribute('aria-labelledby', title.id);
+  menu.append(
+    makeElement(page, 'header', { className: 'options-header' }, title, close),
+    makeElement(
+      page,
+      'div',
+      { className: 'android-mobile-menu-grid' },
+      ...entries,
+      entry('Outils du graphique', showTools),
+    ),
+    connections,
+  );
+  return {
+    menu,
+    openMenu(): void {
+      // What is closed here is known only once the panel has started.
+      for (const [index, [, id]] of menuTargets.entries()) entries[index].hidden = find(id)?.hidden ?? true;
+      menu.showModal();
+    },
+  };
+}
+
+/** Tells the styles how much of the screen the footer and what stands above the chart take. */
+function followSizes(page: Document, footer: HTMLElement, above: (Element | null)[]): void {
+  const Observer = page.defaultView?.ResizeObserver;
+  if (!Observer) return;
+  const { style } = page.documentElement;
+  const measure = () => {
+    if (footer.offsetHeight) style.setProperty('--mobile-trade-height', `${footer.offsetHeight}px`);
+    const { width, top } = page.getElementById('live-chart')!.getBoundingClientRect();
+    const expanded = ['chart-only-surface', 'chart-viewport'].some(
+      id => page.getElementById(id)?.dataset.expanded,
+    );
+    if (!width || expanded) return;
+    const reserved = Math.ceil(top + page.defaultView!.scrollY) + 8;
+    style.setProperty('--mobile-chart-reserved', `${reserved}px`);
+  };
+  let asked = 0;
+  // Measuring at once would resize the page within its own resize, which browsers report as an error.
+  const observer = new Observer(() => {
+    cancelAnimationFrame(asked);
+    asked = requestAnimationFrame(measure);
+  });
+  for (const element of present([footer, ...above])) observer.observe(element);
+}
+
+if (isAndroid) setupAndroidMobile(document);

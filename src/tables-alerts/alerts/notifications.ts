@@ -1,0 +1,96 @@
+import { extremeClock } from '../../shell/formats';
+import { $ } from '../../shell/lookup';
+import { alertTone } from './alert-journal';
+import type { DeliveredAlert } from './alert-log';
+import { createSmsDelivery } from './sms-delivery';
+import { createTone } from './tone';
+
+const flashTime = 4500;
+
+const frenchNames: Record<string, string | undefined> = {
+  'Nouveau high': 'Nouveau haut',
+  'Nouveau low': 'Nouveau bas',
+  'Open ↑': 'Open franchi à la hausse',
+  'Open ↓': 'Open franchi à la baisse',
+};
+
+/** The trader's choice that an alert belongs to. */
+function deliveredType({ type, name }: Pick<DeliveredAlert, 'type' | 'name'>): string {
+  return type ?? (name.startsWith('RSI · ') ? 'RSI' : name);
+}
+
+/** What the delivery of alerts needs of the window. */
+export interface NotificationHost {
+  /** Asks the trader for access to Twilio; called from his click. */
+  requestSmsAccess(): Promise<boolean>;
+  /** Shows a notification of the Android system; absent on other hosts. */
+  notifyMarket?(title: string, text: string, sound: boolean): void;
+}
+
+/** Delivers alerts: on the page, by a tone or an Android notification, and by text message. */
+export function setupNotifications(
+  isEnabled: (scope: string, type: string, replay: boolean) => boolean,
+  host: NotificationHost,
+) {
+  const flash = $('signal-flash')!;
+  const visual = $<HTMLInputElement>('signal-visual')!;
+  const android = $<HTMLInputElement>('signal-android')!;
+  const playTone = createTone($<HTMLInputElement>('signal-sound')!, $('sound-status')!);
+  let flashTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const isWanted = (alert: DeliveredAlert) =>
+    isEnabled(alert.scope, deliveredType(alert), Boolean(alert.replay));
+  const label = ({ name }: DeliveredAlert) => frenchNames[name] ?? name;
+
+  const sms = createSmsDelivery({
+    isWanted,
+    describe(alert) {
+      const { contract, scope, value, time } = alert;
+      return `${contract} ${scope}: ${label(alert)} ${value} ${extremeClock(time)} NY`;
+    },
+    requestAccess: host.requestSmsAccess,
+  });
+
+  function clearFlash(): void {
+    clearTimeout(flashTimer);
+    flash.hidden = true;
+    flash.hidePopover();
+  }
+
+  function showFlash(alert: DeliveredAlert): void {
+    const { contract, scope, value, time, replay } = alert;
+    flash.dataset.tone = alertTone(alert);
+    flash.textContent =
+      (replay ? 'Replay · ' : '') + [contract, scope, label(alert), value, extremeClock(time)].join(' · ');
+    flash.hidden = false;
+    // Shown anew, it stands above a chart that has filled the screen and above a dialog that was opened meanwhile.
+    flash.hidePopover();
+    flash.showPopover();
+    clearTimeout(flashTimer);
+    flashTimer = setTimeout(clearFlash, flashTime);
+  }
+
+  /** Delivers one alert if the trader wants it, and tells so; without `showLocally` only text messages go out. */
+  function notify(alert: DeliveredAlert, { showLocally = true } = {}): boolean {
+    if (!isWanted(alert)) return false;
+    if (showLocally) {
+      if (visual.checked) showFlash(alert);
+      const { contract, scope, value, time, replay } = alert;
+      if (host.notifyMarket && android.checked)
+        host.notifyMarket(
+          `${replay ? 'Replay · ' : ''}${contract} · ${scope}`,
+          `${label(alert)} · ${value} · ${extremeClock(time)} NY`,
+          false,
+        );
+      else playTone();
+    }
+    sms.add(alert);
+    return true;
+  }
+
+  visual.addEventListener('change', () => {
+    if (!visual.checked) clearFlash();
+  });
+
+  return { notify, clearFlash };
+}
