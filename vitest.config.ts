@@ -30,8 +30,6 @@ export default defineConfig({
           testTimeout: 30_000,
           expect: { poll: { timeout: 15_000 } },
           setupFiles: ['scripts/patient-waits.ts', 'scripts/empty-storage.ts'],
-          // Real windows, channels and clocks: once is chance, twice is a fault.
-          retry: 1,
           browser: {
             enabled: true,
             headless: true,
@@ -49,7 +47,6 @@ export default defineConfig({
           globalSetup: ['roads/open.ts'],
           testTimeout: 60_000,
           expect: { poll: { timeout: 15_000 } },
-          retry: 1,
           hookTimeout: 90_000,
           // After the others. Each road has a world, a port and a browser of its own: two at once don't meet.
           sequence: { groupOrder: 1 },

@@ -59,6 +59,8 @@ async function openMarket(now: number) {
       observeRules() {},
       isEnabled: () => true,
     },
+    observeLocalLevels() {},
+    guardDailyLoss() {},
     requestPanel() {},
     requestChart() {},
     rejectSession() {},

@@ -1,7 +1,8 @@
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { findChromium } from '../scripts/chromium.mjs';
+import { pages } from './open';
 
 /** What the browser's own page about extensions knows of one. */
 interface ExtensionDetails {
@@ -10,7 +11,7 @@ interface ExtensionDetails {
   runtimeErrors: unknown[];
 }
 
-const folder = fileURLToPath(new URL('../dist/roads/android', import.meta.url));
+const folder = join(pages, 'android');
 
 test('the built folder is an extension, and its panel says that it opens only in the app', async () => {
   const browser = await chromium.launchPersistentContext('', {

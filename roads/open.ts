@@ -12,8 +12,11 @@ declare global {
   var panel: Panel;
 }
 
-const built = 'roads';
-const pages = join(fileURLToPath(new URL('../dist', import.meta.url)), built);
+/** Two runs in one checkout each need a folder of their own. */
+const built = process.env.ROADS_BUILD ?? 'roads';
+
+/** The folder of the built pages. */
+export const pages = join(fileURLToPath(new URL('../dist', import.meta.url)), built);
 
 const desktop = { viewport: { width: 1440, height: 1000 } };
 const phone = { viewport: { width: 360, height: 800 }, isMobile: true, hasTouch: true };

@@ -30,6 +30,8 @@ function setUp(alerts: Partial<AlertSink> = {}) {
   const context: TradeRoadContext = {
     alerts: { ...silentAlerts, ...alerts },
     state: { token: 't', market: state },
+    observeLocalLevels() {},
+    guardDailyLoss() {},
     requestPanel() {},
     requestChart: vi.fn(),
   };

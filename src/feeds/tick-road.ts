@@ -51,10 +51,10 @@ export interface TradeRoadContext {
   requestPanel(): void;
   requestChart(): void;
   /** Take-profit and stop-loss levels that this system guards itself. */
-  observeLocalLevels?(price: number): void;
+  observeLocalLevels(price: number): void;
   /** The range seen by the probability-of-touch panel. */
   observeTouchRange?(price: number): void;
-  guardDailyLoss?(): void;
+  guardDailyLoss(): void;
   observeStrategy?(time: number): void;
   createTradeBuffer?(): TradeBuffer;
   /** Adds a trade to the volume by price and side of its 100-tick bar. */
@@ -104,7 +104,7 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
 
     if (live && !context.state.replayMarket && !isStock(state)) {
       guard('touch range', () => context.observeTouchRange?.(price));
-      guard('daily loss', () => context.guardDailyLoss?.());
+      guard('daily loss', () => context.guardDailyLoss());
     }
     if (live && previous && context.targets)
       guard('target alerts', () =>
@@ -236,8 +236,7 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
 
     const stock = isStock(state);
     state.timeSales.add(time, print);
-    if (!stock && !context.state.replayMarket)
-      guard('local levels', () => context.observeLocalLevels?.(price));
+    if (!stock && !context.state.replayMarket) guard('local levels', () => context.observeLocalLevels(price));
     guard('session volume', () => state.sessionVolume?.add(price, size, time));
     if (size > 0)
       guard('volume statistics', () => {

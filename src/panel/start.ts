@@ -40,6 +40,7 @@ import { wireDetached } from './tables/wire-detached';
 import { wirePass } from './tables/wire-pass';
 import { wireTables } from './tables/wire-tables';
 import { wireTechnical } from './tables/wire-technical';
+import { wireTrading } from './trading/wire-trading';
 import { wireAndroid } from './wire-android';
 
 declare module './panel' {
@@ -92,6 +93,7 @@ const wires: Wires = {
   'journal trade': wireJournalTrade,
   'journal logs': wireJournalLogs,
   confirmation: wireConfirmation,
+  trading: wireTrading,
   viewport: wireViewport,
   android: wireAndroid,
 };

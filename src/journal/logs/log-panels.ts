@@ -62,7 +62,7 @@ export function setupLogPanel(id: string, { $, name, detachable, toggled }: LogP
     };
     makeInlineToolDetachable(panel, controls);
   }
-  opener.addEventListener('click', () => show(panel.hidden));
+  opener.addEventListener('click', () => show(Boolean(panel.hidden)));
   size.setAttribute('aria-label', `Agrandir ${name}`);
   size.addEventListener('click', () => {
     const isWide = panel.dataset.wide !== 'true';

@@ -35,7 +35,7 @@ export function createChartSummary({ $, openUnit }: ChartSummaryNeeds): (pass: J
 
   return pass => {
     const { session, context, market } = pass;
-    paintHidden(section, chart?.hidden ?? false);
+    paintHidden(section, Boolean(chart?.hidden));
     part('outlook').toggleAttribute('data-stale', !market.live);
     paintLine(part('status'), { text: market.live ? '' : statusText(pass) });
     const bias = biasLine(pass);

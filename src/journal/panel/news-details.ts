@@ -92,7 +92,7 @@ export function createNewsDetails({
 
   button.addEventListener('click', () => {
     if (!items.length) return;
-    show(list.hidden);
+    show(Boolean(list.hidden));
     draw();
   });
 

@@ -43,8 +43,6 @@ declare module '../panel' {
     picker?: ContractPicker;
     /** What the trader chose to see of each unit. */
     chartOverlays?(): OverlayChoice;
-    /** Brings the order book's ladder back to the last price. */
-    recenterLadder?(): void;
     /** Reads what the chart's unit and bar count need beyond the loaded bars. */
     refreshChartHistory?(state: LiveMarketState): void;
     relayHistory?: RelayHistory;
@@ -88,7 +86,7 @@ export function wireChart(panel: Panel): void {
     renderChartHistory: createNavigationBar({
       navigation,
       loadArchive: key => void loadChartArchive(archive, key),
-      recenterLadder: () => panel.recenterLadder?.(),
+      recenterLadder: () => panel.trading?.ladder.recenterLadder(),
       relayHistory: () => panel.relayHistory,
       earnings: () => panel.earningsDays,
     }),

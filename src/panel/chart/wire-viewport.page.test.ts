@@ -21,7 +21,7 @@ test.each<[string, Partial<Panel>, unknown, string | undefined]>([
   ['closes the window that it replaces', {}, {}, undefined],
   [
     'keeps a window that watches a stop',
-    { hasLocalTargets: () => true },
+    { trading: { zirivez: { hasLocalTargets: () => true } } as Panel['trading'] },
     {},
     'Cette fenêtre reste ouverte : elle surveille tes TP/SL locaux.',
   ],

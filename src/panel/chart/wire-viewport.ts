@@ -4,19 +4,6 @@ import { openFullWindow } from '../../shell/windows/panel-windows';
 import { escapeOrder } from '../keys';
 import type { Panel } from '../panel';
 
-declare module '../panel' {
-  interface Panel {
-    /** Puts the trading controls where the chart's layout wants them. */
-    syncTradingAccountControls?(): void;
-    /** Moves the docked order book into the chart that is alone on the screen, or back to its home. */
-    mountOrderBook?(surface?: HTMLElement): void;
-    /** A stop or a target is armed that only this window watches. */
-    hasLocalTargets?(): boolean;
-    /** An order waits in this window for the trader. */
-    hasStagedOrder?(): boolean;
-  }
-}
-
 /** Connects the full-screen modes of the chart and the window that fills the screen. */
 export function wireViewport(panel: Panel): void {
   const { android, detached, fullWindow } = panel.mode;
@@ -27,10 +14,10 @@ export function wireViewport(panel: Panel): void {
 
   repeatWarnings($('status')!, $('chart-warning')!);
   const { leaveSurface, leaveViewport } = createChartViewport({
-    surfaceChanged: surface => panel.mountOrderBook?.(surface),
+    surfaceChanged: surface => panel.trading?.ladder.mountOrderBook(surface),
     layoutChanged() {
       panel.closeChartJournal?.();
-      panel.syncTradingAccountControls?.();
+      panel.trading?.accounts.syncTradingAccountControls();
       panel.scheduleChartRender();
     },
   });
@@ -57,7 +44,8 @@ export function connectExpand(panel: Panel): void {
 
 /** What the trader would lose with this window, in words for the status line. */
 function reasonToStay(panel: Panel): string | undefined {
-  if (panel.hasLocalTargets?.()) return 'elle surveille tes TP/SL locaux.';
-  if (panel.hasStagedOrder?.()) return 'un ordre y attend ta confirmation.';
+  if (panel.trading?.zirivez.hasLocalTargets()) return 'elle surveille tes TP/SL locaux.';
+  if (panel.trading?.desk.hasStagedOrder() || panel.trading?.chartOrders.hasDraft())
+    return 'un ordre y attend ta confirmation.';
   return panel.replayMarket && 'le replay s’arrêterait avec elle.';
 }

@@ -30,8 +30,6 @@ import type { Panel } from '../panel';
 
 declare module '../panel' {
   interface Panel {
-    /** The order book's ladder shows the live market. */
-    isLadderOpen?(): boolean;
     /** Reads minutes of the live market again, through the relay that feeds it. */
     relayMinutes?: Partial<Record<FeedKey, RequestMinutes>>;
   }
@@ -123,8 +121,8 @@ function wireRelayFeeds(
     requestPanel: panel.scheduleRender,
     requestChart: panel.scheduleChartRender,
     renderFeedHealth: () => panel.renderFeedHealth?.(),
-    drawLadder: () => panel.drawLadder?.(),
-    isLadderOpen: () => panel.isLadderOpen?.() ?? false,
+    drawLadder: () => panel.trading?.ladder.drawLadder(),
+    isLadderOpen: () => panel.trading?.ladder.isLadderOpen() ?? false,
     showContract(contract) {
       setPricePrecision(contract.tickSize);
       panel.picker?.renderContractPicker(contract.id);

@@ -8,8 +8,6 @@ declare module '../panel' {
   interface Panel {
     /** The live market of the chosen feed and contract. */
     live?: LiveMarket;
-    /** The order book's ladder, while it is open. */
-    drawLadder?(): void;
     /** The feeds that come through a relay on this computer. */
     relayFeeds?: LiveMarketContext['relays'];
     /** Shows how the chosen feed is. */
@@ -36,7 +34,9 @@ export function wireMarket(panel: Panel): void {
     rejectSession: token => panel.zirivez?.rejectZirivezSession(token),
     chartFrame: () => panel.chart?.unitKey() ?? '5m',
     chartBarCount: () => panel.chart?.barCount() ?? 60,
-    drawLadder: () => panel.drawLadder?.(),
+    observeLocalLevels: price => panel.trading?.zirivez.observeLocalLevels(price),
+    guardDailyLoss: () => panel.trading?.risk.guardDailyLoss(),
+    drawLadder: () => panel.trading?.ladder.drawLadder(),
     renderContractPicker: id => panel.picker?.renderContractPicker(id),
     disableFavorite: () => panel.picker?.disableFavorite(),
     releaseChart: () => panel.chart?.navigation.toLive(),

@@ -14,7 +14,7 @@ import { drawPriceHeader, type PriceReadout } from '../../tables-alerts/price-he
 import { drawAverageRow } from '../../tables-alerts/tables/average-tables';
 import { drawRow } from '../../tables-alerts/tables/candle-table';
 import { drawQuoteSummary } from '../../tables-alerts/tables/quote-summary';
-import { createCountdowns, type OpenTrade } from '../../tables-alerts/timers/countdowns';
+import { createCountdowns } from '../../tables-alerts/timers/countdowns';
 import type { Panel } from '../panel';
 
 declare module '../panel' {
@@ -24,8 +24,6 @@ declare module '../panel' {
     countdowns?: ReturnType<typeof createCountdowns>;
     /** Draws also the rows of the units that are out of sight: another window is about to copy them. */
     drawAllUnits?(): void;
-    /** The open position of the chart's account in the shown contract, for the trade timer. */
-    openTrade?(now: number): OpenTrade | undefined;
     /** The newest bar of the mini chart that asked for this chart. */
     miniSelectionBar?(): Bar | undefined;
     /** The price of a live stock, with words on where it comes from. */
@@ -46,7 +44,7 @@ export function wirePass(panel: Panel): void {
     chartUnit,
     alerts: () => panel.alerts,
     rows: tables?.rows ?? [],
-    openTrade: now => panel.openTrade?.(now),
+    openTrade: now => panel.trading?.zirivez.openTrade(now),
   });
   panel.countdowns = countdowns;
   panel.ticks.add(1000, 30, 'countdowns', () => countdowns.renderCountdowns());
@@ -60,7 +58,7 @@ export function wirePass(panel: Panel): void {
   panel.pass = pass;
   panel.ticks.add(5000, 50, 'panel pass', panel.scheduleRender);
 
-  pass.add(passOrder.ladder, 'ladder', () => panel.drawLadder?.());
+  pass.add(passOrder.ladder, 'ladder', () => panel.trading?.ladder.drawLadder());
   pass.add(passOrder.countdowns, 'countdowns', ({ now }) => countdowns.renderCountdowns(now));
   pass.add(passOrder.price, 'price', ({ market, price, now, replay, equity }) => {
     const stock = market && equity && !replay ? panel.equityPrice?.(market, price, now) : undefined;
