@@ -1,6 +1,6 @@
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import { findChromium } from './scripts/chromium.mjs';
+import { launchOptions } from './scripts/chromium.mjs';
 
 const litModules = ['lit-html', 'lit-html/directives/guard.js', 'lit-html/directives/repeat.js', 'idb'];
 const pageTests = 'src/**/*.page.test.ts';
@@ -18,7 +18,7 @@ export default defineConfig({
           exclude: [pageTests],
           // Whole studies of the journal take a second, and several on a busy machine.
           testTimeout: 30_000,
-          setupFiles: ['scripts/patient-waits.ts'],
+          setupFiles: ['scripts/patient-waits.ts', 'scripts/loopback-only.ts'],
         },
       },
       {
@@ -34,7 +34,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+            provider: playwright({ launchOptions }),
             instances: [{ browser: 'chromium' }],
           },
         },

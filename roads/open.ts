@@ -4,7 +4,7 @@ import { chromium, type Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { buildPages } from '../desk/build';
 import { createDesk, type Desk, type DeskOptions } from '../desk/server';
-import { findChromium } from '../scripts/chromium.mjs';
+import { launchOptions } from '../scripts/chromium.mjs';
 import type { Panel } from '../src/panel/panel';
 
 declare global {
@@ -32,11 +32,14 @@ export interface Road {
   page: Page;
   /** Waits until the element with this id reads so. */
   reads(id: string, text: RegExp): Promise<void>;
+  /** Clicks the control with this id, after opening the menu or the tab that holds it. */
+  press(id: string): Promise<void>;
 }
 
 /**
  * Starts a world, opens the workstation in it and walks the road. `prepare` sets the world up before the page opens.
- * A road fails when the page reports an error of its own; those of the network are part of the game.
+ * A road fails when the page reports an error of its own; those of the network are part of the game. It also
+ * fails when the page asks any address but this machine's.
  */
 export async function walk(
   options: DeskOptions & { path?: string; prepare?: (desk: Desk) => void },
@@ -44,10 +47,16 @@ export async function walk(
 ): Promise<void> {
   const desk = await createDesk({ port: 0, pages, ...options });
   options.prepare?.(desk);
-  const browser = await chromium.launch({ executablePath: findChromium() });
+  const browser = await chromium.launch(launchOptions);
   try {
     const page = await browser.newPage(options.path === '/android' ? phone : desktop);
     const errors: string[] = [];
+    page.context().on('request', request => {
+      if (!/^(http:\/\/127\.0\.0\.1:|blob:|data:)/.test(request.url())) errors.push(`Asked ${request.url()}`);
+    });
+    page.on('websocket', socket => {
+      if (!socket.url().startsWith('ws://127.0.0.1:')) errors.push(`Opened ${socket.url()}`);
+    });
     page.on('pageerror', error => errors.push(String(error.stack)));
     page.on('console', message => {
       const isNetwork = /^(Failed to load resource|WebSocket connection)/.test(message.text());
@@ -57,6 +66,12 @@ export async function walk(
     await road({
       desk,
       page,
+      async press(id) {
+        const control = page.locator(`#${id}`);
+        await page.locator('#market').waitFor();
+        await control.dispatchEvent('reveal');
+        await control.click();
+      },
       async reads(id, text) {
         await expect.poll(() => page.locator(`#${id}`).textContent(), { timeout: 15_000 }).toMatch(text);
       },

@@ -1,4 +1,25 @@
+import { existsSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { buildExtension } from '../src/pages/build-extension';
+import { parseServiceAddresses, placeholderServices } from '../src/pages/service-addresses';
+import { setEndpoints } from '../src/shell/endpoints';
 
-await buildExtension(fileURLToPath(new URL('../dist/extension', import.meta.url)), 'info');
+const project = (path: string) => fileURLToPath(new URL(`../${path}`, import.meta.url));
+
+function readAddresses(file: string) {
+  try {
+    return existsSync(file) ? parseServiceAddresses(readFileSync(file, 'utf8')) : {};
+  } catch (error) {
+    console.error((error as Error).message);
+    process.exit(1);
+  }
+}
+
+const addresses = readAddresses(project('services.json'));
+// The manifest is written by this program, from its own table.
+setEndpoints(addresses);
+await buildExtension(project('dist/extension'), { logLevel: 'info', addresses });
+
+const open = placeholderServices();
+if (open.length)
+  console.log(`\nStill without a real address (name them in services.json): ${open.join(', ')}`);

@@ -9,3 +9,9 @@ export function findChromium() {
   for (const folder of (process.env.PATH ?? '').split(delimiter))
     for (const name of names) if (existsSync(join(folder, name))) return join(folder, name);
 }
+
+/** How tests start Chromium: no name but this machine's leads anywhere. */
+export const launchOptions = {
+  executablePath: findChromium(),
+  args: ['--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost'],
+};

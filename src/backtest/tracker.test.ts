@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import { minute } from '../market-time/time/clock';
 import { historySize, testFrames } from './frames';
 import { aggregateTestBars, makeTracker } from './tracker';
 import type { SourceBar } from './types';
 
-const minute = 60_000;
 const at = (text: string) => Date.parse(text);
 const bar = (time: number, c: number, more: Partial<SourceBar> = {}): SourceBar => ({
   time,

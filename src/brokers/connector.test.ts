@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { failureOf, messageOf } from '../feeds/relays/relay-error';
+import { failureOf } from '../feeds/relays/relay-error';
+import { messageOf } from '../shell/net/failures';
 import { nativeRelayMessage } from './connector';
 
 beforeEach(() => void vi.useFakeTimers());

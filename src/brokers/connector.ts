@@ -1,6 +1,7 @@
-import { messageOf, RelayError } from '../feeds/relays/relay-error';
+import { RelayError } from '../feeds/relays/relay-error';
 import { untilAborted } from '../shell/abortable';
 import { host } from '../shell/host';
+import { messageOf } from '../shell/net/failures';
 
 /** A request to the desktop connector; what stands beside the action depends on it. */
 export type ConnectorMessage = { action: string } & Record<string, unknown>;

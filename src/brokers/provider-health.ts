@@ -1,6 +1,7 @@
 import { errorStatus } from '../feeds/history-request';
-import { failureOf, isRefusedCode, messageOf } from '../feeds/relays/relay-error';
+import { failureOf, isRefusedCode } from '../feeds/relays/relay-error';
 import { $ } from '../shell/lookup';
+import { messageOf } from '../shell/net/failures';
 import { paintAttribute } from '../shell/paint';
 
 /** The providers whose connection the trader has to trust. */

@@ -122,3 +122,13 @@ test.each([
 ])('the message %o is %s', (answer, kind, code) => {
   expect(alphaVantageError(answer)).toMatchObject(code ? { kind, code } : { kind });
 });
+
+test('a table that only spells "Information" is a spent quota, and holds later requests back', async () => {
+  answers.mockImplementation(async () => new Response('symbol,name,reportDate\r\nI,n,f,o,r,m,a\r\n'));
+  for (const _ of [1, 2]) {
+    const failed = failure(alphaVantageText({ function: 'EARNINGS_CALENDAR' }, options));
+    await vi.advanceTimersByTimeAsync(2500);
+    expect(await failed).toMatchObject({ kind: 'quota' });
+  }
+  expect(answers).toHaveBeenCalledOnce();
+});

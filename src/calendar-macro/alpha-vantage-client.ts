@@ -1,7 +1,10 @@
+import { hour, minute } from '../market-time/time/clock';
 import { pause, untilAborted } from '../shell/abortable';
 import { endpoints } from '../shell/endpoints';
 import { host, type StorageArea } from '../shell/host';
 import { withLock } from '../shell/locks';
+import { anonymous } from '../shell/net/request';
+import { retryAfter } from '../shell/net/retry-after';
 import { ServiceError } from '../shell/net/service-error';
 import { after } from '../shell/worker-clock';
 
@@ -27,8 +30,6 @@ interface Budget {
 }
 
 const budgetKey = 'alphaVantageRequestBudgetV1';
-const minute = 60_000;
-const hour = 60 * minute;
 
 /** Serves where the storage holds no budget. */
 let known: Budget = { last: 0, blockedUntil: 0 };
@@ -103,7 +104,11 @@ function parseAnswer(text: string): unknown {
   return payload;
 }
 
+/** A spent quota in the place of a table: the word "Information", a letter a column, under the usual header. */
+const spelledNotice = /^[^\n]*\n\s*I,n,f,o(?:,[a-z])*\s*$/;
+
 function parseTable(text: string): string {
+  if (spelledNotice.test(text)) throw alphaVantageError({ Information: 'quota' });
   if (!text.trimStart().startsWith('{')) return text;
   parseAnswer(text);
   throw new ServiceError('invalid', 'Alpha Vantage n’a pas fourni de fichier CSV.');
@@ -111,9 +116,9 @@ function parseTable(text: string): string {
 
 function refuseStatus({ status, headers }: Response): void {
   if (status === 429) {
-    const wait = Number(headers.get('Retry-After')) * 1000;
+    const wait = retryAfter(headers);
     throw new ServiceError('quota', 'Quota Alpha Vantage atteint. Les données mémorisées sont conservées.', {
-      retryAt: Date.now() + (wait > 0 && Number.isFinite(wait) ? Math.max(minute, wait) : hour),
+      retryAt: Date.now() + (wait ? Math.max(minute, wait) : hour),
     });
   }
   if (status < 200 || status > 299) {
@@ -163,10 +168,7 @@ async function exchange(url: string, signal: AbortSignal): Promise<string> {
   let response: Response;
   try {
     response = await fetch(url, {
-      credentials: 'omit',
-      cache: 'no-store',
-      referrerPolicy: 'no-referrer',
-      redirect: 'error',
+      ...anonymous,
       signal,
     });
   } catch {

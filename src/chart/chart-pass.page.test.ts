@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createLiveState } from '../feeds/market-state';
 import type { LiveMarketState } from '../feeds/types';
+import { minute } from '../market-time/time/clock';
 import type { Bar } from '../market-time/types';
 import { $ } from '../shell/lookup';
 import { createChart } from './chart';
@@ -12,7 +13,6 @@ import { createNavigation } from './history/navigation';
 import { createNavigationBar } from './history/navigation-bar';
 import type { ChartInput } from './types';
 
-const minute = 60_000;
 const frame = () => new Promise(done => requestAnimationFrame(done));
 
 let market: LiveMarketState;

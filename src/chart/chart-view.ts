@@ -1,5 +1,6 @@
 import { roundToTick } from '../market-time/levels/price-grid';
 import type { Bar } from '../market-time/types';
+import { clamp } from '../shell/clamp';
 import { number } from '../shell/formats';
 import { $ } from '../shell/lookup';
 import type { ChartHit, ChartPlot } from './types';
@@ -55,8 +56,6 @@ function writeCursorHint(text: string): void {
   const line = $('chart-cursor-hint');
   if (line) line.textContent = text;
 }
-
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 /** The height of a price on a plot. */
 export function plotY({ bottom, top, lower, span }: ChartPlot, price: number): number {

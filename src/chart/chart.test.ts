@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { minute } from '../market-time/time/clock';
 import { frames } from '../market-time/time/frames';
 import type { Bar, BarSeries, ChartLevel } from '../market-time/types';
 import { createChart } from './chart';
@@ -11,7 +12,6 @@ import type { ChartInput, ChartLayer } from './types';
 import { slots } from './types';
 
 const start = Date.parse('2026-03-05T09:00-05:00');
-const minute = 60_000;
 const bars: Bar[] = Array.from({ length: 60 }, (_, index) => {
   const price = 100 + (index % 7);
   return { time: start + index * minute, o: price, h: price + 2, l: price - 1, c: price + 1, v: 10 };

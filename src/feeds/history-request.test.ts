@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
+import { calendarDay as day, minute } from '../market-time/time/clock';
 import { frames } from '../market-time/time/frames';
 import { refreshRequest } from './history-request';
 
-const minute = 60_000;
-const day = 1440 * minute;
 const now = Date.UTC(2026, 2, 6, 15);
 const frameOf = (key: string) => frames.find(frame => frame.key === key)!;
 

@@ -1,10 +1,9 @@
 import { type HistoryRow, normalizeBars } from '../market-time/candles/bars';
+import { calendarDay as day, minute } from '../market-time/time/clock';
 import { historyLimit, sessionHistoryLimit, stretchHistoryLimit } from '../market-time/time/frames';
 import type { Bar, Frame } from '../market-time/types';
+import { isCancelled } from '../shell/net/failures';
 import { post, ZirivezError } from './zirivez/zirivez-rest';
-
-const minute = 60_000;
-const day = 86_400_000;
 
 /** What a history request asks for, apart from the contract. */
 export interface HistoryRequest {
@@ -77,11 +76,6 @@ export async function retrieveBars(
 /** The HTTP status of a refused call; nothing for a failure of the network. */
 export function errorStatus(error: unknown): number | undefined {
   return error instanceof ZirivezError ? error.status : undefined;
-}
-
-/** The request was given up by its owner. */
-export function isCancelled(error: unknown): boolean {
-  return error instanceof DOMException && error.name === 'AbortError';
 }
 
 /** A failure after which asking the same in other words would be wrong: cancelled, session refused, rate limit. */

@@ -1,9 +1,11 @@
 import { mergeBars } from '../market-time/candles/bars';
 import { normalizeLiveDays, seedLiveDay } from '../market-time/candles/live-daily';
+import { calendarDay as day, minute } from '../market-time/time/clock';
 import { frames } from '../market-time/time/frames';
 import type { Bar, Frame } from '../market-time/types';
 import { number } from '../shell/formats';
 import { guard } from '../shell/guard';
+import { isCancelled } from '../shell/net/failures';
 import { after } from '../shell/worker-clock';
 import { updateClosedIndicators } from './closed-indicators';
 import { mergeSecondBars, mergeTimeBars } from './history-merge';
@@ -11,7 +13,6 @@ import {
   errorStatus,
   type HistoryRequest,
   historyRequest,
-  isCancelled,
   isFinal,
   refreshRequest,
   retrieveBars,
@@ -26,8 +27,6 @@ const refreshWait = 15_000;
 /** How long after a full minute the service is asked for it. */
 const minuteLead = 1000;
 const limitedWait = 30_000;
-const minute = 60_000;
-const day = 86_400_000;
 
 /**
  * The refreshes come four times a minute, the first of them just after its start: so new candles open on time. One

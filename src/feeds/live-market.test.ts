@@ -264,7 +264,7 @@ test('a refused session is reported with its own token; without one there is no 
 test('a lost hub is asked again after 2, 4, 8, 16 and 30 s, and after 2 s once it was ready', async () => {
   const { live, faults, context, market } = openMarketAt('2026-03-06T10:05');
   void live.loadMarket();
-  await vi.advanceTimersByTimeAsync(second);
+  await vi.advanceTimersByTimeAsync(5 * second);
   const closes: number[] = [];
   vi.mocked(context.status).mockImplementation(message => {
     if (message.endsWith(' · reconnexion en cours')) closes.push(Date.now());

@@ -1,9 +1,10 @@
 import { setPricePrecision } from '../shell/formats';
 import { guard } from '../shell/guard';
+import { isCancelled } from '../shell/net/failures';
 import { after } from '../shell/worker-clock';
 import { availableContracts, nasdaqIndexChoices, selectContract } from './contracts/contract-choice';
 import { createHistory, type HistoryContext } from './history';
-import { errorStatus, isCancelled } from './history-request';
+import { errorStatus } from './history-request';
 import {
   catalogueFailure,
   createLiveState,

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { BracketPlan } from '../market-time/levels/price-levels';
-import { globexBounds } from '../market-time/time/clock';
+import { calendarDay as day, globexBounds, minute } from '../market-time/time/clock';
 import type { Bar } from '../market-time/types';
 import { silentAlerts } from './alert-sink';
 import { updateClosedIndicators } from './closed-indicators';
@@ -14,8 +14,6 @@ import {
 } from './price-alerts';
 import type { AlertSink, LiveMarketState } from './types';
 
-const minute = 60_000;
-const day = 1440 * minute;
 /** Friday 10:30 in New York. */
 const now = Date.UTC(2026, 2, 6, 15, 30);
 

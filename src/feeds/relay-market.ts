@@ -1,8 +1,8 @@
+import { isCancelled } from '../shell/net/failures';
 import { after } from '../shell/worker-clock';
 import { availableContracts, nasdaqIndexChoices, selectContract } from './contracts/contract-choice';
 import { externalFeedContracts } from './contracts/relay-contracts';
 import { chartFeedNames } from './feed-names';
-import { isCancelled } from './history-request';
 import type { MarketStore } from './live-market';
 import type { Contract, FeedKey, LiveMarketState } from './types';
 

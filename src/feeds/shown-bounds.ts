@@ -1,5 +1,5 @@
 import { fixedIntradayBounds } from '../market-time/candles/external-chart-history';
-import { globexBounds } from '../market-time/time/clock';
+import { globexBounds, minute } from '../market-time/time/clock';
 import {
   type EquitySpan,
   ibkrEquityBounds,
@@ -7,8 +7,6 @@ import {
 } from '../market-time/time/equity-bounds';
 import type { BarSeries, Frame, Span } from '../market-time/types';
 import type { LiveMarketState } from './types';
-
-const minute = 60_000;
 
 /**
  * The time at which the rolling windows end: now, or the end of the last minute received once the feed has been

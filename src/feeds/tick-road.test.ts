@@ -1,12 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { hour, minute } from '../market-time/time/clock';
 import { silentAlerts } from './alert-sink';
 import { createLiveState } from './market-state';
 import type { VolumeCapture } from './order-flow/volume-capture';
 import { createTradeRoad, type TradeRoadContext } from './tick-road';
 import type { AlertSink } from './types';
 
-const minute = 60_000;
-const hour = 60 * minute;
 /** 10:02 in New York. */
 const now = Date.UTC(2026, 2, 6, 15, 2);
 

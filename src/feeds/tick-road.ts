@@ -51,7 +51,7 @@ export interface TradeRoadContext {
   requestPanel(): void;
   requestChart(): void;
   /** Take-profit and stop-loss levels that this system guards itself. */
-  observeLocalLevels(price: number): void;
+  observeLocalLevels(price: number, time: number): void;
   /** The range seen by the probability-of-touch panel. */
   observeTouchRange?(price: number): void;
   guardDailyLoss(): void;
@@ -236,7 +236,8 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
 
     const stock = isStock(state);
     state.timeSales.add(time, print);
-    if (!stock && !context.state.replayMarket) guard('local levels', () => context.observeLocalLevels(price));
+    if (!stock && !context.state.replayMarket)
+      guard('local levels', () => context.observeLocalLevels(price, time));
     guard('session volume', () => state.sessionVolume?.add(price, size, time));
     if (size > 0)
       guard('volume statistics', () => {

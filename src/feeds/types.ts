@@ -5,8 +5,7 @@ import type { IndicatorAlerts } from '../market-time/levels/price-events';
 import type { SessionVolume } from '../market-time/levels/session-volume';
 import type { TradingHours } from '../market-time/time/equity-bounds';
 import type { Bar, BarSeries, PriceMark } from '../market-time/types';
-import type { ReplayAlertLog } from '../tables-alerts/alerts/alert-journal';
-import type { SessionSeries } from '../tables-alerts/tables/session-table';
+import type { ReplayAlertLog } from './alert-records';
 import type {
   BrokerArchive,
   BrokerDailyHistory,
@@ -327,4 +326,26 @@ export interface AlertSink {
   observeRules(state: MarketState, time: number): void;
   /** The trader chose this alert type for this scope. */
   isEnabled(scope: string, type: string): boolean;
+}
+
+/** The technical bias of a named session as the session views show it. */
+export interface SessionBias {
+  /** Absent while the history is too short. */
+  direction?: number;
+  bias: string;
+  /** How many votes speak for each side. */
+  reasoning: string;
+  /** The reasons, one a line. */
+  details: string;
+}
+
+/** The occurrences of one named session as bars, one a date. */
+export interface SessionSeries extends DerivedSeries {
+  /** New York date of the shown occurrence. */
+  date?: string;
+  /** The shown occurrence is over and complete: it counts among the closed ones. */
+  canClose: boolean;
+  inProgress: boolean;
+  status: string;
+  bias?: SessionBias;
 }

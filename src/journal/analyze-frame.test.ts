@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../market-time/candles/random-bars.fixture';
+import { minute } from '../market-time/time/clock';
 import type { Bar } from '../market-time/types';
 import { analyzeCommentaryFrame, judgeAgain } from './analyze-frame';
 import { formingCandleVote } from './forming-candle-vote';
@@ -10,7 +11,6 @@ import { recentArgument, strongestRecent } from './recent-argument';
 import { frameDuration } from './unit-window';
 import { frameName, horizonForChartFrame, spokenFrame } from './units';
 
-const minute = 60_000;
 const open = Date.UTC(2025, 2, 3, 15);
 const closed: Bar[] = randomBars(250, { seed: 3 }).map((bar, index) => ({
   ...bar,

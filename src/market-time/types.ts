@@ -1,5 +1,3 @@
-import type { FootprintLevels } from '../chart/indicators/chart-footprint';
-
 /** A stretch of time: `start` belongs to it, `end` does not. */
 export interface Span {
   start: number;
@@ -186,3 +184,15 @@ export interface ChartLevel {
   /** Price that the scale must hold instead of `price`. */
   scalePrice?: number;
 }
+
+/** The volume traded at one price of a candle, by the side that took it. */
+export interface FootprintLevel {
+  price: number;
+  sell: number;
+  buy: number;
+  unknown: number;
+  total: number;
+}
+
+/** The traded levels of a candle by tick index (price / tick size, rounded). */
+export type FootprintLevels = Map<number, FootprintLevel>;

@@ -111,7 +111,7 @@ test('the page of the weights is read only when it is whole', () => {
 });
 
 test('a quote page counts only for the stock that was asked for', () => {
-  const page = (path: string) => `<link rel="canonical" href="https://google.example/finance/quote/${path}">
+  const page = (path: string) => `<link rel="canonical" href="https://www.google.com/finance/quote/${path}">
     <div class="zhtAvb"><i class="jZZ2de">Closed · USD</i><b jsname="Pdsbrc">$1,234.50</b><b jsname="xnruHf">−2.5</b><b jsname="vY9t3b">−0.2%</b></div>`;
   const read = (path: string) => parseGoogleFinanceQuote(page(path), 'AAPL', 7);
   expect(read('AAPL:NASDAQ')).toMatchObject({ price: 1234.5, change: -2.5, percent: -0.2, tradeTime: false });

@@ -1,7 +1,7 @@
 import { render } from 'lit-html';
 import type { NasdaqRow } from '../market-time/nasdaq-roster';
 import { finvizHeatmapSessionDate } from '../providers/finviz/minute-returns/session';
-import { askForFinviz } from '../providers/finviz/permission';
+import { promptForFinviz } from '../providers/finviz/permission';
 import { finvizAccessKey } from '../providers/finviz/settings';
 import { isAndroid } from '../shell/android';
 import { host, type StorageChanges } from '../shell/host';
@@ -146,11 +146,15 @@ export function setupNasdaq100(
       return;
     }
     button('connect').disabled = true;
-    if (!(await askForFinviz('finvizElite'))) say('Autorisation Finviz Elite refusée dans Chrome.');
-    else if (shown()) {
-      feed.resume();
-      earnings.open();
-      await feed.restore();
+    try {
+      if (!(await promptForFinviz('finvizElite'))) say('Autorisation Finviz Elite refusée dans Chrome.');
+      else if (shown()) {
+        feed.resume();
+        earnings.open();
+        await feed.restore();
+      }
+    } catch {
+      say('Impossible de connecter Finviz Elite.');
     }
     button('connect').disabled = false;
   }

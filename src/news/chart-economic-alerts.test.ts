@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { TimedEvent } from '../calendar-macro/calendar/types';
+import { minute } from '../market-time/time/clock';
 import { economicChartPublications, publicationCountdown } from './chart-economic-alerts';
 
-const minute = 60_000;
 const time = Date.parse('2026-03-06T13:30:00Z');
 const reminder = (title = 'Nonfarm Payrolls', at = time) => ({
   id: `economic:${JSON.stringify([title, 'USD', at])}`,

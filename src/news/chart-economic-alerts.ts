@@ -2,6 +2,7 @@ import { publicationIdentity } from '../calendar-macro/calendar/event-names';
 import { knownTime } from '../calendar-macro/calendar/preferred-events';
 import type { TimedEvent } from '../calendar-macro/calendar/types';
 import { isPublicationValue, valuesWithUnit } from '../calendar-macro/calendar/values';
+import { minute } from '../market-time/time/clock';
 import { timeFormat } from '../shell/formats';
 import {
   isPublicationLead,
@@ -34,7 +35,6 @@ export interface PublicationCard {
 
 type Reminder = Pick<PublicationReminder, 'id' | 'time' | 'lead'>;
 
-const minute = 60_000;
 const prefix = 'economic:';
 const longestCard = 45 * minute;
 const waitForResult = 30 * minute;

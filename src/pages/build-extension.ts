@@ -5,6 +5,7 @@ import { build, type Plugin } from 'vite';
 import { version } from '../../package.json';
 import { manifest } from '../shell/manifest';
 import { pageAssembly } from './assemble';
+import type { ServiceAddresses } from './service-addresses';
 
 const source = fileURLToPath(new URL('..', import.meta.url));
 
@@ -18,13 +19,19 @@ interface PageBuildOptions {
   plugins?: readonly Plugin[];
   logLevel?: 'info' | 'warn';
   sourcemap?: boolean;
+  addresses?: ServiceAddresses;
 }
 
+const defineAddresses = (addresses: ServiceAddresses = {}) => ({
+  installedAddresses: JSON.stringify(addresses),
+});
+
 /** Bundles a module with all that it imports into one plain script. */
-export async function bundleScript(entry: string): Promise<string> {
+export async function bundleScript(entry: string, addresses?: ServiceAddresses): Promise<string> {
   const result = await build({
     configFile: false,
     logLevel: 'error',
+    define: defineAddresses(addresses),
     build: {
       write: false,
       target: 'es2023',
@@ -36,23 +43,25 @@ export async function bundleScript(entry: string): Promise<string> {
 }
 
 /** Adds to the pages what makes their folder an extension: the manifest and the plain scripts. */
-const packageFiles: Plugin = {
+const packageFiles = (addresses?: ServiceAddresses): Plugin => ({
   name: 'package-files',
   async generateBundle() {
     const emit = (fileName: string, content: string) =>
       this.emitFile({ type: 'asset', fileName, source: content });
     emit('manifest.json', JSON.stringify(manifest(version), null, 2));
     await Promise.all(
-      scripts.map(async name => emit(`${name}.js`, await bundleScript(join(source, 'shell', `${name}.ts`)))),
+      scripts.map(async name =>
+        emit(`${name}.js`, await bundleScript(join(source, 'shell', `${name}.ts`), addresses)),
+      ),
     );
   },
-};
+});
 
 /** Builds a page that shows the workspace, with all that it loads. What the folder holds already stays. */
 export async function buildPage(
   page: string,
   folder: string,
-  { plugins = [], logLevel = 'warn', sourcemap = false }: PageBuildOptions = {},
+  { plugins = [], logLevel = 'warn', sourcemap = false, addresses }: PageBuildOptions = {},
 ): Promise<void> {
   await build({
     configFile: false,
@@ -61,6 +70,7 @@ export async function buildPage(
     // An app may show the pages from any of its folders.
     base: './',
     publicDir: false,
+    define: defineAddresses(addresses),
     plugins: [pageAssembly(source), ...plugins],
     worker: { format: 'es' },
     build: {
@@ -75,9 +85,15 @@ export async function buildPage(
 }
 
 /** Builds the folder that ships: a browser extension, and the pages of the Android app. */
-export async function buildExtension(folder: string, logLevel?: 'info'): Promise<void> {
+export async function buildExtension(
+  folder: string,
+  options: Pick<PageBuildOptions, 'logLevel' | 'addresses'> = {},
+): Promise<void> {
   await rm(folder, { recursive: true, force: true });
-  await buildPage(join(source, 'pages/panel.html'), folder, { plugins: [packageFiles], logLevel });
-  await buildPage(join(source, 'pages/nasdaq100.html'), folder, { logLevel });
-  await buildPage(calendarWindow, folder, { logLevel });
+  await buildPage(join(source, 'pages/panel.html'), folder, {
+    ...options,
+    plugins: [packageFiles(options.addresses)],
+  });
+  await buildPage(join(source, 'pages/nasdaq100.html'), folder, options);
+  await buildPage(calendarWindow, folder, options);
 }

@@ -3,12 +3,10 @@ import type { JournalReaders } from '../journal/readers';
 import type { StorageArea } from '../shell/host';
 import type { PageMode } from '../shell/mode';
 import type { Settings } from '../shell/settings';
+import type { StatusTone } from '../shell/status-tone';
 import type { ZirivezAccount, ZirivezSession } from '../trading/types';
 import type { Keys } from './keys';
 import type { Ticks } from './ticks';
-
-/** How the status line looks: neutral, good news, or something the trader should read. */
-export type StatusTone = '' | 'ok' | 'warn';
 
 /** The status line's text while nothing is connected. */
 export const offlineWorkspaceStatus = 'Choisis un flux ou lance un Replay.';

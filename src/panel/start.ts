@@ -42,6 +42,7 @@ import { wireTables } from './tables/wire-tables';
 import { wireTechnical } from './tables/wire-technical';
 import { wireTrading } from './trading/wire-trading';
 import { wireAndroid } from './wire-android';
+import { wireLayout } from './wire-layout';
 
 declare module './panel' {
   interface Panel {
@@ -54,6 +55,7 @@ type Wires = Record<string, (panel: Panel) => void>;
 
 /** The feature areas without which there is no market, in the order in which they are built. */
 const marketWires: Wires = {
+  layout: wireLayout,
   'API data': wireApiData,
   alerts: wireAlerts,
   conditions: wireConditions,

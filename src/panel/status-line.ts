@@ -1,4 +1,4 @@
-import type { StatusTone } from './panel';
+import type { StatusTone } from '../shell/status-tone';
 
 /** How long a warning stays before the panel pass may write its own text over it. */
 const warningHold = 6000;

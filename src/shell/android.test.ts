@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { platformFetch } from './android';
+import { platformFetch } from './net/platform-fetch';
 
 let server: Server;
 let base = '';
@@ -54,7 +54,7 @@ test('on Android the request goes to the page-side layer with its limit', async 
   const layer = { fetch: vi.fn(async () => new Response('pont')) };
   vi.stubGlobal('ZirivezAndroid', {});
   vi.stubGlobal('quorvantelisAndroid', layer);
-  const android = await import('./android');
+  const android = await import('./net/platform-fetch');
   expect(await (await android.platformFetch('https://a.example/', { method: 'POST' })).text()).toBe('pont');
   expect(layer.fetch).toHaveBeenCalledWith('https://a.example/', {
     method: 'POST',

@@ -13,7 +13,8 @@ export interface Endpoint {
 
 /**
  * Where each service is: the one table behind the clients, the manifest and what the Android host lets through. An
- * installation names its services here; the simulated outside world replaces addresses through `setEndpoints`.
+ * address in `.example` is a placeholder. An installation names its own in `services.json`; the simulated outside world
+ * replaces all of them through `setEndpoints`.
  */
 export const endpoints = {
   vevozuduWeb: { url: 'https://vevozudu.example', www: true, grant: 'install' },
@@ -25,52 +26,52 @@ export const endpoints = {
   loopback: { url: 'http://127.0.0.1', grant: 'click', bridged: false },
   releases: { url: 'https://releases.quorvantelis.example', grant: 'click', bridged: false },
 
-  finviz: { url: 'https://finviz.example', grant: 'install' },
-  finvizElite: { url: 'https://elite.finviz.example', grant: 'click' },
-  eodhd: { url: 'https://eodhd.example', grant: 'click' },
-  eodhdRealtime: { url: 'wss://ws.eodhd.example', grant: 'click', bridged: false },
-  alphaVantage: { url: 'https://alphavantage.example', grant: 'click' },
-  alpaca: { url: 'https://data.alpaca.example', grant: 'click' },
-  finnhub: { url: 'https://finnhub.example', grant: 'click' },
-  financialModelingPrep: { url: 'https://financialmodelingprep.example', grant: 'click' },
-  eulerpool: { url: 'https://eulerpool.example', grant: 'click' },
-  quantConnect: { url: 'https://quantconnect.example', grant: 'click' },
-  nasdaqDataLink: { url: 'https://data.nasdaq.example', grant: 'click' },
-  slickcharts: { url: 'https://slickcharts.example', grant: 'click' },
-  google: { url: 'https://google.example', grant: 'click' },
-  sec: { url: 'https://sec.example', grant: 'click' },
-  secData: { url: 'https://data.sec.example', grant: 'click' },
+  finviz: { url: 'https://finviz.com', grant: 'install' },
+  finvizElite: { url: 'https://elite.finviz.com', grant: 'click' },
+  eodhd: { url: 'https://eodhd.com', grant: 'click' },
+  eodhdRealtime: { url: 'wss://ws.eodhistoricaldata.com', grant: 'click', bridged: false },
+  alphaVantage: { url: 'https://www.alphavantage.co', grant: 'click' },
+  alpaca: { url: 'https://data.alpaca.markets', grant: 'click' },
+  finnhub: { url: 'https://finnhub.io', grant: 'click' },
+  financialModelingPrep: { url: 'https://financialmodelingprep.com', grant: 'click' },
+  eulerpool: { url: 'https://api.eulerpool.com', grant: 'click' },
+  quantConnect: { url: 'https://www.quantconnect.com', grant: 'click' },
+  nasdaqDataLink: { url: 'https://data.nasdaq.com', grant: 'click' },
+  slickcharts: { url: 'https://www.slickcharts.com', grant: 'click' },
+  google: { url: 'https://www.google.com', grant: 'click' },
+  sec: { url: 'https://www.sec.gov', grant: 'click' },
+  secData: { url: 'https://data.sec.gov', grant: 'click' },
 
-  fred: { url: 'https://fred.example', grant: 'click' },
+  fred: { url: 'https://fred.stlouisfed.org', grant: 'click' },
   fxMacroData: { url: 'https://fxmacrodata.example', grant: 'click' },
-  forexFactory: { url: 'https://forexfactory.example', path: '/calendar', grant: 'install' },
+  forexFactory: { url: 'https://www.forexfactory.com', path: '/calendar', grant: 'install' },
   forexFactoryFeed: {
-    url: 'https://feed.forexfactory.example',
+    url: 'https://nfs.faireconomy.media',
     path: '/ff_calendar_thisweek.json',
     grant: 'install',
   },
-  federalReserve: { url: 'https://federalreserve.example', grant: 'install' },
-  laborStatistics: { url: 'https://bls.example', grant: 'install' },
-  bankOfCanada: { url: 'https://bankofcanada.example', grant: 'install' },
-  europeanCentralBank: { url: 'https://ecb.example', grant: 'install' },
-  bankOfEngland: { url: 'https://bankofengland.example', grant: 'install' },
-  bankOfJapan: { url: 'https://boj.example', grant: 'install' },
+  federalReserve: { url: 'https://www.federalreserve.gov', grant: 'install' },
+  laborStatistics: { url: 'https://www.bls.gov', grant: 'install' },
+  bankOfCanada: { url: 'https://www.bankofcanada.ca', grant: 'install' },
+  europeanCentralBank: { url: 'https://www.ecb.europa.eu', grant: 'install' },
+  bankOfEngland: { url: 'https://www.bankofengland.co.uk', grant: 'install' },
+  bankOfJapan: { url: 'https://www.boj.or.jp', grant: 'install' },
 
-  cnbc: { url: 'https://cnbc.example', www: true, grant: 'install' },
-  guardian: { url: 'https://guardian.example', grant: 'install' },
-  bbc: { url: 'https://feeds.bbc.example', grant: 'install' },
-  googleNews: { url: 'https://news.google.example', grant: 'install' },
-  yahooFinance: { url: 'https://feeds.yahoo.example', grant: 'install' },
-  newYorkTimes: { url: 'https://rss.nytimes.example', grant: 'install' },
+  cnbc: { url: 'https://cnbc.com', www: true, grant: 'install' },
+  guardian: { url: 'https://www.theguardian.com', grant: 'install' },
+  bbc: { url: 'https://feeds.bbci.co.uk', grant: 'install' },
+  googleNews: { url: 'https://news.google.com', grant: 'install' },
+  yahooFinance: { url: 'https://feeds.finance.yahoo.com', grant: 'install' },
+  newYorkTimes: { url: 'https://rss.nytimes.com', grant: 'install' },
   socialArchive: { url: 'https://socialarchive.example', grant: 'install' },
-  dowJones: { url: 'https://api.dowjones.example', grant: 'click' },
-  ap: { url: 'https://api.ap.example', grant: 'click' },
+  dowJones: { url: 'https://api.dowjones.com', grant: 'click' },
+  ap: { url: 'https://api.ap.org', grant: 'click' },
   afp: { url: 'https://api.afp.example', grant: 'click' },
-  benzinga: { url: 'https://api.benzinga.example', grant: 'click', bridged: false },
+  benzinga: { url: 'https://api.benzinga.com', grant: 'click', bridged: false },
 
   // On Android the web view itself asks for translations.
-  myMemory: { url: 'https://api.mymemory.example', path: '/get', grant: 'install', bridged: false },
-  twilio: { url: 'https://api.twilio.example', grant: 'click' },
+  myMemory: { url: 'https://api.mymemory.translated.net', path: '/get', grant: 'install', bridged: false },
+  twilio: { url: 'https://api.twilio.com', grant: 'click' },
 } satisfies Record<string, Endpoint>;
 
 /** The name of a known service. */
@@ -80,6 +81,10 @@ export type ServiceName = keyof typeof endpoints;
 export function setEndpoints(addresses: Partial<Record<ServiceName, string>>): void {
   for (const [name, url] of Object.entries(addresses)) endpoints[name as ServiceName].url = url;
 }
+
+/** What the build was told in `services.json`. */
+declare const installedAddresses: Partial<Record<ServiceName, string>> | undefined;
+if (typeof installedAddresses !== 'undefined') setEndpoints(installedAddresses);
 
 function hostNames({ url, www }: Endpoint): string[] {
   const { hostname } = new URL(url);

@@ -24,3 +24,8 @@ export function setToolDocument(page: Document, open: boolean): void {
   if (open) toolDocuments.add(page);
   else toolDocuments.delete(page);
 }
+
+/** Where a dialog is seen at once: the floating order book while it has the focus, else the main page. */
+export function focusedDocument(): Document {
+  return orderBookDocument?.hasFocus() ? orderBookDocument : document;
+}

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { createBarSeries, createLiveState } from '../feeds/market-state';
 import type { LiveMarketState, LiveSeries } from '../feeds/types';
+import { minute } from '../market-time/time/clock';
 import type { Bar } from '../market-time/types';
 import { createPanelPass, type PanelReading, readPanel } from './panel-pass';
 import { journalSources, readUnits } from './unit-sources';
 
-const minute = 60_000;
 const now = Date.parse('2026-03-05T10:00:30-05:00');
 const start = now - 30_000;
 const bar = (time: number, c: number): Bar => ({ time, o: c, h: c + 1, l: c - 1, c, v: 1 });

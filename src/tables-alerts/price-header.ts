@@ -2,7 +2,7 @@ import type { MarketState } from '../feeds/types';
 import type { Bar, PriceMark } from '../market-time/types';
 import { missing, number, quoteDateTime } from '../shell/formats';
 import { $ } from '../shell/lookup';
-import { paintAttribute, paintText } from '../shell/paint';
+import { paintText } from '../shell/paint';
 
 /** A price with words on where it comes from. */
 export interface PriceReadout extends PriceMark {
@@ -31,8 +31,5 @@ export function drawPriceHeader(market: MarketState | undefined, readout: PriceR
   const source = readout?.mode ? ` · ${readout.mode}` : market?.last ? '' : ' · Historique';
   const time = Number.isFinite(readout?.time) ? `${quoteDateTime(readout!.time)} NY${source}` : missing;
   paintText($('quote-time')!, time);
-  const ticks = $('tick-status')!;
-  paintText(ticks, tickStatus(market));
-  // In a narrow column its end is cut off.
-  paintAttribute(ticks, 'title', ticks.textContent!);
+  paintText($('tick-status')!, tickStatus(market));
 }

@@ -1,8 +1,8 @@
+import { minute } from '../market-time/time/clock';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createZirivezSessionRecovery, type SessionRecoveryOptions } from './session-recovery';
 import type { ZirivezSession } from './types';
 
-const minute = 60_000;
 const start = Date.parse('2026-03-06T14:25:00Z');
 const failure = (status: number) => Object.assign(new Error(`HTTP ${status}`), { status });
 

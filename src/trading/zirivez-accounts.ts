@@ -1,6 +1,6 @@
+import type { ProviderHealth } from '../brokers/provider-health';
 import { errorStatus } from '../feeds/history-request';
 import { post } from '../feeds/zirivez/zirivez-rest';
-import type { Panel } from '../panel/panel';
 import { number } from '../shell/formats';
 import { $ } from '../shell/lookup';
 import { paint } from '../shell/paint';
@@ -14,8 +14,9 @@ function permission(account: ZirivezAccount): [text: string, style: string] {
 
 /** The accounts of the VevozudU session and the dialog that shows them. */
 export function createZirivezAccounts(
-  state: Pick<Panel, 'token' | 'zirivezAccounts' | 'providerHealth'>,
+  state: { readonly token?: string; zirivezAccounts: ZirivezAccount[]; readonly providerHealth?: ProviderHealth },
   rejectSession: (token: string) => void,
+  listChanged: () => void,
 ) {
   const dialog = $<HTMLDialogElement>('zirivez-accounts-dialog')!;
   const details = $('zirivez-account-details')!;
@@ -43,6 +44,7 @@ export function createZirivezAccounts(
     );
     if (accounts.some(({ id }) => String(id) === picked)) picker.value = picked;
     renderZirivezAccount();
+    listChanged();
   }
 
   /** Gives up a load under way. */

@@ -1,4 +1,7 @@
-import type { Panel, StatusTone } from '../panel/panel';
+import type { ZirivezSession } from './types';
+import type { FeedKey } from '../feeds/types';
+import type { ProviderHealth } from '../brokers/provider-health';
+import type { StatusTone } from '../shell/status-tone';
 import type { StorageArea } from '../shell/host';
 import { $ } from '../shell/lookup';
 import type { ZirivezLoginStore } from './login-store';
@@ -9,7 +12,8 @@ import { withZirivezSessionLock, zirivezSessionKey } from './zirivez-session';
 
 /** What the connection controls work on. */
 export interface ConnectionServices {
-  state: Pick<Panel, 'token' | 'activeZirivezSession' | 'selectedChartFeed' | 'providerHealth'>;
+  state: {
+ token?: string; activeZirivezSession?: ZirivezSession; readonly selectedChartFeed: FeedKey; readonly providerHealth?: ProviderHealth };
   /** This window offers no sign-in of its own. */
   followsOnly: boolean;
   sessionArea: Pick<StorageArea, 'remove'>;

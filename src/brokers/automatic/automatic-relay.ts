@@ -1,5 +1,6 @@
-import { failureOf, messageOf, RelayError } from '../../feeds/relays/relay-error';
+import { failureOf, RelayError } from '../../feeds/relays/relay-error';
 import { askForLoopback, isLoopbackAllowed } from '../../feeds/relays/relay-http';
+import { messageOf } from '../../shell/net/failures';
 import type { ConnectorMessage, ConnectorReply } from '../connector';
 import type { HealthState } from '../provider-health';
 import { type RelayProvider, type RelaySession, validateRelaySession } from './relay-session';

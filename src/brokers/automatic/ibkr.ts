@@ -1,6 +1,7 @@
-import { failureOf, messageOf, RelayError } from '../../feeds/relays/relay-error';
+import { failureOf, RelayError } from '../../feeds/relays/relay-error';
 import { ibkrAutomaticKey } from '../../feeds/relays/replay-reader';
 import type { StorageArea } from '../../shell/host';
+import { messageOf } from '../../shell/net/failures';
 import type { ConnectorMessage, ConnectorReply } from '../connector';
 import type { IbkrAccounts } from '../ibkr/accounts';
 import type { TwsMode } from '../ibkr/snapshot';

@@ -1,5 +1,6 @@
-import { messageOf, RelayError } from '../../feeds/relays/relay-error';
+import { RelayError } from '../../feeds/relays/relay-error';
 import type { StorageArea } from '../../shell/host';
+import { messageOf } from '../../shell/net/failures';
 import type { ConnectorMessage, ConnectorReply } from '../connector';
 import type { ProviderHealth } from '../provider-health';
 import type { RithmicConnection } from '../rithmic/connection';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { calendarDay as day } from '../../market-time/time/clock';
 import { archiveView, dateEnd, downloadText, newerPageEnd } from './archive-view';
 
-const day = 86_400_000;
 const monday = Date.parse('2026-03-09T00:00Z');
 const bar = (time: number) => ({ time, o: 1, h: 1, l: 1, c: 1 });
 

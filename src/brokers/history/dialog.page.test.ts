@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RelayHistoryPage } from '../../feeds/relays/history-page';
+import { minute } from '../../market-time/time/clock';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { setupIbkrHistoryDialog } from './dialog';
 import markup from './dom.html?raw';
 
-const minute = 60_000;
 const period = 300 * minute;
 /** 10:00 in New York, on the grid of the pages. */
 const now = Math.floor(Date.parse('2026-03-05T15:00Z') / period) * period + 200 * minute;

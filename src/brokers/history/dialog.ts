@@ -1,9 +1,9 @@
 import { drawSessionChart } from '../../chart/quick-views/session-chart';
 import type { HistoryPageOptions, HistorySource, RelayHistoryPage } from '../../feeds/relays/history-page';
 import { collectIbkrHistory, olderPageEnd } from '../../feeds/relays/history-walk';
-import { messageOf } from '../../feeds/relays/relay-error';
 import { slotStart } from '../../market-time/candles/external-chart-history';
-import { dateText, newYorkDate } from '../../market-time/time/clock';
+import { dateText, minute, newYorkDate } from '../../market-time/time/clock';
+import { messageOf } from '../../shell/net/failures';
 import { type PageRead, readArchivePage, type UnitHistory } from './archive-reader';
 import { archiveUnits, archiveView, dateEnd, downloadText, newerPageEnd } from './archive-view';
 import { ibkrArchiveCache } from './page-cache';
@@ -17,7 +17,6 @@ export interface ArchiveSelection {
   source: HistorySource;
 }
 
-const minute = 60_000;
 const unavailable = 'Historique IBKR indisponible.';
 
 /**

@@ -1,7 +1,8 @@
-import { failureOf, messageOf, RelayError } from '../../feeds/relays/relay-error';
+import { failureOf, RelayError } from '../../feeds/relays/relay-error';
 import { ibkrRelayCode, ibkrRelaySessionKey } from '../../feeds/relays/relay-http';
 import { ibkrRelayOutdated, relayVersions } from '../../feeds/relays/relay-versions';
 import type { StorageArea } from '../../shell/host';
+import { messageOf } from '../../shell/net/failures';
 import { validateRelaySession } from '../automatic/relay-session';
 import type { ConnectorMessage, ConnectorReply } from '../connector';
 import { type IbkrRelaySnapshot, pendingIbkrOrder } from './snapshot';

@@ -1,5 +1,6 @@
-import { messageOf, RelayError } from '../../feeds/relays/relay-error';
+import { RelayError } from '../../feeds/relays/relay-error';
 import { askRelay, errorText, ibkrPorts, type RelayCall, readRecord } from '../../feeds/relays/relay-http';
+import { messageOf } from '../../shell/net/failures';
 
 const requestLimit = 5000;
 const unreachable =

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { calendarDay as day } from '../../market-time/time/clock';
 import { createRithmicConnection } from './connection';
 
-const day = 86_400_000;
 beforeEach(() => void vi.useFakeTimers({ now: 100 * day }));
 afterEach(() => {
   vi.useRealTimers();

@@ -1,9 +1,9 @@
-import { failureOf, messageOf, RelayError } from '../../feeds/relays/relay-error';
+import { failureOf, RelayError } from '../../feeds/relays/relay-error';
+import { calendarDay as day, minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
+import { messageOf } from '../../shell/net/failures';
 import { askRithmic, isTimeout, type RithmicRelay } from './relay';
 
-const day = 86_400_000;
-const minute = 60_000;
 const longest = 6 * day;
 
 /** Fails unless a stretch of minutes can be asked for. */

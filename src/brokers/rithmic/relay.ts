@@ -1,6 +1,7 @@
-import { failureOf, messageOf, RelayError } from '../../feeds/relays/relay-error';
+import { failureOf, RelayError } from '../../feeds/relays/relay-error';
 import { askRelay, errorText, type RelayCall, readRecord } from '../../feeds/relays/relay-http';
 import { relayVersionText } from '../../feeds/relays/relay-versions';
+import { messageOf } from '../../shell/net/failures';
 
 /** One account row of a relay; it may carry more than what is read here. */
 export interface RithmicAccountRow {

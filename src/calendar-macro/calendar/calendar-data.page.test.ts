@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { type CalendarDataCallbacks, createCalendarData } from './calendar-data';
 import type { CalendarRow, PreferredReport, PreferredSource } from './types';
 
-const minute = 60_000;
 const now = Date.parse('2026-03-06T13:31:00Z');
 const row = (date: string, title: string, actual = ''): CalendarRow => ({
   date,

@@ -142,3 +142,22 @@ test('lists show the latest day first, and periods follow New York', () => {
   expect(historicalMonths('2025-01-31', '2025-03-01')).toEqual(['2025-01', '2025-02', '2025-03']);
   expect(historicalMonths('2025-03-01', '2025-01-31')).toEqual([]);
 });
+
+test.each([
+  { impact: ['High'] },
+  { impact: { toString: 1 } },
+  { source: { toString: 1 } },
+  { category: { toString: 1 } },
+  { date: '+275760-09-13T00:00:00Z' },
+  { date: '-271821-04-20T00:00:00Z' },
+])('a row with %j is skipped, and the others stay', odd => {
+  const sound = row('2026-03-06T13:30:00Z', 'CPI');
+  expect(
+    normalizeCalendar([{ ...sound, title: 'Odd', ...odd }, null, sound]).map(({ title }) => title),
+  ).toEqual(['CPI']);
+});
+
+test('a bank holiday of the weekly feed is kept', () => {
+  const holiday = { ...row('2026-01-19T13:00:00Z', 'Bank Holiday'), impact: 'Holiday' };
+  expect(normalizeCalendar([holiday])).toMatchObject([{ impact: 'Non-Economic' }]);
+});

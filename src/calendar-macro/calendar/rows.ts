@@ -16,17 +16,34 @@ export function zonedTime(date: unknown): number {
 
 const timeOf = (row: CalendarRow) => Date.parse(row.date);
 
-/** The rows of an outside list that the calendar can use. */
+/** No publication lies outside these years, and the calendar can't reckon with every time that a `Date` holds. */
+const [earliest, latest] = [Date.UTC(1970, 0, 1), Date.UTC(2200, 0, 1)];
+
+const isCode = (value: unknown) =>
+  value === undefined || value === null || isText(value) || typeof value === 'number';
+
+function isCalendarRow(row: Partial<Record<keyof CalendarRow, unknown>> | null): boolean {
+  const { title, country, date, impact, source, category, event_type, eventType } = row ?? {};
+  const time = zonedTime(date);
+  return (
+    isText(title) &&
+    title.trim() !== '' &&
+    isText(country) &&
+    time >= earliest &&
+    time < latest &&
+    isText(impact) &&
+    Object.hasOwn(impactLabels, impact) &&
+    (source === undefined || isText(source)) &&
+    [category, event_type, eventType].every(isCode)
+  );
+}
+
+/** The rows of an outside list that the calendar can use. The weekly feed has a word of its own for bank holidays. */
 export function readCalendarRows(list: unknown): CalendarRow[] {
   if (!Array.isArray(list)) throw new TypeError('Format du calendrier invalide.');
-  return list.filter(
-    (row): row is CalendarRow =>
-      isText(row?.title) &&
-      isText(row.country) &&
-      row.title.trim() !== '' &&
-      Number.isFinite(zonedTime(row.date)) &&
-      Object.hasOwn(impactLabels, row.impact),
-  );
+  return list
+    .map(row => (row?.impact === 'Holiday' ? { ...row, impact: 'Non-Economic' } : row))
+    .filter(isCalendarRow);
 }
 
 /** Calendar rows as events, by time; of two rows of one publication the later one counts. */

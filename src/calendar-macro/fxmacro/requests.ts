@@ -2,8 +2,10 @@ import { pause } from '../../shell/abortable';
 import { endpoints } from '../../shell/endpoints';
 import type { StorageArea } from '../../shell/host';
 import { withLock } from '../../shell/locks';
+import { isTimeout } from '../../shell/net/failures';
+import { request } from '../../shell/net/request';
+import { retryAfter } from '../../shell/net/retry-after';
 import { ServiceError, type ServiceErrorKind } from '../../shell/net/service-error';
-import { after } from '../../shell/worker-clock';
 import { isNumber, isRow, plainText, utcDate } from './answer-values';
 import type { FxQuery } from './datasets';
 
@@ -29,8 +31,8 @@ export interface FxRefusals {
   blocked: string;
   /** After the last request that a day has without a key. */
   publicLimit: string;
-  /** How long a refusal blocks, in ms, by what the service says in seconds or as a date. */
-  blockFor(retryAfter: string | null): number;
+  /** How long a refusal blocks, in ms, by the wait that the service asks for. */
+  blockFor(asked: number | undefined): number;
 }
 
 /** Who asks. */
@@ -107,7 +109,7 @@ export function createFxRequests(storage: StorageArea, refusals: FxRefusals): Fx
 
   async function heedLimits({ status, ok, headers }: Response): Promise<void> {
     if (status === 429) {
-      const retryAt = Date.now() + refusals.blockFor(headers.get('Retry-After'));
+      const retryAt = Date.now() + refusals.blockFor(retryAfter(headers));
       await writeBudget({ blockedUntil: retryAt });
       throw new ServiceError('quota', 'Quota FXMacroData atteint ; cache conservé.', { retryAt });
     }
@@ -124,29 +126,26 @@ export function createFxRequests(storage: StorageArea, refusals: FxRefusals): Fx
     signal: AbortSignal | undefined,
     read: (response: Response) => Promise<Value>,
   ): Promise<Value> {
-    const late = new AbortController();
-    const stopClock = after(requestLimit, () => late.abort());
+    // With the browser's own `fetch` the signal still ends a stream after its head.
+    const options = {
+      fetcher: fetch,
+      headers: { Accept: 'application/json', ...headers },
+      signal,
+      timeout: requestLimit,
+    };
     try {
-      const response = await fetch(url, {
-        headers: { Accept: 'application/json', ...headers },
-        credentials: 'omit',
-        cache: 'no-store',
-        referrerPolicy: 'no-referrer',
-        redirect: 'error',
-        signal: signal ? AbortSignal.any([signal, late.signal]) : late.signal,
+      return await request(url, options, async response => {
+        await heedLimits(response);
+        return read(response);
       });
-      await heedLimits(response);
-      return await read(response);
     } catch (error) {
       signal?.throwIfAborted();
-      if (late.signal.aborted) throw new ServiceError('network', 'Délai FXMacroData dépassé.');
+      if (isTimeout(error)) throw new ServiceError('network', 'Délai FXMacroData dépassé.');
       if (error instanceof ServiceError) throw error;
       throw new ServiceError(
         'network',
         'Connexion FXMacroData impossible. Vérifie Internet et l’autorisation du fournisseur.',
       );
-    } finally {
-      stopClock();
     }
   }
 

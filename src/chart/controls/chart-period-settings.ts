@@ -7,6 +7,7 @@ import {
 } from '../../market-time/indicators/stochastic';
 import { indicatorFrames } from '../../market-time/time/frames';
 import { $ } from '../../shell/lookup';
+import { isRecord } from '../../shell/records';
 import { adxDefaults, adxOverlay, normalizeADXPeriod } from '../indicators/adx';
 import { type OverlayStore, storedByUnit } from './overlays';
 
@@ -31,9 +32,6 @@ export interface PeriodSettings {
 export const usualAdx: Readonly<AdxSettings> = { ...adxDefaults, showDI: true };
 
 const isUnit = (key: string) => indicatorFrames.some(frame => frame.key === key);
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 function soundEntries<Entry>(saved: unknown, normalize: (entry: Record<string, unknown>) => Entry) {
   const entries = Object.entries(storedByUnit(saved, isRecord)).filter(([key]) => isUnit(key));

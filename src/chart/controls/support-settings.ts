@@ -1,4 +1,5 @@
 import { $ } from '../../shell/lookup';
+import { isRecord } from '../../shell/records';
 import {
   type SupportResistanceSettings,
   supportResistanceDefaults,
@@ -10,9 +11,6 @@ import { type OverlayStore, storedByUnit } from './overlays';
 export const supportSettingKey = 'chartSupportSettings';
 
 type ByUnit = Readonly<Record<string, Partial<SupportResistanceSettings>>>;
-
-const isRecord = (value: unknown): value is Partial<SupportResistanceSettings> =>
-  typeof value === 'object' && value !== null;
 
 /** What the support settings need. */
 export interface SupportSettingsContext {

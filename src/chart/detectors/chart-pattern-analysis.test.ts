@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
-import { calendarDay } from '../../market-time/time/clock';
+import { calendarDay, minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { analyzeChartPatterns, recentChartPatterns } from './chart-pattern-analysis';
-
-const minute = 60_000;
 
 const fromCloses = (closes: number[]): Bar[] =>
   closes.map((c, index) => ({ time: index * minute, o: c, h: c + 0.5, l: c - 0.5, c }));

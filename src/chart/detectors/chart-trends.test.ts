@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { Bar, BarSeries } from '../../market-time/types';
 import type { BarReader } from '../indicators/closed-study';
 import { chartTrendLines, trendLineAnchors, trendLineOverlay } from './chart-trends';
-
-const minute = 60_000;
 
 /** Swing highs at bars 2 and 6 (10, 14), and only one swing low. */
 const closed: Bar[] = [5, 7, 10, 7, 4, 8, 14, 9, 8].map((price, index) => ({

@@ -1,4 +1,4 @@
-import { calendarDay, globexSession, weekOf } from '../../market-time/time/clock';
+import { calendarDay, globexSession, hour, weekOf } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { type FigurePoint, type FigureShape, type FigureWindow, maxBarsSincePivot } from './chart-figures';
 
@@ -124,8 +124,6 @@ function isReliable(candles: readonly Bar[]): boolean {
   );
   return areSound && contracts.size <= 1 && isRegular(candles.map(({ time }) => time));
 }
-
-const hour = 3_600_000;
 
 /** Whether starts follow one another as those of daily, weekly, monthly or intraday candles do. */
 function isRegular(times: readonly number[]): boolean {

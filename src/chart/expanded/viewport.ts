@@ -1,3 +1,4 @@
+import { focusControl } from '../../shell/layout/reveal';
 import { $ } from '../../shell/lookup';
 import { moveAside } from '../../shell/windows/move-aside';
 
@@ -41,16 +42,6 @@ const toolbarControls = [
   'market-chart-audio-navigation',
 ];
 
-/** Repeats the warnings of the page's status line on the chart, which covers that line when it fills the screen. */
-export function repeatWarnings(line: HTMLElement, copy: HTMLElement): void {
-  const repeat = () => {
-    copy.hidden = line.dataset.tone !== 'warn';
-    copy.textContent = copy.hidden ? '' : line.textContent;
-  };
-  new MutationObserver(repeat).observe(line, { childList: true, attributeFilter: ['data-tone'] });
-  repeat();
-}
-
 /** Connects the full-screen modes of the chart with their buttons and with the platform's full screen. */
 export function createChartViewport({ surfaceChanged, layoutChanged }: ViewportCalls): ChartViewport {
   const viewport = $('chart-viewport')!;
@@ -62,6 +53,7 @@ export function createChartViewport({ surfaceChanged, layoutChanged }: ViewportC
   const exit = $('chart-only-exit')!;
   let chartFullscreenPending = false;
   const bringBack: (() => void)[] = [];
+  const leaveFront: (() => void)[] = [];
 
   function gatherControls(): void {
     const take = (ids: string[], place: (element: HTMLElement) => void) => {
@@ -81,12 +73,20 @@ export function createChartViewport({ surfaceChanged, layoutChanged }: ViewportC
   function setMode(element: HTMLElement, mode: ExpandedMode | undefined): void {
     if (mode) element.dataset.expanded = mode;
     else delete element.dataset.expanded;
+    for (const back of leaveFront.splice(0)) back();
+    const front = [surface, viewport].find(({ dataset }) => dataset.expanded);
+    if (!front) return;
+    // Price, feed, account and an order that waits must never be out of sight, and a full screen shows nothing else.
+    leaveFront.push(
+      moveAside($('top-bar')!, bar => front.prepend(bar)),
+      moveAside($('page-floats')!, floats => front.append(floats)),
+    );
   }
 
   function setChartViewport(mode?: ExpandedMode): void {
     setMode(viewport, mode);
     pageButton.textContent = mode ? 'Quitter la page plein écran' : 'Page plein écran';
-    if (!mode) pageButton.focus({ preventScroll: true });
+    if (!mode) focusControl(pageButton);
     layoutChanged();
   }
 
@@ -97,7 +97,7 @@ export function createChartViewport({ surfaceChanged, layoutChanged }: ViewportC
     if (mode && !bringBack.length) gatherControls();
     if (!mode) for (const back of bringBack.splice(0)) back();
     surfaceButton.setAttribute('aria-pressed', String(Boolean(mode)));
-    (mode ? exit : surfaceButton).focus({ preventScroll: true });
+    focusControl(mode ? exit : surfaceButton);
     surfaceChanged(mode && surface);
     layoutChanged();
   }

@@ -1,12 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createLiveState } from '../../feeds/market-state';
 import type { LiveMarketState } from '../../feeds/types';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { chartBars } from '../chart-data';
 import type { ChartSource } from '../chart-source';
 import { canLoadArchive, keepArchivesWhole, loadChartArchive } from './history-archive';
 
-const minute = 60_000;
 const end = Date.parse('2026-03-04T15:00Z');
 const bar = (time: number): Bar => ({ time, o: 1, h: 1, l: 1, c: 1, v: 1 });
 

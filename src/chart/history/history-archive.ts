@@ -1,9 +1,10 @@
-import { errorStatus, historyRequest, isCancelled, retrieveBars } from '../../feeds/history-request';
+import { errorStatus, historyRequest, retrieveBars } from '../../feeds/history-request';
 import type { LiveMarketState } from '../../feeds/types';
 import { firstBarFrom } from '../../market-time/candles/bars';
 import { normalizeLiveDays } from '../../market-time/candles/live-daily';
 import { calendarDay } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
+import { isCancelled } from '../../shell/net/failures';
 import type { ChartSource } from '../chart-source';
 
 /** The most older bars that one request brings. */

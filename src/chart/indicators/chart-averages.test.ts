@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
 import { emaSeries, smaSeries } from '../../market-time/indicators/averages';
+import { minute } from '../../market-time/time/clock';
 import type { Bar, BarSeries } from '../../market-time/types';
 import { chartAverages } from './chart-averages';
-
-const minute = 60_000;
 
 /** Regular bars from midnight on. */
 const regular = (count: number, minutes: number): Bar[] =>

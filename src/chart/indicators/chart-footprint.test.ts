@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { createVolumeTradeBuffer } from '../../feeds/trade-buffer';
 import type { TradeBuffer } from '../../feeds/types';
-import type { Bar } from '../../market-time/types';
-import { addBarFootprint, addFootprintTrade, chartFootprint, type FootprintLevels } from './chart-footprint';
+import { minute } from '../../market-time/time/clock';
+import type { Bar, FootprintLevels } from '../../market-time/types';
+import { addBarFootprint, addFootprintTrade, chartFootprint } from './chart-footprint';
 
-const minute = 60_000;
 const frame = { key: '1m', minutes: 1 };
 const candles = (from: number, to: number): Bar[] =>
   Array.from({ length: to - from }, (_, index) => ({

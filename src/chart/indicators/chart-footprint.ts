@@ -1,19 +1,7 @@
 import type { TradeBuffer, TradePrint } from '../../feeds/types';
 import { tickPrice } from '../../market-time/levels/price-grid';
 import { candleBounds } from '../../market-time/time/clock';
-import type { Bar, Frame } from '../../market-time/types';
-
-/** The volume traded at one price of a candle, by the side that took it. */
-export interface FootprintLevel {
-  price: number;
-  sell: number;
-  buy: number;
-  unknown: number;
-  total: number;
-}
-
-/** The traded levels of a candle by tick index (price / tick size, rounded). */
-export type FootprintLevels = Map<number, FootprintLevel>;
+import type { Bar, FootprintLevels, Frame } from '../../market-time/types';
 
 /** Adds a trade to the levels of its candle. `type` is 0 for a buy and 1 for a sell. */
 export function addFootprintTrade(

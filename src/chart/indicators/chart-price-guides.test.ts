@@ -2,14 +2,13 @@ import { expect, test } from 'vitest';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
 import { medianOverlay } from '../../market-time/indicators/median';
 import { elliottOverlay } from '../../market-time/indicators/wave-squeeze';
-import { barEnd } from '../../market-time/time/clock';
+import { barEnd, minute } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
 import type { Bar, BarSeries } from '../../market-time/types';
 import { chartBars } from '../chart-data';
 import { chartPriceGuides } from './chart-price-guides';
 import { channelOverlay, supportResistanceOverlay } from './chart-price-indicators';
 
-const minute = 60_000;
 const overlays = [medianOverlay, channelOverlay, supportResistanceOverlay, elliottOverlay];
 const flat = (time: number, c: number, more: Partial<Bar> = {}): Bar => ({
   time,

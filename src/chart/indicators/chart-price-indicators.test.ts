@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { priceChannel, supportResistance } from './chart-price-indicators';
-
-const minute = 60_000;
 
 const bar = (index: number, c: number, more: Partial<Bar> = {}): Bar => ({
   time: index * 5 * minute,

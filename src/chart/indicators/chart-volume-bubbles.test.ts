@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { addFootprintTrade, type FootprintLevels } from './chart-footprint';
+import type { FootprintLevels } from '../../market-time/types';
+import { addFootprintTrade } from './chart-footprint';
 import { type BubbleGeometry, hitVolumeBubble, layoutVolumeBubbles } from './chart-volume-bubbles';
 
 /** Candles 100 pixels apart; 20 pixels a point from 110 at the top to 90 at the bottom. */

@@ -1,4 +1,4 @@
-import type { FootprintLevels } from './chart-footprint';
+import type { FootprintLevels } from '../../market-time/types';
 
 /** Which volume of a level a bubble shows. */
 export type BubbleSide = 'buy' | 'sell' | 'unknown';

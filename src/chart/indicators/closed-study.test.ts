@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { Bar, BarSeries, Frame } from '../../market-time/types';
 import { chartBars } from '../chart-data';
 import { chartIndicatorBars, closedStudy } from './closed-study';
 
-const minute = 60_000;
 const fiveMinutes: Frame = { key: '5m', label: '5 min', minutes: 5 };
 const bar = (index: number, c: number): Bar => ({ time: index * 5 * minute, o: c, h: c, l: c, c });
 

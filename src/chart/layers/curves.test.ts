@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import { chartAverageKey } from '../indicators/chart-averages';
 import type { ChartFacts, ChartInput, VwapSource } from '../types';
 import { curvesLayer } from './curves';
 import { candles, drawingOf, drawLayers } from './drawn-layers.fixture';
 
 const start = Date.parse('2026-03-05T10:00-05:00');
-const minute = 60_000;
 const bars = candles(start, [100, 102, 104, 106]);
 const source = (key: string, prices: number[]): VwapSource => ({
   frame: { key, label: key },

@@ -1,11 +1,10 @@
+import { minute } from '../../market-time/time/clock';
 import type { Bar, BarSeries } from '../../market-time/types';
 import { createChart } from '../chart';
 import { chartCutoff, chartUnit } from '../chart-input';
 import { createChartView } from '../chart-view';
 import { recordingCanvas } from '../recording-canvas.fixture';
 import type { ChartInput, ChartLayer } from '../types';
-
-const minute = 60_000;
 
 /** Candles that only know their close, for tests. */
 export function candles(start: number, closes: readonly number[], minutes = 1): Bar[] {

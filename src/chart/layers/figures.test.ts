@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createLiveState } from '../../feeds/market-state';
+import { minute } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import type { ChartInput } from '../types';
@@ -7,7 +8,6 @@ import { candles, drawingOf, drawLayers } from './drawn-layers.fixture';
 import { candlestickKey, candlesWithin, figuresLayer } from './figures';
 
 const start = Date.parse('2026-03-05T10:00-05:00');
-const minute = 60_000;
 const unit = (key: string) => frames.find(frame => frame.key === key)!;
 
 /** A falling market whose newest closed candle is a doji. */

@@ -1,7 +1,6 @@
-import type { Bar } from '../../market-time/types';
+import type { Bar, FootprintLevel, FootprintLevels } from '../../market-time/types';
 import { missing, number, timeFormat, tradedVolume } from '../../shell/formats';
 import { paintText } from '../../shell/paint';
-import type { FootprintLevel, FootprintLevels } from '../indicators/chart-footprint';
 
 /** The candle whose volume by price is told. */
 export interface FootprintReading {

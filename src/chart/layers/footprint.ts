@@ -1,5 +1,5 @@
+import type { FootprintLevel, FootprintLevels } from '../../market-time/types';
 import { tradedVolume } from '../../shell/formats';
-import type { FootprintLevel, FootprintLevels } from '../indicators/chart-footprint';
 import { axisFont } from '../palette';
 import type { Surface } from '../types';
 import { clipToPlot } from './segments';

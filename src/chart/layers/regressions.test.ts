@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { palette } from '../palette';
 import { candles } from './drawn-layers.fixture';
 import { chartRegressions } from './regressions';
 
 const start = Date.parse('2026-03-05T10:00-05:00');
-const minute = 60_000;
 const rising = Array.from({ length: 20 }, (_, index) => 100 + 5 * index);
 
 test('a longer unit lies over the chart’s candles and leads on through its forming one', () => {

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { ChartLayer } from '../types';
 import { slots } from '../types';
 import { candles, drawingOf, drawLayers } from './drawn-layers.fixture';
 import { drawStructureLabel, structureLayer } from './structure';
 
 const start = Date.parse('2026-03-05T10:00-05:00');
-const minute = 60_000;
 const bars = candles(start, [5, 6, 9, 6, 5, 6, 8, 6, 5, 6, 10, 6, 5, 6]);
 const layer = () => structureLayer(() => ({ visible: true, left: 2, right: 2, labels: ['HH', 'LH'] }));
 const names = (texts: string[]) => texts.filter(text => /^(HH|LH)/.test(text));

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { createLiveState } from '../../feeds/market-state';
 import { createVolumeTradeBuffer } from '../../feeds/trade-buffer';
 import type { LiveMarketState } from '../../feeds/types';
+import { minute } from '../../market-time/time/clock';
 import { $ } from '../../shell/lookup';
 import { createChart } from '../chart';
 import { createChartView } from '../chart-view';
@@ -11,7 +12,6 @@ import { candles, drawingOf } from './drawn-layers.fixture';
 import { volumeLayer } from './volume';
 
 const start = Date.parse('2026-03-05T10:00-05:00');
-const minute = 60_000;
 const bars = candles(start, [100, 101, 102, 101]).map(bar => ({ ...bar, h: bar.c + 1, l: bar.c - 1, v: 12 }));
 const shown = { footprint: true, bubbles: true };
 let market: LiveMarketState;

@@ -1,8 +1,9 @@
+import type { FootprintLevels } from '../../market-time/types';
 import { number, timeFormat, tradedVolume } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
 import type { ChartView } from '../chart-view';
-import { chartFootprint, type FootprintLevels } from '../indicators/chart-footprint';
+import { chartFootprint } from '../indicators/chart-footprint';
 import {
   type BubbleSide,
   bubbleSides,

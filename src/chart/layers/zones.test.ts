@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { candles, drawingOf, drawLayers } from './drawn-layers.fixture';
 import { zonesLayer } from './zones';
 
 const start = Date.parse('2026-03-05T10:00-05:00');
-const minute = 60_000;
 
 test('a gap is filled and named to the right edge, from the candle that left it open', () => {
   const bars = candles(start, [100, 104, 108, 108, 108, 108]).map(

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createLiveState } from '../../feeds/market-state';
 import type { LiveMarketState } from '../../feeds/types';
 import { summarizeSessions } from '../../market-time/candles/session-summaries';
+import { minute } from '../../market-time/time/clock';
 import { sessions } from '../../market-time/time/named-sessions';
 import type { Bar } from '../../market-time/types';
 import { $ } from '../../shell/lookup';
@@ -9,7 +10,6 @@ import markup from './dom.html?raw';
 import { createTwoDayQuoteChart } from './quote-two-day';
 import { createSessionChartDialog } from './session-chart-dialog';
 
-const minute = 60_000;
 const open = Date.parse('2026-03-05T14:00-05:00');
 
 let market: LiveMarketState;

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { hour } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { createChartView } from '../chart-view';
 import { recordingCanvas } from '../recording-canvas.fixture';
 import { drawSessionChart } from './session-chart';
 
-const hour = 3_600_000;
 const start = Date.parse('2026-03-05T09:00-05:00');
 const bars: Bar[] = [0, 1, 2].map(index => ({ time: start + index * hour, o: 10, h: 12, l: 9, c: 11 }));
 const fill = (time: number, price: number) => ({ time, price, color: '#fff', label: `à ${price}` });

@@ -2,14 +2,13 @@ import { expect, test } from 'vitest';
 import { createLiveState } from '../../feeds/market-state';
 import type { Contract } from '../../feeds/types';
 import { multiDaySnapshot } from '../../market-time/candles/aggregation';
+import { calendarDay as day, minute } from '../../market-time/time/clock';
 import { indicatorFrames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { createPatternGuides } from '../detectors/pattern-guides';
 import { derivedSeries, displayChartSeries } from './displayed-series';
 import { technicalRiskSource } from './unit-source';
 
-const minute = 60_000;
-const day = 86_400_000;
 /** A Wednesday, 10:07 in New York. */
 const now = Date.parse('2026-03-04T10:07:20-05:00');
 const lastMinute = now - 20_000;

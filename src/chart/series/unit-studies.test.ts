@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest';
 import { createLiveState } from '../../feeds/market-state';
-import { globexBounds } from '../../market-time/time/clock';
+import { globexBounds, minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { type ChartMoment, chartCutoff, chartUnit, createMemo } from '../chart-input';
 import { unitStudies } from './unit-studies';
 
-const minute = 60_000;
 const at = (text: string) => Date.parse(`2026-03-0${text}-05:00`);
 const now = at('4T12:00');
 

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { Bar, BarSeries } from '../../market-time/types';
 import { $ } from '../../shell/lookup';
 import { chartUnit } from '../chart-input';
@@ -8,7 +9,6 @@ import { drawChartADX } from './chart-adx';
 import { drawChartRsi } from './chart-rsi';
 import { type SubPanel, subPanelLayer } from './sub-panel';
 
-const minute = 60_000;
 const start = Date.UTC(2026, 2, 4, 15);
 const candles = (count: number, minutes: number, from = start): Bar[] =>
   Array.from({ length: count }, (_, index) => {

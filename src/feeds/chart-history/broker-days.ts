@@ -3,13 +3,12 @@ import { loadRithmicDailyChart } from '../../market-time/candles/cme-daily-loade
 import { frames, historyLimit } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { guard } from '../../shell/guard';
+import { isCancelled, messageOf } from '../../shell/net/failures';
 import { updateClosedIndicators } from '../closed-indicators';
-import { isCancelled } from '../history-request';
 import { equityRelayMessage } from '../relays/feed-reply';
 import { ibkrDailyCutoff } from '../relays/ibkr-bars';
 import { loadIbkrDailyChart } from '../relays/ibkr-daily';
 import { isIbkrEquity } from '../relays/ibkr-equities';
-import { messageOf } from '../relays/relay-error';
 import type { LiveMarketState } from '../types';
 import { type ChartHistoryContext, retryAfterError, retryAfterSuccess } from './context';
 import { refreshFinvizDailyHistory } from './stock-days';

@@ -1,14 +1,15 @@
 import { firstBarFrom, mergeBars } from '../../market-time/candles/bars';
 import { loadRithmicDailyChart } from '../../market-time/candles/cme-daily-loader';
 import { aggregateExternalMinutes, slotStart } from '../../market-time/candles/external-chart-history';
+import { calendarDay as day, minute } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
-import { isCancelled } from '../history-request';
+import { isCancelled, messageOf } from '../../shell/net/failures';
 import { readIbkrHistoryPage } from '../relays/history-page';
 import { olderPageEnd } from '../relays/history-walk';
 import { closedIbkrChartBars } from '../relays/ibkr-bars';
 import { isIbkrEquity } from '../relays/ibkr-equities';
-import { messageOf, RelayError } from '../relays/relay-error';
+import { RelayError } from '../relays/relay-error';
 import { externalBounds } from '../shown-bounds';
 import type { LiveMarketState } from '../types';
 import {
@@ -20,8 +21,6 @@ import {
 } from './context';
 import type { BrokerArchive } from './types';
 
-const day = 86_400_000;
-const minute = 60_000;
 const emptyPages = 3;
 
 /** One page of older bars. */

@@ -5,6 +5,7 @@ import { type BarLength, Tape } from '../../../desk/market/tape';
 import { connectRelaysInProcess } from '../../../desk/relays/in-process';
 import { relayPorts } from '../../../desk/relays/state';
 import { createWorld } from '../../../desk/world';
+import { hour } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { silentAlerts } from '../alert-sink';
 import { createLiveState } from '../market-state';
@@ -14,7 +15,6 @@ import { mergeDays } from './broker-days';
 import { createChartHistory } from './chart-history';
 
 const at = '2026-03-06T10:05';
-const hour = 3_600_000;
 /** One for all tests: making its years of days takes a while. */
 const tape = new Tape();
 const mnq = { offset: 0, volume: 'mnq' } as const;

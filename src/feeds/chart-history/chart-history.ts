@@ -1,3 +1,4 @@
+import { isIbkrEquity } from '../relays/ibkr-equities';
 import type { LiveMarketState } from '../types';
 import { refreshBrokerDays } from './broker-days';
 import { extendBrokerChartHistory } from './broker-pages';
@@ -7,6 +8,8 @@ import { extendZirivezDailyChart } from './vevozudu-days';
 
 /** How long the broker has for its days before other providers are asked. */
 const brokerLead = 1500;
+/** Enough days for the daily unit to have a direction. */
+const journalDays = 60;
 
 const hadItsTurn = ({ feedTickDenied, brokerDailyHistory: days }: LiveMarketState) =>
   feedTickDenied || (days && (!days.pending || Date.now() - days.startedAt >= brokerLead));
@@ -31,6 +34,11 @@ export function createChartHistory(needs: Omit<ChartHistoryContext, 'again'>) {
 
   return {
     refreshSelectedChartHistory,
+    /** Reads IBKR's days for the journal, whatever the chart shows: the relay's minutes make too few of them. */
+    fillDays(state: LiveMarketState) {
+      const lacksDays = state.feedProvider === 'ibkr' && state.historyLoaded && !isIbkrEquity(state.contract);
+      if (lacksDays && context.chartFrame() !== '1d') refreshSelectedChartHistory(state, journalDays);
+    },
     /** Reads one more page of older bars of a unit; ends when it is there or can't be had. */
     extend: (state: LiveMarketState, key: string) => extendBrokerChartHistory(context, state, key),
     /** Reads pages of the chart's unit until the chart is full. */

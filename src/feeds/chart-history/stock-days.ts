@@ -1,8 +1,7 @@
 import { historyLimit } from '../../market-time/time/frames';
-import { isCancelled } from '../history-request';
+import { isCancelled, messageOf } from '../../shell/net/failures';
 import { closedIbkrChartBars, ibkrDailyCutoff } from '../relays/ibkr-bars';
 import { isIbkrEquity } from '../relays/ibkr-equities';
-import { messageOf } from '../relays/relay-error';
 import type { LiveMarketState } from '../types';
 import { type ChartHistoryContext, isShownLive, retryAfterSuccess } from './context';
 import type { StockChartSeries, StockDailyHistory, StockDayReaders } from './types';

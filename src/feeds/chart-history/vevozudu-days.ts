@@ -1,14 +1,15 @@
 import { mergeBars } from '../../market-time/candles/bars';
 import { normalizeLiveDays } from '../../market-time/candles/live-daily';
+import { calendarDay as day } from '../../market-time/time/clock';
 import { frames, historyLimit, stretchHistoryLimit } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { guard } from '../../shell/guard';
+import { isCancelled } from '../../shell/net/failures';
 import { updateClosedIndicators } from '../closed-indicators';
-import { errorStatus, historyRequest, isCancelled, retrieveBars } from '../history-request';
+import { errorStatus, historyRequest, retrieveBars } from '../history-request';
 import type { LiveMarketState, LiveSeries } from '../types';
 import { type ChartHistoryContext, retryAfterError, retryAfterSuccess } from './context';
 
-const day = 86_400_000;
 const dayFrame = frames[frames.length - 1];
 
 /** Reads the days that the chart asks for beyond VevozudU's daily series, page by page. Never fails. */

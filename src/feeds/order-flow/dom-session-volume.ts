@@ -2,14 +2,13 @@ import { normalizeBars } from '../../market-time/candles/bars';
 import { slotStart } from '../../market-time/candles/external-chart-history';
 import { tickPrice } from '../../market-time/levels/price-grid';
 import { createSessionVolume } from '../../market-time/levels/session-volume';
-import { globexBounds } from '../../market-time/time/clock';
+import { globexBounds, minute } from '../../market-time/time/clock';
 import type { Bar, Span } from '../../market-time/types';
 import { type HistoryRequest, historyRequest, isFinal } from '../history-request';
 import type { VolumeSnapshot } from '../types';
 
 const gapLimit = 4 * 3_600_000;
 const second = 1000;
-const minute = 60_000;
 /** Below this a tick carries no volume: what is left are the rounding errors of added and taken weights. */
 const noWeight = 1e-9;
 

@@ -1,6 +1,7 @@
 import type { StorageArea } from '../../shell/host';
 import { withLock } from '../../shell/locks';
-import { errorStatus, isCancelled } from '../history-request';
+import { isCancelled } from '../../shell/net/failures';
+import { errorStatus } from '../history-request';
 import type { Contract, FeedKey, FeedState, LiveMarketState, VolumeSnapshot } from '../types';
 import { post } from '../zirivez/zirivez-rest';
 import { type DomSessionVolume, loadDomVolumeGap } from './dom-session-volume';

@@ -1,4 +1,5 @@
 import { externalMinuteHistory } from '../../market-time/candles/external-chart-history';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { ChartInstrument, SeedDetails } from './feed-reply';
 import { type RelayHistoryPage, readIbkrHistoryPage } from './history-page';
@@ -25,7 +26,6 @@ interface Attempt {
   delayed: boolean;
 }
 
-const minute = 60_000;
 /** IBKR gives delayed minutes without market data rights: those of the last quarter of an hour are missing. */
 const delay = 20 * minute;
 const span = 6 * 86_400_000;

@@ -1,5 +1,6 @@
 import type { Bar } from '../../market-time/types';
 import { untilAborted } from '../../shell/abortable';
+import { messageOf } from '../../shell/net/failures';
 import { after } from '../../shell/worker-clock';
 import { createDeniedHistory } from './denied-history';
 import {
@@ -23,7 +24,7 @@ import { confirmedMicroChartInstrument, microChartRoots } from './ibkr-contracts
 import { equityConId } from './ibkr-equities';
 import type { MicroChartTransport } from './micro-transport';
 import type { RelayDepthSnapshot } from './relay-book';
-import { failureOf, isRefusedCode, isUnknownRoute, messageOf, RelayError } from './relay-error';
+import { failureOf, isRefusedCode, isUnknownRoute, RelayError } from './relay-error';
 import { askRelay, errorText, ibkrPorts, ibkrRelayCode, readRecord } from './relay-http';
 import { ibkrRelayOutdated } from './relay-versions';
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { messageOf } from '../../shell/net/failures';
 import { type HistoryPageOptions, type RelayHistoryRequest, readIbkrHistoryPage } from './history-page';
-import { failureOf, messageOf } from './relay-error';
+import { failureOf } from './relay-error';
 import { ibkrRelaySessionKey } from './relay-http';
 
 const now = Date.parse('2026-03-06T15:00:00Z');

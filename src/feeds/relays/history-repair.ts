@@ -1,5 +1,7 @@
 import { externalMinuteHistory, slotStart } from '../../market-time/candles/external-chart-history';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
+import { messageOf } from '../../shell/net/failures';
 import {
   type ChartFeedStatus,
   type ChartInstrument,
@@ -9,7 +11,7 @@ import {
 } from './feed-reply';
 import { ibkrExtendedHistoryUnavailable, type RelayHistoryPage } from './history-page';
 import type { RelayDepthSnapshot } from './relay-book';
-import { isRefusedCode, isUnknownRoute, messageOf, RelayError } from './relay-error';
+import { isRefusedCode, isUnknownRoute, RelayError } from './relay-error';
 import { askRelay, errorText, ibkrPorts, readRecord } from './relay-http';
 
 /** What the repair works on. */
@@ -30,7 +32,6 @@ export interface HistoryRepairContext {
 
 type Page = Partial<RelayHistoryPage>;
 
-const minute = 60_000;
 const span = 6 * 86_400_000;
 const updateWait = 45_000;
 const updating: ChartFeedStatus = {

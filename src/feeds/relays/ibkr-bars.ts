@@ -1,5 +1,12 @@
 import { slotStart } from '../../market-time/candles/external-chart-history';
-import { calendarDay, globexBounds, inNewYork, isWeekend, newYorkDate } from '../../market-time/time/clock';
+import {
+  calendarDay,
+  globexBounds,
+  inNewYork,
+  isWeekend,
+  minute,
+  newYorkDate,
+} from '../../market-time/time/clock';
 import {
   type EquityHours,
   hoursKey,
@@ -11,7 +18,6 @@ import type { Bar, Frame, Span } from '../../market-time/types';
 
 type Unit = Pick<Frame, 'key' | 'minutes'>;
 
-const minute = 60_000;
 const cashOpen = 570;
 const dayUnit = { key: '1d' };
 

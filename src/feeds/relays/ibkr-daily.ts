@@ -1,5 +1,6 @@
 import { loadDatedCmeDaily, type MinuteReader } from '../../market-time/candles/cme-daily-loader';
 import { slotStart } from '../../market-time/candles/external-chart-history';
+import { calendarDay as day, minute } from '../../market-time/time/clock';
 import type { TradingHours } from '../../market-time/time/equity-bounds';
 import type { Bar } from '../../market-time/types';
 import {
@@ -27,8 +28,6 @@ export interface DailyChartRequest {
   signal: AbortSignal;
 }
 
-const day = 86_400_000;
-const minute = 60_000;
 const datedFuture = /^(M?NQ)([HMUZ])(\d{1,2})$/;
 const emptyPages = 3;
 const dayUnit = { key: '1d' };

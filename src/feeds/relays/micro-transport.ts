@@ -1,6 +1,7 @@
 import { untilAborted } from '../../shell/abortable';
+import { messageOf } from '../../shell/net/failures';
 import { ibkrChartFutureSymbol, ibkrNanoChartSymbol } from './ibkr-contracts';
-import { failureOf, isRefusedCode, isUnknownRoute, messageOf, RelayError } from './relay-error';
+import { failureOf, isRefusedCode, isUnknownRoute, RelayError } from './relay-error';
 import { askRelay, errorText, ibkrPorts, type RelayCall, type RelayRequest, readRecord } from './relay-http';
 import { ibkrRelayOutdated, relayVersions, relayVersionText } from './relay-versions';
 

@@ -8,6 +8,7 @@ import {
   mergeSessionMinutes,
   summarizeSessions,
 } from '../../market-time/candles/session-summaries';
+import { minute } from '../../market-time/time/clock';
 import type { EquitySpan } from '../../market-time/time/equity-bounds';
 import { frames, historyLimit } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
@@ -20,7 +21,6 @@ import { isIbkrEquity } from './ibkr-equities';
 
 /** The most older bars that a unit keeps for the chart. */
 const archiveLimit = 20_000;
-const minute = 60_000;
 
 const barFrames = frames.filter(({ minutes = 0 }) => minutes >= 1);
 const minuteFrame = barFrames[0];

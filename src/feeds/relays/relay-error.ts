@@ -39,11 +39,6 @@ export function failureOf(error: unknown): RelayFailure {
   return error instanceof RelayError ? error.failure : {};
 }
 
-/** The message of a failure, or another text where it has none. */
-export function messageOf(error: unknown, otherwise = ''): string {
-  return (error instanceof Error && error.message) || otherwise;
-}
-
 /** Whether the relay refused its code. */
 export const isRefusedCode = (status: number | undefined) => status === 401 || status === 403;
 

@@ -1,5 +1,7 @@
 import { endpoints, originPatterns } from '../../shell/endpoints';
 import { host } from '../../shell/host';
+import { askFor, isAllowed } from '../../shell/net/permission';
+import { anonymous } from '../../shell/net/request';
 
 /** Ports of the IBKR relays: the main one, the read-only one of the charts and that of the replays. */
 export const ibkrPorts = { main: 8765, charts: 8776, replay: 8777 } as const;
@@ -35,9 +37,7 @@ export const askRelay: RelayRequest = ({ port, path, query = {}, code, body, sig
       ...(body && { 'Content-Type': 'application/json' }),
     },
     body: body && JSON.stringify(body),
-    credentials: 'omit',
-    cache: 'no-store',
-    redirect: 'error',
+    ...anonymous,
     signal,
   });
 };
@@ -66,18 +66,10 @@ const loopback = () => ({ origins: originPatterns('loopback') });
 
 /** Whether the browser lets the workstation reach the programs on this computer. */
 export async function isLoopbackAllowed(): Promise<boolean> {
-  return Boolean(
-    await host()
-      .permissions?.contains(loopback())
-      .catch(() => false),
-  );
+  return isAllowed(loopback(), 'refused').catch(() => false);
 }
 
 /** Asks the trader to let the workstation reach the programs on this computer; only a click may lead here. */
 export async function askForLoopback(): Promise<boolean> {
-  return Boolean(
-    await host()
-      .permissions?.request(loopback())
-      .catch(() => false),
-  );
+  return askFor(loopback(), 'refused').catch(() => false);
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { messageOf } from './relay-error';
+import { messageOf } from '../../shell/net/failures';
 import { createIbkrReplayReader } from './replay-reader';
 
 const now = Date.parse('2026-03-06T15:00:00Z');

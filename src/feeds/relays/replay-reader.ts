@@ -1,9 +1,10 @@
 import { pause, untilAborted } from '../../shell/abortable';
 import type { StorageArea } from '../../shell/host';
+import { messageOf } from '../../shell/net/failures';
 import { type RelayHistoryPage, type RelayHistoryRequest, readIbkrHistoryPage } from './history-page';
 import { ibkrNanoChartSymbol } from './ibkr-contracts';
 import { equityConId } from './ibkr-equities';
-import { failureOf, messageOf, RelayError } from './relay-error';
+import { failureOf, RelayError } from './relay-error';
 import { ibkrPorts, ibkrRelayCode } from './relay-http';
 import { relayVersions } from './relay-versions';
 

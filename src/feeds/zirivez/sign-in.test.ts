@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { hour } from '../../market-time/time/clock';
 import type { ZirivezSession } from '../../trading/types';
 import { createSignIn, type SignInServices } from './sign-in';
 
-const hour = 3_600_000;
 const trader = { userName: 'anna', apiKey: 'key' };
 
 beforeEach(() => {

@@ -1,12 +1,18 @@
-import type { PanelState, StatusTone } from '../../panel/panel';
-import type { ZirivezCredentials, ZirivezSession } from '../../trading/types';
+import type { StatusTone } from '../../shell/status-tone';
+import type { FeedKey, LiveMarketState } from '../types';
+import type { ZirivezCredentials, ZirivezSession } from './records';
 import { post } from './zirivez-rest';
 
 const signInLimit = 15_000;
 
 /** What the sign-in needs of the panel. */
 export interface SignInServices {
-  state: Pick<PanelState, 'token' | 'activeZirivezSession' | 'market' | 'selectedChartFeed'>;
+  state: {
+    token?: string;
+    activeZirivezSession?: ZirivezSession;
+    readonly market?: LiveMarketState;
+    readonly selectedChartFeed: FeedKey;
+  };
   form: {
     /** Whether the trader wants the API key kept on this device. */
     keepKey(): boolean;

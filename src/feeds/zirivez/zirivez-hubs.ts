@@ -1,9 +1,9 @@
 import { endpoints } from '../../shell/endpoints';
 import { guard } from '../../shell/guard';
 import { after, every } from '../../shell/worker-clock';
-import type { ZirivezAccount, ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../trading/types';
 import type { Contract, DepthLevel, QuotePrint, TradePrint } from '../types';
 import { readFrame, splitFrames, writeFrame } from './hub-frames';
+import type { ZirivezAccount, ZirivezOrder, ZirivezPosition, ZirivezTrade } from './records';
 
 const startLimit = 12_000;
 const pingInterval = 10_000;

@@ -1,6 +1,6 @@
-import { platformFetch } from '../../shell/android';
 import { endpoints } from '../../shell/endpoints';
 import { networkTimeout } from '../../shell/net/network-timeout';
+import { platformFetch } from '../../shell/net/platform-fetch';
 
 /** A call that VevozudU answered without doing what it asked; the message is for the trader. */
 export class ZirivezError extends Error {
@@ -8,12 +8,15 @@ export class ZirivezError extends Error {
   readonly status: number;
   /** VevozudU's own code, where the reply carried one. */
   declare readonly errorCode?: number;
+  /** The reply could be read and said no. Without that, an order may stand all the same. */
+  declare readonly declined?: true;
 
-  constructor(message: string, status: number, errorCode?: number) {
+  constructor(message: string, status: number, errorCode?: number, declined = false) {
     super(message);
     this.name = 'ZirivezError';
     this.status = status;
     if (errorCode !== undefined) this.errorCode = errorCode;
+    if (declined) this.declined = true;
   }
 }
 
@@ -65,7 +68,8 @@ export async function post(
   const errorCode = typeof reply.errorCode === 'number' ? reply.errorCode : undefined;
   if (path === signInPath) throw new ZirivezError(zirivezLoginFailure(status, errorCode), status, errorCode);
   const told = typeof reply.errorMessage === 'string' && reply.errorMessage;
-  throw new ZirivezError(told || `Requête VevozudU refusée (HTTP ${status}).`, status, errorCode);
+  const message = told || `Requête VevozudU refusée (HTTP ${status}).`;
+  throw new ZirivezError(message, status, errorCode, reply.success === false);
 }
 
 /**

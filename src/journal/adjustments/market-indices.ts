@@ -1,5 +1,5 @@
 import { nyCashClose } from '../../market-time/time/cash-calendar';
-import { newYorkDate, sessionClock } from '../../market-time/time/clock';
+import { minute, newYorkDate, sessionClock } from '../../market-time/time/clock';
 import { decimal, moment } from '../../shell/formats';
 import { biasFromOutlookScore, outlookBiasScore } from '../bias-score';
 import { signed } from '../formats';
@@ -13,7 +13,6 @@ import type {
   MarketIndexReading,
 } from './types';
 
-const minute = 60_000;
 const lastTime = 8.64e15;
 const cashOpen = 9 * 60 + 30;
 const marketTimeLife = 5 * minute;

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import { defaultNewsBiasWeights } from '../bias-weights';
 import type { JournalPlan } from '../types';
 import { newsBiasOf } from './news-bias';
@@ -7,7 +8,6 @@ import { applyNewsBias } from './news-tilt';
 import type { BiasEvidence, NewsBias, NewsCategory } from './types';
 
 const now = Date.parse('2026-01-07T09:00-05:00');
-const minute = 60_000;
 const news = (
   key: string,
   category: NewsCategory,

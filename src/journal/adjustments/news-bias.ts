@@ -1,9 +1,8 @@
+import { minute } from '../../market-time/time/clock';
 import { defaultNewsBiasWeights } from '../bias-weights';
 import { signed } from '../formats';
 import type { NewsWeights } from '../types';
 import type { BiasEvidence, NewsBias, NewsCategory, WeighedNews } from './types';
-
-const minute = 60_000;
 
 /** After so long a piece of news counts half. */
 const halfLives: Readonly<Record<NewsCategory, number>> = {

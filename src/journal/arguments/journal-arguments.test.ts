@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { analyzeCommentaryFrame } from '../analyze-frame';
 import type { RangeReentry } from '../readings/range-reentries';
@@ -17,7 +18,6 @@ import { stretchChoice } from './stretch-choice';
 import { selectedSwingBreaks, swingBreakChoices } from './swing-choices';
 import { vwapForVoice } from './vwap-choices';
 
-const minute = 60_000;
 const start = Date.UTC(2025, 2, 3, 15);
 const barsOf = (seed: number, count = 900): Bar[] =>
   randomBars(count, { seed }).map((bar, index) => ({ ...bar, time: start + index * minute }));

@@ -1,3 +1,4 @@
+import { minute } from '../../market-time/time/clock';
 import { missing, newsClock, number } from '../../shell/formats';
 import { consensusReferenceFrames } from '../bias-weights';
 import { audioNumber, journalPercent, journalSignedPercentNumber, ratioFormat, signed } from '../formats';
@@ -9,8 +10,6 @@ import type { PriceImpulse } from '../readings/price-impulse';
 import type { JournalLevel, JournalRow } from '../types';
 import { frameName } from '../units';
 import { directionLabel, rsiZoneName } from '../words';
-
-const minute = 60_000;
 
 /** A multiple of the usual value: 2,1×. */
 export function formatRatio(value: number | undefined): string {

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createLiveState } from '../../feeds/market-state';
 import type { Contract, LiveMarketState } from '../../feeds/types';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { createMinuteRepair, type RequestMinutes } from './minute-repair';
 import { areCandlesCurrent, journalTradeCandleSource } from './trade-candles';
 
-const minute = 60_000;
 const at = (time: string) => Date.parse(`2026-03-05T${time}-05:00`);
 const now = at('09:31:20');
 const contract: Contract = { id: 'MNQ', name: 'MNQH6', tickSize: 0.25, tickValue: 0.5 };

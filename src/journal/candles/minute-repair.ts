@@ -2,10 +2,9 @@ import { historyRequest, retrieveBars } from '../../feeds/history-request';
 import { equityIntradayBounds } from '../../feeds/shown-bounds';
 import type { FeedKey, LiveMarketState } from '../../feeds/types';
 import { externalMinuteHistory, slotStart } from '../../market-time/candles/external-chart-history';
-import { globexBounds } from '../../market-time/time/clock';
+import { globexBounds, minute } from '../../market-time/time/clock';
 import type { Bar, Span } from '../../market-time/types';
 
-const minute = 60_000;
 const windowLength = 240 * minute;
 const retryAfterFailure = 120_000;
 const retryAfterSuccess = 60_000;

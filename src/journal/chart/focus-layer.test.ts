@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { candles, drawingOf, drawLayers } from '../../chart/layers/drawn-layers.fixture';
+import { minute } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
 import type { VisualCue } from '../types';
 import { chartAudioAverageMarkers } from './focus-averages';
 import { journalFocusLayer } from './focus-layer';
 
 const start = Date.parse('2026-03-06T10:00-05:00');
-const minute = 60_000;
 const bars = candles(start, [100, 101, 103, 102, 104, 103, 105, 106, 104, 107]);
 const unit = frames.find(({ key }) => key === '1m')!;
 const input = drawingOf(bars);

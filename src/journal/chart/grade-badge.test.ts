@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { candles } from '../../chart/layers/drawn-layers.fixture';
+import { minute } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
 import type { SetupGradeCue } from '../types';
 import { setupGradeGeometry } from './grade-badge';
 
 const start = Date.parse('2026-03-06T10:00-05:00');
-const minute = 60_000;
 const unit = frames.find(({ key }) => key === '1m')!;
 const bars = candles(start, Array(20).fill(100));
 const layout = {

@@ -2,6 +2,7 @@ import type { Surface } from '../../chart/types';
 import { barEndExclusive } from '../../market-time/time/clock';
 import { indicatorFrames } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
+import { clamp } from '../../shell/clamp';
 import type { SetupGradeCue } from '../types';
 
 type BadgeLayout = Pick<Surface, 'left' | 'right' | 'top' | 'bottom' | 'spacing' | 'x' | 'y'>;
@@ -39,7 +40,6 @@ const palettes: Readonly<Record<string, { ground: string; border: string; text: 
 };
 
 const clean = (text = '') => text.trim().replace(/\s+/g, ' ').slice(0, 80);
-const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value));
 
 function isInside(inner: BadgeBox, outer: BadgeBox): boolean {
   return (

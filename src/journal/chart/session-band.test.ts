@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { candles } from '../../chart/layers/drawn-layers.fixture';
+import { minute } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
 import { sessionFocusGeometry } from './session-band';
 
 const start = Date.parse('2026-03-06T09:25-05:00');
-const minute = 60_000;
 const unit = frames.find(({ key }) => key === '15m')!;
 const bars = candles(start, [100, 102, 99, 104], 15);
 const focus = { label: 'NY', start: start + 5 * minute, end: start + 30 * minute, asOf: start + 60 * minute };

@@ -2,6 +2,7 @@ import { clipToPlot } from '../../chart/layers/segments';
 import type { Surface } from '../../chart/types';
 import { barEndExclusive } from '../../market-time/time/clock';
 import type { Bar, Frame } from '../../market-time/types';
+import { clamp } from '../../shell/clamp';
 import { minuteClock } from '../../shell/formats';
 import type { SessionFocus } from '../types';
 
@@ -32,8 +33,6 @@ const usualColor = '#75bcff';
 const captionFont = 'bold 10px system-ui';
 const ground = '#142137e8';
 const rowHeight = 15;
-
-const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value));
 
 function candleSpan(bars: readonly Bar[], index: number, unit: Frame | undefined): [number, number] {
   const bar = bars[index];

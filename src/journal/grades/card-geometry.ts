@@ -1,3 +1,4 @@
+import { clamp } from '../../shell/clamp';
 import type { ConsensusTimeframe } from '../outlook/types';
 import { orderConsensusTimeframes } from '../panel/consensus-units';
 import type { TradeGradeSummary } from './types';
@@ -50,8 +51,6 @@ const leastBlock = 82;
 const leastCandles = 110;
 const titleHeight = 29;
 const impulseHeight = 28;
-
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 /** The units in pairs, the shortest first; the 100-trade candles have a row of their own at the end. */
 function unitRows(units: readonly ConsensusTimeframe[]): readonly (readonly ConsensusTimeframe[])[] {

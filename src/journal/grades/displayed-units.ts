@@ -3,9 +3,21 @@ import {
   verifiedConsensusMinuteKeys,
 } from '../outlook/consensus-options';
 import type { CausalSource, ConsensusTimeframe } from '../outlook/types';
-import type { JournalPass } from '../pass/record';
+import type { JournalPass, PassMarket } from '../pass/record';
 import type { AnalyzeUnit } from '../pass/unit-analysis';
 import type { JournalReaders } from '../readers';
+import type { JournalSource } from '../types';
+
+/** The bars of a unit that the feed made itself. Those that a relay's minutes were folded into may lack some of them. */
+export function nativeSource(
+  { state, replay, sources }: Pick<PassMarket, 'state' | 'replay' | 'sources'>,
+  key: string,
+): JournalSource | undefined {
+  if (replay || !verifiedConsensusMinuteKeys.has(key) || state?.feedProvider === 'rithmic') return undefined;
+  if (state?.feedProvider !== 'ibkr') return sources.of(key);
+  const closed = state.brokerChartArchives?.get(key)?.bars;
+  return closed?.length ? { closed } : undefined;
+}
 
 /** The units that the trader added to the consensus, read at the time of the pass. */
 export function addedConsensusUnits(
@@ -23,7 +35,7 @@ export function addedConsensusUnits(
   const shown = live ? context.consensus.timeframes : [];
   const { optionalTimeframes } = displayedJournalConsensusTimeframes(chosen, shown, {
     sourceFor: key => (verifiedConsensusMinuteKeys.has(key) ? tradeCandles?.(key, now) : sources.of(key)),
-    nativeSourceFor: key => (!replay && verifiedConsensusMinuteKeys.has(key) ? sources.of(key) : undefined),
+    nativeSourceFor: key => nativeSource(market, key),
     readUnit: read,
     readTicks: (key, closed) => read(key, { closed }),
     ...{ now, replay, live: quoted },

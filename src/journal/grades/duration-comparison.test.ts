@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { TradeIdea } from '../trade/types';
 import { createJournalDurationComparison, type DurationRequest } from './duration-comparison';
 import { assessJournalTradeDuration } from './duration-estimate';
 import { asOf, contract, long, outcomes } from './scenario.fixture';
-
-const minute = 60_000;
 
 test('the best duration has the best cautious result by minute; a shorter one wins a tie', () => {
   const estimate = (cases: Record<number, [number, number]>, changes = {}) =>

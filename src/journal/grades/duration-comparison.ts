@@ -1,4 +1,5 @@
 import { wilderAtr } from '../../market-time/indicators/oscillators';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { positionSizingSettings } from '../sizing/settings';
 import type { SizedContract, SizingSettings } from '../sizing/types';
@@ -54,7 +55,6 @@ interface Snapshot {
   entries: { idea: TradeIdea; samples: Map<number, DurationSample> }[];
 }
 
-const minute = 60_000;
 /** A trade that changed begins a new comparison no sooner than this. */
 const leastAge = 10_000;
 /** Bars that an average range needs before it counts. */

@@ -34,3 +34,15 @@ test('the account’s rule and the card of the trade each withdraw a call', () =
   expect(unproven.decision).toBeUndefined();
   expect(unproven.message).toMatch(/^20 .*|entrées comparables/);
 });
+
+test('a size that must be checked stays so, whatever its account says', () => {
+  const sized = (conditional: boolean) =>
+    sizeTradeCall(
+      { ...call(long), sizing: { suggested: 1, key: 'A1', conditional } },
+      candidate(long).report,
+    );
+  expect([true, false].map(flag => Boolean(sized(flag).decision!.sizing!.conditional))).toEqual([
+    true,
+    false,
+  ]);
+});

@@ -46,7 +46,6 @@ export interface PassGrades {
 /** The size of a trade call after the account was checked. */
 export interface CheckedSize extends TradeSize {
   label?: string;
-  conditional?: boolean;
   propFirm?: boolean;
   /** The loss in dollars that the account may still take. */
   drawdownAvailable?: number;

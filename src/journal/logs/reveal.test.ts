@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { createNavigation } from '../../chart/history/navigation';
 import { createLiveState } from '../../feeds/market-state';
+import { minute } from '../../market-time/time/clock';
 import { type LogFocus, revealLogWindow } from './reveal';
 
-const minute = 60_000;
 const unit = { key: '1m', label: '1 min', minutes: 1 };
 const closed = Array.from({ length: 100 }, (_, index) => ({
   ...{ time: (index + 100) * minute, o: 1, h: 1, l: 1, c: 1 },

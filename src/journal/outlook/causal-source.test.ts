@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { JournalRow, JournalSource } from '../types';
 import { causalConsensusBar, causalConsensusSource, chartBiasLogSource } from './causal-source';
 import { displayedJournalConsensusTimeframes } from './consensus-options';
 
-const minute = 60_000;
 const start = Date.UTC(2025, 2, 4, 15);
 const frame = { key: '1m', minutes: 1 };
 

@@ -1,5 +1,5 @@
 import { firstBarFrom, isWholeBar, tradesPerTickBar } from '../../market-time/candles/bars';
-import { barEnd } from '../../market-time/time/clock';
+import { barEnd, minute } from '../../market-time/time/clock';
 import { historyLimit } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
 import { hasSoundPrices } from '../readings/observed-bar';
@@ -9,7 +9,6 @@ import type { CausalSource } from './types';
 
 /** From this age on, a bar of 100 trades no longer speaks for the market. */
 const tickLife = 90_000;
-const minute = 60_000;
 
 const isTickUnit = ({ key }: Pick<Frame, 'key'>) => key === 'tick';
 

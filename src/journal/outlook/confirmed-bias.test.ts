@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { defaultBiasWeights } from '../bias-weights';
 import { createConfirmedTradeBiasReader } from './confirmed-bias';
 
-const minute = 60_000;
 const start = Date.UTC(2025, 2, 4, 15);
 const settings = { ...defaultBiasWeights, tickSize: 0.25 };
 

@@ -80,7 +80,8 @@ export function paintConsensusUnits(node: HTMLElement, units: readonly ShownUnit
     const page = node.ownerDocument;
     const title = page.createElement('span');
     title.textContent = 'Unités du consensus · ';
-    const parts = ordered.flatMap(({ key }, index) => [index ? ' · ' : title, makeUnit(page, key, open)]);
+    const dot = () => Object.assign(page.createElement('span'), { textContent: ' · ' });
+    const parts = ordered.flatMap(({ key }, index) => [index ? dot() : title, makeUnit(page, key, open)]);
     node.replaceChildren(...parts);
   }
   ordered.forEach(({ label, direction, effective }, index) => {

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import type { MarketState } from '../../feeds/types';
+import { minute } from '../../market-time/time/clock';
 import { biasOrder } from './bias-chain';
 import { testJournal, testMarket } from './market.fixture';
 import type { JournalPass } from './record';
 
 const now = Date.parse('2026-03-05T10:37:20-05:00');
-const minute = 60_000;
 
 test('a replay reads nothing of its future', () => {
   const read = (future: boolean) => {

@@ -3,7 +3,7 @@ import { externalBounds } from '../../feeds/shown-bounds';
 import type { MarketState } from '../../feeds/types';
 import { aggregateBars } from '../../market-time/candles/aggregation';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
-import { globexBounds } from '../../market-time/time/clock';
+import { calendarDay as day, globexBounds, minute } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { createPanelPass, type PanelReading } from '../../tables-alerts/panel-pass';
@@ -12,8 +12,6 @@ import type { JournalChoices } from '../panel/choices';
 import type { JournalReaders } from '../readers';
 import { createJournal, type Journal } from './journal';
 
-const minute = 60_000;
-const day = 1440 * minute;
 const firstSession = Date.parse('2026-02-22T18:00-05:00');
 const sessions = 13;
 const olderDays = 120;

@@ -1,8 +1,8 @@
+import { minute } from '../../market-time/time/clock';
 import type { JournalReaders } from '../readers';
 import { archiveFrame, sessionOdds } from '../statistics/session-odds';
 import type { PassContext, PassMarket, PassUnits } from './record';
 
-const minute = 60_000;
 const unitKey = (minutes: number) => (minutes < 60 ? `${minutes}m` : `${minutes / 60}h`);
 
 /** How the next candle of a unit usually ended after one like the last, by the trader's archive. */

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { assessCandleSequence } from './candle-sequence';
 import { candleAgainstTrend } from './candle-trend';
 import { liveCandleVote, recentCandleVote } from './candle-votes';
 import { reversalContext, reversalOutcome } from './reversal-context';
 
-const minute = 60_000;
 type Prices = [o: number, h: number, l: number, c: number];
 const bars = (...prices: Prices[]): Bar[] =>
   prices.map(([o, h, l, c], index) => ({ time: index * minute, o, h, l, c, v: 100 }));

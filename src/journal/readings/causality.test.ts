@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { averageCrossingsForFrame } from './average-crossings';
 import { dailyFibonacciReaction } from './daily-fibonacci';
@@ -9,7 +10,6 @@ import { priceImpulse } from './price-impulse';
 import { priceVolumeRegime } from './regime';
 import { candleSequenceForFrame, fibonacciForFrame, swingBreaksForFrame } from './unit-readers';
 
-const minute = 60_000;
 const open = Date.UTC(2025, 2, 3, 15);
 
 /** Minutes without a pause; those before the 150th make a run that ends in a burst. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { averageCrossingsForFrame } from './average-crossings';
 import { dailyFibonacciReaction } from './daily-fibonacci';
@@ -12,7 +13,6 @@ import { marketSetupHistory, marketSetups } from './setups';
 import { marketStretch } from './stretch';
 import { trendLineAnalysis } from './trend-lines';
 
-const minute = 60_000;
 type Prices = readonly [o: number, h: number, l: number, c: number, v?: number];
 const barsOf = (prices: readonly Prices[]): Bar[] =>
   prices.map(([o, h, l, c, v = 100], index) => ({ time: index * minute, o, h, l, c, v }));

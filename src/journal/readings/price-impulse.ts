@@ -1,4 +1,5 @@
 import { barAtTime, isWholeBar, soundPrices } from '../../market-time/candles/bars';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { JournalSource } from '../types';
 
@@ -29,7 +30,6 @@ export interface PriceImpulseOptions {
   repairedMinutes?: readonly Bar[];
 }
 
-const minute = 60_000;
 const windowLength = 15 * minute;
 const baselineReach = 240 * minute;
 const leastSamples = 5;

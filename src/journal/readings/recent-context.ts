@@ -1,3 +1,4 @@
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { BiasWeights } from '../types';
 import { unitFrame } from '../unit-window';
@@ -5,7 +6,6 @@ import { type ReversalContext, reversalContext } from './reversal-context';
 import type { SetupReading } from './setups';
 
 const leastBars = 10;
-const minute = 60_000;
 
 /** The change of character or the sweep that ended on a bar and goes with its body. */
 function structuralMark({ structure }: Pick<SetupReading, 'structure'>, bar: Bar): string | undefined {

@@ -1,3 +1,4 @@
+import { minute } from '../../market-time/time/clock';
 import type { JournalPlan, JournalRow } from '../types';
 import { type RegimeShift, regimeInterval } from './regime';
 
@@ -7,8 +8,6 @@ export interface RegimeOutlookOptions {
   /** Own unit of the horizon. */
   leadKey?: string;
 }
-
-const minute = 60_000;
 
 const phases: Readonly<Record<RegimeShift['phase'], string>> = {
   forming: 'en formation, clôture à confirmer',

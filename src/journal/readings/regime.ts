@@ -1,4 +1,5 @@
 import { firstBarFrom } from '../../market-time/candles/bars';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { JournalSource, VoteStrength } from '../types';
 import { hasSoundPrices, mixesContracts } from './observed-bar';
@@ -60,7 +61,6 @@ export interface RegimeShift {
   label?: string;
 }
 
-const minute = 60_000;
 const intervalPattern = /^(?:global-)?(?:cont-(\d+)|(?:last-)?(\d+)([smh]))$/;
 const letterLengths: Partial<Record<string, number>> = { s: 1000, m: minute, h: 60 * minute };
 const intervals = new Map<string, number | undefined>();

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { rangeReentryStructureVote } from './range-reentries';
 import { assessSwingBreaks, type SwingBreakReading, swingBreakStructureVote } from './swing-breaks';
-
-const minute = 60_000;
 
 /** Bars of a range from 100 to 110, then others given by open, high, low and close. */
 function market(...last: [number, number, number, number][]): Bar[] {

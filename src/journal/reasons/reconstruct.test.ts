@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { aggregateBars } from '../../market-time/candles/aggregation';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { testMinutes } from '../session/minutes.fixture';
 import { nextHistoricalEquityOpen } from './past-openings';
 import { reconstructConsensusArguments } from './reconstruct';
 
-const minute = 60_000;
 const wave = (index: number) => 21_000 + 40 * Math.sin(index / 17) + index / 10;
 
 /** Bars of five minutes up to the close of a Friday. */

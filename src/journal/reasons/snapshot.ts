@@ -1,7 +1,8 @@
 import { guard } from '../../shell/guard';
+import { fieldsOf } from '../../shell/records';
 import { shownSetupGrade } from '../grades/scale';
 import type { TradeGradeSummary } from '../grades/types';
-import { entriesOf, fieldsOf, isTime, textOf } from './stored-values';
+import { entriesOf, isTime, textOf } from './stored-values';
 import type { JournalTradeReason, TradeReasonSnapshot } from './types';
 import { snapshotVisual } from './visual-snapshot';
 

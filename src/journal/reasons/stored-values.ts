@@ -7,10 +7,6 @@ export const listLimit = 50;
 /** The latest time that a date can have. */
 const latestTime = 8.64e15;
 
-/** The fields of a value; none when it is no record. */
-export const fieldsOf = (value: unknown): StoredRecord =>
-  typeof value === 'object' && value !== null ? (value as StoredRecord) : {};
-
 /** The first entries of a value; none when it is no list. */
 export const entriesOf = (value: unknown, limit = listLimit): readonly unknown[] =>
   Array.isArray(value) ? value.slice(0, limit) : [];

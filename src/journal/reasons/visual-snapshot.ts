@@ -1,9 +1,9 @@
 import type { ChartPatternPoint } from '../../chart/detectors/chart-pattern-analysis';
+import { fieldsOf } from '../../shell/records';
 import type { CueLine, VisualCue } from '../types';
 import {
   directionOf,
   entriesOf,
-  fieldsOf,
   isPrice,
   isTime,
   listLimit,

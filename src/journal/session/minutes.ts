@@ -48,3 +48,16 @@ export function minuteReader(lists: readonly (readonly Bar[])[], start: number) 
     return undefined;
   };
 }
+
+/** How long a history refresh may take to bring the minute that has just ended. */
+const refreshWait = 10_000;
+
+/**
+ * The time up to which the minutes of some lists are read: the start of the present minute, or of the one before while
+ * that one is on its way. Else every reading would vanish for a moment once a minute.
+ */
+export function minutesThrough(lists: readonly (readonly Bar[])[], now: number): number {
+  const present = Math.floor(now / minuteLength) * minuteLength;
+  const last = present - minuteLength;
+  return now - present < refreshWait && !minuteReader(lists, last)(last, isCompleteMinute) ? last : present;
+}

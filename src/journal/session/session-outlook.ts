@@ -1,3 +1,4 @@
+import { hour } from '../../market-time/time/clock';
 import { biasLabel } from '../adjustments/bias-label';
 import { biasFromOutlookScore, outlookBiasScore } from '../bias-score';
 import type { JournalPlan } from '../types';
@@ -5,7 +6,6 @@ import { frameDuration } from '../unit-window';
 import type { SessionBiasReading } from './types';
 import { sessionBiasContribution } from './window-bias';
 
-const hour = 3_600_000;
 const week = 168 * hour;
 
 /** Adds the points of the active session windows to the bias of a horizon, which they may strengthen, weaken or turn. */

@@ -13,7 +13,10 @@ test('the average holds the complete minutes of the session', () => {
   const first = (h + l + c) / 3;
   expect(read('18:01:30')).toMatchObject({ price: expect.closeTo(first, 8), label: 'VWAP Globex' });
   expect(read('18:02')!.price).toBeCloseTo((first + (second.h + second.l + second.c) / 3) / 2, 8);
-  expect(read('18:11')).toBeUndefined();
+  // The minute of 18:10 is missing: for a few seconds it may be on its way.
+  expect(read('18:11:02')).toEqual(read('18:10:30'));
+  expect(read('18:11:02')).toBeDefined();
+  expect(read('18:11:10')).toBeUndefined();
 });
 
 test('one missing minute voids it until it is repaired', () => {

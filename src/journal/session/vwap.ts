@@ -7,7 +7,7 @@ import {
 } from '../../market-time/time/equity-bounds';
 import type { Bar } from '../../market-time/types';
 import type { SessionVwapReading } from '../types';
-import { isCompleteMinute, minuteLength, minuteLists, minuteReader } from './minutes';
+import { isCompleteMinute, minuteLength, minuteLists, minuteReader, minutesThrough } from './minutes';
 import type { MinuteSource } from './types';
 
 export interface SessionVwapOptions extends EquityHours {
@@ -50,10 +50,11 @@ export function journalSessionVwap(
 ): SessionVwapLevel | undefined {
   if (!source || source.partial || source.incomplete || !Number.isFinite(now)) return undefined;
   const { span, label } = sessionOf(now, options);
-  const through = Math.floor(now / minuteLength) * minuteLength;
+  const lists = minuteLists(source, options.repairedMinutes);
+  const through = minutesThrough(lists, now);
   if (!span || now < span.start || now >= span.end || through <= span.start) return undefined;
 
-  const readMinute = minuteReader(minuteLists(source, options.repairedMinutes), span.start);
+  const readMinute = minuteReader(lists, span.start);
   let contract: string | undefined;
   const accepts = (bar: Bar) =>
     (!contract || !bar.contractCode || bar.contractCode === contract) &&

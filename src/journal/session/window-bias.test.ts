@@ -98,3 +98,13 @@ test('an archive tells its own years only', () => {
   expect(through('2026-07-07T09:45-04:00')).toBe('2026-06-30');
   expect(through('2026-07-07T09:45-04:00', false)).toBeUndefined();
 });
+
+test('a window keeps its vote while the minute that has just ended is on its way, and no longer', () => {
+  const closed = testMinutes('2026-01-07T09:00-05:00', '2026-01-07T09:43-05:00', index => 21_000 + 4 * index);
+  const read = createSessionBiasReader();
+  const vote = (clock: string) =>
+    read({ closed }, at(`2026-01-07T${clock}-05:00`), { tickSize: 0.25 })!.rows[0].vote;
+  const before = vote('09:43:59');
+  expect(before).toBeGreaterThan(0);
+  expect([vote('09:44:01'), vote('09:44:10')]).toEqual([before, undefined]);
+});

@@ -5,7 +5,7 @@ import { defaultSessionBias } from '../bias-weights';
 import type { SessionWeights } from '../types';
 import { activeWindows } from './active-windows';
 import { currentJournalSession } from './clock';
-import { minuteLength } from './minutes';
+import { minuteLength, minutesThrough } from './minutes';
 import { nySequence } from './sequence';
 import type {
   JournalSessionContext,
@@ -80,7 +80,7 @@ export function assessSessionBias(
   // A shortened day isn't like those that were counted.
   const counted = cashClose === shortenedClose ? undefined : year;
   const bars = minutesOf(source);
-  const cutoff = Math.floor(now / minuteLength) * minuteLength;
+  const cutoff = minutesThrough([bars], now);
   const rows = activeWindows(context, cashClose).map(window => {
     const { label } = window;
     const limit = settings.limits[label] ?? defaultSessionBias.limits[label] ?? usualLimit;
@@ -103,6 +103,7 @@ function readingKey(source: MinuteSource, now: number, options: SessionBiasOptio
     bars[0],
     source.revision,
     minute,
+    minutesThrough([bars], now),
     time,
     h,
     l,

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { VarDistribution } from '../../recognition/archive/types';
 import {
@@ -8,7 +9,6 @@ import {
   validatedPositionVaR,
 } from './position-var';
 
-const minute = 60_000;
 const contract = { id: '1', name: 'MNQZ5', tickSize: 0.25, tickValue: 0.5 };
 const horizonMs = 5 * minute;
 /** Five-minute windows of one bar each; window i falls by i hundredths of a per cent. */

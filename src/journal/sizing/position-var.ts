@@ -1,5 +1,6 @@
 import { firstBarFrom, soundPrices } from '../../market-time/candles/bars';
 import { dollarsPerPoint } from '../../market-time/levels/price-grid';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { VarAnswer } from '../../recognition/archive/client';
 import { whole } from '../../shell/formats';
@@ -30,7 +31,6 @@ const basis =
   "Quantile empirique des pertes à l'échéance, sur fenêtres historiques complètes sans chevauchement, normalisées au prix actuel. Sans hypothèse gaussienne, sans stop ni frais. Ce n'est ni une perte maximale ni une garantie.";
 const archiveSource = 'Archive NQ 1 min · prix continus ajustés de la source';
 const mostBars = 50_000;
-const minute = 60_000;
 
 const minimumFor = (confidence: number) => positionVarMinimum[confidence === 0.99 ? 0.99 : 0.95];
 const known = (value: number) => (Number.isFinite(value) ? value : undefined);

@@ -57,9 +57,10 @@ export function createAudioBar($: Lookup, actions: AudioBarActions): (state: Rea
       button(id).disabled = own !== 'arguments' && !supported;
       paintAttribute(button(id), 'aria-pressed', String(mode === own));
     }
-    const line = $('market-commentary-audio-status')!;
-    paintText(line, status);
-    line.hidden = !status;
+    for (const id of ['market-commentary-audio-status', 'chart-reading-status']) {
+      paintText($(id)!, status);
+      $(id)!.hidden = !status;
+    }
 
     $('market-chart-audio-navigation')!.hidden = !active;
     $('chart-focus-texts')!.toggleAttribute('data-reading', active);

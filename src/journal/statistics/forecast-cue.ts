@@ -2,6 +2,7 @@ import { roundToTick } from '../../market-time/levels/price-grid';
 import type { Bar } from '../../market-time/types';
 import { number, whole } from '../../shell/formats';
 import { journalPercent, journalPercentNumber } from '../formats';
+import type { PassMarket } from '../pass/record';
 import { percentages } from '../percentages';
 import type { ForecastScenario, JournalForecast } from '../types';
 import { candleFrameWindow, frameDuration } from '../unit-window';
@@ -37,10 +38,19 @@ export function projectionScenarios(direction: number): ForecastScenario[] {
   });
 }
 
-/** A sample that was counted in an archive, and the time at which it was read. */
+/** The time at which an archive was read, and the sample that it gave, if any. The projection begins then. */
 export interface ArchivedSample {
-  sample: ContinuationForecast;
+  sample?: ContinuationForecast;
   time: number;
+}
+
+/** Only a live Nasdaq future is projected from now; any other market from its last close. */
+export function archiveReading({
+  nasdaq,
+  replay,
+  now,
+}: Pick<PassMarket, 'nasdaq' | 'replay' | 'now'>): ArchivedSample | undefined {
+  return nasdaq && !replay ? { time: now } : undefined;
 }
 
 function coverageText({ total, coverage, cohort }: ContinuationForecast): string {

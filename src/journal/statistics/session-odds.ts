@@ -1,5 +1,5 @@
 import type { CalendarEvent } from '../../calendar-macro/calendar/types';
-import { sessionClock } from '../../market-time/time/clock';
+import { minute, sessionClock } from '../../market-time/time/clock';
 import type { SessionOddsCounts } from '../../recognition/archive/types';
 import { whole } from '../../shell/formats';
 import { journalPercent } from '../formats';
@@ -9,7 +9,6 @@ import { archiveFrames, type SessionContext, sessionContexts } from '../session-
 import { frameDuration } from '../unit-window';
 import type { OddsSource, SessionOdds } from './types';
 
-const minute = 60_000;
 /** Fewest cases of a time of day that count, and those from which it counts fully. */
 const fewestCases = 25;
 const fullCases = 100;

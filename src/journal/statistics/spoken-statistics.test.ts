@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
 import type { JournalRow } from '../types';
-import { forecastForVoice, projectionScenarios } from './forecast-cue';
+import { archiveReading, forecastForVoice, projectionScenarios } from './forecast-cue';
 import { minute, start } from './minutes.fixture';
 import { shownProjection } from './projection/projection-layer';
 import { formingCandleForVoice, trendCue } from './trend-cue';
@@ -106,4 +106,17 @@ test('the forming candle is read at the price, and only while it is newer than t
   expect(cue.visual).toMatchObject({ candle: current, candleAlignment: undefined, fitLevels: true });
   expect(cue.text).toContain('contre-courant de la tendance haussière');
   expect(formingCandleForVoice(row, { current: bars[39] }, bars, 20_072)).toBeUndefined();
+});
+
+test('a live Nasdaq future is projected from now, any other market from its last close', () => {
+  const now = start + 100_000 * minute;
+  const isFromNow = (nasdaq: boolean, replay: boolean) => {
+    const reading = archiveReading({ nasdaq, replay, now });
+    return forecastForVoice(study(), '5 min', 20_080, 0.25, reading)!.visual.forecast.asOf === now;
+  };
+  expect([isFromNow(true, false), isFromNow(true, true), isFromNow(false, false)]).toEqual([
+    true,
+    false,
+    false,
+  ]);
 });

@@ -8,7 +8,7 @@ import type { JournalRow, JournalSource } from '../types';
 import { frameDuration } from '../unit-window';
 import { statisticalSignal } from './chart-signal';
 import { continuationResults } from './continuation/continuation';
-import { forecastForVoice } from './forecast-cue';
+import { archiveReading, forecastForVoice } from './forecast-cue';
 import { commentaryScoresForHistory } from './history-scores';
 import { createPresentBias, reversalText } from './reversal-potential';
 import { createSourceStudies } from './source-studies';
@@ -44,7 +44,7 @@ export function createStudyStep(refresh: () => void): (pass: JournalPass) => Pas
     const source = sourceOf(market, key);
     if (!market.live || !source || !frameDuration(key)) return undefined;
     const { study } = readStudy(key, source, market.settings);
-    return forecastForVoice(study, label, market.quote?.price, market.tickSize);
+    return forecastForVoice(study, label, market.quote?.price, market.tickSize, archiveReading(market));
   }
 
   /** The reversal potential and the signal, both from what followed bars like the last one. */
@@ -88,7 +88,9 @@ export function createStudyStep(refresh: () => void): (pass: JournalPass) => Pas
     });
 
     const results = continuationResults(study);
-    const forecast = live ? forecastForVoice(study, row.label, price, tickSize) : undefined;
+    const forecast = live
+      ? forecastForVoice(study, row.label, price, tickSize, archiveReading(market))
+      : undefined;
     const hasPaths = forecast?.visual.forecast.paths !== undefined;
     const volumeLevels = sources.volumeLevels(key);
     const vwap = volumeLevels.find(({ name }) => name.startsWith('VWAP'));

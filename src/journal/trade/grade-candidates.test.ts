@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { SizingReport } from '../sizing/types';
 import type { BiasStudy, OutcomeSample } from '../statistics/types';
@@ -8,7 +9,6 @@ import { type CandidateRequest, journalDirectionalGradeCandidates } from './grad
 import { journalTechnicalGradeEvidence } from './technical-evidence';
 import type { TradeIdea } from './types';
 
-const minute = 60_000;
 const start = Date.parse('2026-03-03T10:00-05:00');
 const bars: readonly Bar[] = randomBars(300).map((bar, index) => ({ ...bar, time: start + index * minute }));
 const price = bars[299].c;

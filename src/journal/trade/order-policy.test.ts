@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { ForecastScenario, JournalForecast } from '../types';
 import { type EntryOrderRequest, entryOrderPolicy } from './order-policy';
 import type { EntryConfirmation, FastAverageEntry } from './types';
 
-const minute = 60_000;
 const now = Date.UTC(2025, 2, 4, 15);
 const fastEntry = {
   ...{ available: true, side: 1, asOf: now, frameMs: minute, atr: 8 },

@@ -1,4 +1,5 @@
 import type { Contract } from '../../feeds/types';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { ArchiveClient } from '../../recognition/archive/client';
 import { closedBiasHistory } from '../statistics/closed-history';
@@ -38,7 +39,6 @@ interface AskedTrade {
 
 /** How far the distances of two trades may lie apart, as a share of the risk, for both to have the same past. */
 const alike = 0.1;
-const minute = 60_000;
 const askedTrades = new WeakMap<RequestHistory, readonly AskedTrade[]>();
 
 /** What all trades that may share an answer have in common. */
@@ -56,9 +56,14 @@ const distancesOf = ({ idea, question }: AskedTrade) => [
   idea.entry - question.price,
 ];
 
+/** Whether a trade wins wherever another one does: the other's wins then never flatter it. */
+const isNoHarder = (idea: TradeIdea, other: TradeIdea) =>
+  Math.abs(idea.entry - idea.stop) >= Math.abs(other.entry - other.stop) &&
+  Math.abs(idea.target - idea.entry) <= Math.abs(other.target - other.entry);
+
 /**
- * The trade of this minute that a new one is nearly equal to, else the new one. Each tick makes other distances: asked
- * one by one, the archive would count for ever and never answer.
+ * The trade of this minute that a new one is nearly equal to and no harder than, else the new one. Each tick makes other
+ * distances: asked one by one, the archive would count for ever and never answer.
  */
 function steadyQuestion(request: RequestHistory, asked: AskedTrade): AskedTrade {
   const minuteOf = ({ question }: AskedTrade) => Math.floor(question.asOf / minute);
@@ -68,6 +73,7 @@ function steadyQuestion(request: RequestHistory, asked: AskedTrade): AskedTrade 
   const same = known.find(each => {
     const reach = alike * Math.abs(each.idea.entry - each.idea.stop);
     return (
+      isNoHarder(asked.idea, each.idea) &&
       sharedFacts(each).every((fact, index) => fact === facts[index]) &&
       distancesOf(each).every((distance, index) => Math.abs(distance - distances[index]) <= reach)
     );

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MarketState } from '../../feeds/types';
+import { minute } from '../../market-time/time/clock';
 import { testJournal, testMarket } from '../pass/market.fixture';
 import { createStudyStep } from '../statistics/step';
 import { entrySnapshot } from './snapshot';
 import { createTradeStep } from './step';
 import type { PassTrade } from './types';
 
-const minute = 60_000;
 /** The units of this moment agree on a long. */
 const now = Date.parse('2026-03-06T14:00:01.500-05:00');
 

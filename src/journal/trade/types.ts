@@ -488,6 +488,8 @@ export interface TradeSize {
   suggested?: number;
   /** The account that it was computed for. */
   key?: string;
+  /** It rests on something unconfirmed: the trader must check it before an order. */
+  conditional?: boolean;
 }
 
 /** The journal's trade call. */

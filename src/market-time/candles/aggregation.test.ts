@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { calendarDay, globexBounds } from '../time/clock';
+import { calendarDay, globexBounds, minute } from '../time/clock';
 import { aggregateDayFrames, rollingFrames } from '../time/frames';
 import type { Bar } from '../types';
 import {
@@ -10,7 +10,6 @@ import {
 } from './aggregation';
 
 const at = (text: string) => Date.parse(text);
-const minute = 60_000;
 const frame = (key: string) => [...aggregateDayFrames, ...rollingFrames].find(item => item.key === key)!;
 
 /** The trading date of a daily bar, month and day. */

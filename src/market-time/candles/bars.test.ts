@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { minute } from '../time/clock';
 import { frames, indicatorFrames, isMultiDay } from '../time/frames';
 import type { Bar, BarSeries } from '../types';
 import {
@@ -13,7 +14,6 @@ import {
 import { closedBarSignature } from './closed-bar-signature';
 import { appendReplayBar } from './replay-bars';
 
-const minute = 60_000;
 const bar = (time: number, c = 10, more: Partial<Bar> = {}): Bar => ({
   time,
   o: c,

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
-import { globexSession } from '../time/clock';
+import { globexSession, minute } from '../time/clock';
 import type { Bar } from '../types';
 import { loadDatedCmeDaily, loadRithmicDailyChart, type MinuteReader } from './cme-daily-loader';
 
-const minute = 60_000;
 /** A minute at 10:00 New York of every weekday from Monday 2024-03-04 on, the clocks changing on the 10th. */
 const market = ['04', '05', '06', '07', '08', '11', '12', '13', '14', '15'].map((day, index): Bar => {
   const time = Date.parse(`2024-03-${day}T10:00:00-0${+day < 10 ? 5 : 4}:00`);

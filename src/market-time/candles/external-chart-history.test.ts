@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { minute } from '../time/clock';
 import type { Bar } from '../types';
 import {
   aggregateExternalMinutes,
@@ -8,7 +9,6 @@ import {
   verifiedJournalCandleSource,
 } from './external-chart-history';
 
-const minute = 60_000;
 const ten = Date.parse('2024-03-12T14:00:00Z');
 const bar = (at: number, fields: Partial<Bar> = {}): Bar => {
   const price = 100 + at;

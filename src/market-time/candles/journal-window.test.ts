@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest';
+import { minute } from '../time/clock';
 import type { Bar } from '../types';
 import { rollingFourHourJournalSource } from './journal-window';
 
-const minute = 60_000;
 const at = (text: string) => Date.parse(`2024-03-11T${text}-04:00`);
 
 /** Minutes from one New York time of Monday 2024-03-11 up to another, priced 1, 2, 3 ... */

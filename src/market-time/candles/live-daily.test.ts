@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { minute } from '../time/clock';
 import type { Bar, BarSeries } from '../types';
 import { applyTradeToBar } from './bars';
 import { closeLiveDay, normalizeLiveDays, seedLiveDay } from './live-daily';
 
 const at = (text: string) => Date.parse(text);
-const minute = 60_000;
 const open = at('2024-03-07T18:00-05:00');
 const close = at('2024-03-08T17:00-05:00');
 const day = (time: number, c = 10): Bar => ({ time, o: c, h: c, l: c, c, v: 1 });

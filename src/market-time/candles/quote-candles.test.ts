@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
+import { calendarDay as day, minute } from '../time/clock';
 import type { Bar } from '../types';
 import { rollingQuoteCandles } from './quote-candles';
 
-const minute = 60_000;
-const day = 1440 * minute;
 const end = Date.parse('2024-03-12T14:07:00Z');
 const minuteBar = (time: number, price: number): Bar => ({
   time,

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import { minute } from '../time/clock';
 import type { Bar } from '../types';
 import { sessionArchive, sessionSnapshot, summarizeSessions } from './session-summaries';
 
 const at = (text: string) => Date.parse(text);
-const minute = 60_000;
 
 /** Bars of a length that rise by 1, from a New York time on. */
 function rising(from: string, count: number, length = minute): Bar[] {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { minute } from '../time/clock';
 import type { Bar } from '../types';
 import { candleMetrics, candleStreak, rangePosition, rollingWindow, trendConsensus } from './candle-metrics';
 
-const minute = 60_000;
 const bar = (time: number, o: number, c: number, more: Partial<Bar> = {}): Bar => ({
   time,
   o,

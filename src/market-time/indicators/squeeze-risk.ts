@@ -1,4 +1,4 @@
-import { sessionClock } from '../time/clock';
+import { minute, sessionClock } from '../time/clock';
 import type { Bar } from '../types';
 import { squeezeSeries } from './wave-squeeze';
 
@@ -29,7 +29,6 @@ export type SqueezeRiskReading =
       p90: number;
     };
 
-const minute = 60_000;
 const historyBars = 20_000;
 /** Bars that a squeeze value with its momentum rests on. */
 const leastBars = 40;

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { minute } from '../time/clock';
 import { frames } from '../time/frames';
 import type { Bar } from '../types';
 import { sessionBands, sessionOpeningLevels, sessionOpeningTests } from './session-levels';
 
 const at = (text: string) => Date.parse(text);
-const minute = 60_000;
 const frame = (key: string) => frames.find(item => item.key === key)!;
 const bar = (time: number, c = 100, more: Partial<Bar> = {}): Bar => ({
   time,

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import { minute } from '../time/clock';
 import type { Bar, BarSeries } from '../types';
 import { createSessionVolume } from './session-volume';
 import { journalVolumeLevels } from './unit-volume-levels';
 
-const minute = 60_000;
 const open = Date.parse('2026-03-05T18:00-05:00');
 const now = open + 10 * minute + 5000;
 const series = (closed: Bar[], current?: Bar): BarSeries => ({ closed, current, revision: 0 });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { minute } from '../time/clock';
 import { frames } from '../time/frames';
 import type { Bar } from '../types';
 import { createSessionVolume } from './session-volume';
@@ -11,7 +12,6 @@ import {
 } from './volume-levels';
 
 const at = (text: string) => Date.parse(text);
-const minute = 60_000;
 const frame = (key: string) => frames.find(item => item.key === key)!;
 const bar = (time: number, c: number, v: number, more: Partial<Bar> = {}): Bar => ({
   time,

@@ -4,8 +4,13 @@ import type { Bar, Frame, Span } from '../types';
 /** One calendar day in ms. Arithmetic on date values moves by whole multiples of it. */
 export const calendarDay = 86_400_000;
 
-const hour = 3_600_000;
-const minuteLength = 60_000;
+/** One hour in ms. */
+export const hour = 3_600_000;
+
+/** One minute in ms. */
+export const minute = 60_000;
+/** For the functions below that name a minute of the day. */
+const minuteLength = minute;
 
 /** The New York wall clock at a time. */
 export interface SessionClockReading {

@@ -1,6 +1,4 @@
-import { dateText, inNewYork, sessionClock } from './clock';
-
-const hour = 3_600_000;
+import { dateText, hour, inNewYork, sessionClock } from './clock';
 
 /** The date value (00:00 UTC) of a date written YYYY-MM-DD; undefined when the calendar has no such day. */
 export function calendarDate(text: string): number | undefined {

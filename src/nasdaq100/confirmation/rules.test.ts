@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import type { JournalPlan } from '../../journal/types';
+import { minute } from '../../market-time/time/clock';
 import { newYorkWallTime } from '../../market-time/time/wall-time';
 import type { CorrelationSummary } from '../correlation/summary';
 import type { NasdaqQuote } from '../quotes/quote';
 import { cashSession, type LeadersReading, nasdaqTopTenBias } from './leaders-reading';
 import { applyMarketConfirmation } from './market-confirmation';
 
-const minute = 60_000;
 const at = (clock: string, date = '2026-03-05') => {
   const [hours, minutes] = clock.split(':').map(Number);
   return newYorkWallTime(date, hours * 60 + minutes)!;

@@ -1,4 +1,5 @@
 import { createMemo } from '../../chart/chart-input';
+import { hour } from '../../market-time/time/clock';
 import type { Lookup } from '../../shell/lookup';
 import { makeElement } from '../../shell/make-element';
 import { paintText } from '../../shell/paint';
@@ -7,8 +8,6 @@ import { type CorrelationChoice, firstChoice, mostCompared, withLabel } from './
 import { comparisonPresets, selectComparisonContracts } from './comparison-contracts';
 import { contractSymbol, correlationFamily, familyLabel } from './families';
 import type { ComparisonSources, CorrelationContext } from './sources';
-
-const hour = 3_600_000;
 
 /** The part of the dialog in which the trader chooses what is compared. */
 export interface ChoiceList {

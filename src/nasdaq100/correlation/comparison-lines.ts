@@ -1,8 +1,7 @@
 import { barAtTime } from '../../market-time/candles/bars';
-import { barEnd } from '../../market-time/time/clock';
+import { barEnd, minute } from '../../market-time/time/clock';
 import type { Bar, Frame } from '../../market-time/types';
 
-const minute = 60_000;
 /** A minute stands for the shorter candles after it only so long after its start. */
 const minuteServes = 2 * minute;
 

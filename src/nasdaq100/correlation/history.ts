@@ -1,10 +1,11 @@
-import { errorStatus, historyRequest, isCancelled, retrieveBars } from '../../feeds/history-request';
+import { errorStatus, historyRequest, retrieveBars } from '../../feeds/history-request';
 import { mergeBars } from '../../market-time/candles/bars';
 import { normalizeLiveDays } from '../../market-time/candles/live-daily';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
+import { isCancelled } from '../../shell/net/failures';
 import type { ComparisonRequest, ComparisonSource } from './requests';
 
-const minute = 60_000;
 const failurePause = 3 * minute;
 const tooManyRequests = 429;
 /** Who moves through the past passes many windows: only the one at which he stops is loaded. */

@@ -1,8 +1,6 @@
 import { soundPrices } from '../../market-time/candles/bars';
-import { globexBounds } from '../../market-time/time/clock';
+import { globexBounds, minute } from '../../market-time/time/clock';
 import type { Bar, Frame, Span } from '../../market-time/types';
-
-const minute = 60_000;
 
 /** The minutes of a relay that are whole, over and sound: one a start, in rising time. */
 export function closedMinutes(bars: readonly Bar[], now: number): Bar[] {

@@ -1,11 +1,10 @@
 import { firstBarFrom } from '../../market-time/candles/bars';
-import { barEnd, globexBounds } from '../../market-time/time/clock';
+import { barEnd, globexBounds, minute } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
 import type { ComparisonPeer } from './comparison-contracts';
 import { isFreshBar, lastComparisonBar } from './returns';
 
-const minute = 60_000;
 const studyUnit = '5m';
 const studyBars = 450;
 const spareBars = 30;

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { Contract } from '../../feeds/types';
+import { minute } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { colorBySelection, storedChoice } from './choice';
@@ -9,7 +10,6 @@ import { aggregateComparisonMinutes } from './relay-minutes';
 import { comparisonPerformance, correlationLevel, returnCorrelation } from './returns';
 import { summarizeCorrelations } from './summary';
 
-const minute = 60_000;
 const five = 5 * minute;
 const start = Date.parse('2026-03-05T10:00-05:00');
 const bar = (time: number, c: number): Bar => ({ time, o: c, h: c, l: c, c });

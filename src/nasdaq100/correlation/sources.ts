@@ -1,5 +1,6 @@
 import { createMemo } from '../../chart/chart-input';
 import type { Contract } from '../../feeds/types';
+import { hour } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { type ComparisonPeer, leadingOilContract, selectComparisonContracts } from './comparison-contracts';
 import { contractSymbol, correlationFamily } from './families';
@@ -13,8 +14,6 @@ import {
   isUsable,
   type ShownWindow,
 } from './requests';
-
-const hour = 3_600_000;
 
 /** The minutes of one micro future from the relay on the trader's computer. */
 export interface RelayComparisonRow {

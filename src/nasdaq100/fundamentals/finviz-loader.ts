@@ -9,8 +9,13 @@ import {
   type FinvizScreenerSnapshot,
   fetchFinvizScreener,
   isScreenerSnapshot,
+  parseFinvizCsv,
 } from '../../providers/finviz/screener';
-import { finvizRefreshInterval, finvizScreenerLock } from '../../providers/finviz/screener-refresh';
+import {
+  finvizRefreshInterval,
+  finvizScreenerLock,
+  finvizSnapshotKey,
+} from '../../providers/finviz/screener-refresh';
 import { finvizAccessKey } from '../../providers/finviz/settings';
 import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import { coverageTime } from '../../shell/formats';
@@ -49,6 +54,8 @@ export interface FinvizLoader {
   records(): ReadonlyMap<string, FundamentalsRecord>;
   /** Loads what is missing or old; always ends with the progress. Only a click may lead here. */
   load(options?: LoadOptions): Promise<FundamentalsProgress>;
+  /** Takes over an export that the trader has saved; fails when it is none. */
+  importCsv(csv: string): Promise<void>;
   /** Shows what is stored, and loads from now on. */
   start(stored: unknown): void;
   dispose(): void;
@@ -60,13 +67,35 @@ export const finvizFundamentalsKey = 'nasdaqFinvizFundamentalsV1';
 const checkEvery = 60_000;
 const symbols = ndxConstituents.map(([symbol]) => symbol);
 
-const isFresh = (snapshot: FinvizScreenerSnapshot | undefined) => {
-  const age = Date.now() - (snapshot?.fetchedAt ?? 0);
-  return snapshot?.columns === finvizFundamentalColumns && age >= 0 && age < finvizRefreshInterval;
+/** Which export a loader keeps fresh. */
+export interface FinvizExport {
+  /** Where the local storage area holds it. */
+  key: string;
+  /** The columns that it must have; any without them. */
+  columns?: string;
+  /** What asks for it with an access; nothing when that is none. */
+  address(access: unknown): string | undefined;
+}
+
+const wholeIndex: FinvizExport = {
+  key: finvizFundamentalsKey,
+  columns: finvizFundamentalColumns,
+  address: access => finvizFundamentalAccess(access, { nasdaq: true }),
+};
+
+/** The trader's own screener, shared with the Finviz settings. */
+export const sharedScreener: FinvizExport = {
+  key: finvizSnapshotKey,
+  address: access => (isFinvizAccess(access) ? access : undefined),
 };
 
 /** Makes the loader of one view. */
-export function createFinvizLoader(context: FinvizLoaderContext): FinvizLoader {
+export function createFinvizLoader(context: FinvizLoaderContext, wantedExport = wholeIndex): FinvizLoader {
+  const { key, columns } = wantedExport;
+  const isFresh = (kept: FinvizScreenerSnapshot | undefined) => {
+    const age = Date.now() - (kept?.fetchedAt ?? 0);
+    return (!columns || kept?.columns === columns) && age >= 0 && age < finvizRefreshInterval;
+  };
   const { local, session } = host().storage;
   let snapshot: FinvizScreenerSnapshot | undefined;
   let records = nasdaqFinvizFundamentals(undefined);
@@ -84,7 +113,7 @@ export function createFinvizLoader(context: FinvizLoaderContext): FinvizLoader {
   }
 
   const readAccess = async () => (await session.get(finvizAccessKey))[finvizAccessKey];
-  const readStored = async () => (await local.get(finvizFundamentalsKey))[finvizFundamentalsKey];
+  const readStored = async () => (await local.get(key))[key];
   const takeNewer = (stored: unknown) => {
     const isNewer = isScreenerSnapshot(stored) && stored.fetchedAt >= (snapshot?.fetchedAt ?? 0);
     if (isNewer) take(stored);
@@ -94,7 +123,7 @@ export function createFinvizLoader(context: FinvizLoaderContext): FinvizLoader {
   async function refresh(pending: readonly string[], signal: AbortSignal): Promise<void> {
     takeNewer(await readStored());
     if (!context.reload() && isFresh(snapshot) && pending.every(symbol => records.has(symbol))) return;
-    const address = finvizFundamentalAccess(await readAccess(), { nasdaq: true });
+    const address = wantedExport.address(await readAccess());
     if (!address)
       throw new ServiceError(
         'rights',
@@ -107,14 +136,14 @@ export function createFinvizLoader(context: FinvizLoaderContext): FinvizLoader {
     const received: FinvizScreenerSnapshot = {
       ...(await fetchFinvizScreener(address, { signal, first: true })),
       via: 'api',
-      columns: finvizFundamentalColumns,
+      columns,
     };
     signal.throwIfAborted();
     const stored = await readStored();
     // Another window was faster.
     if (isScreenerSnapshot(stored) && stored.fetchedAt > received.fetchedAt) return take(stored);
     take(received);
-    await local.set({ [finvizFundamentalsKey]: received }).catch(() => {});
+    await local.set({ [key]: received }).catch(() => {});
   }
 
   const queue = createFundamentalsQueue({
@@ -144,7 +173,7 @@ export function createFinvizLoader(context: FinvizLoaderContext): FinvizLoader {
   });
 
   function follow(changes: StorageChanges): void {
-    const change = changes[finvizFundamentalsKey];
+    const change = changes[key];
     const fetchedAt = (change?.newValue as FinvizScreenerSnapshot | undefined)?.fetchedAt;
     if (!change || queue.status().busy || fetchedAt === snapshot?.fetchedAt) return;
     take(change.newValue);
@@ -173,6 +202,12 @@ export function createFinvizLoader(context: FinvizLoaderContext): FinvizLoader {
         await queue.wake();
       } else queue.say('Accès Finviz Elite refusé. Les relevés mémorisés restent affichés.');
       return queue.status();
+    },
+    async importCsv(csv) {
+      const imported: FinvizScreenerSnapshot = { ...parseFinvizCsv(csv), via: 'csv' };
+      await local.set({ [key]: imported });
+      take(imported);
+      queue.say(describe());
     },
     start(stored) {
       if (!snapshot) take(stored);

@@ -4,6 +4,7 @@ import { formatFundamental, fundamentalValue } from '../../providers/fundamental
 import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import { fundamentalScale, type MetricScale } from '../../providers/fundamentals/scale';
 import { sectorGroups } from '../../providers/fundamentals/sector';
+import { isAndroid } from '../../shell/android';
 import { makeElement } from '../../shell/make-element';
 import { paintAttribute, paintText } from '../../shell/paint';
 import { arrange } from '../paint-rows';
@@ -188,7 +189,7 @@ export function createWeightHeatmap(
     paintText(
       coverage,
       isPrice
-        ? priceCoverage + (metric === 'change-usd' ? ' · Couleur selon la variation en %' : '')
+        ? priceCoverage + (metric === 'change-usd' && !isAndroid ? ' · Couleur selon la variation en %' : '')
         : metricCoverage(metric, scale!, rows, records, now),
     );
     const shown = selected !== undefined && tiles.get(selected)?.button.isConnected;

@@ -1,8 +1,9 @@
 import { soundPrices } from '../../market-time/candles/bars';
-import { sessionClock } from '../../market-time/time/clock';
+import { minute, sessionClock } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
-import { platformFetch } from '../../shell/android';
 import { endpoints } from '../../shell/endpoints';
+import { platformFetch } from '../../shell/net/platform-fetch';
+import { anonymous } from '../../shell/net/request';
 import type { DailyBar, NasdaqQuote } from './quote';
 
 /** The trader's Alpaca account, and which of its feeds to read. */
@@ -29,7 +30,6 @@ interface AlpacaSnapshot {
   dailyBar?: AlpacaBar;
 }
 
-const minute = 60_000;
 const delay = 15 * minute;
 const minutesRead = 135;
 const batchSize = 60;
@@ -43,9 +43,7 @@ async function request(
 ) {
   const response = await platformFetch(`${endpoints.alpaca.url}${path}?${new URLSearchParams(query)}`, {
     headers: { 'APCA-API-KEY-ID': key, 'APCA-API-SECRET-KEY': secret },
-    credentials: 'omit',
-    cache: 'no-store',
-    redirect: 'error',
+    ...anonymous,
     signal,
   });
   if (!response.ok) throw new Error(failure);

@@ -1,5 +1,5 @@
 import { soundPrices } from '../../market-time/candles/bars';
-import { inNewYork } from '../../market-time/time/clock';
+import { inNewYork, minute } from '../../market-time/time/clock';
 import { calendarDate } from '../../market-time/time/wall-time';
 import type { Bar } from '../../market-time/types';
 import type { PeriodKey } from '../periods';
@@ -8,7 +8,6 @@ import type { DailyBar, NasdaqQuote, PeriodCandle } from './quote';
 type Prices = Pick<Bar, 'o' | 'h' | 'l' | 'c'>;
 type Candles = NonNullable<NasdaqQuote['candles']>;
 
-const minute = 60_000;
 const opening = 9 * 60 + 30;
 const closing = 16 * 60;
 

@@ -1,5 +1,6 @@
-import { platformFetch } from '../../shell/android';
 import { endpoints } from '../../shell/endpoints';
+import { platformFetch } from '../../shell/net/platform-fetch';
+import { anonymous } from '../../shell/net/request';
 import type { NasdaqQuote } from './quote';
 
 /** Why a page gave no quote; the status where the site refused it. */
@@ -48,8 +49,8 @@ export function parseGoogleFinanceQuote(
 export async function googleFinanceQuote(symbol: string, signal?: AbortSignal): Promise<NasdaqQuote> {
   const name = encodeURIComponent(`${symbol}:NASDAQ`);
   const response = await platformFetch(`${endpoints.google.url}/finance/quote/${name}?hl=en`, {
-    credentials: 'omit',
-    cache: 'no-store',
+    ...anonymous,
+    redirect: 'follow',
     signal,
   });
   if (!response.ok) throw new GoogleFinanceError('Google Finance indisponible.', response.status);

@@ -1,5 +1,6 @@
-import { platformFetch } from '../../shell/android';
 import { endpoints } from '../../shell/endpoints';
+import { platformFetch } from '../../shell/net/platform-fetch';
+import { anonymous } from '../../shell/net/request';
 import { nasdaqSessionCandles } from './candles';
 import type { NasdaqQuote } from './quote';
 
@@ -21,9 +22,7 @@ export async function fetchIBKRSnapshots(
 ): Promise<NasdaqRelayReply> {
   const response = await platformFetch(`${endpoints.loopback.url}:${port}/nasdaq100-quotes`, {
     headers: { Authorization: `Bearer ${code}` },
-    credentials: 'omit',
-    cache: 'no-store',
-    redirect: 'error',
+    ...anonymous,
     signal,
   });
   if (!response.ok) throw new Error('Erreur du relais IBKR.');

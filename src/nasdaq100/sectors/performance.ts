@@ -1,5 +1,5 @@
 import type { NasdaqRow } from '../../market-time/nasdaq-roster';
-import { sessionClock } from '../../market-time/time/clock';
+import { minute, sessionClock } from '../../market-time/time/clock';
 import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import { countedWeight, sectorGroups, sectorOf, unclassified } from '../../providers/fundamentals/sector';
 import { type PeriodKey, rollingMinutes } from '../periods';
@@ -59,7 +59,6 @@ export interface SectorModel {
   stale: boolean;
 }
 
-const minute = 60_000;
 const oldest = 7 * 24 * 60 * minute;
 const tolerance = 2 * minute;
 const staleAfter = 20 * minute;

@@ -6,6 +6,7 @@ import { type CompanySourceName, companySourceKey } from '../../providers/fundam
 import { host } from '../../shell/host';
 import { makeElement } from '../../shell/make-element';
 import { paintText } from '../../shell/paint';
+import { createFinvizLoader, sharedScreener } from '../fundamentals/finviz-loader';
 import type { StoredQueue } from '../fundamentals/queue';
 import { createViewPart } from '../view-part';
 import { createCompanyLoader } from './loader';
@@ -13,11 +14,13 @@ import type { CompanySources } from './source';
 
 /** The trader's choice of a source, with what still waits to be loaded. */
 interface SourcePreferences extends StoredQueue {
-  provider: CompanySourceName;
+  provider: CompanySourceName | 'finviz';
   rate: number;
 }
 
 const roster = new Set(ndxConstituents.map(([symbol]) => symbol));
+const finvizHint =
+  'Source Finviz Elite. Le relevé du Screener est partagé avec API Data → Finviz. Sélectionne une tuile pour lire tous les ratios reçus et la date de collecte.';
 const rates = ['5', '30', '60'];
 
 /** Brings to life the part in which the trader chooses where the journal's company figures come from. */
@@ -36,39 +39,55 @@ export function setupJournalSources(
   const sources = connect(() => contact.value);
   const names = Object.keys(sources) as CompanySourceName[];
   provider.append(...names.map(value => makeElement(document, 'option', { value }, sources[value]!.label)));
-  const name = () => provider.value as CompanySourceName;
+  provider.append(makeElement(document, 'option', { value: 'finviz' }, 'Finviz Elite'));
+  const isFinviz = () => provider.value === 'finviz';
+  /** Finviz tells all companies in one export, through a loader of its own; the other one then rests. */
+  const name = () => (isFinviz() ? names[0] : (provider.value as CompanySourceName));
   const source = () => sources[name()]!;
 
-  const loader = createCompanyLoader({
-    name,
-    source,
-    rate: () => Number(rate.value),
+  const isSeen = () => panel.open && panel.checkVisibility();
+  const shared = {
     reload: () => get<HTMLInputElement>('source-reload').checked,
-    active: () => panel.open && panel.checkVisibility(),
-    changed(stored) {
+    changed(stored: boolean) {
       if (stored && restored) save();
       draw();
     },
+  };
+  const loader = createCompanyLoader({
+    ...shared,
+    name,
+    source,
+    rate: () => Number(rate.value),
+    active: () => !isFinviz() && isSeen(),
   });
+  const finviz = createFinvizLoader(
+    { ...shared, shown: () => [], active: () => isFinviz() && isSeen() },
+    sharedScreener,
+  );
+  const chosen = () => (isFinviz() ? finviz : loader);
+  const startFinviz = async () => {
+    const stored = await local.get(sharedScreener.key).catch(() => ({}) as Record<string, unknown>);
+    finviz.start(stored[sharedScreener.key]);
+  };
   const { queue } = loader;
 
   function save(): void {
     const preferences: SourcePreferences = {
-      ...queue.stored(),
-      provider: name(),
+      ...chosen().queue.stored(),
+      provider: isFinviz() ? 'finviz' : name(),
       rate: Number(rate.value),
     };
     void local.set({ [companySourceKey]: preferences }).catch(() => {});
   }
 
   function draw(): void {
-    const { paused, pending, busy, message } = queue.status();
-    const isSec = name() === 'sec';
+    const { paused, pending, busy, message } = chosen().queue.status();
+    const isSec = provider.value === 'sec';
     get('source-contact-field').hidden = !isSec;
-    get('source-rate-field').hidden = source().pace !== undefined;
-    get<HTMLButtonElement>('source-pause').disabled = !pending && !busy;
+    get('source-rate-field').hidden = isFinviz() || source().pace !== undefined;
+    get<HTMLButtonElement>('source-pause').disabled = !isFinviz() && !pending && !busy;
     paintText(get('source-pause'), paused ? 'Reprendre' : 'Pause');
-    paintText(get('source-hint'), source().hint);
+    paintText(get('source-hint'), isFinviz() ? finvizHint : source().hint);
     paintText(get('source-status'), message);
   }
 
@@ -76,12 +95,13 @@ export function setupJournalSources(
     const stored = await local.get([companySourceKey, secContactKey]).catch(() => ({}));
     const { [companySourceKey]: kept, [secContactKey]: known } = stored as Record<string, unknown>;
     const preferences = (kept ?? {}) as Partial<SourcePreferences>;
-    if (names.includes(preferences.provider!)) provider.value = preferences.provider!;
+    if ([...names, 'finviz'].includes(preferences.provider!)) provider.value = preferences.provider!;
     if (rates.includes(String(preferences.rate))) rate.value = String(preferences.rate);
     contact.value = (known as { email?: string } | undefined)?.email ?? '';
-    queue.restore(preferences);
+    chosen().queue.restore(preferences);
     await loader.restore();
     restored = true;
+    if (isFinviz()) return startFinviz();
     const { pending, reason } = queue.status();
     const paused = reason === 'user' ? ' · en pause' : '';
     queue.say(pending ? `${pending} titre(s) en attente${paused}.` : countText());
@@ -93,10 +113,12 @@ export function setupJournalSources(
 
   async function changeSource(): Promise<void> {
     queue.clear();
-    if (name() !== 'sec') await sources.sec?.close?.().catch(() => {});
+    finviz.queue.clear();
+    if (provider.value !== 'sec') await sources.sec?.close?.().catch(() => {});
     await loader.restore();
     save();
-    queue.say(countText());
+    if (isFinviz()) await startFinviz();
+    else queue.say(countText());
   }
 
   async function changeContact(): Promise<void> {
@@ -107,22 +129,28 @@ export function setupJournalSources(
     queue.say('Contact SEC modifié. Clique sur Charger pour reprendre avec cette identité.');
   }
 
+  async function importRecords(text: string): Promise<void> {
+    const imported = parseFundamentalImport(text, roster);
+    const known = loader.records();
+    for (const [symbol, record] of imported)
+      imported.set(symbol, mergeCompanyOverview(known.get(symbol), record));
+    await loader.keep(imported);
+    queue.say(
+      `${imported.size} titre(s) importé(s) et mémorisé(s). Aucun cours en direct déduit des ratios.`,
+    );
+  }
+
   async function importFile(): Promise<void> {
-    const [chosen] = file.files ?? [];
-    if (!chosen) return;
-    queue.clear();
+    const [given] = file.files ?? [];
+    if (!given) return;
+    const taker = chosen();
+    taker.queue.clear();
     try {
-      const imported = parseFundamentalImport(await chosen.text(), roster);
-      const known = loader.records();
-      for (const [symbol, record] of imported)
-        imported.set(symbol, mergeCompanyOverview(known.get(symbol), record));
-      await loader.keep(imported);
+      const text = await given.text();
+      if (taker === chosen()) await (isFinviz() ? finviz.importCsv(text) : importRecords(text));
       save();
-      queue.say(
-        `${imported.size} titre(s) importé(s) et mémorisé(s). Aucun cours en direct déduit des ratios.`,
-      );
     } catch (error) {
-      queue.say(error instanceof SyntaxError ? 'Fichier JSON invalide.' : (error as Error).message);
+      taker.queue.say(error instanceof SyntaxError ? 'Fichier JSON invalide.' : (error as Error).message);
     }
     // The same file can be chosen again.
     file.value = '';
@@ -134,17 +162,20 @@ export function setupJournalSources(
   contact.addEventListener('change', () => void changeContact());
   rate.addEventListener('change', save);
   file.addEventListener('change', () => void importFile());
-  panel.addEventListener('toggle', () => void queue.wake());
-  get('source-load').addEventListener('click', () => void loader.load());
-  get('source-pause').addEventListener('click', queue.togglePause);
-  addEventListener('pagehide', queue.dispose);
+  panel.addEventListener('toggle', () => void chosen().queue.wake());
+  get('source-load').addEventListener('click', () => void chosen().load());
+  get('source-pause').addEventListener('click', () => chosen().queue.togglePause());
+  addEventListener('pagehide', () => {
+    queue.dispose();
+    finviz.dispose();
+  });
   draw();
   void restore();
 
   return {
     /** The trader's key for a source is another one: what waited for it goes on. */
     credentialsChanged(changed: CompanySourceName): void {
-      if (changed === name()) queue.grant();
+      if (changed === provider.value) queue.grant();
     },
   };
 }

@@ -1,4 +1,5 @@
 import { ndxConstituents } from '../../market-time/nasdaq-roster';
+import { minute } from '../../market-time/time/clock';
 import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import {
   type CompanySourceName,
@@ -38,7 +39,6 @@ export interface CompanyLoader {
 }
 
 const symbols = ndxConstituents.map(([symbol]) => symbol);
-const minute = 60_000;
 
 /** Makes the loader of one window; all windows share its pace and its records. */
 export function createCompanyLoader(context: CompanyLoaderContext): CompanyLoader {

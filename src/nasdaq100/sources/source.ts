@@ -10,6 +10,7 @@ import { createSecFundamentalSource } from '../../providers/fundamentals/sec/sou
 import type { CompanySourceName } from '../../providers/fundamentals/stored-records';
 import { originPatterns } from '../../shell/endpoints';
 import { host } from '../../shell/host';
+import { askFor, isAllowed } from '../../shell/net/permission';
 import { ServiceError } from '../../shell/net/service-error';
 
 /** What is asked of a source for one company. */
@@ -52,9 +53,8 @@ export function createAlphaSource(
     gateKey: 'nasdaqOverviewRateV1',
     async open(ask) {
       const wanted = { origins: originPatterns('alphaVantage') };
-      const { permissions } = host();
-      const granted = await (ask ? permissions?.request(wanted) : permissions?.contains(wanted));
-      if (granted === false)
+      const granted = await (ask ? askFor : isAllowed)(wanted, 'allowed');
+      if (!granted)
         throw new ServiceError(
           'rights',
           ask

@@ -1,7 +1,6 @@
-import type { SupportResistanceSettings } from '../../chart/indicators/chart-price-indicators';
 import type { ExtendedDay } from '../../chart/indicators/session-poc';
 import { curvesLayer } from '../../chart/layers/curves';
-import { type FigureTypes, figuresLayer } from '../../chart/layers/figures';
+import { figuresLayer } from '../../chart/layers/figures';
 import { guidesLayer } from '../../chart/layers/guides';
 import { regressionsLayer } from '../../chart/layers/regressions';
 import { type SessionSeparators, separatorsLayer } from '../../chart/layers/separators';
@@ -16,17 +15,6 @@ declare module '../panel' {
   interface Panel {
     /** The vertical session lines, while they are switched on. */
     sessionSeparators?(): SessionSeparators | undefined;
-    /** Keys of the units whose regression line is chosen. */
-    selectedRegressions?(): readonly string[];
-    /** How supports and resistances are found, by unit. */
-    supportSettings?(): Readonly<Record<string, Partial<SupportResistanceSettings> | undefined>>;
-    /** Periods of the medians, by unit. */
-    medianPeriods?(): Readonly<Record<string, { period?: unknown } | undefined>>;
-    /**
-     * Figures or candlestick patterns to draw on a unit: the names or ids that the trader ticked for this overlay, and
-     * nothing while all are. The same list while it is unchanged.
-     */
-    figureTypes?: FigureTypes;
     /** The extended-hours day of the shown stock, while the chart shows those hours. */
     extendedDay?: ExtendedDay;
   }
@@ -46,14 +34,14 @@ export function wireChartLayers(panel: Panel): void {
       bubbles: () => isTicked('chart-volume-bubbles'),
     }),
     curvesLayer(time => panel.extendedDay?.(time)),
-    regressionsLayer(() => panel.selectedRegressions?.() ?? []),
+    regressionsLayer(() => panel.chartChoices?.selectedRegressions() ?? []),
     guidesLayer(() => ({
-      supports: panel.supportSettings?.() ?? {},
-      medians: panel.medianPeriods?.() ?? {},
+      supports: panel.chartChoices?.supportSettings() ?? {},
+      medians: panel.chartChoices?.medianPeriods() ?? {},
     })),
     trendsLayer(),
     structureLayer(() => panel.structureChart?.()),
-    figuresLayer((overlay, unitKey) => panel.figureTypes?.(overlay, unitKey)),
+    figuresLayer((overlay, unitKey) => panel.chartChoices?.figureTypes(overlay, unitKey)),
   ];
   for (const layer of layers) chart.layer(layer);
 }

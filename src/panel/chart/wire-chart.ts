@@ -11,7 +11,7 @@ import {
   type RelayHistory,
 } from '../../chart/history/navigation-bar';
 import { levelsLayer } from '../../chart/layers/levels';
-import type { ChartLayer, OverlayChoice } from '../../chart/types';
+import type { ChartLayer } from '../../chart/types';
 import {
   type AssetGroup,
   type ContractPicker,
@@ -21,6 +21,7 @@ import type { LiveMarketState } from '../../feeds/types';
 import { frames } from '../../market-time/time/frames';
 import { $ } from '../../shell/lookup';
 import type { Panel } from '../panel';
+import { depart } from '../trading/depart';
 
 /** The main chart as the features of the panel see it. */
 export interface PanelChart extends ChartPass {
@@ -41,8 +42,6 @@ declare module '../panel' {
   interface Panel {
     chart?: PanelChart;
     picker?: ContractPicker;
-    /** What the trader chose to see of each unit. */
-    chartOverlays?(): OverlayChoice;
     /** Reads what the chart's unit and bar count need beyond the loaded bars. */
     refreshChartHistory?(state: LiveMarketState): void;
     relayHistory?: RelayHistory;
@@ -81,7 +80,7 @@ export function wireChart(panel: Panel): void {
     market: panel.displayMarket,
     unitKey,
     barCount,
-    overlays: () => panel.chartOverlays?.() ?? defaultChartOverlays,
+    overlays: () => panel.chartChoices?.chartOverlays() ?? defaultChartOverlays,
     volume: () => Boolean($<HTMLInputElement>('chart-volume')?.checked),
     renderChartHistory: createNavigationBar({
       navigation,
@@ -141,7 +140,13 @@ function wirePicker(panel: Panel): void {
   const picker = createContractPicker({
     state: panel,
     otherAssets: () => (android || embedded ? [] : (panel.relayAssets?.() ?? [])),
-    selectMainContract: id => void panel.live?.selectMainContract(id),
+    selectMainContract: id =>
+      depart(
+        panel,
+        'contract',
+        () => void panel.live?.selectMainContract(id),
+        () => picker.renderContractPicker(),
+      ),
     saveFavorites: favoriteContracts => panel.settings.save({ favoriteContracts }),
   });
   panel.picker = picker;

@@ -52,14 +52,14 @@ beforeEach(() => {
 
 test('one choice shows in the table, in both lists of the menu and in the next window', async () => {
   const panel = await openWindow();
-  expect(panel.chartOverlays!()).toEqual({ '1d': ['High / Low', 'Fibo'] });
+  expect(panel.chartChoices!.chartOverlays()).toEqual({ '1d': ['High / Low', 'Fibo'] });
   expect([rowBox(panel, '1d', 'Fibo').checked, field('chart-level-frame').value]).toEqual([true, '5m']);
 
   rowBox(panel, '5m', 'Régression').click();
   box('chart-level-options', 'RSI').click();
   expect(box('chart-indicator-frames', '5 min').checked).toBe(true);
   expect(rowBox(panel, '5m', 'RSI').checked).toBe(true);
-  expect(panel.selectedRegressions!()).toEqual(['5m']);
+  expect(panel.chartChoices!.selectedRegressions()).toEqual(['5m']);
   setField('chart-frame', '1w');
   expect([field('chart-level-frame').value, box('chart-level-options', 'RSI').checked]).toEqual([
     'week',
@@ -67,7 +67,7 @@ test('one choice shows in the table, in both lists of the menu and in the next w
   ]);
 
   const next = await openWindow();
-  expect(next.chartOverlays!()['5m']).toEqual(['RSI']);
+  expect(next.chartChoices!.chartOverlays()['5m']).toEqual(['RSI']);
   expect([rowBox(next, '5m', 'RSI').checked, rowBox(next, '5m', 'Régression').checked]).toEqual([true, true]);
 });
 
@@ -78,17 +78,17 @@ test('who switches figures on picks among them for that unit alone', async () =>
   expect([$<HTMLDetailsElement>('chart-pattern-settings')!.open, field('chart-pattern-frame').value]).toEqual(
     [true, '15m'],
   );
-  expect(panel.figureTypes!('Figures chartistes', '15m')).toBeUndefined();
+  expect(panel.chartChoices!.figureTypes('Figures chartistes', '15m')).toBeUndefined();
   $('chart-pattern-types')!.querySelector('input')!.click();
-  expect(panel.figureTypes!('Figures chartistes', '15m')).toHaveLength(12);
-  expect(panel.figureTypes!('Figures chartistes', '1h')).toBeUndefined();
+  expect(panel.chartChoices!.figureTypes('Figures chartistes', '15m')).toHaveLength(12);
+  expect(panel.chartChoices!.figureTypes('Figures chartistes', '1h')).toBeUndefined();
 
   // Candlesticks can be picked before they are shown, and none at all is a choice too.
   setField('chart-indicator-kind', 'Chandeliers japonais');
   expect($('chart-pattern-unit-hint')!.hidden).toBe(false);
   $('chart-pattern-none')!.click();
   expect(await stored('chartCandlestickSettings')).toEqual({ '15m': [] });
-  expect((await openWindow()).figureTypes!('Chandeliers japonais', '15m')).toEqual([]);
+  expect((await openWindow()).chartChoices!.figureTypes('Chandeliers japonais', '15m')).toEqual([]);
 });
 
 test('a number that is not sound gets its old value back', async () => {
@@ -108,7 +108,9 @@ test('a number that is not sound gets its old value back', async () => {
   }
   field('chart-support-useRsi').click();
   expect($('chart-support-rsi-fields')!.hidden).toBe(false);
-  expect(panel.supportSettings!()).toEqual({ '5m': expect.objectContaining({ ticks: 15, useRsi: true }) });
+  expect(panel.chartChoices!.supportSettings()).toEqual({
+    '5m': expect.objectContaining({ ticks: 15, useRsi: true }),
+  });
 
   // Another window changes the period of this unit.
   await local.set({ chartPeriodIndicatorsV1: { adx: { '5m': { period: 30 } } } });

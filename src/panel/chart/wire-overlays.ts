@@ -7,18 +7,39 @@ import { createOverlayControls } from '../../chart/controls/overlay-controls';
 import type { OverlayKind } from '../../chart/controls/overlay-kinds';
 import { createOverlayStore, overlaySettings, overlayUnit } from '../../chart/controls/overlays';
 import { createSupportSettings, supportSettingKey } from '../../chart/controls/support-settings';
+import type { SupportResistanceSettings } from '../../chart/indicators/chart-price-indicators';
+import type { FigureTypes } from '../../chart/layers/figures';
 import { drawChartADX } from '../../chart/sub-panels/chart-adx';
 import { drawChartRsi } from '../../chart/sub-panels/chart-rsi';
 import { drawChartSqueeze } from '../../chart/sub-panels/chart-squeeze';
 import { drawChartStochastic } from '../../chart/sub-panels/chart-stochastic';
 import { subPanelLayer } from '../../chart/sub-panels/sub-panel';
+import type { OverlayChoice } from '../../chart/types';
 import { $ } from '../../shell/lookup';
 import { waveSettingsControl } from '../../tables-alerts/tables/cells';
 import { escapeOrder } from '../keys';
 import type { Panel } from '../panel';
 
+/** What the trader chose to see on the chart. */
+interface ChartChoices {
+  /** The overlays of each unit. */
+  chartOverlays(): OverlayChoice;
+  /** Keys of the units whose regression line is chosen. */
+  selectedRegressions(): readonly string[];
+  /** How supports and resistances are found, by unit. */
+  supportSettings(): Readonly<Record<string, Partial<SupportResistanceSettings> | undefined>>;
+  /** Periods of the medians, by unit. */
+  medianPeriods(): Readonly<Record<string, { period?: unknown } | undefined>>;
+  /**
+   * Figures or candlestick patterns to draw on a unit: the names or ids that the trader ticked for this overlay, and
+   * nothing while all are. The same list while it is unchanged.
+   */
+  figureTypes: FigureTypes;
+}
+
 declare module '../panel' {
   interface Panel {
+    chartChoices?: ChartChoices;
     /** The journal's risk follows the unit whose indicators are set. */
     syncRiskUnit?(): void;
   }
@@ -78,11 +99,13 @@ export function wireOverlays(panel: Panel): void {
       input.addEventListener('change', () => store.choose(frame.key, kind, input.checked));
   $('chart-frame')!.addEventListener('change', () => controls.followChart(chartKey()));
 
-  panel.chartOverlays = () => store.overlays;
-  panel.selectedRegressions = () => store.regressions;
-  panel.supportSettings = supports.byUnit;
-  panel.medianPeriods = () => periods.read().median;
-  panel.figureTypes = figures.chosenTypes;
+  panel.chartChoices = {
+    chartOverlays: () => store.overlays,
+    selectedRegressions: () => store.regressions,
+    supportSettings: supports.byUnit,
+    medianPeriods: () => periods.read().median,
+    figureTypes: figures.chosenTypes,
+  };
   for (const subPanel of [
     drawChartRsi,
     drawChartADX(() => periods.read().adx),

@@ -6,8 +6,6 @@ import type { Panel } from '../panel';
 
 declare module '../panel' {
   interface Panel {
-    /** Moves the replay one bar of this unit back (-1) or forward (1). */
-    moveReplayByBar?(direction: -1 | 1, unitKey: string): void;
     /** Brings the replay's clock and buttons in the market structure in line with the replay. */
     syncStructureReplay?(): void;
   }
@@ -32,7 +30,7 @@ export function wireQuickViews(panel: Panel): void {
 
   panel.syncStructureReplay = createStructureReplay({
     market: displayMarket,
-    moveByBar: (direction, unitKey) => panel.moveReplayByBar?.(direction, unitKey),
+    moveByBar: (direction, unitKey) => panel.replay?.moveReplayByBar(direction, unitKey),
     refresh: () => panel.refreshStructure?.(),
   });
   pass.add(passOrder.dialogs, 'structure replay', panel.syncStructureReplay);

@@ -1,4 +1,4 @@
-import { createChartViewport, repeatWarnings } from '../../chart/expanded/viewport';
+import { createChartViewport } from '../../chart/expanded/viewport';
 import { $ } from '../../shell/lookup';
 import { openFullWindow } from '../../shell/windows/panel-windows';
 import { escapeOrder } from '../keys';
@@ -12,7 +12,6 @@ export function wireViewport(panel: Panel): void {
   connectExpand(panel);
   if (detached) return;
 
-  repeatWarnings($('status')!, $('chart-warning')!);
   const { leaveSurface, leaveViewport } = createChartViewport({
     surfaceChanged: surface => panel.trading?.ladder.mountOrderBook(surface),
     layoutChanged() {

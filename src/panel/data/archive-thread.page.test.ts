@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { calendarDay as day } from '../../market-time/time/clock';
 import type { ArchiveReply, ArchiveRequest } from '../../recognition/archive/protocol';
 import type { OutcomeQuery } from '../../recognition/archive/types';
 
-const day = 86_400_000;
 const from = Date.parse('2025-03-10T14:00:00Z');
 
 /** Two hours of minutes on each of many days that all close higher than the one before. */

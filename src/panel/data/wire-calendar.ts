@@ -8,7 +8,6 @@ import {
   type MarketCalendar,
   setupMarketCalendar,
 } from '../../calendar-macro/calendar/markets/market-calendar';
-import type { CalendarNewsRecord } from '../../calendar-macro/calendar/markets/news-archive';
 import type { HistoryReader } from '../../calendar-macro/calendar/reaction/minute-history';
 import {
   type ReactionOptions,
@@ -35,8 +34,6 @@ declare module '../panel' {
     preferredEvents?: PreferredSource;
     /** Events that complete the calendar; `economicCalendar.syncPreferredSource` tells it of news. */
     supplementEvents?: SupplementSource;
-    /** The headlines of the feeds for the agenda; `marketCalendar.refresh` tells it of news. */
-    agendaNews?: { read(): readonly CalendarNewsRecord[]; load(): unknown };
     /** Dividends, splits and other corporate events for the agenda. */
     agendaCorporate?: { read(): readonly EntryDraft[]; load(from: string, to: string): unknown };
   }
@@ -110,7 +107,7 @@ function wireAgenda(panel: Panel, calendar: EconomicCalendar): void {
   panel.marketCalendar = setupMarketCalendar($, panel.local, {
     economy: () => [...calendar.getAllEvents(), ...calendar.getDateOnlyEvents()],
     earnings: () => panel.earnings?.getEarnings() ?? [],
-    news: () => panel.agendaNews?.read() ?? [],
+    news: () => panel.news?.agendaNews.read() ?? [],
     corporate: () => panel.agendaCorporate?.read() ?? [],
     async loadEconomy(from, to, signal) {
       await calendar.refreshForStats();
@@ -118,7 +115,7 @@ function wireAgenda(panel: Panel, calendar: EconomicCalendar): void {
       return from < today ? calendar.loadHistory(from, earlierDate(to, today), { signal }) : undefined;
     },
     loadEarnings: (from, to) => panel.earnings?.loadCalendarEarnings(from, to),
-    loadNews: () => panel.agendaNews?.load(),
+    loadNews: () => panel.news?.agendaNews.load(),
     loadCorporate: (from, to) => panel.agendaCorporate?.load(from, to),
   });
   const sources = $<HTMLDialogElement>('alpha-vantage-dialog');

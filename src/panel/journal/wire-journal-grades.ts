@@ -5,6 +5,7 @@ import { type RecognitionRiskForecast, withJournalTradeRisk } from '../../journa
 import { createGradesStep } from '../../journal/grades/step';
 import type { TradeGradeSummary } from '../../journal/grades/types';
 import { createConsensusUnitsMenu } from '../../journal/grades/units-menu';
+import { journalTradeDurationMs } from '../../journal/trade/durations';
 import type { TradeSide } from '../../journal/trade/types';
 import { $ } from '../../shell/lookup';
 import { renderFullscreenTradeEstimate } from '../../tables-alerts/timers/countdowns';
@@ -55,7 +56,8 @@ export function wireJournalGrades(panel: Panel): void {
     const { horizon, tradeMinutes } = choices.read();
     const asked = pass?.market.choices;
     const isSame = asked?.horizon === horizon && asked.tradeMinutes === tradeMinutes;
-    return isSame ? currentJournalTradeGrades(pass?.grades?.shown, now) : undefined;
+    const isOpen = journalTradeDurationMs(tradeMinutes, now) > 0;
+    return isSame && isOpen ? currentJournalTradeGrades(pass?.grades?.shown, now) : undefined;
   };
 
   let summary: TradeGradeSummary | undefined;

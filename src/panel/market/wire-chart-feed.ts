@@ -6,7 +6,7 @@ import { nasdaqIndexChoices } from '../../feeds/contracts/contract-choice';
 import type { AssetGroup } from '../../feeds/contracts/contract-picker';
 import { equityChartPrice } from '../../feeds/equity-price';
 import { chartFeedNames } from '../../feeds/feed-names';
-import { emptyFeedNotice } from '../../feeds/relays/empty-notice';
+import { setupEmptyNotice } from '../../feeds/relays/empty-notice-view';
 import type { HistoryPageOptions } from '../../feeds/relays/history-page';
 import {
   ibkrActiveIndexContract,
@@ -15,18 +15,18 @@ import {
 } from '../../feeds/relays/ibkr-contracts';
 import { ibkrEquityAsset, ibkrEquityAssets, isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { isInSession } from '../../feeds/relays/relay-bars';
-import { messageOf, RelayError } from '../../feeds/relays/relay-error';
-import { createRelayFeed } from '../../feeds/relays/relay-feed';
-import { ibkrRelayCode } from '../../feeds/relays/relay-http';
+import { RelayError } from '../../feeds/relays/relay-error';
+import { createRelayFeed, type RelayFeedContext } from '../../feeds/relays/relay-feed';
 import { readIbkrMinutes } from '../../feeds/relays/relay-minutes';
 import type { Contract, FeedKey, LiveMarketState } from '../../feeds/types';
 import type { RequestMinutes } from '../../journal/candles/minute-repair';
 import { ibkrEquityExtendedBounds } from '../../market-time/time/equity-bounds';
 import { setPricePrecision } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
-import { paintHidden, paintText } from '../../shell/paint';
+import { paintHidden } from '../../shell/paint';
 import { passOrder } from '../../tables-alerts/panel-pass';
 import type { Panel } from '../panel';
+import { depart } from '../trading/depart';
 
 declare module '../panel' {
   interface Panel {
@@ -49,6 +49,7 @@ export function wireChartFeed(panel: Panel): void {
   wireControls(panel);
   wireStocks(panel);
   wireNotice(panel);
+  offerSignIn(panel);
 }
 
 /** The contract of a choice that IBKR knows without a catalogue. */
@@ -57,9 +58,9 @@ function knownContract(preference: string): Contract | undefined {
   return ibkrOnly(preference) ?? (index && ibkrActiveIndexContract(index));
 }
 
-function wireHistory(panel: Panel) {
-  /** What helps the reads from the IBKR relay along, as far as this window has it. */
-  const ibkr: HistoryPageOptions = {
+/** What helps the reads from the IBKR relay along, as far as this window has it when they are made. */
+function ibkrHelpers(panel: Panel): HistoryPageOptions {
+  return {
     get microTransport() {
       return panel.ibkr?.microTransport;
     },
@@ -70,6 +71,10 @@ function wireHistory(panel: Panel) {
       return panel.ibkr?.ensure;
     },
   };
+}
+
+function wireHistory(panel: Panel) {
+  const ibkr = ibkrHelpers(panel);
   const history = createChartHistory({
     state: panel,
     alerts: panel.alerts,
@@ -102,7 +107,9 @@ function wireHistory(panel: Panel) {
     panel.chart?.source(10 + index, step);
   });
   panel.ticks.add(5000, 55, 'chart history', () => {
-    if (panel.market) history.refreshSelectedChartHistory(panel.market);
+    if (!panel.market) return;
+    history.refreshSelectedChartHistory(panel.market);
+    if (panel.journal) history.fillDays(panel.market);
   });
   return history;
 }
@@ -112,41 +119,36 @@ function wireRelayFeeds(
   { refreshSelectedChartHistory, fillChart }: ReturnType<typeof wireHistory>,
 ) {
   const extendedHours = $<HTMLInputElement>('chart-equity-extended-hours')!;
-  const start = createRelayFeed({
-    state: panel,
-    alerts: panel.alerts,
-    trackTrade: (state, print) => panel.live?.trackTrade(state, print),
-    trackPastTrade: (state, print) => panel.live?.trackPastTrade(state, print),
-    status: panel.status,
-    requestPanel: panel.scheduleRender,
-    requestChart: panel.scheduleChartRender,
-    renderFeedHealth: () => panel.renderFeedHealth?.(),
-    drawLadder: () => panel.trading?.ladder.drawLadder(),
-    isLadderOpen: () => panel.trading?.ladder.isLadderOpen() ?? false,
-    showContract(contract) {
-      setPricePrecision(contract.tickSize);
-      panel.picker?.renderContractPicker(contract.id);
-    },
-    reload: state => void panel.live?.loadMarket(state.miniSelection),
-    refreshChartHistory: refreshSelectedChartHistory,
-    fillChart,
-    extendedHours: () => extendedHours.checked,
-    async readRithmic(...poll) {
-      if (!panel.rithmic?.connected) await panel.rithmic?.ensure();
-      if (!panel.rithmic?.connected)
-        throw new RelayError('Connecte Comptes Rithmic pour alimenter le graphique.', { action: 'connect' });
-      return panel.rithmic.chart(...poll);
-    },
-    get microTransport() {
-      return panel.ibkr?.microTransport;
-    },
-    get updateIbkrRelay() {
-      return panel.ibkr?.update;
-    },
-    get startIbkrRelay() {
-      return panel.ibkr?.ensure;
-    },
-  });
+  const start = createRelayFeed(
+    Object.assign(ibkrHelpers(panel), {
+      state: panel,
+      alerts: panel.alerts,
+      trackTrade: (state, print) => panel.live?.trackTrade(state, print),
+      trackPastTrade: (state, print) => panel.live?.trackPastTrade(state, print),
+      status: panel.status,
+      requestPanel: panel.scheduleRender,
+      requestChart: panel.scheduleChartRender,
+      renderFeedHealth: () => panel.renderFeedHealth?.(),
+      drawLadder: () => panel.trading?.ladder.drawLadder(),
+      isLadderOpen: () => panel.trading?.ladder.isLadderOpen() ?? false,
+      showContract(contract) {
+        setPricePrecision(contract.tickSize);
+        panel.picker?.renderContractPicker(contract.id);
+      },
+      reload: state => void panel.live?.loadMarket(state.miniSelection),
+      refreshChartHistory: refreshSelectedChartHistory,
+      fillChart,
+      extendedHours: () => extendedHours.checked,
+      async readRithmic(...poll) {
+        if (!panel.rithmic?.connected) await panel.rithmic?.ensure();
+        if (!panel.rithmic?.connected)
+          throw new RelayError('Connecte Comptes Rithmic pour alimenter le graphique.', {
+            action: 'connect',
+          });
+        return panel.rithmic.chart(...poll);
+      },
+    } satisfies RelayFeedContext),
+  );
   panel.relayFeeds = {
     ibkr: {
       knownContract,
@@ -202,7 +204,7 @@ function wireControls(panel: Panel): void {
     ),
     read: () => panel.selectedChartFeed,
     isLocked: () => panel.replayMarket !== undefined,
-    onChange: chooseFeed,
+    onChange: feed => depart(panel, 'feed', () => chooseFeed(feed)),
     onReconnect() {
       if (panel.selectedChartFeed === 'zirivez' && !panel.token) panel.zirivez?.openZirivezLogin();
       else reload();
@@ -289,63 +291,25 @@ function wireStocks(panel: Panel): void {
   });
 }
 
-/** Says over an empty chart of a relay feed why it is empty, with the button that may help. */
 function wireNotice(panel: Panel): void {
-  const notice = $('chart-feed-empty')!;
-  const message = $('chart-feed-empty-message')!;
-  const open = $<HTMLButtonElement>('chart-feed-open-ibkr')!;
-  const retry = $('chart-micro-retry')!;
-  const finviz = $('chart-feed-open-finviz')!;
-
+  const draw = setupEmptyNotice({
+    state: panel,
+    relays: () => panel,
+    openFinviz: () => panel.finviz?.open,
+    reload: market => void panel.live?.loadMarket(market.miniSelection),
+    requestChart: panel.scheduleChartRender,
+  });
   panel.chart?.hook('notice', ({ live, source }) => {
-    const state = live ? panel.market : undefined;
-    const isEmpty = !source.closed.length && !source.current && !source.chartArchive?.length;
-    const shown = state && state.feedProvider !== 'zirivez' && isEmpty;
-    paintHidden(notice, !shown);
-    if (!shown) return;
-    const { message: text, button } = emptyFeedNotice(state, panel.ibkr !== undefined);
-    paintText(message, text);
-    const canOpen = state.feedProvider === 'ibkr' ? panel.ibkr : panel.rithmic;
-    paintHidden(retry, button?.action !== 'micro');
-    paintHidden(open, !button || button.action === 'micro' || !canOpen);
-    if (button && button.action !== 'micro') paintText(open, button.text);
-    open.disabled = Boolean(button?.busy);
-    paintHidden(finviz, !panel.finviz || !isIbkrEquity(state.contract));
-  });
-
-  finviz.addEventListener('click', () => panel.finviz?.open());
-  retry.addEventListener('click', () => {
-    if (panel.replayMarket || !panel.market?.contract?.microRoot) return;
-    panel.ibkr?.microTransport.reset();
-    void panel.live?.loadMarket(panel.market.miniSelection);
-  });
-  open.addEventListener('click', () => {
-    const { market, ibkr } = panel;
-    if (market?.feedProvider === 'rithmic') panel.rithmic?.open();
-    else if (ibkr && market?.feedAction === 'update-extended') void updateRelay(panel, market);
-    else ibkr?.open();
+    draw(live && !source.closed.length && !source.current && !source.chartArchive?.length);
   });
 }
 
-/** Updates the relay that can't chart the hours around a stock's session, then loads the chart again. */
-async function updateRelay(panel: Panel, market: LiveMarketState): Promise<void> {
-  const ibkr = panel.ibkr!;
-  if (market.relayUpdate?.pending) return;
-  market.relayUpdate = { pending: true };
-  panel.scheduleChartRender();
-  try {
-    const code = await ibkrRelayCode();
-    if (panel.market !== market) return;
-    if (!code) {
-      ibkr.open();
-      return;
-    }
-    await ibkr.update(code);
-    if (panel.market === market) void panel.live?.loadMarket(market.miniSelection);
-  } catch (error) {
-    market.relayUpdate.error = messageOf(error);
-  } finally {
-    market.relayUpdate.pending = false;
-    panel.scheduleChartRender();
-  }
+/** A chart that is empty for want of a session shows the way back. */
+function offerSignIn(panel: Panel): void {
+  if (panel.mode.embedded) return;
+  panel.chart?.hook('time', () => {
+    const isSignedOut = panel.selectedChartFeed === 'zirivez' && !panel.token && !panel.displayMarket();
+    paintHidden($('chart-signed-out')!, !isSignedOut);
+  });
+  $('chart-sign-in')!.addEventListener('click', () => panel.zirivez?.openZirivezLogin());
 }

@@ -34,7 +34,7 @@ export function wireMarket(panel: Panel): void {
     rejectSession: token => panel.zirivez?.rejectZirivezSession(token),
     chartFrame: () => panel.chart?.unitKey() ?? '5m',
     chartBarCount: () => panel.chart?.barCount() ?? 60,
-    observeLocalLevels: price => panel.trading?.zirivez.observeLocalLevels(price),
+    observeLocalLevels: (price, time) => panel.trading?.zirivez.observeLocalLevels(price, time),
     guardDailyLoss: () => panel.trading?.risk.guardDailyLoss(),
     drawLadder: () => panel.trading?.ladder.drawLadder(),
     renderContractPicker: id => panel.picker?.renderContractPicker(id),

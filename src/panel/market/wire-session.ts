@@ -14,6 +14,7 @@ import {
   zirivezSessionKey,
 } from '../../trading/zirivez-session';
 import { expiredZirivezStatus, offlineWorkspaceStatus, type Panel } from '../panel';
+import { depart } from '../trading/depart';
 
 const renewalLimit = 20_000;
 
@@ -37,9 +38,11 @@ function createSession(panel: Panel, loadMarket: () => void) {
   const storeSession = (session: ZirivezSession) => panel.session.set({ [zirivezSessionKey]: session });
   const storedSession = async () => (await panel.session.get(zirivezSessionKey))[zirivezSessionKey];
 
+  const syncTrading = () => panel.trading?.desk.syncZirivezTrading();
+
   const store = createZirivezLoginStore(panel.local);
   const form = createSignInForm(store, status);
-  const accounts = createZirivezAccounts(panel, rejectZirivezSession);
+  const accounts = createZirivezAccounts(panel, rejectZirivezSession, syncTrading);
   const report = form.reportZirivezLogin;
 
   // Renewals run under a lock that all windows wait for, so a reply that never ends must not hold it.
@@ -89,6 +92,7 @@ function createSession(panel: Panel, loadMarket: () => void) {
       report('');
       loginDialog.close();
       connection.syncZirivezConnectionControls();
+      syncTrading();
       void accounts.loadZirivezAccounts();
     },
     loadMarket,
@@ -140,7 +144,11 @@ function createSession(panel: Panel, loadMarket: () => void) {
     else openZirivezLogin();
   });
   $('disconnect')!.addEventListener('click', () => {
-    if (!mode.embedded) void connection.disconnect(`VevozudU déconnecté. ${offlineWorkspaceStatus}`);
+    if (mode.embedded) return;
+    depart(panel, 'disconnect', () => {
+      void connection.disconnect(`VevozudU déconnecté. ${offlineWorkspaceStatus}`);
+      panel.trading?.desk.disconnected();
+    });
   });
 
   /** Takes over what other windows do with the session, and keeps the renewal in step with the network and page. */

@@ -6,6 +6,7 @@ import { finvizAccessKey } from '../../providers/finviz/settings';
 import { finvizStockHistoryOrigins, loadFinvizStockHistory } from '../../providers/finviz/stock-history';
 import { providerDays } from '../../providers/stock-history/chart-days';
 import { host } from '../../shell/host';
+import { askFor } from '../../shell/net/permission';
 import type { Panel } from '../panel';
 
 declare module '../panel' {
@@ -30,7 +31,7 @@ export function wireStockHistory(panel: Panel): void {
   );
 
   relayHistory.allowFallback = async state => {
-    const ask = () => host().permissions!.request({ origins: finvizStockHistoryOrigins() });
+    const ask = () => askFor({ origins: finvizStockHistoryOrigins() }, 'refused');
     if (await allowFinvizDays(state, ask)) panel.refreshChartHistory?.(state);
     panel.scheduleChartRender();
   };

@@ -2,8 +2,8 @@ import type { MarketState } from '../../feeds/types';
 import { type AndroidBridge, androidBridge } from '../../shell/android/bridge';
 import { originPatterns } from '../../shell/endpoints';
 import { quoteDateTime } from '../../shell/formats';
-import { host } from '../../shell/host';
 import { $ } from '../../shell/lookup';
+import { askFor } from '../../shell/net/permission';
 import { createSight } from '../../shell/sight';
 import { compositeAlertType, publicationReminderType } from '../../tables-alerts/alerts/alert-journal';
 import { type AlertLog, createAlertLog } from '../../tables-alerts/alerts/alert-log';
@@ -78,8 +78,7 @@ export function wireAlerts(panel: Panel): void {
   }
 
   const notifications = setupNotifications(deliveryAllowed, {
-    requestSmsAccess: async () =>
-      (await host().permissions?.request({ origins: originPatterns('twilio') })) ?? true,
+    requestSmsAccess: async () => await askFor({ origins: originPatterns('twilio') }, 'allowed'),
     notifyMarket: androidNotifier(),
   });
   panel.clearAlertFlash = notifications.clearFlash;

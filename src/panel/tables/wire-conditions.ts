@@ -1,11 +1,12 @@
 import { displayChartSeries } from '../../chart/series/displayed-series';
 import { technicalRiskSource, withLevels } from '../../chart/series/unit-source';
+import type { AlertEntry } from '../../feeds/alert-records';
 import type { MarketState } from '../../feeds/types';
 import { frames } from '../../market-time/time/frames';
 import type { Frame } from '../../market-time/types';
 import { number } from '../../shell/formats';
 import { guard } from '../../shell/guard';
-import { type AlertEntry, alertFrames, compositeAlertType } from '../../tables-alerts/alerts/alert-journal';
+import { alertFrames, compositeAlertType } from '../../tables-alerts/alerts/alert-journal';
 import { createUnitIndicatorObserver } from '../../tables-alerts/alerts/unit-indicator-alerts';
 import { conditionIndicators } from '../../tables-alerts/conditions/catalog';
 import { setupCompositeAlerts } from '../../tables-alerts/conditions/composite-alerts';

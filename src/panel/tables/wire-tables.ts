@@ -1,5 +1,6 @@
 import { sessions } from '../../market-time/time/named-sessions';
 import { $ } from '../../shell/lookup';
+import { createTurns } from '../../shell/sight';
 import { drawAverageRow } from '../../tables-alerts/tables/average-tables';
 import {
   buildSessionRows,
@@ -78,8 +79,9 @@ export function wireTables(panel: Panel): void {
 
   const variation = $<HTMLDetailsElement>('variation-menu')!;
   const drawVariationTable = createVariationTable();
+  const turns = createTurns(panel.scheduleChartRender);
   panel.chart?.hook('after', ({ market }) => {
-    if (variation.open) drawVariationTable(market);
+    if (variation.open && turns.isDue(variation)) drawVariationTable(market);
   });
   panel.settings.add({
     name: 'tables',

@@ -115,3 +115,9 @@ test('a broken line, a cancelled test and a late answer are told in fixed words'
   cancel.abort();
   expect((await cancelled).kind).toBe('aborted');
 });
+
+test('a 401 whose body never arrives is a refusal of the key', async () => {
+  const body = new ReadableStream({ start: stream => stream.error(new TypeError('cut')) });
+  vi.stubGlobal('fetch', async () => new Response(body, { status: 401 }));
+  expect(await testZurAzirConnection('finnhub', { apiKey: key })).toMatchObject({ kind: 'authentication' });
+});

@@ -1,5 +1,6 @@
 import { untilAborted } from '../../shell/abortable';
-import { host } from '../../shell/host';
+import { askFor } from '../../shell/net/permission';
+import { anonymous } from '../../shell/net/request';
 import type { ProviderId, ProviderRecord } from './registry';
 import { type ApiTestResult, refusal, validate } from './test-answers';
 import { type Credentials, planRequest, TestIssue, type TestRequest } from './test-requests';
@@ -15,15 +16,16 @@ async function exchange(
 ): Promise<ApiTestResult> {
   const response = await fetch(url, {
     ...request,
-    credentials: 'omit',
-    cache: 'no-store',
-    redirect: 'error',
-    referrerPolicy: 'no-referrer',
+    ...anonymous,
     signal,
   });
   // The phone's native part makes the request itself and may have followed a redirect.
   if (response.redirected) return failed('security', 'Redirection du test refusée ; aucun accès confirmé.');
-  const text = await response.text();
+  const text = await response.text().catch(error => {
+    // The status of a refusal says enough.
+    if (response.ok || signal.aborted) throw error;
+    return '';
+  });
   let payload: unknown;
   let isReadable = true;
   try {
@@ -69,7 +71,7 @@ export async function testWithPermission(
   credentials: Credentials,
   signal: AbortSignal,
 ): Promise<ApiTestResult> {
-  const isGranted = (await host().permissions?.request({ origins: [...origins] })) ?? true;
+  const isGranted = await askFor({ origins: [...origins] }, 'allowed');
   return isGranted
     ? testZurAzirConnection(id, credentials, { signal })
     : { status: 'limited', message: 'Autorisation de lecture de ce fournisseur refusée.' };

@@ -82,7 +82,7 @@ test('a test counts for the key that it used, and typing ends it', async () => {
   const dialog = await open('Finnhub');
   write('clé-123');
   press('Tester la connexion');
-  expect(request).toHaveBeenCalledWith({ origins: ['https://finnhub.example/*'] });
+  expect(request).toHaveBeenCalledWith({ origins: ['https://finnhub.io/*'] });
   await says(/^Vérification d’un accès/);
   write('clé-1234');
   await says(/^Accès modifié/);

@@ -1,3 +1,4 @@
+import { fieldsOf } from '../../shell/records';
 import type { ProviderId } from './registry';
 
 /** The outcome of a connection test. Its message is one of ours: a provider's text could repeat the key. */
@@ -8,9 +9,6 @@ export interface ApiTestResult {
   kind?: string;
 }
 
-type Fields = Record<string, unknown>;
-
-const fieldsOf = (value: unknown): Fields => (value && typeof value === 'object' ? (value as Fields) : {});
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 
 function amount(value: unknown): number {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { hour } from '../../market-time/time/clock';
 import { $ } from '../../shell/lookup';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { setupEarnings } from './alpha-vantage-forms';
@@ -7,7 +8,6 @@ import { createEarnings } from './earnings';
 import { readStored, writeStored } from './earnings-database';
 
 const health = { set: vi.fn(), failed: vi.fn() };
-const hour = 3_600_000;
 const date = new Date(Date.now() + 72 * hour).toISOString().slice(0, 10);
 const calendar = `symbol,name,reportDate,estimate,currency\nAAPL,Apple,${date},2.5,USD\nZZZZ,Other,${date},1,USD`;
 let answer: () => Promise<Response> | Response;
@@ -123,4 +123,16 @@ test('of the windows that open together, one proves a key of yesterday', async (
   openWindow();
   await says(/^1 annonces/);
   expect(requests).toHaveLength(1);
+});
+
+test('a typed key stays in its field when the permission is refused', async () => {
+  vi.stubGlobal('chrome', {
+    storage: { local: createMemoryArea() },
+    permissions: { request: async () => false },
+  });
+  openWindow();
+  await connect('maclé123');
+  await says(/refusé/);
+  await vi.waitFor(() => expect(part<HTMLButtonElement>('refresh').disabled).toBe(false));
+  expect(part<HTMLInputElement>('key').value).toBe('maclé123');
 });

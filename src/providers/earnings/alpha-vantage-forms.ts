@@ -1,9 +1,11 @@
 import { resetAlphaVantageLimit } from '../../calendar-macro/alpha-vantage-client';
 import { originPatterns } from '../../shell/endpoints';
-import { host } from '../../shell/host';
 import { withLock } from '../../shell/locks';
+import { messageOf } from '../../shell/net/failures';
+import { askFor, isAllowed } from '../../shell/net/permission';
 import type { Earnings } from './earnings';
 
+const loading = 'Chargement du calendrier…';
 const freshFor = 12 * 3_600_000;
 
 /** Where the state of the connection is reported. */
@@ -36,8 +38,6 @@ function readView(form: HTMLFormElement): View {
     status: part('status')!,
   };
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /**
  * Connects the forms in which the trader gives his Alpha Vantage key. A connection proves the key by downloading the
@@ -94,7 +94,7 @@ export function setupEarnings(
       signal.throwIfAborted();
       tellCredentials();
     }
-    connectionStatus('Chargement du calendrier…');
+    connectionStatus(loading);
     health.set('unstable', 'Vérification auprès d’Alpha Vantage…');
     const count = await refreshAlphaCalendar(apiKey, signal);
     health.set('stable', 'Calendrier reçu d’Alpha Vantage.');
@@ -108,8 +108,9 @@ export function setupEarnings(
     }
   }
 
-  /** Runs one connection and says how it ended; one that was cancelled ends without a word. */
-  async function connect(readKey: () => Promise<string>, retry: boolean): Promise<void> {
+  /** Runs one connection and says how it ended; one that was cancelled ends without a word. True once it is loaded. */
+  async function connect(readKey: () => Promise<string>, retry: boolean): Promise<boolean> {
+    const before = views[0].status.textContent;
     const own = new AbortController();
     connection = own;
     setUpdating(true);
@@ -117,15 +118,18 @@ export function setupEarnings(
       const apiKey = await readKey();
       own.signal.throwIfAborted();
       await refreshAlpha(apiKey, own.signal, retry);
+      return true;
     } catch (error) {
-      if (own.signal.aborted) connectionStatus('');
-      else {
+      if (own.signal.aborted) {
+        if (views[0].status.textContent === loading) connectionStatus(before);
+      } else {
         health.failed(error);
         const rest = alphaKey.session
           ? ' La clé reste disponible pour les autres jeux de données autorisés.'
           : '';
-        connectionStatus(messageOf(error) + rest);
+        connectionStatus(messageOf(error, String(error)) + rest);
       }
+      return false;
     } finally {
       await syncSavedKey();
       setUpdating(false);
@@ -137,14 +141,14 @@ export function setupEarnings(
     if (updating) return;
     const typed = key.value.trim();
     // Asked at once: the browser only asks the trader while his click is handled.
-    const permission = host().permissions?.request({ origins }) ?? Promise.resolve(true);
-    await connect(async () => {
+    const permission = askFor({ origins }, 'allowed');
+    const isLoaded = await connect(async () => {
       if (!(await permission)) throw new Error('Accès au calendrier Alpha Vantage refusé.');
       const apiKey = typed || (await alphaKey.current());
       if (!apiKey) throw new Error('Saisis ta clé Alpha Vantage.');
       return apiKey;
     }, true);
-    if (key.value.trim() === typed) key.value = '';
+    if (isLoaded && key.value.trim() === typed) key.value = '';
   }
 
   async function forgetKey(): Promise<void> {
@@ -165,7 +169,7 @@ export function setupEarnings(
       const detail = 'Dernière réponse Alpha Vantage valide mémorisée (moins de 12 h).';
       return health.set('stable', detail, saved.fetchedAt);
     }
-    const isGranted = (await host().permissions?.contains({ origins })) ?? true;
+    const isGranted = await isAllowed({ origins }, 'allowed');
     if (isGranted && !updating) await connect(async () => saved.apiKey, false);
   }
 

@@ -1,5 +1,6 @@
 import { calendarDay, inNewYork } from '../../market-time/time/clock';
 import { calendarDate, newYorkWallTime } from '../../market-time/time/wall-time';
+import { readCsv } from '../../shell/csv';
 import {
   type EarningsEvent,
   earningNumber,
@@ -11,33 +12,7 @@ import {
 
 /** Reads a file of comma-separated values: records of trimmed fields. */
 export function csv(text: string): string[][] {
-  const records: string[][] = [];
-  let record: string[] = [];
-  let field = '';
-  let isQuoted = false;
-  const endField = () => {
-    record.push(field.trim());
-    field = '';
-  };
-  const source = text.replace(/^\uFEFF/, '');
-  for (let index = 0; index < source.length; index++) {
-    const sign = source[index];
-    if (sign === '"') {
-      if (isQuoted && source[index + 1] === '"') {
-        field += '"';
-        index++;
-      } else isQuoted = !isQuoted;
-    } else if (isQuoted) field += sign;
-    else if (sign === ',') endField();
-    else if (sign === '\n') {
-      endField();
-      records.push(record);
-      record = [];
-    } else field += sign;
-  }
-  endField();
-  if (record.some(Boolean)) records.push(record);
-  return records;
+  return readCsv(text.replace(/^\uFEFF/, '')).rows;
 }
 
 const columns = {

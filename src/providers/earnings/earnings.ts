@@ -3,8 +3,8 @@ import { ndxConstituents } from '../../market-time/nasdaq-roster';
 import { sessionClock } from '../../market-time/time/clock';
 import { isAndroid } from '../../shell/android';
 import { originPatterns } from '../../shell/endpoints';
-import { host } from '../../shell/host';
 import { withLock } from '../../shell/locks';
+import { isAllowed } from '../../shell/net/permission';
 import { type AlphaVantageKey, createAlphaVantageKey } from './alpha-vantage-key';
 import { parseEarnings } from './earnings-csv';
 import { earningsDatabase, readStored, writeStored } from './earnings-database';
@@ -113,7 +113,7 @@ export function createEarnings(): Earnings {
   const checkResults = createResultChecks({
     async credential() {
       const origins = originPatterns('alphaVantage');
-      const isGranted = (await host().permissions?.contains({ origins })) ?? true;
+      const isGranted = await isAllowed({ origins }, 'allowed');
       return isGranted ? alphaKey.current() : undefined;
     },
     request: alphaVantageJson,

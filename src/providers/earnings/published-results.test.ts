@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import { parseEarnings } from './earnings-csv';
 import { createResultChecks } from './published-results';
 
-const minute = 60_000;
 const start = Date.parse('2026-01-28T10:00-05:00');
 const symbols = Array.from({ length: 12 }, (_, index) => `S${index}`);
 const events = parseEarnings(`symbol,date,time\n${symbols.map(name => `${name},2026-01-28,bmo`).join('\n')}`);

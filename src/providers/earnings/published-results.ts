@@ -1,8 +1,7 @@
 import type { alphaVantageJson } from '../../calendar-macro/alpha-vantage-client';
-import { sessionClock } from '../../market-time/time/clock';
+import { minute, sessionClock } from '../../market-time/time/clock';
 import { type EarningsEvent, earningNumber, earningSlot, releaseReference } from './earnings-event';
 
-const minute = 60_000;
 const requestsPerDay = 8;
 
 /** What the result checks need. */

@@ -1,6 +1,7 @@
 import { calendarDay } from '../../market-time/time/clock';
-import { platformFetch } from '../../shell/android';
 import { endpoints } from '../../shell/endpoints';
+import { request } from '../../shell/net/request';
+import { retryAfter } from '../../shell/net/retry-after';
 import { ServiceError } from '../../shell/net/service-error';
 
 /** How a request to EODHD is made. */
@@ -16,9 +17,7 @@ const routes = /^eod\/[A-Z][A-Z\d.-]{0,14}\.US$/;
 
 /** When an answer of too many requests lets the next one come. */
 function retryTime({ headers }: Response, now: number): number {
-  const text = headers.get('retry-after')?.trim() ?? '';
-  const time = text && Number(text) >= 0 ? now + Number(text) * 1000 : Date.parse(text);
-  return Number.isFinite(time) ? Math.max(time, now + 1000) : now + 60_000;
+  return now + Math.max(1000, retryAfter(headers, now) ?? 60_000);
 }
 
 function statusFailure(response: Response): ServiceError {
@@ -61,22 +60,15 @@ export async function eodhdJson(
   if (!token || token.length > 4096 || /\p{Cc}/u.test(token))
     throw new ServiceError('rights', 'Enregistre ta clé dans API Data → EODHD.');
   const query = new URLSearchParams({ ...parameters, api_token: token, fmt: 'json' });
-  const lost = (): never => {
+  const options = { headers: { Accept: 'application/json' }, signal, timeout: timeoutMs };
+  try {
+    return await request(`${endpoints.eodhd.url}/api/${path}?${query}`, options, async response => {
+      if (!response.ok) throw statusFailure(response);
+      return readBody(await response.text());
+    });
+  } catch (error) {
+    if (error instanceof ServiceError) throw error;
     if (signal.aborted) throw new DOMException('Lecture EODHD interrompue.', 'AbortError');
     throw new ServiceError('network', 'EODHD : connexion indisponible ou délai dépassé.');
-  };
-  const limit = AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]);
-  const response = await platformFetch(`${endpoints.eodhd.url}/api/${path}?${query}`, {
-    headers: { Accept: 'application/json' },
-    credentials: 'omit',
-    cache: 'no-store',
-    redirect: 'error',
-    referrerPolicy: 'no-referrer',
-    signal: limit,
-    timeout: timeoutMs,
-  }).catch(lost);
-  if (!response.ok) throw statusFailure(response);
-  // The request's own limit ends with the head of the answer.
-  const cutOff = new Promise<never>((_, reject) => limit.addEventListener('abort', reject, { once: true }));
-  return readBody(await Promise.race([response.text(), cutOff]).catch(lost));
+  }
 }

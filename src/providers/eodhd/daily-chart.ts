@@ -5,8 +5,9 @@ import { calendarDay, dateText, newYorkDate } from '../../market-time/time/clock
 import { calendarDate } from '../../market-time/time/wall-time';
 import type { Bar } from '../../market-time/types';
 import { originPatterns } from '../../shell/endpoints';
-import { host, type StorageArea } from '../../shell/host';
+import type { StorageArea } from '../../shell/host';
 import { withLock } from '../../shell/locks';
+import { isAllowed } from '../../shell/net/permission';
 import { ServiceError } from '../../shell/net/service-error';
 import { closedStockDays, dailySeries, isDayCount } from '../stock-history/closed-days';
 import { eodhdJson } from './client';
@@ -46,8 +47,8 @@ export function createEodhdDailyChart(local: StorageArea, readKey: () => Promise
   const pausedUntil = new Map<string, number>();
 
   async function usableKey(): Promise<string | undefined> {
-    const allowed = host().permissions?.contains({ origins: originPatterns('eodhd') });
-    if (allowed && !(await allowed.catch(() => false))) return undefined;
+    const allowed = isAllowed({ origins: originPatterns('eodhd') }, 'allowed');
+    if (!(await allowed.catch(() => false))) return undefined;
     const key = await readKey();
     return key?.toLowerCase() === 'demo' ? undefined : key;
   }

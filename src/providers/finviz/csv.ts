@@ -1,3 +1,4 @@
+import { csvRows } from '../../shell/csv';
 import { ServiceError } from '../../shell/net/service-error';
 
 /** A column header or a label without its case and signs: "P/E" gives "pe". */
@@ -10,38 +11,25 @@ export function finvizCsvRows(
   text: string,
   { separator = ',', unclosed = 'Export CSV Finviz incomplet.' } = {},
 ): string[][] {
-  const rows: string[][] = [];
-  let row: string[] = [];
-  let field = '';
-  let quoted = false;
-  const endField = () => {
-    row.push(field.trim());
-    field = '';
-  };
-  const endRow = () => {
-    endField();
-    if (row.some(Boolean)) rows.push(row);
-    row = [];
-  };
-  for (let index = 0; index < text.length; index++) {
-    const char = text[index];
-    if (char === '"') {
-      if (quoted && text[index + 1] === '"') field += text[++index];
-      else quoted = !quoted;
-    } else if (quoted) field += char;
-    else if (char === separator) endField();
-    else if (char === '\n') endRow();
-    else field += char;
-  }
-  if (quoted) throw new ServiceError('invalid', unclosed);
-  endRow();
+  const rows = csvRows(text, separator);
+  if (!rows) throw new ServiceError('invalid', unclosed);
   return rows;
 }
 
-/** The header keys and the data rows of an export whose rows are as long as its header. */
-export function finvizTable(csv: string): { headers: string[]; keys: string[]; rows: string[][] } {
+/** The header keys and the data rows of an export whose rows are as long as its header; `count` has all rows. */
+export function finvizTable(csv: string): {
+  headers: string[];
+  keys: string[];
+  rows: string[][];
+  count: number;
+} {
   const [headers = [], ...rows] = finvizCsvRows(csv.replace(/^\uFEFF/, ''));
-  return { headers, keys: headers.map(headerKey), rows: rows.filter(row => row.length === headers.length) };
+  return {
+    headers,
+    keys: headers.map(headerKey),
+    rows: rows.filter(row => row.length === headers.length),
+    count: rows.length,
+  };
 }
 
 /** Whether an answer is a page, such as a sign-in page in place of an export. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { hour } from '../../market-time/time/clock';
 import { ServiceError } from '../../shell/net/service-error';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { type FeedSnapshot, type FinvizFeedOptions, mountFinvizFeed } from './feed';
@@ -7,7 +8,6 @@ interface Reading extends FeedSnapshot {
   value: number;
 }
 
-const hour = 3_600_000;
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 

@@ -1,6 +1,14 @@
 import { nyCashClose } from '../../market-time/time/cash-calendar';
-import { calendarDay, dateText, inNewYork, newYorkDate, sessionClock } from '../../market-time/time/clock';
+import {
+  calendarDay,
+  dateText,
+  hour,
+  inNewYork,
+  newYorkDate,
+  sessionClock,
+} from '../../market-time/time/clock';
 import type { StorageArea } from '../../shell/host';
+import { isRecord } from '../../shell/records';
 import { type FinvizEventSnapshot, loadFinvizCorporateEvents } from './events/load';
 import { mergeCorporateEvents } from './events/merge';
 import { type FeedSnapshot, type FinvizFeed, type FinvizFeedState, mountFinvizFeed } from './feed';
@@ -68,7 +76,6 @@ export interface FinvizFeeds {
   dispose(): void;
 }
 
-const hour = 3_600_000;
 /** How long the news of the market stay fresh, in ms. */
 export const finvizNewsRefreshInterval = 90_000;
 
@@ -87,9 +94,6 @@ export function nextEtfPoll(time: number): number {
   }
   return time + calendarDay;
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null;
 
 /** A stored value of a feed whose other parts `fits` looks at. */
 function isSnapshot<Snapshot extends FeedSnapshot>(fits: (value: Snapshot) => unknown) {

@@ -9,6 +9,7 @@ const read = (...rows: string[]) =>
 
 test.each([
   ['BRK.B,412.5,1,-0.42%,"1,234"', { symbol: 'BRK-B', price: 412.5, changePct: -0.42, volume: 1234 }],
+  ['AAPL,10,1,1.5 %,5', { symbol: 'AAPL', price: 10, changePct: 1.5, volume: 5 }],
   ['AAPL,10,1,-,-', { symbol: 'AAPL', price: 10 }],
   ['AAPL,10,1,-100%,5', undefined],
   ['AAPL,10,1,1%,"1234,5"', undefined],

@@ -75,7 +75,7 @@ const above = (limit: number, value: number | undefined) => (value! > limit ? va
 
 /** A change in per cent; nothing loses more than its price. */
 export function percentCell(cell = ''): number | undefined {
-  return above(-100, cell.endsWith('%') ? decimal(cell.slice(0, -1)) : undefined);
+  return above(-100, cell.endsWith('%') ? decimal(cell.slice(0, -1).trimEnd()) : undefined);
 }
 
 function volumeCell(cell: string): number | undefined {

@@ -32,7 +32,7 @@ test.each([
   [`${elite}#top`, undefined],
   [finvizAddress('finviz', '/login'), undefined],
   [elite.replace('https:', 'http:'), undefined],
-  ['https://finviz.example.evil.example/stock?t=AAPL', undefined],
+  ['https://finviz.com.evil.example/stock?t=AAPL', undefined],
   [open.replace('://', '://user:word@'), undefined],
   ['stock', undefined],
 ])('%s belongs to %s', (address, site) => {

@@ -1,4 +1,7 @@
-import { platformFetch } from '../../shell/android';
+import { isTimeout } from '../../shell/net/failures';
+import { platformFetch } from '../../shell/net/platform-fetch';
+import { request } from '../../shell/net/request';
+import { retryAfter } from '../../shell/net/retry-after';
 import { ServiceError } from '../../shell/net/service-error';
 import { finvizSiteOf } from './address';
 import { type FinvizBudget, finvizRequestBudget, longestPause } from './request-budget';
@@ -25,8 +28,8 @@ export interface FinvizRequest {
   budget?: FinvizBudget;
   /** The request goes before all others of this window. */
   first?: boolean;
-  /** Texts of failures that the caller tells in its own words. */
-  texts?: Partial<typeof failureTexts>;
+  /** Texts of failures that the caller tells in its own words; `late` is for a time-out at any stage. */
+  texts?: Partial<typeof failureTexts> & { late?: string };
 }
 
 const failureTexts = {
@@ -51,8 +54,7 @@ export function finvizInterruption(message = 'Chargement Finviz interrompu.'): D
 
 /** The seconds that an answer asks to wait, from 1 to 300. */
 export function finvizRetryAfter({ headers }: Pick<Response, 'headers'>, now = Date.now()): number {
-  const text = headers.get('retry-after') ?? '';
-  const seconds = Number(text) || (Date.parse(text) - now) / 1000;
+  const seconds = (retryAfter(headers, now) ?? 0) / 1000;
   return seconds > 0 ? Math.min(longestPause, Math.ceil(seconds)) : 5;
 }
 
@@ -91,38 +93,28 @@ async function exchange(
   { signal, accept = 'text/csv', texts }: FinvizRequest,
 ): Promise<FinvizAnswer> {
   const say = { ...failureTexts, ...texts };
-  const controller = new AbortController();
-  const stop = () => controller.abort();
-  const timer = setTimeout(stop, limit);
-  signal?.addEventListener('abort', stop, { once: true });
-  try {
-    const response = await fetcher(address, {
-      headers: { Accept: accept },
-      credentials: 'omit',
-      cache: 'no-store',
-      redirect: 'error',
-      referrerPolicy: 'no-referrer',
-      signal: controller.signal,
-      timeout: limit,
-    }).catch(() => {
-      throw new ServiceError('network', say.connection);
-    });
+  let lost = say.connection;
+  async function read(response: Response): Promise<FinvizAnswer> {
     if (response.redirected) throw new ServiceError('network', say.redirect);
     const { status, headers } = response;
     if (status === 429) {
-      const retryAfter = finvizRetryAfter(response);
-      await budget?.defer(retryAfter);
-      throw new ServiceError('quota', 'Limite de requêtes Finviz atteinte.', { retryAfter });
+      const seconds = finvizRetryAfter(response);
+      await budget?.defer(seconds);
+      throw new ServiceError('quota', 'Limite de requêtes Finviz atteinte.', { retryAfter: seconds });
     }
     if ([401, 402, 403].includes(status)) throw new ServiceError('rights', say.rights);
-    if (!response.ok || controller.signal.aborted) throw new ServiceError('network', say.status);
+    if (!response.ok) throw new ServiceError('network', say.status);
     if (Number(headers.get('content-length')) > longestAnswer) throw new ServiceError('invalid', say.size);
-    const body = await response.text().catch(() => undefined);
-    if (body === undefined || controller.signal.aborted) throw new ServiceError('network', say.reading);
+    lost = say.reading;
+    const body = await response.text();
     if (body.length > longestAnswer) throw new ServiceError('invalid', say.body);
     return { ok: true, status, headers, redirected: false, text: async () => body };
-  } finally {
-    clearTimeout(timer);
-    signal?.removeEventListener('abort', stop);
+  }
+  try {
+    return await request(address, { fetcher, headers: { Accept: accept }, signal, timeout: limit }, read);
+  } catch (error) {
+    throw error instanceof ServiceError
+      ? error
+      : new ServiceError('network', (isTimeout(error) && texts?.late) || lost);
   }
 }

@@ -93,3 +93,9 @@ test('a sign-in page in place of the export means that the access is refused', a
   await expect(fetchFinvizScreener(token, { fetcher })).rejects.toMatchObject({ kind: 'rights' });
   await expect(fetchFinvizScreener('short', { fetcher })).rejects.toMatchObject({ kind: 'rights' });
 });
+
+test('the limit of rows counts the malformed ones too', () => {
+  const read = (malformed: number) => parseFinvizCsv(`Ticker,P/E\nAAPL,30${'\nX'.repeat(malformed)}`);
+  expect(read(19_999).rows).toHaveLength(1);
+  expect(() => read(20_000)).toThrow('L’export Finviz doit inclure');
+});

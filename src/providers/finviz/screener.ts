@@ -73,7 +73,7 @@ function collect<Field extends { key: string }, Value>(
 export function parseFinvizCsv(csv: string, fetchedAt = Date.now()): FinvizScreenerSnapshot {
   if (!csv.trim() || csv.length > longestAnswer || !(Number.isSafeInteger(fetchedAt) && fetchedAt > 0))
     throw invalid(unusable);
-  const { keys, rows: lines } = finvizTable(csv);
+  const { keys, rows: lines, count } = finvizTable(csv);
   const symbolAt = keys.findIndex(key => key === 'ticker' || key === 'symbol');
   const [companyAt, sectorAt, industryAt, currencyAt] = ['company', 'sector', 'industry', 'currency'].map(
     key => keys.indexOf(key),
@@ -81,7 +81,7 @@ export function parseFinvizCsv(csv: string, fetchedAt = Date.now()): FinvizScree
   const ratioColumns = columnsOf(keys, ratiosByHeader);
   const amountColumns = columnsOf(keys, amountsByHeader);
   const textColumns = columnsOf(keys, textFieldsByHeader);
-  if (symbolAt < 0 || !(ratioColumns.length + amountColumns.length) || lines.length > mostRows)
+  if (symbolAt < 0 || !(ratioColumns.length + amountColumns.length) || count > mostRows)
     throw invalid('L’export Finviz doit inclure Ticker et des colonnes de données financières.');
 
   const rows = new Map<string, FinvizScreenerRow>();

@@ -1,8 +1,8 @@
 import type { StockChartSeries, StockDaysRequest } from '../../feeds/chart-history/types';
-import { isCancelled } from '../../feeds/history-request';
 import type { Bar } from '../../market-time/types';
 import { originPatterns } from '../../shell/endpoints';
 import { host } from '../../shell/host';
+import { isCancelled } from '../../shell/net/failures';
 import { ServiceError } from '../../shell/net/service-error';
 import { closedStockDays, dailySeries, isDayCount } from '../stock-history/closed-days';
 import { finvizApiToken } from './access';

@@ -1,3 +1,4 @@
+import { calendarDay as day } from '../../market-time/time/clock';
 import type { FundamentalsRecord } from './record';
 import { sectorOf, unclassified } from './sector';
 
@@ -13,8 +14,6 @@ export const companyRecordPrefixes: Readonly<Record<CompanySourceName, string>> 
 
 /** Where the local storage area holds the trader's choice, as `{ provider }`. */
 export const companySourceKey = 'nasdaqFundamentalHeatmapV1';
-
-const day = 86_400_000;
 
 const hasValues = ({ values }: FundamentalsRecord) => Object.values(values).some(Number.isFinite);
 

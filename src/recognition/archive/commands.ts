@@ -1,4 +1,5 @@
 import { fastAverageExtensionBaseline } from '../../journal/readings/fast-average-extension';
+import { minute } from '../../market-time/time/clock';
 import { stretchHistoryLimit } from '../../market-time/time/frames';
 import { computeOnce, keepNewest } from './bounded-map';
 import { indexHistory } from './context-index';
@@ -98,8 +99,6 @@ export const baselineCommand: ArchiveCommand<BaselineRequest> = {
   // The journal then measures its own bars.
   failure: ({ key }) => ({ type: 'fast-average-baseline-result', key }),
 };
-
-const minute = 60_000;
 
 /** Measures what positions lost over a horizon. */
 export const varCommand: ArchiveCommand<VarRequest> = {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { ArchiveClient } from './client';
 import { createArchiveClient } from './create-client';
@@ -6,7 +7,6 @@ import { historicalCriteria } from './pot-query';
 import type { ArchiveReply, ArchiveRequest } from './protocol';
 import type { ArchiveDailyBar, OutcomeSample } from './types';
 
-const minute = 60_000;
 const now = Date.parse('2025-03-05T14:40:30Z');
 
 let archive: ArchiveClient;

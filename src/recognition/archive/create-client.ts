@@ -1,5 +1,6 @@
 import { positionVarHorizons } from '../../journal/sizing/position-var';
 import { firstBarFrom } from '../../market-time/candles/bars';
+import { calendarDay as day, minute } from '../../market-time/time/clock';
 import { whole } from '../../shell/formats';
 import { guard } from '../../shell/guard';
 import { keepNewest } from './bounded-map';
@@ -23,8 +24,6 @@ interface Pending<Value> {
   reject(error: unknown): void;
 }
 
-const minute = 60_000;
-const day = 86_400_000;
 const dayUnit = 1440;
 const answerLimit = 160;
 const lossLimit = 24;

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import { type TestMinute, testArchive } from './archive.fixture';
 import { createContextReader, currentHistoricalContext } from './context';
 import { indexHistory } from './context-index';
@@ -7,7 +8,6 @@ import { dailyHistory } from './daily-history';
 import { archivedFastAverageBars, archivedMinuteWindow } from './excerpts';
 import type { ArchiveDailyBar } from './types';
 
-const minute = 60_000;
 /** Rising minutes from a time on, with small swings so that every bar has a range. */
 const minutes = (from: string, count: number, price = 20_000): TestMinute[] =>
   Array.from({ length: count }, (_, index) => {

@@ -1,7 +1,7 @@
+import { minute } from '../../market-time/time/clock';
 import { firstRowFrom, rowsEndedBy } from './storage/rows';
 import type { ArchiveMinute, ImportedNqArchive } from './types';
 
-const minute = 60_000;
 const longestWindow = 255 * minute;
 
 /** The archive's minutes that lie wholly in a window of ms. */

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import { type TestMinute, testArchive } from './archive.fixture';
 import type { ArchiveIndex } from './context-index';
 import { firstTouch } from './first-touch';
 import { queryHistory, wilsonInterval } from './outcomes';
 import type { OutcomeQuery } from './types';
 
-const minute = 60_000;
 const open = Date.parse('2025-03-05T15:00Z');
 
 /** Minutes after one that closed at 100: open, high, low, close. */

@@ -1,11 +1,9 @@
-import { sessionClock } from '../../market-time/time/clock';
+import { minute, sessionClock } from '../../market-time/time/clock';
 import type { ArchiveState, PotIdea, PotOptions } from './client';
 import { isNqHistoryContract } from './nq-contract';
 import { historicalFrame, longestTrade, shortestTrade } from './outcomes';
 import { type CoverageInput, nqHistorySourcePolicy } from './source-policy';
 import type { HistoricalContext, OutcomeQuery, OutcomeSample } from './types';
-
-const minute = 60_000;
 
 /** Why the archive can never answer an idea, whatever it holds (French). */
 export function refusedIdea(

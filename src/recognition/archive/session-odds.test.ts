@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import { type TestMinute, testArchive } from './archive.fixture';
 import { computeImportedSessionOdds } from './session-odds';
 
-const minute = 60_000;
 /** Rising minutes from a time on: each bar continues the trend before it. */
 const rising = (from: string, count: number): TestMinute[] =>
   Array.from({ length: count }, (_, index) => {

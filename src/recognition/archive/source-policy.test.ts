@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import { isNqHistoryContract, nqHistoryRoot } from './nq-contract';
 import { nqHistorySourcePolicy, type PolicyOptions } from './source-policy';
 
@@ -11,7 +12,6 @@ test('symbols of the NQ family are told from texts that mention it', () => {
   expect(nqHistoryRoot({ name: 'Micro E-mini', symbol: 'MNQZ5' })).toBe('MNQ');
 });
 
-const minute = 60_000;
 const coverage = { start: '2008-01-02', end: '2026-03-31' };
 const june = Date.UTC(2025, 5, 1, 12);
 

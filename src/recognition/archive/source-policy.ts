@@ -1,3 +1,4 @@
+import { minute } from '../../market-time/time/clock';
 import { type NamedContract, type NqRoot, nqHistoryRoot } from './nq-contract';
 
 type Bound = number | string;
@@ -71,7 +72,6 @@ export interface HistorySourcePolicy {
   message: string;
 }
 
-const minute = 60_000;
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 const isAbove0 = (value: number | undefined): value is number => Number.isFinite(value) && value! > 0;
 

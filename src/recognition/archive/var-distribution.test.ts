@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import { type TestMinute, testArchive } from './archive.fixture';
 import { archiveVaRDistribution } from './var-distribution';
 
-const minute = 60_000;
 const open = Date.parse('2025-03-05T15:00Z');
 const horizonMs = 5 * minute;
 const work = { pause: async () => {}, progress: () => {} };

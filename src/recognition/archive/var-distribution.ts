@@ -1,8 +1,8 @@
 import { positionVarHorizons } from '../../journal/sizing/position-var';
+import { minute } from '../../market-time/time/clock';
 import { rowsEndedBy } from './storage/rows';
 import type { ImportedNqArchive, VarDistribution, VarQuantiles } from './types';
 
-const minute = 60_000;
 const rowsBetweenPauses = 250_000;
 const confidences = [0.95, 0.99] as const;
 

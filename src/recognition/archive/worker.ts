@@ -1,5 +1,6 @@
 import { historicalNqStatisticsRows } from '../../market-time/minute-file/archive-hours';
 import { withLock } from '../../shell/locks';
+import { messageOf } from '../../shell/net/failures';
 import { nextTask } from '../../shell/next-task';
 import {
   type ArchiveCommand,
@@ -45,8 +46,6 @@ const builtInName = 'Archive intégrée';
 const week = 7 * 86_400_000;
 /** The zones of a file lie at most this far apart. */
 const zoneSpread = 5 * 3_600_000;
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Refuses an archive that holds less than the one that it would replace. */
 export function checkCoverage(next: Coverage, kept: Coverage): void {
@@ -118,12 +117,12 @@ export function createArchiveWorker(services: ArchiveServices): (request: Archiv
       const snapshot = await loadStored(report);
       if (snapshot) return activate(snapshot);
     } catch (error) {
-      warning = `Archive locale indisponible · ${messageOf(error)}`;
+      warning = `Archive locale indisponible · ${messageOf(error, String(error))}`;
     }
     try {
       activate(newSnapshot(await prepare(await readBuiltIn(), report), 'integrated', builtInName), warning);
     } catch (error) {
-      startError = messageOf(error);
+      startError = messageOf(error, String(error));
       post({ type: 'error', text: startError });
     }
   }
@@ -169,7 +168,7 @@ export function createArchiveWorker(services: ArchiveServices): (request: Archiv
       task.post({ type: 'session-odds', counts });
       if (!kept) await keepSessionOdds(identity, counts).catch(() => {});
     } catch (error) {
-      task.post({ type: 'session-odds-error', text: messageOf(error) });
+      task.post({ type: 'session-odds-error', text: messageOf(error, String(error)) });
     }
   }
 
@@ -229,7 +228,7 @@ export function createArchiveWorker(services: ArchiveServices): (request: Archiv
     try {
       reply = await command.run(request as never, task);
     } catch (error) {
-      reply = command.failure(request as never, messageOf(error));
+      reply = command.failure(request as never, messageOf(error, String(error)));
     }
     if (reply) task.post(reply);
   };

@@ -1,4 +1,5 @@
 import { isAndroid } from '../android';
+import { dissolveMenus } from '../layout/menus';
 import { makeElement } from '../make-element';
 import { setupAndroidOrderBar } from './android-order-bar';
 import { keepInFront } from './front-notices';
@@ -35,6 +36,7 @@ export function setupAndroidMobile(page: Document): void {
   const quickBar = workspace?.querySelector<HTMLElement>('.chart-frame-header');
   if (!workspace || !viewport || !quickBar || find('android-mobile-nav')) return;
 
+  leaveTerminal(page, workspace);
   const tools = makeSection(page, 'android-mobile-tools', 'Outils du graphique');
   const showTools = () => {
     tools.open = true;
@@ -60,16 +62,28 @@ export function setupAndroidMobile(page: Document): void {
   workspace
     .querySelector('.chart-canvas-viewport')
     ?.after(...present([find('replay-controls'), find('replay-quote')]), tools);
-  repeatReadingStatus(page);
 
   const { menu, openMenu } = makeMenu(page, workspace, showTools);
   const footer = makeElement(page, 'footer', { id: 'android-mobile-footer' });
   setupAndroidOrderBar(page, footer);
   footer.append(makeNavigation(page, viewport, openMenu));
-  workspace.append(footer, menu);
+  const room = makeElement(page, 'div', { id: 'android-footer-room' });
+  workspace.append(room, footer, menu);
   page.documentElement.dataset.androidMobile = '';
   keepInFront(workspace, [...workspace.querySelectorAll<HTMLElement>('.android-notice')]);
   followSizes(page, footer, [accountRow, quickBar, workspace.querySelector('.chart-plot-header')]);
+}
+
+/** A phone scrolls through one column: menus give up their entries, and the price stands with its account. */
+function leaveTerminal(page: Document, workspace: HTMLElement): void {
+  const all = (selector: string) => [...workspace.querySelectorAll(selector)];
+  workspace.removeAttribute('data-terminal');
+  workspace.querySelector('.chart-shortcuts')?.append(...all('#window-menu'));
+  workspace.querySelector('.chart-column')?.prepend(...all('.chart-market-summary'));
+  dissolveMenus(workspace);
+  for (const sheet of all('.menu')) sheet.classList.remove('menu');
+  page.getElementById('chart-viewport-controls')?.append(...all('#chart-fullscreen-page'));
+  workspace.querySelector('.chart-frame-header')?.append(...all('.chart-options > *'));
 }
 
 function makeSection(page: Document, id: string, title: string): HTMLDetailsElement {
@@ -109,18 +123,6 @@ function fillQuickBar(page: Document, bar: HTMLElement, showTools: () => void): 
   return options;
 }
 
-/** Why the voice is silent is said in the journal, which is folded away here: its buttons say it too. */
-function repeatReadingStatus(page: Document): void {
-  const status = page.getElementById('market-commentary-audio-status');
-  if (!status) return;
-  const copy = makeElement(page, 'p', { id: 'android-reading-status', className: 'detail', hidden: true });
-  page.querySelector('.chart-shortcuts')?.after(copy);
-  new MutationObserver(() => {
-    copy.textContent = status.textContent;
-    copy.hidden = !status.textContent;
-  }).observe(status, { subtree: true, childList: true, characterData: true });
-}
-
 /** The row above the chart that says which account trades and how it stands, and the section with the details. */
 function makeAccountRow(page: Document, workspace: HTMLElement): HTMLElement {
   const section = makeSection(page, 'android-mobile-account', 'Solde et gestion du risque');
@@ -157,6 +159,7 @@ function makeAccountRow(page: Document, workspace: HTMLElement): HTMLElement {
       amount('Latent', 'android-account-open'),
     ),
     account,
+    ...workspace.querySelectorAll('.account-bar'),
   );
   workspace.querySelector('.chart-plot-header')?.prepend(row);
   return row;
@@ -261,16 +264,22 @@ function makeMenu(page: Document, workspace: HTMLElement, showTools: () => void)
 function followSizes(page: Document, footer: HTMLElement, above: (Element | null)[]): void {
   const Observer = page.defaultView?.ResizeObserver;
   if (!Observer) return;
-  const { style } = page.documentElement;
+  // On the root, each write would have the whole page styled anew.
+  const readers = page.querySelectorAll<HTMLElement>(
+    '.chart-canvas-viewport, #android-footer-room, #signal-flash, #page-floats, #quote-two-day-chart',
+  );
+  const tell = (name: string, pixels: number) => {
+    for (const { style } of readers) style.setProperty(name, `${pixels}px`);
+  };
   const measure = () => {
-    if (footer.offsetHeight) style.setProperty('--mobile-trade-height', `${footer.offsetHeight}px`);
+    if (footer.offsetHeight) tell('--mobile-trade-height', footer.offsetHeight);
     const { width, top } = page.getElementById('live-chart')!.getBoundingClientRect();
     const expanded = ['chart-only-surface', 'chart-viewport'].some(
       id => page.getElementById(id)?.dataset.expanded,
     );
     if (!width || expanded) return;
     const reserved = Math.ceil(top + page.defaultView!.scrollY) + 8;
-    style.setProperty('--mobile-chart-reserved', `${reserved}px`);
+    tell('--mobile-chart-reserved', reserved);
   };
   let asked = 0;
   // Measuring at once would resize the page within its own resize, which browsers report as an error.

@@ -76,7 +76,7 @@ test('the page’s own files and translations never cross the bridge', async () 
     await fetchAndroid(address, options);
     expect(webFetch).toHaveBeenLastCalledWith(address, options);
   }
-  const lookup = 'https://api.mymemory.example/get?langpair=en%7Cfr&q=rate';
+  const lookup = 'https://api.mymemory.translated.net/get?langpair=en%7Cfr&q=rate';
   await fetchAndroid(lookup, { headers: { authorization: 'x' }, credentials: 'include' });
   expect(webFetch.mock.lastCall).toEqual([lookup, expect.objectContaining({ credentials: 'omit' })]);
   expect(webFetch.mock.lastCall).not.toHaveProperty('1.headers');

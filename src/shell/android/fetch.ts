@@ -1,5 +1,5 @@
-import type { PlatformRequest } from '../android';
 import { networkTimeout } from '../net/network-timeout';
+import type { PlatformRequest } from '../net/platform-fetch';
 import type { AndroidBridge } from './bridge';
 import { bridgedHeaders, checkHeaders, checkRequest, checkTranslation, isTranslation } from './request-rules';
 

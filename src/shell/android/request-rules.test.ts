@@ -4,7 +4,7 @@ import { bridgedHeaders, checkHeaders, checkRequest, checkTranslation } from './
 const computer = 'Ce fournisseur nécessite le relais PC ou n’est pas pris en charge sur Android.';
 const elite = 'Adresse d’export Finviz non autorisée.';
 const open = 'Adresse publique Finviz non autorisée.';
-const pages = 'https://finviz.example';
+const pages = 'https://finviz.com';
 const tickers = (count: number) => Array(count).fill('AAPL').join('%2C');
 
 test.each<[address: string, refusal?: string, method?: string]>([
@@ -16,12 +16,12 @@ test.each<[address: string, refusal?: string, method?: string]>([
   ['https://api.vevozudu.example:8443/api', computer],
   ['https://trader@api.vevozudu.example/api', computer],
   ['https://other.api.vevozudu.example/api', computer],
-  ['https://api.benzinga.example/news', computer],
-  ['https://fred.example/', 'Méthode réseau non prise en charge.', 'TRACE'],
-  ['https://elite.finviz.example/export/news?v=1'],
-  ['https://elite.finviz.example/export/news#top', elite],
-  ['https://elite.finviz.example/export/news', elite, 'POST'],
-  ['https://elite.finviz.example/screener', elite],
+  ['https://api.benzinga.com/news', computer],
+  ['https://fred.stlouisfed.org/', 'Méthode réseau non prise en charge.', 'TRACE'],
+  ['https://elite.finviz.com/export/news?v=1'],
+  ['https://elite.finviz.com/export/news#top', elite],
+  ['https://elite.finviz.com/export/news', elite, 'POST'],
+  ['https://elite.finviz.com/screener', elite],
   [`${pages}/news`],
   [`${pages}/news?`, open],
   [`${pages}/news#`, open],
@@ -52,7 +52,7 @@ test.each([
   ['langpair=en%7Cde&q=price', false],
   ['langpair=en%7Cfr&q=price&key=1', false],
 ])('translation %s', (query, sound) => {
-  const check = () => checkTranslation(new URL(`https://api.mymemory.example/get?${query}`), 'GET');
+  const check = () => checkTranslation(new URL(`https://api.mymemory.translated.net/get?${query}`), 'GET');
   if (sound) check();
   else expect(check).toThrow('Requête de traduction non valide.');
 });

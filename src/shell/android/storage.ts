@@ -1,5 +1,6 @@
 import { guard } from '../guard';
 import type { ExtensionHost, HostEvent, StorageArea, StorageChanges } from '../host';
+import { isRecord } from '../records';
 import { answerRequest, storedCopy } from '../storage/storage-request';
 import type { AndroidBridge } from './bridge';
 
@@ -13,9 +14,6 @@ interface SavedLoginBank {
 }
 
 const savedLogin = 'savedLogin';
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** An event of the host: its listeners in the order in which they came. */
 export function eventListeners<Parameters extends unknown[]>() {

@@ -12,7 +12,11 @@ export interface ToolWindow {
 /** Opens a window for a tool; undefined when the host refuses it. */
 export function openToolWindow(title: string, width: number, height: number): ToolWindow | undefined {
   const opened = window.open('', '', `popup,width=${width},height=${height}`);
-  if (!opened) return undefined;
+  return opened ? furnishToolWindow(opened, title) : undefined;
+}
+
+/** Gives a blank window the panel's language and styles, and a main area. */
+export function furnishToolWindow(opened: Window, title: string): ToolWindow {
   const page = opened.document;
   page.title = `Quorvantelis · ${title}`;
   page.documentElement.lang = 'fr-CA';

@@ -1,5 +1,6 @@
+import type { AlertEntry } from '../../feeds/alert-records';
 import { searchText } from '../../shell/search-text';
-import { type AlertEntry, alertIndicator, alertLocalMinute } from './alert-journal';
+import { alertIndicator, alertLocalMinute } from './alert-journal';
 
 /** New York minutes between which an alert begins ("in") or ends ("out"), both included. */
 export interface AlertDateRange {

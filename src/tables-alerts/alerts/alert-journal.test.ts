@@ -1,13 +1,8 @@
 import { expect, test } from 'vitest';
+import type { AlertEntry } from '../../feeds/alert-records';
 import { inNewYork } from '../../market-time/time/clock';
 import { alertDateRange, alertInDateRange, matchesAlertFilter } from './alert-filter';
-import {
-  type AlertEntry,
-  alertIndicator,
-  alertTone,
-  createPinnedAlertHistory,
-  endAlertPeriod,
-} from './alert-journal';
+import { alertIndicator, alertTone, createPinnedAlertHistory, endAlertPeriod } from './alert-journal';
 
 const at = (minute: number, date = '2024-03-08') => inNewYork(Date.parse(date), minute);
 const entry = (fields: Partial<AlertEntry> = {}): AlertEntry => ({

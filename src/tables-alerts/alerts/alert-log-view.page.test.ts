@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
+import type { AlertEntry } from '../../feeds/alert-records';
 import { $ } from '../../shell/lookup';
-import type { AlertEntry } from './alert-journal';
 import { setupAlertLogFilters } from './alert-log-view';
 import markup from './dom.html?raw';
 

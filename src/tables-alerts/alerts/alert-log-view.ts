@@ -1,13 +1,8 @@
+import type { AlertEntry } from '../../feeds/alert-records';
 import { $ } from '../../shell/lookup';
 import { paint } from '../../shell/paint';
 import { type AlertFilter, alertDateRange, matchesAlertFilter } from './alert-filter';
-import {
-  type AlertEntry,
-  alertFrameChoices,
-  alertIndicators,
-  alertLogLimit,
-  pinnedAlertLimit,
-} from './alert-journal';
+import { alertFrameChoices, alertIndicators, alertLogLimit, pinnedAlertLimit } from './alert-journal';
 import { createAlertRows } from './alert-rows';
 import { fillTimeframeOptions } from './timeframe-options';
 

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { AlertEntry } from '../../feeds/alert-records';
 import type { MarketState, ReplayMarketState } from '../../feeds/types';
-import { type AlertEntry, createReplayAlertLog, publicationReminderType } from './alert-journal';
+import { createReplayAlertLog, publicationReminderType } from './alert-journal';
 import { createAlertLog, type DeliveredAlert } from './alert-log';
 
 const contract = { name: 'MNQH4' };

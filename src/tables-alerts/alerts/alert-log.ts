@@ -1,13 +1,7 @@
+import type { AlertDetails, AlertEntry } from '../../feeds/alert-records';
 import type { MarketState, ReplayMarketState } from '../../feeds/types';
 import { guard } from '../../shell/guard';
-import {
-  type AlertDetails,
-  type AlertEntry,
-  alertLogLimit,
-  createPinnedAlertHistory,
-  endAlertPeriod,
-  keptAlerts,
-} from './alert-journal';
+import { alertLogLimit, createPinnedAlertHistory, endAlertPeriod, keptAlerts } from './alert-journal';
 import type { AlertLogView } from './alert-log-view';
 
 /** An alert as delivery gets it. */

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AlertEntry } from '../../feeds/alert-records';
 import type { LiveSeries, MarketState } from '../../feeds/types';
 import { candleMetrics } from '../../market-time/indicators/candle-metrics';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
-import type { AlertEntry } from './alert-journal';
 import type { AlertLog } from './alert-log';
 import { createAlertProducers } from './alert-producers';
 
-const minute = 60_000;
 const start = Date.parse('2026-03-06T15:00:00Z');
 const recorded: string[] = [];
 const recordAlert = vi.fn((_state: MarketState, scope: string, name: string, value: string) => {

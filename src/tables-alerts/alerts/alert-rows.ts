@@ -1,7 +1,8 @@
+import type { AlertEntry } from '../../feeds/alert-records';
 import { alertDate, missing, newsClock } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { makeElement } from '../../shell/make-element';
-import { type AlertEntry, alertLocalMinute, alertTone, publishedNewsType } from './alert-journal';
+import { alertLocalMinute, alertTone, publishedNewsType } from './alert-journal';
 import { newsLink } from './important-news';
 
 interface AlertRow {

@@ -1,6 +1,7 @@
-import { platformFetch } from '../../shell/android';
 import { endpoints } from '../../shell/endpoints';
 import { networkTimeout } from '../../shell/net/network-timeout';
+import { platformFetch } from '../../shell/net/platform-fetch';
+import { anonymous } from '../../shell/net/request';
 
 /** The trader's access to Twilio. It stays in memory: never store it, log it or show it. */
 export interface SmsConfig {
@@ -41,8 +42,7 @@ export async function sendSms({ account, key, secret, from, to }: SmsConfig, mes
       method: 'POST',
       headers: { Authorization: `Basic ${btoa(`${key}:${secret}`)}` },
       body: new URLSearchParams({ From: from, To: to, Body: message }),
-      credentials: 'omit',
-      redirect: 'error',
+      ...anonymous,
       timeout: timeLimit,
     },
   );

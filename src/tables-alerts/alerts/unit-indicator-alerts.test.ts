@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import type { AlertEntry } from '../../feeds/alert-records';
 import type { MarketState } from '../../feeds/types';
 import { frames, rollingAlertFrames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import type { AlertChoices } from './alert-choices';
-import { type AlertEntry, alertIndicators } from './alert-journal';
+import { alertIndicators } from './alert-journal';
 import { unitAlertGroups, unitAlertSignals } from './unit-alert-catalogue';
 import { createUnitIndicatorObserver } from './unit-indicator-alerts';
 

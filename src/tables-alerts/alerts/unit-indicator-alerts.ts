@@ -1,9 +1,9 @@
+import type { AlertEntry } from '../../feeds/alert-records';
 import type { MarketState } from '../../feeds/types';
 import type { Bar, Frame } from '../../market-time/types';
 import { guard } from '../../shell/guard';
 import type { ConditionUnit } from '../conditions/types';
 import { type AlertChoices, isAlertChosen } from './alert-choices';
-import type { AlertEntry } from './alert-journal';
 import { type UnitAlertSignal, unitAlertSignals } from './unit-alert-catalogue';
 import { type UnitAlertReading, unitIndicatorResult } from './unit-alert-rules';
 

@@ -1,6 +1,7 @@
+import type { AlertEntry } from '../../feeds/alert-records';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
-import { type AlertEntry, alertLogLimit } from '../alerts/alert-journal';
+import { alertLogLimit } from '../alerts/alert-journal';
 import type { AlertLog } from '../alerts/alert-log';
 import type { AlertLogView } from '../alerts/alert-log-view';
 import type { UnitRow } from '../tables/candle-table';

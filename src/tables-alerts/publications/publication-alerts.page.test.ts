@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { minute } from '../../market-time/time/clock';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
@@ -6,7 +7,6 @@ import markup from './dom.html?raw';
 import { setupPublicationAlerts } from './publication-alerts';
 import type { PublicationReminder } from './publication-reminders';
 
-const minute = 60_000;
 let area: StorageArea;
 
 beforeEach(() => {

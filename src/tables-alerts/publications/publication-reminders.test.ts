@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { inNewYork } from '../../market-time/time/clock';
+import { inNewYork, minute } from '../../market-time/time/clock';
 import {
   activeReminders,
   createNoticeBook,
@@ -13,7 +13,6 @@ import {
   withReminder,
 } from './publication-reminders';
 
-const minute = 60_000;
 const time = Date.parse('2026-03-06T13:30:00Z');
 const reminder = { id: 'economic:x', title: 'USD · NFP', time, lead: 5 };
 

@@ -1,6 +1,5 @@
-import { calendarDay, inNewYork, sessionClock } from '../../market-time/time/clock';
+import { calendarDay, inNewYork, minute, sessionClock } from '../../market-time/time/clock';
 
-const minute = 60_000;
 const longestLead = 1440;
 /** How long after its time a publication still counts as imminent. */
 const imminence = minute;

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { nextBarStats } from '../../market-time/indicators/next-bar';
+import { minute } from '../../market-time/time/clock';
 import { sessions } from '../../market-time/time/named-sessions';
 import type { Bar } from '../../market-time/types';
 import { number, pct, ratio } from '../../shell/formats';
@@ -8,7 +9,6 @@ import { buildSessionRows, buildTables, drawRow, type RowSource, type UnitRow } 
 import markup from './dom.html?raw';
 
 const now = Date.UTC(2026, 2, 6, 15, 30);
-const minute = 60_000;
 /** Bars that rise by turns, each with a range of 4 and a volume of 100. */
 const closed: Bar[] = Array.from({ length: 60 }, (_, i) => ({
   time: now - (61 - i) * minute,

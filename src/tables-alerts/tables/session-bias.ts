@@ -1,16 +1,6 @@
+import type { SessionBias } from '../../feeds/types';
 import type { ChartChoice, JournalRow } from '../../journal/types';
 import { number } from '../../shell/formats';
-
-/** The technical bias of a named session as the session views show it. */
-export interface SessionBias {
-  /** Absent while the history is too short. */
-  direction?: number;
-  bias: string;
-  /** How many votes speak for each side. */
-  reasoning: string;
-  /** The reasons, one a line. */
-  details: string;
-}
 
 /** What the journal read in the past occurrences of a session. */
 export type SessionAnalysis = Partial<

@@ -1,7 +1,7 @@
 import { updateAverages } from '../../feeds/closed-indicators';
-import { errorStatus, historyRequest, isCancelled, retrieveBars } from '../../feeds/history-request';
+import { errorStatus, historyRequest, retrieveBars } from '../../feeds/history-request';
 import { addAlerts } from '../../feeds/market-helpers';
-import type { AlertSink, DerivedSeries, LiveMarketState, MarketState } from '../../feeds/types';
+import type { AlertSink, LiveMarketState, MarketState, SessionBias, SessionSeries } from '../../feeds/types';
 import {
   type SessionSnapshotRow,
   type SessionSummary,
@@ -10,33 +10,22 @@ import {
 } from '../../market-time/candles/session-summaries';
 import { nextBarStats } from '../../market-time/indicators/next-bar';
 import { priceCrossDirection } from '../../market-time/levels/price-events';
+import { calendarDay as day } from '../../market-time/time/clock';
 import { sessionArchiveLimit } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { missing, number } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
+import { isCancelled } from '../../shell/net/failures';
 import { paint, paintAttribute } from '../../shell/paint';
 import type { BiasListEntry } from '../technical/technical-views';
 import { drawRow, type SessionRow } from './candle-table';
 import { paintBias } from './cells';
 import { drawQuoteSummary, type QuoteCards, type QuotePlan, type QuoteSource } from './quote-summary';
-import type { SessionBias } from './session-bias';
 
-const day = 86_400_000;
 const archiveDays = 120;
 const archiveLife = 3_600_000;
 /** The averages up to 50 bars: a session happens once a day. */
 const averageCount = 4;
-
-/** The occurrences of one named session as bars, one a date. */
-export interface SessionSeries extends DerivedSeries {
-  /** New York date of the shown occurrence. */
-  date?: string;
-  /** The shown occurrence is over and complete: it counts among the closed ones. */
-  canClose: boolean;
-  inProgress: boolean;
-  status: string;
-  bias?: SessionBias;
-}
 
 /** How the journal reads a session's series. */
 export type SessionReader = (

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { hour } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { slotWidth, variationWindow } from './variation-window';
 
-const hour = 3_600_000;
 /** Thursday 18:00 in New York. */
 const open = Date.UTC(2026, 2, 5, 23);
 const close = open + 23 * hour;

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { TrendReading } from '../../market-time/indicators/average-trend';
+import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { completeWindow, gradeBias, historicalResults } from './trade-report';
 
-const minute = 60_000;
 const trend = (direction: TrendReading['direction'], strength: TrendReading['strength'] = 'Strong') => ({
   direction,
   strength,

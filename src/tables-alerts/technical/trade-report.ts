@@ -5,13 +5,13 @@ import { movingAverageTrend, smaTrend, type TrendReading } from '../../market-ti
 import { emaSeries, percent, smaDefinitions, smaSeries } from '../../market-time/indicators/averages';
 import { rangePosition, rollingWindow } from '../../market-time/indicators/candle-metrics';
 import { type MarketStructure, marketStructure } from '../../market-time/structure/patterns';
+import { minute } from '../../market-time/time/clock';
 import type { Bar, PriceMark } from '../../market-time/types';
 import { missing, number, timeFormat } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { paint } from '../../shell/paint';
 import { biasCell, pivotLabels, recentPriceAge } from './technical-summary';
 
-const minute = 60_000;
 /** Observations from which a success rate says something. */
 const enoughObservations = 30;
 /** The first closed bar with a full set of trend averages. */

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../../market-time/time/clock';
 import { frames } from '../../../market-time/time/frames';
 import type { Bar } from '../../../market-time/types';
 import type { TimedEvent } from '../types';
 import { calendarMarkers, markerFill, markRows, readableMarks } from './markers';
 
-const minute = 60_000;
 const open = Date.parse('2026-03-05T13:30:00Z');
 const unit = frames.find(({ key }) => key === '1m')!;
 const bars = (minutes: number[]): Bar[] =>

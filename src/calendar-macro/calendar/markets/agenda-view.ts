@@ -1,17 +1,16 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { dateText, weekOf } from '../../../market-time/time/clock';
+import { dateText, calendarDay as day, weekOf } from '../../../market-time/time/clock';
 import { missing, preciseClock } from '../../../shell/formats';
 import { dateValue } from '../dates';
 import { entryTypes, type MarketCalendarEntry } from './entries';
 
 const weekdays = ['Lun.', 'Mar.', 'Mer.', 'Jeu.', 'Ven.', 'Sam.', 'Dim.'];
 const entriesPerDay = 3;
-const day = 86_400_000;
 
 function importanceOf(importance: number): { label: string; mark: string } {
   if (importance >= 75) return { label: 'Élevée', mark: 'high' };
   if (importance >= 45) return { label: 'Moyenne', mark: 'medium' };
-  return { label: importance > 0 ? 'Faible' : 'Non déterminée', mark: 'low' };
+  return importance > 0 ? { label: 'Faible', mark: 'low' } : { label: 'Non déterminée', mark: 'unknown' };
 }
 
 /** A row of the agenda; `remove` deletes the trader's own conference. */

@@ -1,4 +1,5 @@
 import { newYorkWallTime } from '../../../market-time/time/wall-time';
+import { csvRows } from '../../../shell/csv';
 import { webAddress } from '../links';
 
 /** A conference that the trader has added or imported. */
@@ -22,36 +23,6 @@ export function conferenceTime(date: string, clock: string): number | undefined 
   return time === undefined ? undefined : time + Number(seconds) * 1000;
 }
 
-/** The records of a comma-separated text; quotes protect commas and line ends. */
-function readRecords(text: string): string[][] {
-  const records: string[][] = [];
-  let record: string[] = [];
-  let field = '';
-  let quoted = false;
-  const endField = () => {
-    record.push(field.trim());
-    field = '';
-  };
-  const endRecord = () => {
-    endField();
-    if (record.some(Boolean)) records.push(record);
-    record = [];
-  };
-  for (let at = 0; at < text.length; at++) {
-    const sign = text[at];
-    if (sign === '"' && quoted && text[at + 1] === '"') {
-      field += '"';
-      at++;
-    } else if (sign === '"') quoted = !quoted;
-    else if (sign === ',' && !quoted) endField();
-    else if (sign === '\n' && !quoted) endRecord();
-    else field += sign;
-  }
-  if (quoted) throw new Error('CSV invalide : guillemet non fermé.');
-  endRecord();
-  return records;
-}
-
 function readImportance(text: string, row: number): number {
   const importance = levels[text.toLowerCase()] ?? (text ? Number(text) : levels.medium);
   if (importance >= 0 && importance <= 100) return importance;
@@ -60,7 +31,9 @@ function readImportance(text: string, row: number): number {
 
 /** The conferences of a CSV file. The first faulty line refuses the whole file, in French. */
 export function parseConferenceCsv(text: string): ConferenceEntry[] {
-  const [header = [], ...records] = readRecords(text);
+  const rows = csvRows(text);
+  if (!rows) throw new Error('CSV invalide : guillemet non fermé.');
+  const [header = [], ...records] = rows;
   const columns = header.map(name => name.replace('\uFEFF', '').trim().toLowerCase());
   if (!['title', 'date', 'time'].every(name => columns.includes(name)))
     throw new Error('Colonnes requises : title,date,time. Heures de New York.');

@@ -1,3 +1,4 @@
+import { minute } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 import type { ArchiveMinute } from '../../../recognition/archive/types';
 import { paint, paintText } from '../../../shell/paint';
@@ -18,8 +19,6 @@ export type MinuteWindowReader = (
   window: { from: number; end: number },
   signal: AbortSignal,
 ) => Promise<readonly ArchiveMinute[]>;
-
-const minute = 60_000;
 
 function writeMetrics(metrics: HTMLElement, reaction: ImpactMetrics | undefined): void {
   metrics.hidden = !reaction;

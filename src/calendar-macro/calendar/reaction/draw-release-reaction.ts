@@ -1,3 +1,4 @@
+import { minute } from '../../../market-time/time/clock';
 import { secondFrames } from '../../../market-time/time/frames';
 import { coverageTime } from '../../../shell/formats';
 import { chartSecondBars } from '../../../statistics/minutes/chart-bars';
@@ -10,7 +11,6 @@ import { eventChartBounds } from './reaction-window';
 import { readReleaseBars } from './release-bars';
 
 const caption = 'Le repère cyan indique l’heure de publication.';
-const minute = 60_000;
 
 /** Draws the candles around an economic release and says how far the market moved. */
 export async function drawReleaseReaction(drawing: ReactionDrawing): Promise<void> {

@@ -1,3 +1,4 @@
+import { minute } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 
 /** How far the market moved after a publication, in points. */
@@ -12,8 +13,6 @@ export interface ImpactMetrics {
   /** Candles from the publication's minute on. */
   count: number;
 }
-
-const minute = 60_000;
 
 /** Measures the move after a publication on one-minute candles; undefined when they don't allow it. */
 export function newsImpactMetrics(bars: readonly Bar[], time: number): ImpactMetrics | undefined {

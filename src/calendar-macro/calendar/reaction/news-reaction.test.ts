@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { MarketState } from '../../../feeds/types';
+import { minute } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 import {
   newsPublicationTime,
@@ -8,7 +9,6 @@ import {
   newsReactionSummary,
 } from './news-reaction';
 
-const minute = 60_000;
 const start = Date.parse('2026-03-06T13:30:00Z');
 const publication = start + 20_000;
 const bounds = newsReactionBounds(publication, 30);

@@ -1,10 +1,9 @@
 import type { MarketState } from '../../../feeds/types';
 import { barsWithin, soundPrices } from '../../../market-time/candles/bars';
+import { minute } from '../../../market-time/time/clock';
 import type { Bar, Span } from '../../../market-time/types';
 import { isNqHistoryContract } from '../../../recognition/archive/nq-contract';
 import { type ImpactMetrics, newsImpactMetrics } from './impact';
-
-const minute = 60_000;
 
 /** When a news item was published, as its source tells it. */
 export interface NewsTime {

@@ -1,7 +1,6 @@
-import { dateText, globexBounds, newYorkDate } from '../../../market-time/time/clock';
+import { dateText, globexBounds, minute, newYorkDate } from '../../../market-time/time/clock';
 import type { Bar, Span } from '../../../market-time/types';
 
-const minute = 60_000;
 const lead = 15 * minute;
 const dailyBreak = 60 * minute;
 

@@ -66,6 +66,7 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
   let page = 0;
   let loadingMonths = false;
   let failedMonth: string | undefined;
+  let isSourceChosen = false;
 
   const isOfficial = () => !/^(ff:|forex-factory$)/.test(type.value);
 
@@ -145,6 +146,16 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
     return record?.name ?? (chosen === 'chart' ? chartName(market()) : builtInName);
   }
 
+  /** An archive that has nothing for the period gives way to the chart's candles, unless the trader asked for it. */
+  async function measureOrFallBack(releases: EconomicRelease[], signal: AbortSignal) {
+    if (isSourceChosen || source.value !== 'archive') return measure(releases, signal);
+    const name = await measure(releases, signal).catch(() => undefined);
+    if (signal.aborted || [...measures.values()].some(reports => reports.length)) return name;
+    source.value = 'chart';
+    allowSeconds(horizon, true);
+    return measure(releases, signal);
+  }
+
   async function update({ loadArchive = false, retry = false } = {}): Promise<void> {
     request.abort();
     const current = new AbortController();
@@ -184,7 +195,7 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
     }
     status.textContent = 'Lecture des bougies minute…';
     try {
-      const name = await measure(past, signal);
+      const name = await measureOrFallBack(past, signal);
       if (signal.aborted) return;
       status.textContent =
         name === undefined
@@ -261,10 +272,12 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
   fillHorizons(horizon, 5);
   $('chart-open-economic-stats')!.addEventListener('click', () => {
     if (!dialog.open) dialog.showModal();
+    if (!isSourceChosen) source.value = 'archive';
     void update({ loadArchive: true });
     if (!from.value || !to.value) callbacks.refreshEvents();
   });
   form.addEventListener('change', ({ target }) => {
+    isSourceChosen ||= target === source;
     const reads = [from, to, type].includes(target as HTMLInputElement) || loadingMonths;
     void update({ loadArchive: reads });
   });

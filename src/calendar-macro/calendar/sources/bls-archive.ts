@@ -1,3 +1,4 @@
+import { officialSchedule } from '../official-schedule';
 import type { CalendarRow, Impact } from '../types';
 
 const highImpact = ['Consumer Price Index', 'Producer Price Index', 'Employment Situation'];
@@ -13,15 +14,15 @@ function impactOf(title: string): Impact {
 }
 
 /** The official releases of the Bureau of Labor Statistics in a month (YYYY-MM); 2025 and 2026 are known. */
-export async function archivedBls(month: string): Promise<CalendarRow[]> {
-  if (month < '2025-01' || month > '2026-12') return [];
-  const { default: archive } = await import('./bls-calendar-archive.json');
-  const releases = (archive as unknown as Record<string, [seconds: number, title: string][]>)[month] ?? [];
-  return releases.map(([seconds, title]) => ({
-    date: new Date(seconds * 1000).toISOString(),
-    country: 'USD',
-    title,
-    source: 'BLS',
-    impact: impactOf(title),
-  }));
+export function archivedBls(month: string): CalendarRow[] {
+  // At 08:30 and 10:00 in New York the UTC date is the same.
+  return officialSchedule
+    .filter(([time, , agency]) => agency === 'BLS' && time.startsWith(month))
+    .map(([time, title]) => ({
+      date: new Date(time).toISOString(),
+      country: 'USD',
+      title,
+      source: 'BLS',
+      impact: impactOf(title),
+    }));
 }

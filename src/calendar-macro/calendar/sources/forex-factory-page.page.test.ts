@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { readForexFactoryCalendarFile } from './forex-factory';
 import { parseForexFactoryPage } from './forex-factory-page';
 
 const cells = (values: Record<string, string>) =>
@@ -43,4 +44,15 @@ test('a page without a time zone or without a usable row fails in French', () =>
     'Fuseau horaire',
   );
   expect(() => parseForexFactoryPage(page([{ ...row, time: '' }]), week)).toThrow('Aucune annonce');
+});
+
+test('a saved page counts as a month only when it holds all of it', () => {
+  const read = (days: number[], more = '') => {
+    const { innerHTML } = page(days.map(day => ({ date: `Mar ${day}`, time: '8:30am' }))).body;
+    return readForexFactoryCalendarFile(`<p>Mar 2025 </p>${innerHTML}${more}`, '2025-03');
+  };
+  expect(read([3, 17, 31])).toHaveLength(3);
+  expect(() => read([23, 24, 25])).toThrow('ne couvre pas tout le mois');
+  const blank = '<table><tr><td class="calendar__cell--blank"></td></tr></table>';
+  expect(() => read([3, 17, 31], blank)).toThrow('ne couvre pas tout le mois');
 });

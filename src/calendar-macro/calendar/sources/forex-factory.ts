@@ -1,5 +1,7 @@
-import { isAndroid, platformFetch } from '../../../shell/android';
+import { calendarDay } from '../../../market-time/time/clock';
+import { isAndroid } from '../../../shell/android';
 import { endpoints } from '../../../shell/endpoints';
+import { platformFetch } from '../../../shell/net/platform-fetch';
 import { dateValue, monthStart } from '../dates';
 import { readCalendarRows } from '../rows';
 import type { CalendarRow } from '../types';
@@ -56,12 +58,23 @@ export function loadForexFactoryMonth(month: string): Promise<CalendarRow[]> {
   return loadPage(forexFactoryUrl('month', start), start, end);
 }
 
-/** The publications of a month page that the trader has saved. */
+/** A month's first and last publications lie at most this far from its ends: a weekend between holidays. */
+const quietEdge = 5 * calendarDay;
+
+/** The publications of a month page that the trader has saved. A past month is kept for good: only a whole one will do. */
 export function readForexFactoryCalendarFile(html: string, month: string): CalendarRow[] {
   const page = new DOMParser().parseFromString(html, 'text/html');
   const [start, end] = monthBounds(month);
   const name = months[new Date(start).getUTCMonth()];
   if (!new RegExp(`\\b${name}[a-z]*\\s+${month.slice(0, 4)}\\b`, 'i').test(page.body.textContent))
     throw new CalendarSourceError('La page enregistrée ne correspond pas au mois demandé.');
-  return parseForexFactoryPage(page, start, end);
+  const rows = parseForexFactoryPage(page, start, end);
+  const times = rows.map(({ date }) => Date.parse(date));
+  const spansMonth = Math.min(...times) < start + quietEdge && Math.max(...times) >= end - quietEdge;
+  // The site fills its rows only as they are scrolled into sight.
+  if (!spansMonth || page.querySelector('.calendar__cell--blank'))
+    throw new CalendarSourceError(
+      'La page enregistrée ne couvre pas tout le mois. Affiche le mois entier et fais-le défiler jusqu’en bas avant de l’enregistrer.',
+    );
+  return rows;
 }

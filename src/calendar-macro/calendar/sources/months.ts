@@ -100,8 +100,7 @@ export function createMonthHistory(area: StorageArea) {
       signal.throwIfAborted();
       // The official dates only stand in where the site has told nothing yet.
       const known = archive.get(month)?.rows ?? [];
-      const official =
-        known.length && !known.some(isOfficial) ? [] : await archivedBls(month).catch(() => []);
+      const official = known.length && !known.some(isOfficial) ? [] : archivedBls(month);
       if (official.length) {
         keep(month, official, false);
         return true;

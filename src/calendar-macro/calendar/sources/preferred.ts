@@ -1,3 +1,4 @@
+import { minute } from '../../../market-time/time/clock';
 import type { PreferredReport, PreferredSource } from '../types';
 import { createSharedLoads } from './shared-loads';
 import { failureText } from './source-error';
@@ -18,7 +19,6 @@ export interface RefreshOptions {
   force?: boolean;
 }
 
-const minute = 60_000;
 const mostRecords = 32;
 
 /** Keeps the preferred source of the calendar fresh; `changed` hears when it has been read or replaced. */

@@ -1,3 +1,4 @@
+import { hour, minute } from '../../../market-time/time/clock';
 import type { StorageArea } from '../../../shell/host';
 import { calendarWeek } from '../dates';
 import { mergeWeeklyPublications, normalizeCalendar, readCalendarRows, retainCalendarData } from '../rows';
@@ -6,8 +7,6 @@ import { canReadForexFactoryPages, loadForexFactoryFeed, loadForexFactoryWeek } 
 import { CalendarSourceError } from './source-error';
 
 const storageKey = 'economicCalendarForexFactory';
-const minute = 60_000;
-const hour = 60 * minute;
 
 interface StoredWeeks {
   checkedAt: number;

@@ -1,6 +1,6 @@
 import { endpoints, originPatterns } from '../../../shell/endpoints';
-import { host } from '../../../shell/host';
 import { $ } from '../../../shell/lookup';
+import { askFor } from '../../../shell/net/permission';
 import { paintText } from '../../../shell/paint';
 import type { MacroLoads } from '../series/macro-loads';
 import type { FxMacroKey } from './key';
@@ -46,7 +46,7 @@ export function setupKeyDialog({ key, loads, onKeyChange }: KeyDialogParts): Key
     const { skipped } = await loads.load({
       force: true,
       // Asked at once: the browser only asks the trader while his click is handled.
-      permission: host().permissions?.request({ origins: originPatterns('fxMacroData') }),
+      permission: askFor({ origins: originPatterns('fxMacroData') }, 'allowed'),
       async takeKey() {
         remembered = await key.take(typed, remember.checked);
         if (field.value === typed) field.value = '';

@@ -1,3 +1,4 @@
+import { minute } from '../../../market-time/time/clock';
 import { type AnswerRow, isToken, plainText, unixTime } from '../answer-values';
 import { isSlug } from './calendar-records';
 import type { CalendarReads, FxCalendarOptions } from './calendar-source';
@@ -19,8 +20,6 @@ export interface Announcements {
   /** Keeps what is new and tells of it. */
   takeOver(follower: Follower): Promise<void>;
 }
-
-const minute = 60_000;
 
 /** Runs a callback of somebody else, whose failure isn't ours. */
 export function tell(run: () => void): void {

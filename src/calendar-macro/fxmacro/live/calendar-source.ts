@@ -1,5 +1,7 @@
+import { calendarDay } from '../../../market-time/time/clock';
 import { originPatterns } from '../../../shell/endpoints';
-import { host, type StorageArea } from '../../../shell/host';
+import type { StorageArea } from '../../../shell/host';
+import { isAllowed } from '../../../shell/net/permission';
 import { ServiceError } from '../../../shell/net/service-error';
 import { answerRows, cleanText, isDate, isRow, unixTime, utcDate } from '../answer-values';
 import type { FxQuery } from '../datasets';
@@ -91,13 +93,10 @@ export interface CalendarReads {
 
 const second = 1000;
 const minute = 60 * second;
-const calendarDay = 1440 * minute;
 
 /** How long a refusal for too many requests blocks, by what the service says in seconds or as a date. */
-function blockFor(retryAfter: string | null): number {
-  const seconds = retryAfter?.trim() ? Number(retryAfter) : Number.NaN;
-  const wait = seconds >= 0 ? seconds * second : Date.parse(retryAfter ?? '') - Date.now();
-  return Number.isFinite(wait) ? Math.max(second, wait) : minute;
+function blockFor(asked: number | undefined): number {
+  return Math.max(second, asked ?? minute);
 }
 
 /** Whether an event's value is to be asked for: a published figure whose moment has come. */
@@ -147,8 +146,8 @@ export function createFxMacroCalendar(storage: StorageArea): FxMacroCalendar {
 
   async function begin({ credential, signal }: FxCalendarOptions): Promise<string> {
     await store.restore();
-    const granted = await host().permissions?.contains({ origins: originPatterns('fxMacroData') });
-    if (granted === false)
+    const granted = await isAllowed({ origins: originPatterns('fxMacroData') }, 'allowed');
+    if (!granted)
       throw new ServiceError('rights', 'Connexion FXMacroData : autorise cette source depuis API Data.');
     const token = await readToken(credential);
     signal?.throwIfAborted();

@@ -1,3 +1,4 @@
+import { calendarDay, minute } from '../../../market-time/time/clock';
 import { isAndroid } from '../../../shell/android';
 import { ServiceError } from '../../../shell/net/service-error';
 import { isDate, isNumber, utcDate } from '../answer-values';
@@ -72,8 +73,6 @@ interface Connection {
 }
 
 const currencies = ['USD', 'CAD', 'EUR', 'JPY', 'CNY'];
-const minute = 60_000;
-const calendarDay = 1440 * minute;
 
 const interrupted = () => new DOMException('Connexion FXMacroData interrompue.', 'AbortError');
 const isAbort = (error: unknown) => error instanceof Error && error.name === 'AbortError';

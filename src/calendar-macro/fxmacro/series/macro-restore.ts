@@ -1,3 +1,4 @@
+import { calendarDay } from '../../../market-time/time/clock';
 import { type AnswerRow, isDate, isIndicator, isNumber, isRow } from '../answer-values';
 import { type FxRawDataset, storedDataset } from '../datasets';
 import { isAvailable } from './catalogue';
@@ -14,8 +15,6 @@ import {
   usdCalendarKey,
 } from './macro-store';
 import { type FxObservation, normalizeFxAnnouncements, restoredEvent } from './observations';
-
-const calendarDay = 86_400_000;
 
 /** Where the forecasts of a series can stand, behind the key of its raw answer. */
 const forecastSuffixes = [

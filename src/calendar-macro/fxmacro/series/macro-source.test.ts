@@ -1,9 +1,9 @@
 import { afterEach, expect, test } from 'vitest';
+import { calendarDay as day } from '../../../market-time/time/clock';
 import { endStub, stubService } from '../stub-service.fixture';
 import { createFxMacroSource } from './macro-source';
 
 const now = Date.parse('2026-03-06T14:00:00Z');
-const day = 86_400_000;
 
 afterEach(endStub);
 

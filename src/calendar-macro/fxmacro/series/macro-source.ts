@@ -1,5 +1,7 @@
+import { calendarDay as day, minute } from '../../../market-time/time/clock';
 import { originPatterns } from '../../../shell/endpoints';
-import { host, type StorageArea } from '../../../shell/host';
+import type { StorageArea } from '../../../shell/host';
+import { isAllowed } from '../../../shell/net/permission';
 import { ServiceError, type ServiceErrorKind } from '../../../shell/net/service-error';
 import { storedCopy } from '../../../shell/storage/storage-request';
 import { isRow } from '../answer-values';
@@ -41,14 +43,11 @@ export interface FxMacroSource {
   storageStatus(): FxStorageStatus;
 }
 
-const day = 86_400_000;
-const minute = 60_000;
-
 const isAbort = (error: unknown) => error instanceof Error && error.name === 'AbortError';
 
 /** Only a click can ask for the permission: whoever handles it does so. */
 async function checkPermission(): Promise<void> {
-  if (await host().permissions?.contains({ origins: originPatterns('fxMacroData') })) return;
+  if (await isAllowed({ origins: originPatterns('fxMacroData') }, 'refused')) return;
   throw new ServiceError(
     'rights',
     'Autorisation FXMacroData déjà accordée requise pour l’actualisation automatique. Ouvre ZURAzir pour l’accorder.',
@@ -154,10 +153,7 @@ export function createFxMacroSource(storage: StorageArea): FxMacroSource {
   const requests = createFxRequests(storage, {
     blocked: 'Quota FXMacroData atteint ; relevés mémorisés conservés.',
     publicLimit: 'Limite locale FXMacroData publique : 100 requêtes/jour. Réessaie demain.',
-    blockFor(retryAfter) {
-      const wait = Number(retryAfter) * 1000;
-      return wait > 0 && Number.isFinite(wait) ? Math.max(minute, wait) : 60 * minute;
-    },
+    blockFor: asked => (asked ? Math.max(minute, asked) : 60 * minute),
   });
   let restored: Promise<void> | undefined;
 

@@ -1,3 +1,4 @@
+import { calendarDay } from '../../../market-time/time/clock';
 import { ServiceError } from '../../../shell/net/service-error';
 import { type AnswerRow, isDate, isRow, utcDate } from '../answer-values';
 import {
@@ -14,8 +15,6 @@ import type { LoadRun } from './load-run';
 import { type FxSeriesEntry, fxRawPrefix } from './macro-store';
 import { keepSavedEvents, normalizeFxAnnouncements } from './observations';
 import { baseIndicators, seriesSelectors } from './value-forms';
-
-const calendarDay = 86_400_000;
 
 /** The UTC date some days before now. */
 export const daysAgo = (days: number): string => utcDate(Date.now() - days * calendarDay);

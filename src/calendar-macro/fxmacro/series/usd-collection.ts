@@ -1,3 +1,4 @@
+import { calendarDay as day } from '../../../market-time/time/clock';
 import { ServiceError } from '../../../shell/net/service-error';
 import { isDate, isRow, utcDate } from '../answer-values';
 import { asDataset, storedDataset } from '../datasets';
@@ -10,7 +11,6 @@ import { type FxCollectionStatus, idleCollection, type MacroStore } from './macr
 import { daysAgo } from './series-load';
 import { collectUsdSeries, type UsdSeries, type UsdWindow, usdRawKey } from './usd-series';
 
-const day = 86_400_000;
 /** The state of a running collection is large; what was read stands on the device anyway. */
 const saveEvery = 30_000;
 

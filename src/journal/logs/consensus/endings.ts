@@ -1,3 +1,4 @@
+import { calendarDay as day } from '../../../market-time/time/clock';
 import { isTime } from '../../reasons/stored-values';
 import { journalEntryInvalidated } from '../../trade/entry/tracked-entry';
 import type { ConsensusEnd, ConsensusLogRow, ConsensusObservation } from '../types';
@@ -9,8 +10,6 @@ export interface Ending {
   reason: ConsensusEnd;
   time: number;
 }
-
-const day = 86_400_000;
 
 /** Ends after which the same signal opens no other proposal of its side. */
 const blockingEnds: readonly (ConsensusEnd | undefined)[] = [

@@ -1,5 +1,7 @@
+import { calendarDay as day } from '../../../market-time/time/clock';
+import { fieldsOf } from '../../../shell/records';
 import { journalSetupGrades } from '../../grades/scale';
-import { fieldsOf, isTime, type StoredRecord, textOf } from '../../reasons/stored-values';
+import { isTime, type StoredRecord, textOf } from '../../reasons/stored-values';
 import type { LogScope } from '../../reasons/types';
 import type { ConsensusEnd, ConsensusLogRow, ConsensusSetup, TechnicalRiskRecord } from '../types';
 
@@ -9,7 +11,6 @@ export const consensusLogStorageKey = 'chartConsensusLogV1';
 /** Finished proposals that are kept beside those of the last day. */
 export const historyLimit = 200;
 
-const day = 86_400_000;
 const reasonLength = 500;
 
 /** How a proposal can have ended, in French. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { hour } from '../../../market-time/time/clock';
 import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
 import type { TradeReasonSnapshot } from '../../reasons/types';
 import { unpackReasons } from '../packed-reasons';
@@ -7,8 +8,6 @@ import { asOf, proposal } from './proposals.fixture';
 import { consensusLogStorageKey, mergeRecordedRow, retainRows, storedRow } from './rows';
 import { createConsensusStore } from './store';
 import { createConsensusTimeline } from './timeline';
-
-const hour = 3_600_000;
 
 function row(changes: Partial<ConsensusLogRow> = {}): ConsensusLogRow {
   const timeline = createConsensusTimeline({ instance: 'w' });

@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../../market-time/time/clock';
 import { unpackReasons } from '../packed-reasons';
 import type { ConsensusObservation } from '../types';
 import { asOf, long, neutral, proposal, short, signalAt } from './proposals.fixture';
 import { createConsensusTimeline } from './timeline';
-
-const minute = 60_000;
 
 function follow(observations: readonly ConsensusObservation[]) {
   const timeline = createConsensusTimeline({ instance: 'w', wallTime: () => asOf + 30 * minute });

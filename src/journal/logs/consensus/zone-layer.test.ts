@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 import { consensusLogGeometry, plottedSpan } from './zone-layer';
 
-const minute = 60_000;
 const five = { key: '5m', label: '5 min', minutes: 5 };
 const tick = { key: 'tick', label: '100 ticks' };
 const bar = (time: number, endTime?: number): Bar => ({ time, endTime, o: 1, h: 1, l: 1, c: 1 });

@@ -1,6 +1,7 @@
 import { type ChartInput, type ChartLayer, type Surface, slots } from '../../../chart/types';
 import { candleBounds } from '../../../market-time/time/clock';
 import type { Bar, Frame, Span } from '../../../market-time/types';
+import { clamp } from '../../../shell/clamp';
 import type { ConsensusLogRow } from '../types';
 import { proposalName } from './texts';
 
@@ -23,8 +24,6 @@ const captionGround = '#152132';
 const captionFont = 'bold 11px system-ui';
 const captionHeight = 19;
 const leastWidth = 2;
-
-const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value));
 
 function barSpan(frame: Frame, bar: Bar): Span {
   return frame.key === 'tick' ? { start: bar.time, end: bar.endTime ?? bar.time } : candleBounds(frame, bar);

@@ -1,3 +1,4 @@
+import { minute } from '../../../market-time/time/clock';
 import type { SpokenCue } from '../../arguments/spoken-forms';
 import { journalPercent, journalPercentNumber } from '../../formats';
 import type { FastAverageEntryReading, TouchFrequency, TradeLevelProjection } from '../../trade/types';
@@ -7,7 +8,6 @@ import { joinSentences } from './subject';
 const entryColor = '#e9f1fb';
 const triggerColor = '#9ad9ff';
 const levelColors = { target: '#80ddb0', stop: '#ffa0ad' } as const;
-const minute = 60_000;
 
 const isKnown = (value: number | undefined): value is number => Number.isFinite(value);
 const figure = (value: number | undefined) => (isKnown(value) ? journalPercentNumber(value) : 'indisponible');

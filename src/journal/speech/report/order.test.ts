@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../../market-time/time/clock';
 import { orderJournalReport } from './order';
 import { recognitionVoiceSummary } from './recognition';
 
@@ -21,7 +22,6 @@ test('puts the units from the longest down, after the lead of their section', ()
 });
 
 const asOf = Date.parse('2026-03-05T10:00-05:00');
-const minute = 60_000;
 const forecast = {
   ...{ frame: '5m', unit: '5 min', asOf, horizon: 30, sampleSize: 40, direction: 1 },
   scenarios: [

@@ -1,3 +1,4 @@
+import { minute } from '../../../market-time/time/clock';
 import { audioNumber } from '../../formats';
 import { projectionScenarios } from '../../statistics/forecast-cue';
 import type { CueLine, RecognitionCue } from '../../types';
@@ -53,7 +54,6 @@ export interface RecognitionVoiceReport {
   signature: string;
 }
 
-const minute = 60_000;
 const fewestCases = 30;
 const fewestTargets = 5;
 const scenarioKeys: readonly string[] = ['continuation', 'correction', 'reversal', 'neutral', 'other'];

@@ -1,11 +1,10 @@
+import { calendarDay as day } from '../../../market-time/time/clock';
 import { audioNumber } from '../../formats';
 import { studyUnit } from '../../pass/context';
 import type { JournalPass, PassMarket } from '../../pass/record';
 import type { JournalRow } from '../../types';
 import { frameDuration } from '../../unit-window';
 import { journalTopDownFrames } from '../../units';
-
-const day = 86_400_000;
 
 /** The unit that the report describes: the one behind the bias, as the chart shows it. */
 export function reportRow({ units, bias }: JournalPass): JournalRow {

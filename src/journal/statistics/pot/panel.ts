@@ -1,6 +1,7 @@
 import type { MarketState } from '../../../feeds/types';
 import type { ChartLevel } from '../../../market-time/types';
 import { number } from '../../../shell/formats';
+import { focusControl, reveal } from '../../../shell/layout/reveal';
 import type { Lookup } from '../../../shell/lookup';
 import { paintHidden, paintText } from '../../../shell/paint';
 import type { Settings } from '../../../shell/settings';
@@ -151,13 +152,16 @@ export function setupMarketPot({ $, settings, refresh, requestChart, revealChart
     changed();
     const view = section.ownerDocument.defaultView;
     if (view && view !== window) view.close();
-    enabled.focus({ preventScroll: true });
+    focusControl(enabled);
   }
 
   const option = (text: string, value: string) => new Option(text, value);
   frame.append(...potFrames.map(({ key, label }) => option(label, key)));
   horizon.append(...potHorizons.map(({ value, text }) => option(text, value)));
   for (const control of [enabled, frame, horizon, side, spacing]) control.addEventListener('change', changed);
+  enabled.addEventListener('change', () => {
+    if (enabled.checked) reveal(section);
+  });
   for (const price of prices) price.addEventListener('input', refresh);
   for (const [index, button] of picks.entries())
     button.addEventListener('click', () => {

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 import type { BiasStudy, OutcomeSample } from '../../statistics/types';
 import type { JournalPlan } from '../../types';
 import type { EntryWait, VoiceDecision } from '../types';
 import { type EntryQuestion, entryDecision, usableVoiceDecision } from './entry-decision';
 
-const minute = 60_000;
 const now = Date.parse('2026-03-03T11:00-05:00');
 const count = 120;
 const bar = (index: number, o: number, c: number): Bar => ({

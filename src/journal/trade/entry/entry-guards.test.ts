@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { LiveMarketState } from '../../../feeds/types';
+import { minute } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 import type { EntryConfluence } from '../../outlook/types';
 import type { DailyFibonacciReaction } from '../../readings/daily-fibonacci';
@@ -9,7 +10,6 @@ import type { EntryReadings, JournalEntrySnapshot } from '../types';
 import { journalConfluenceEntryBlock, journalEntryGuard } from './entry-guards';
 import { journalReversalEntryBlock } from './reversal-block';
 
-const minute = 60_000;
 const now = 100 * minute;
 const codeOf = (readings: EntryReadings, side: number, price?: number) => {
   const guard = journalEntryGuard(readings, side, price, now);

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import { minute } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 import { dailyTradeSelection, journalTradeDurationMs } from '../durations';
 import { type FastAverageRequest, fastAverageEntry } from './fast-average-entry';
 
-const minute = 60_000;
 /** A calm rise whose bars all dip into their fast averages and close above them. */
 const rising: Bar[] = Array.from({ length: 60 }, (_, place) => {
   const o = 100 + place / 10;

@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../../../market-time/candles/random-bars.fixture';
-import { globexBounds } from '../../../market-time/time/clock';
+import { globexBounds, minute } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 import type { TradeLevel } from '../types';
 import { adaptiveTradeLevels } from './adaptive-levels';
 import { entryLevelProjection } from './level-projection';
 import type { LevelRequest } from './level-request';
 
-const minute = 60_000;
 const start = Date.parse('2026-03-03T10:00-05:00');
 const flat: readonly Bar[] = Array.from({ length: 20 }, (_, index) => ({
   ...{ time: start + index * minute, o: 100, h: 100.5, l: 99.5, c: 100 },

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html';
+import { clamp } from '../../../shell/clamp';
 import { makeElement } from '../../../shell/make-element';
 import { paintAttribute } from '../../../shell/paint';
 import type { FinvizEvent } from '../events/event';
@@ -56,8 +57,6 @@ function isSameGroup(a: FinvizMarkerGroup, b: FinvizMarkerGroup): boolean {
     a.events.every((event, index) => event === b.events[index])
   );
 }
-
-const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
 
 /** The buttons over a chart; each opens the details of its events, and a pointer that rests on it sees a preview. */
 export function createEventMarkers(

@@ -59,6 +59,12 @@ const slots = new Map<string, EventMoment['timing']>([
 ]);
 
 const isoDate = /^(\d{4}-\d\d-\d\d)(.*)$/;
+const exportDate = /^(\d{1,2})\/(\d{1,2})\/(\d{4})(?!\d)(.*)$/;
+/** The exports write these two clocks for every company: they name a part of the day, not a time. */
+const exportSlots = new Map<string, EventMoment['timing']>([
+  ['8:30:00 am', 'bmo'],
+  ['4:30:00 pm', 'amc'],
+]);
 const englishDate = /^([a-z]{3,9})[-\s]+(\d{1,2})(?:(?:,\s*|\s+['’]?|[-/])(\d{4}|\d\d)(?![\d:]))?(.*)$/i;
 
 /** The same day of the year that lies nearest to a moment. */
@@ -79,7 +85,11 @@ export function earningsDate(
 ): EventMoment | undefined {
   const text = cleanText(value);
   let [, date, rest] = text.match(isoDate) ?? ([] as (string | undefined)[]);
-  if (!date) {
+  const exported = text.match(exportDate);
+  if (exported) {
+    date = `${exported[3]}-${two(exported[1])}-${two(exported[2])}`;
+    rest = exported[4];
+  } else if (!date) {
     const [, name, day, year, more] = text.match(englishDate) ?? [];
     const month = name && monthOf(name);
     if (!month || (!year && !allowYearless)) return undefined;
@@ -89,7 +99,7 @@ export function earningsDate(
   }
   if (!date || calendarDate(date) === undefined) return undefined;
   const detail = rest!.trim().replace(/^\//, '').trim().toLowerCase();
-  const timing = slots.get(detail);
+  const timing = slots.get(detail) ?? (exported && exportSlots.get(detail));
   return timing ? { date, timing } : (reportedTime(date, detail) ?? { date });
 }
 

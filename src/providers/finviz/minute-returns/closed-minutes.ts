@@ -1,3 +1,4 @@
+import { minute } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 import type { CashSession } from './session';
 
@@ -10,7 +11,6 @@ export interface ClosedMinute {
   c: number;
 }
 
-const minute = 60_000;
 const mostMinutes = 65;
 
 /** The newest minutes of a session that had ended by a time. A minute that is told in two ways counts for nothing. */

@@ -1,3 +1,4 @@
+import { minute } from '../../../market-time/time/clock';
 import { host, type StorageArea } from '../../../shell/host';
 import { withLock } from '../../../shell/locks';
 import { ServiceError } from '../../../shell/net/service-error';
@@ -45,7 +46,6 @@ interface Shared {
 }
 
 const cacheKey = 'finvizNasdaqMinuteHistoryV1';
-const minute = 60_000;
 const retryAfter = 5 * minute;
 const mostRequests = 3;
 const rowsRead = 640;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { inNewYork } from '../../../market-time/time/clock';
+import { inNewYork, minute } from '../../../market-time/time/clock';
 import { readFinvizMiniCandles } from '../candles';
 import type { FinvizQuoteSnapshot } from '../quotes';
 import { completedMinuteBars } from './closed-minutes';
@@ -7,7 +7,6 @@ import { createFinvizHeatmapReturns } from './returns';
 import { finvizHeatmapSessionDate, historySession } from './session';
 
 const friday = Date.UTC(2026, 2, 6);
-const minute = 60_000;
 const at = (clock: number, seconds = 0) => inNewYork(friday, clock) + seconds * 1000;
 const opening = 9 * 60 + 30;
 const snapshot = (fetchedAt: number, price: number): FinvizQuoteSnapshot => ({

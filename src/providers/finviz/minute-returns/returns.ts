@@ -1,3 +1,4 @@
+import { minute } from '../../../market-time/time/clock';
 import { nasdaqSymbols } from '../events/event';
 import type { FinvizQuote, FinvizQuoteSnapshot } from '../quotes';
 import { type ClosedMinute, completedMinuteBars, reachesAsFar } from './closed-minutes';
@@ -45,7 +46,6 @@ export interface FinvizHeatmapReturns {
 /** The lengths of the changes, in minutes. */
 export const returnMinutes = [1, 5, 15, 30, 60] as const;
 
-const minute = 60_000;
 const tolerance = 12_000;
 const retention = 60 * minute + tolerance;
 const longestGap = 2 * minute;

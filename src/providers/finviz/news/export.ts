@@ -64,7 +64,8 @@ export function parseFinvizNewsCsv(
     const stamp = publicationStamp(time && /^\d{4}-\d\d-\d\d$/.test(date) ? `${date} ${time}` : date);
     const headline = headlineText(cell('title'));
     if (!headline || !stamp || stamp.time! > fetchedAt || stamp.articleDate! > today) continue;
-    const link = articleLink(cell('link'));
+    // Only the site's own pages may leave out its address.
+    const link = cell('link').startsWith('/') ? undefined : articleLink(cell('link'));
     const publisherName = cell('publisher').slice(0, 100);
     const day = stamp.articleDate ?? sessionClock(stamp.time!).date;
     const article: NewsArticle = {

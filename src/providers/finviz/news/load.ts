@@ -26,7 +26,7 @@ async function loadEliteNews(auth: string, request: NewsRequest): Promise<Finviz
   const answer = await requestFinviz(finvizAddress('finvizElite', '/news_export', { v: '1', auth }), {
     ...request,
     timeoutMs: exportLimit,
-    texts: { reading: missingFeed },
+    texts: { late: missingFeed, reading: missingFeed },
   });
   checkSize(answer, 'Export des nouvelles Finviz trop volumineux.');
   const csv = await answer.text();

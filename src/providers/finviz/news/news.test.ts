@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
+import { calendarDay as day } from '../../../market-time/time/clock';
 import type { NewsArticle } from '../../../news/types';
 import { parseFinvizNewsCsv } from './export';
 import { articleLink, type FinvizNewsSnapshot, publicationStamp, publicPublicationStamp } from './headline';
+import { loadFinvizNews } from './load';
 import { combineFinvizHeadlines, mergeFinvizNews } from './merge';
 import { companyNewsStatus, readFinvizNewsStatus } from './status';
 
-const day = 86_400_000;
 const now = Date.parse('2026-03-05T12:00-05:00');
 const minute = { timePrecision: 'minute' };
 
@@ -34,7 +35,7 @@ test.each([
   ['https://news.example/a#part', 'https://news.example/a'],
   ['http://news.example/a', undefined],
   ['https://news.example/a?apikey=1', undefined],
-  ['/news/123/some-title', 'https://finviz.example/news/123/some-title'],
+  ['/news/123/some-title', 'https://finviz.com/news/123/some-title'],
   ['javascript:alert(1)', undefined],
 ])('the link %s', (link, kept) => {
   expect(articleLink(link)).toBe(kept);
@@ -117,4 +118,13 @@ test('the news source says how fresh it is', () => {
   );
   expect(companyNewsStatus(['AAPL'], companies, false, now)?.state).toBe('permission');
   expect(companyNewsStatus([], companies, true, now)).toBeUndefined();
+});
+
+test('the export takes no relative link, and its time-out is told as a missing feed', async () => {
+  const { headlines } = parseFinvizNewsCsv('Title,Date,Url\nUp,2026-03-05 10:00,/news/12/up', now);
+  expect(headlines.map(({ link }) => link)).toEqual([undefined]);
+  const fetcher = () => Promise.reject(new DOMException('', 'TimeoutError'));
+  await expect(loadFinvizNews('abcdef-012345', { fetcher })).rejects.toThrow(
+    'Flux des nouvelles Finviz indisponible.',
+  );
 });

@@ -1,5 +1,6 @@
 import { endpoints, originPatterns } from '../../../shell/endpoints';
 import { type HeaderRule, host } from '../../../shell/host';
+import { askFor, isAllowed } from '../../../shell/net/permission';
 import { ServiceError } from '../../../shell/net/service-error';
 
 /** Where the local storage area holds the contact that the trader gives to the SEC, as `{ email }`. */
@@ -49,12 +50,10 @@ export function secIdentityRule(userAgent: string, extensionId: string | undefin
 
 /** Opens the way to the SEC's public data and gives the name to send with each request. Only a click may ask for it. */
 export async function ensureSecPublicAccess(contact: string, { ask = false } = {}): Promise<string> {
-  const { permissions, runtime } = host();
+  const { runtime } = host();
   const userAgent = secUserAgent(contact, runtime?.getManifest().version);
   const wanted = { origins: secPublicOrigins(), permissions: [headerPermission] };
-  const granted = await (ask ? permissions?.request(wanted) : permissions?.contains(wanted))?.catch(
-    () => false,
-  );
+  const granted = await (ask ? askFor : isAllowed)(wanted, 'refused').catch(() => false);
   if (!granted) throw refusal('Autorise les sources publiques SEC avec le bouton Charger les fondamentaux.');
   // The browser offers the rules only once they are allowed.
   const rules = host().declarativeNetRequest;

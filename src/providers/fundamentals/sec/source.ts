@@ -1,7 +1,11 @@
+import { calendarDay as day } from '../../../market-time/time/clock';
 import { pause } from '../../../shell/abortable';
-import { platformFetch } from '../../../shell/android';
 import { endpoints } from '../../../shell/endpoints';
 import { host, type StorageArea } from '../../../shell/host';
+import { isAllowed } from '../../../shell/net/permission';
+import { platformFetch } from '../../../shell/net/platform-fetch';
+import { anonymous } from '../../../shell/net/request';
+import { retryAfter } from '../../../shell/net/retry-after';
 import { ServiceError } from '../../../shell/net/service-error';
 import { after } from '../../../shell/worker-clock';
 import type { FundamentalsRecord } from '../record';
@@ -32,7 +36,6 @@ export interface SecSource {
 /** Where the local storage area holds the directory of the issuers. */
 export const secTickerCacheKey = 'secCompanyTickersV1';
 
-const day = 86_400_000;
 const leastPause = 60_000;
 const invalid = (message: string) => new ServiceError('invalid', message);
 const late = () => new ServiceError('network', 'SEC : délai de réponse dépassé. Réessaie ultérieurement.');
@@ -64,9 +67,7 @@ export function parseSECTickers(file: unknown): Map<string, SecIssuer> {
 
 /** How long an answer asks to wait, in ms; at least a minute. */
 function retryDelay(response: Response): number {
-  const text = response.headers.get('retry-after') ?? '';
-  const asked = /^\d+$/.test(text) ? Number(text) * 1000 : Date.parse(text) - Date.now();
-  return Math.max(leastPause, asked || 0);
+  return Math.max(leastPause, retryAfter(response.headers) ?? 0);
 }
 
 /** Connects to the SEC. Requests leave one at a time, a second apart. */
@@ -119,9 +120,7 @@ export function createSecFundamentalSource({
     try {
       const response = await request(address, {
         headers: { Accept: 'application/json', 'User-Agent': userAgent },
-        credentials: 'omit',
-        cache: 'no-store',
-        redirect: 'error',
+        ...anonymous,
         // The clock here ends first: it also covers the reading of the answer.
         timeout: timeout + 1000,
         signal: signal ? AbortSignal.any([signal, clock.signal]) : clock.signal,
@@ -181,8 +180,8 @@ export function createSecFundamentalSource({
 
   async function load(symbol: string, asked: SecRequest): Promise<FundamentalsRecord> {
     asked.signal?.throwIfAborted();
-    const allowed = await host().permissions?.contains({ origins: secPublicOrigins() });
-    if (allowed === false)
+    const allowed = await isAllowed({ origins: secPublicOrigins() }, 'allowed');
+    if (!allowed)
       throw new ServiceError('rights', 'Autorise les sources publiques SEC avec le bouton Charger.');
     if (!/[^\s@]+@[^\s@]+\.[^\s@]/.test(asked.userAgent))
       throw new ServiceError(

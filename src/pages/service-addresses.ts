@@ -1,0 +1,41 @@
+import { endpoints, type ServiceName } from '../shell/endpoints';
+import { isRecord } from '../shell/records';
+
+/** The addresses that an installation gives its services. */
+export type ServiceAddresses = Partial<Record<ServiceName, string>>;
+
+function checkAddress(name: ServiceName, address: unknown): string {
+  const scheme = endpoints[name].url.startsWith('ws') ? 'ws' : 'http';
+  const url = typeof address === 'string' && URL.canParse(address) ? new URL(address) : undefined;
+  // Keys and tokens travel to these addresses: in the clear only within this computer.
+  const isLocal = url?.hostname === '127.0.0.1' || url?.hostname === 'localhost';
+  const isSafe = url?.protocol === `${scheme}s:` || (isLocal && url?.protocol === `${scheme}:`);
+  if (!url || !isSafe || url.username || url.password || url.search || url.hash)
+    throw new Error(
+      `services.json: "${name}" needs an address like ${scheme}s://host/path, without login or query.`,
+    );
+  return (url.origin + url.pathname).replace(/\/+$/, '');
+}
+
+/** Reads the text of `services.json`. Fails with one line on the first thing that is wrong. */
+export function parseServiceAddresses(text: string): ServiceAddresses {
+  let record: unknown;
+  try {
+    record = JSON.parse(text);
+  } catch {}
+  if (!isRecord(record)) throw new Error('services.json: not a JSON object of names and addresses.');
+  return Object.fromEntries(
+    Object.entries(record).map(([name, address]) => {
+      if (!Object.hasOwn(endpoints, name))
+        throw new Error(`services.json: no service is named "${name}"; src/shell/endpoints.ts lists them.`);
+      return [name, checkAddress(name as ServiceName, address)];
+    }),
+  );
+}
+
+/** The services that have no real address yet. */
+export function placeholderServices(): string[] {
+  return Object.entries(endpoints)
+    .filter(([, { url }]) => new URL(url).hostname.endsWith('.example'))
+    .map(([name]) => name);
+}

@@ -1,0 +1,2 @@
+/** The value held between two bounds. Where they cross, `low` wins. */
+export const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value));
