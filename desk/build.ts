@@ -16,9 +16,11 @@ export async function buildPages(name = 'desk', plugins: readonly Plugin[] = [])
   await rm(folder, { recursive: true, force: true });
   const desktop = buildPage(join(root, 'desk/page/index.html'), folder, { plugins, sourcemap: true });
   const native = bundleScript(join(root, 'desk/android/native.ts'));
+  const furnish = bundleScript(join(root, 'desk/android/furnish.ts'));
   const nasdaq = buildPage(join(root, 'desk/page/nasdaq100.html'), folder, { plugins, sourcemap: true });
   const calendar = buildPage(calendarWindow, folder);
-  const [script] = await Promise.all([native, desktop, buildExtension(android), nasdaq, calendar]);
-  await writeFile(join(android, 'native.js'), script);
+  const scripts = await Promise.all([native, furnish, desktop, buildExtension(android), nasdaq, calendar]);
+  await writeFile(join(android, 'native.js'), scripts[0]);
+  await writeFile(join(android, 'furnish.js'), scripts[1]);
   return folder;
 }

@@ -77,6 +77,7 @@ export function connectInProcess(world: ServiceWorld, travel: Travel = instant) 
 
   return {
     open,
+    broker: world.broker,
     WebSocket: InProcessSocket,
     async fetch(address: string, { body, headers, signal }: RequestInit): Promise<Response> {
       signal?.throwIfAborted();
@@ -90,6 +91,7 @@ export function connectInProcess(world: ServiceWorld, travel: Travel = instant) 
         if (way) await pause(way);
         const answer = await respond(world, path, String(body), Authorization);
         if (way) await pause(way);
+        if (answer?.status === 0) throw new TypeError('Failed to fetch');
         return answer ? new Response(answer.text, { status: answer.status }) : cancelled;
       };
       return Promise.race([answered(), cancelled]);

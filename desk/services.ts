@@ -1,4 +1,4 @@
-import type { ServiceName } from '../src/shell/endpoints';
+import { endpoints, type ServiceName } from '../src/shell/endpoints';
 
 /** Where the desk answers for the outside services, below its own address. */
 export const deskServices = {
@@ -26,9 +26,22 @@ export const deskServices = {
   forexFactoryFeed: '/forexfactory',
 } satisfies Partial<Record<ServiceName, string>>;
 
-/** The address of each simulated service for a page of the desk. */
-export function deskAddresses(origin: string): Record<keyof typeof deskServices, string> {
-  const { vevozuduHubs, ...rest } = deskServices;
-  const web = Object.entries(rest).map(([name, path]) => [name, origin + path]);
-  return { ...Object.fromEntries(web), vevozuduHubs: origin.replace('http', 'ws') + vevozuduHubs };
+/** An address on the desk for every service. One that has no stand-in is answered with 404, never by the real one. */
+export function deskAddresses(origin: string): Record<ServiceName, string> {
+  const paths: Partial<Record<string, string>> = deskServices;
+  const addresses = Object.entries(endpoints).map(([name, { url }]) => [
+    name,
+    (url.startsWith('ws') ? origin.replace('http', 'ws') : origin) + (paths[name] ?? `/absent/${name}`),
+  ]);
+  return Object.fromEntries(addresses);
+}
+
+/** Where the desk answers for a real address; an address of no service stays as it is. */
+export function toDesk(address: string, origin: string): string {
+  const addresses = deskAddresses(origin);
+  for (const [name, { url }] of Object.entries(endpoints))
+    for (const base of 'www' in endpoints[name as ServiceName] ? [url, url.replace('//', '//www.')] : [url])
+      if (address.startsWith(base) && /^([/?:]|$)/.test(address.slice(base.length)) && name !== 'loopback')
+        return addresses[name as ServiceName] + address.slice(base.length);
+  return address;
 }

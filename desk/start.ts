@@ -22,9 +22,11 @@ async function start(): Promise<void> {
     speed: number(values.speed),
     port: number(values.port),
     pages,
+    demoKeys: true,
+    sampleArchive: true,
   });
   console.log(
-    `\nQuorvantelis: ${desk.url}\nIt plays ${describeMoment(desk.clock)}. Faults: ${desk.url}/desk\n`,
+    `\nQuorvantelis: ${desk.url}\nIt plays ${describeMoment(desk.clock)}. Demo keys, sample files and faults: ${desk.url}/desk\n`,
   );
 }
 

@@ -1,7 +1,9 @@
+import { SteeredTape } from './broker/steered-tape';
 import { createClock, type DeskClock } from './clock';
-import { Faults } from './faults';
+import { createFaults, type Faults } from './faults';
 import { type Contracts, createContracts } from './market/contracts';
-import { Tape } from './market/tape';
+import type { Tape } from './market/tape';
+import { type Broker, createBroker } from './vevozudu/broker';
 import { createTokens, type Tokens } from './vevozudu/tokens';
 
 /** The simulated market and what every service of it needs. */
@@ -11,6 +13,7 @@ export interface ServiceWorld {
   faults: Faults;
   contracts: Contracts;
   tokens: Tokens;
+  broker: Broker;
 }
 
 /** What is played. */
@@ -22,13 +25,22 @@ export interface WorldOptions {
   seed?: number;
   /** How long a session token holds, in minutes of the played time. */
   tokenMinutes?: number;
+  /** The tape of an earlier world, for tests that make many: its years of days take a while. */
+  tape?: SteeredTape;
 }
 
 /** Makes a world in which everything works. */
-export function createWorld({ seed, tokenMinutes = 20, ...moment }: WorldOptions = {}): ServiceWorld {
+export function createWorld({
+  seed,
+  tokenMinutes = 24 * 60,
+  tape: known,
+  ...moment
+}: WorldOptions = {}): ServiceWorld {
   const clock = createClock(moment);
-  const faults = new Faults();
+  const faults = createFaults();
   const tokens = createTokens(clock, tokenMinutes);
   faults.onAction(action => action === 'expire' && tokens.endAll());
-  return { tape: new Tape(seed), clock, faults, contracts: createContracts(clock.now(), seed), tokens };
+  const tape = known ?? new SteeredTape(seed, { hasHoles: () => faults.market.holes });
+  const contracts = createContracts(clock.now(), seed);
+  return { tape, clock, faults, contracts, tokens, broker: createBroker(tape, clock, faults, contracts) };
 }

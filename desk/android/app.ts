@@ -5,9 +5,9 @@ import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { workspaceUser } from '../../src/pages/open-workspace';
-import { endpoints } from '../../src/shell/endpoints';
+import type { Installation } from '../demo/installation';
 import { servePages } from '../pages';
-import { deskServices } from '../services';
+import { toDesk } from '../services';
 import type { ServiceWorld } from '../world';
 
 /** A web request as the page hands it to the native part. */
@@ -47,25 +47,18 @@ async function request(
   origin: string,
   { address, method, headers, body }: NativeRequest,
 ): Promise<NativeReply> {
-  for (const [name, path] of Object.entries(deskServices)) {
-    const { url } = endpoints[name as keyof typeof deskServices];
-    if (!address.startsWith(url)) continue;
-    const reply = await fetch(origin + path + address.slice(url.length), {
-      method,
-      headers,
-      body: body || undefined,
-    });
-    return {
-      status: reply.status,
-      headers: { 'content-type': reply.headers.get('content-type') ?? '' },
-      body: await reply.text(),
-    };
-  }
-  return noReply;
+  const simulated = toDesk(address, origin);
+  if (!simulated.startsWith(`${origin}/`)) return noReply;
+  const reply = await fetch(simulated, { method, headers, body: body || undefined });
+  return {
+    status: reply.status,
+    headers: { 'content-type': reply.headers.get('content-type') ?? '' },
+    body: await reply.text(),
+  };
 }
 
 /** The shipped pages as the Android app shows them, and what its native part does outside the page. */
-export function createAndroidApp({ clock, faults }: ServiceWorld, run: string, folder?: string) {
+export function createAndroidApp({ faults }: ServiceWorld, installation: Installation, folder?: string) {
   const pages = servePages(folder && join(folder, 'android'));
   return async (incoming: IncomingMessage, response: ServerResponse, path: string): Promise<void> => {
     if (path === '' || path === '/') {
@@ -73,14 +66,14 @@ export function createAndroidApp({ clock, faults }: ServiceWorld, run: string, f
       response.end();
     } else if (workspaces.includes(path) && folder) {
       const page = await readFile(join(folder, 'android', path), 'utf8');
-      const facts = JSON.stringify({ clock: clock.played, run, savedLogins });
+      const facts = installation.facts();
+      const scripts = facts.demoKeys || facts.sampleArchive ? ['native.js', 'furnish.js'] : ['native.js'];
+      const head = [
+        `<head><script>deskFacts=${JSON.stringify({ ...facts, savedLogins })}</script>`,
+        ...scripts.map(name => `<script src="${name}"></script>`),
+      ];
       response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' });
-      response.end(
-        page.replace(
-          '<head>',
-          () => `<head><script>deskFacts=${facts}</script><script src="native.js"></script>`,
-        ),
-      );
+      response.end(page.replace('<head>', () => head.join('')));
     } else if (path === '/request') {
       const asked = (await json(incoming)) as NativeRequest;
       // Every answer takes its own time, so they come in any order.

@@ -1,7 +1,7 @@
 import type { AndroidBridge } from '../../src/shell/android/bridge';
-import { endpoints } from '../../src/shell/endpoints';
-import { type PlayedClock, playClock, playWorkerClocks } from '../page/clock';
-import { deskAddresses } from '../services';
+import type { DeskFacts } from '../demo/installation';
+import { playClock, playWorkerClocks } from '../page/clock';
+import { toDesk } from '../services';
 import type { NativeReply, NativeRequest } from './app';
 import { showNotification } from './notification';
 
@@ -12,7 +12,7 @@ interface PageCallbacks {
   androidNotificationPermission(granted: boolean): void;
 }
 
-declare const deskFacts: { clock: PlayedClock; run: string; savedLogins: string };
+declare const deskFacts: DeskFacts & { savedLogins: string };
 
 const page = globalThis as unknown as PageCallbacks;
 const bankKey = 'android.savedLogin';
@@ -26,14 +26,22 @@ playWorkerClocks(deskFacts.clock);
 
 if (localStorage.getItem('android.run') !== deskFacts.run) {
   sessionStorage.clear();
-  localStorage.setItem(bankKey, deskFacts.savedLogins);
+  if (deskFacts.signedIn) localStorage.setItem(bankKey, deskFacts.savedLogins);
   localStorage.setItem('android.run', deskFacts.run);
 }
 
-const { vevozuduHubs } = deskAddresses(location.origin);
+// What the web view asks by itself must not leave this machine either: sockets, translations and logos.
+const simulated = (address: unknown) => toDesk(String(address), location.origin);
 globalThis.WebSocket = new Proxy(WebSocket, {
-  construct: (target, [address]) =>
-    new target(String(address).replace(endpoints.vevozuduHubs.url, vevozuduHubs)),
+  construct: (target, [address]) => new target(simulated(address)),
+});
+globalThis.fetch = (input, options) =>
+  webFetch(typeof input === 'string' ? simulated(input) : input, options);
+Object.defineProperty(HTMLImageElement.prototype, 'src', {
+  ...Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src'),
+  set(address) {
+    this.setAttribute('src', simulated(address));
+  },
 });
 
 const running = new Map<number, AbortController>();

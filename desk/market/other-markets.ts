@@ -51,7 +51,7 @@ export function createOtherMarkets(time: number, seed = 1) {
         symbolId: `F.US.${code}`,
       };
     });
-    const tape = new Tape(seed, { seed: 100 + place, share });
+    const tape = new Tape(seed, { related: { seed: 100 + place, share } });
     const instrument: Instrument = { offset: 0, volume: 'nq', ratio, perPoint, tape };
     return { available, instrument };
   });

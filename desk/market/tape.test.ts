@@ -53,7 +53,7 @@ test('nobody trades in the break and at the weekend', () => {
   expect(between('2026-03-06T16:59', '2026-03-06T17:00')).toBeGreaterThan(0);
 });
 
-test('the market is lively at the open, silent for minutes at night, and at times a large order sweeps it', () => {
+test('the market is lively at the open, quiet at night, and at times a large order sweeps it', () => {
   const minutes = tape.bars(
     mnq,
     { ms: minute },
@@ -61,7 +61,7 @@ test('the market is lively at the open, silent for minutes at night, and at time
     newYorkTime('2026-03-05T17:00'),
     1e4,
   );
-  expect(minutes.length).toBeLessThan(23 * 60 - 5);
+  expect(minutes.length).toBe(23 * 60);
   const volume = (clock: string) =>
     minutes.find(({ time }) => time === newYorkTime(`2026-03-05T${clock}`))?.v ?? 0;
   expect(volume('09:30')).toBeGreaterThan(20 * volume('01:05'));
@@ -70,6 +70,20 @@ test('the market is lively at the open, silent for minutes at night, and at time
   const perMoment = new Map<number, number>();
   for (const { time } of opening) perMoment.set(time, (perMoment.get(time) ?? 0) + 1);
   expect(Math.max(...perMoment.values())).toBeGreaterThan(100);
+});
+
+test('holes come and go with their switch, and leave the quarters of an hour as they are', () => {
+  let holes = false;
+  const own = new Tape(1, { hasHoles: () => holes });
+  const [from, to] = [newYorkTime('2026-03-01T18:00'), newYorkTime('2026-03-06T17:00')];
+  const read = (minutes: number) => own.bars(mnq, { ms: minutes * minute }, from, to, 1e4);
+  const [whole, quarters] = [read(1), read(15)];
+  expect(whole).toHaveLength(5 * 23 * 60);
+  holes = true;
+  expect(read(1).length).toBeLessThan(whole.length - 5);
+  expect(fold(own.trades(mnq, from - 1, to), { ms: 15 * minute })).toEqual(quarters);
+  holes = false;
+  expect(read(1)).toEqual(whole);
 });
 
 test('the order book stands around the last trade and never crosses', () => {

@@ -42,10 +42,27 @@ export interface TapeBar {
 /** Length of a bar: a number of trading days, or of ms on the grid of whole multiples since 1970. */
 export type BarLength = { days: number } | { ms: number };
 
-/** Keeps what was made for a key, and forgets the oldest keys beyond a limit. */
-function remembered<Value>(limit: number, make: (key: number) => Value): (key: number) => Value {
+/** What sets a tape apart from the plain one of its seed. */
+export interface TapeOptions {
+  /** Makes it another market, which moves with the one of the seed as closely as `share` says. */
+  related?: { seed: number; share: number };
+  /** Whether nobody trades for a few minutes now and then at night. */
+  hasHoles?(): boolean;
+}
+
+/** Keeps what was made for a key. It forgets the oldest keys beyond a limit, and all of them when `variant` changes. */
+function remembered<Value>(
+  limit: number,
+  make: (key: number) => Value,
+  variant = () => false,
+): (key: number) => Value {
   const kept = new Map<number, Value>();
+  let known = false;
   return key => {
+    if (known !== variant()) {
+      known = !known;
+      kept.clear();
+    }
     let value = kept.get(key);
     if (value === undefined) {
       kept.set(key, (value = make(key)));
@@ -69,19 +86,20 @@ const piecesInDay = sessionLength / piece;
 export class Tape {
   private readonly days: Days;
 
-  /** A market that is `related` moves with the one of the seed, as closely as `share` says. */
   constructor(
     private readonly seed = 1,
-    private readonly related?: { seed: number; share: number },
+    private readonly options: TapeOptions = {},
   ) {
     this.days = new Days(this.random);
   }
 
   private readonly random = (...keys: number[]): Random => {
     const random = new Random(this.seed, ...keys);
-    const { related } = this;
+    const { related } = this.options;
     return related ? random.mixedWith(new Random(related.seed, ...keys), related.share) : random;
   };
+
+  private readonly hasHoles = () => this.options.hasHoles?.() ?? false;
 
   private readonly quarters = remembered(12_000, day => {
     const strip = new Strip(sessionMinutes / 15);
@@ -92,47 +110,64 @@ export class Tape {
     return strip;
   });
 
-  private readonly minutes = remembered(400, day => {
-    const strip = new Strip(sessionMinutes);
-    const quarters = this.quarters(day);
-    const shape = dayShape(this.days.date(day));
-    const random = this.random(3, day);
-    for (let at = 0; at < quarters.length; at++) {
-      const variance = shape.slice(at * 15, at * 15 + 15);
-      // At night nobody trades for a few minutes now and then.
-      if (variance[0] < 0.5 && random.next() < 0.06) {
-        const from = Math.floor(random.next() * 11);
-        variance.fill(0, from, from + 2 + Math.floor(random.next() * 3));
+  private readonly minutes = remembered(
+    400,
+    day => {
+      const strip = new Strip(sessionMinutes);
+      const quarters = this.quarters(day);
+      const shape = dayShape(this.days.date(day));
+      const random = this.random(3, day);
+      for (let at = 0; at < quarters.length; at++) {
+        const variance = shape.slice(at * 15, at * 15 + 15);
+        split(quarters, at, strip, at * 15, variance, 4, random);
+        const luck = this.hasHoles() && variance[0] < 0.5 && this.random(6, day, at);
+        if (!luck || luck.next() >= 0.06) continue;
+        const from = Math.floor(luck.next() * 11);
+        variance.fill(0, from, from + 2 + Math.floor(luck.next() * 3));
+        split(quarters, at, strip, at * 15, variance, 4, luck);
       }
-      split(quarters, at, strip, at * 15, variance, 4, random);
-    }
-    return strip;
-  });
+      return strip;
+    },
+    this.hasHoles,
+  );
 
-  private readonly pieces = remembered(12, day => {
-    const strip = new Strip(piecesInDay);
-    const minutes = this.minutes(day);
-    const random = this.random(4, day);
-    const variance = new Float64Array(12);
-    for (let at = 0; at < minutes.length; at++) {
-      // Trading comes in waves; a quiet minute has room for few of them.
-      const waves = Math.min(12, Math.floor(minutes.trades[at] / 4));
-      variance.fill(0);
-      for (let wave = 0; wave < waves; wave++) {
-        const where = waves === 12 ? wave : Math.floor(random.next() * 12);
-        variance[where] = 0.3 + 3 * random.next() ** 3;
+  private readonly pieces = remembered(
+    12,
+    day => {
+      const strip = new Strip(piecesInDay);
+      const minutes = this.minutes(day);
+      const random = this.random(4, day);
+      const variance = new Float64Array(12);
+      for (let at = 0; at < minutes.length; at++) {
+        // Trading comes in waves; a quiet minute has room for few of them.
+        const waves = Math.min(12, Math.floor(minutes.trades[at] / 4));
+        variance.fill(0);
+        for (let wave = 0; wave < waves; wave++) {
+          const where = waves === 12 ? wave : Math.floor(random.next() * 12);
+          variance[where] = 0.3 + 3 * random.next() ** 3;
+        }
+        if (waves) split(minutes, at, strip, at * 12, variance, 4, random);
       }
-      if (waves) split(minutes, at, strip, at * 12, variance, 4, random);
-    }
-    return strip;
-  });
+      return strip;
+    },
+    this.hasHoles,
+  );
 
   private readonly strips = [this.quarters, this.minutes, this.pieces];
 
-  private readonly pieceTrades = remembered(5_000, key => {
-    const day = Math.floor(key / piecesInDay);
-    return tradesOf(this.pieces(day), key % piecesInDay, piece, this.random(5, key));
-  });
+  private readonly pieceTrades = remembered(
+    5_000,
+    key => {
+      const day = Math.floor(key / piecesInDay);
+      return tradesOf(this.pieces(day), key % piecesInDay, piece, this.random(5, key));
+    },
+    this.hasHoles,
+  );
+
+  /** The same market with a trade in every minute. */
+  withoutHoles(): Tape {
+    return new Tape(this.seed, { related: this.options.related });
+  }
 
   /** The trades of the five seconds that begin at a time; none while the market is closed or silent. */
   private tradesFrom(start: number): Trades | undefined {

@@ -1,15 +1,10 @@
 import { setEndpoints } from '../../src/shell/endpoints';
+import type { DeskFacts } from '../demo/installation';
+import { installDemoKeys } from '../demo/keys';
+import { loadSampleArchive } from '../demo/sample-archive';
 import { deskAddresses } from '../services';
-import { type PlayedClock, playClock, playWorkerClocks } from './clock';
+import { playClock, playWorkerClocks } from './clock';
 import { createHost } from './host';
-
-/** What the desk tells a page that opens. */
-interface DeskFacts {
-  clock: PlayedClock;
-  version: string;
-  /** Changes with every start of the desk: what a browser session kept is over then. */
-  run: string;
-}
 
 const facts = (await (await fetch('/desk/facts')).json()) as DeskFacts;
 playClock(facts.clock);
@@ -23,9 +18,13 @@ if (localStorage.getItem('desk.run') !== facts.run) {
   await host.storage.session.clear();
   // The workstation opens signed in; it moves the key into its vault by itself.
   const savedLogin = { userName: 'demo', apiKey: 'demo', rememberKey: true, autoConnect: true };
-  await host.storage.local.set({ savedLogin });
+  await Promise.all([
+    facts.signedIn && host.storage.local.set({ savedLogin }),
+    facts.demoKeys && installDemoKeys(host.storage),
+  ]);
   localStorage.setItem('desk.run', facts.run);
 }
+if (facts.sampleArchive) loadSampleArchive(facts.sampleArchive);
 
 document.querySelector<HTMLElement>('[data-platform-workspace]')!.hidden = false;
 if (document.documentElement.dataset.platformView === 'nasdaq') {

@@ -1,26 +1,8 @@
+import { eventListeners as event } from '../../src/shell/android/storage';
 import { endpoints } from '../../src/shell/endpoints';
-import type {
-  ExtensionHost,
-  HostEvent,
-  HostPermissions,
-  StorageArea,
-  StorageChanges,
-} from '../../src/shell/host';
-import { answerRequest } from '../../src/shell/storage/storage-request';
-import type { BrowserFaults } from '../faults';
-
-type Area = 'local' | 'session';
-
-function event<Args extends unknown[]>() {
-  const listeners = new Set<(...args: Args) => void>();
-  return {
-    addListener: (listener: (...args: Args) => void) => void listeners.add(listener),
-    removeListener: (listener: (...args: Args) => void) => void listeners.delete(listener),
-    tell(...args: Args) {
-      for (const listener of listeners) listener(...args);
-    },
-  };
-}
+import type { ExtensionHost, HostPermissions } from '../../src/shell/host';
+import type { BrowserFaults } from '../switches/browser';
+import { createStorage } from './storage';
 
 /** Everything is allowed, but for Finviz while the faults withhold it. */
 function createPermissions(): ExtensionHost['permissions'] {
@@ -57,55 +39,8 @@ function createPermissions(): ExtensionHost['permissions'] {
  * by `window.open`. The desktop connector answers at the desk's own address.
  */
 export function createHost(version: string): ExtensionHost {
-  const changed = event<[StorageChanges, Area]>();
-  const areas = { local: event<[StorageChanges]>(), session: event<[StorageChanges]>() };
-  const tell = (area: Area, changes: StorageChanges) => {
-    if (!Object.keys(changes).length) return;
-    areas[area].tell(changes);
-    changed.tell(changes, area);
-  };
-  const parse = (text: string | null) => (text === null ? undefined : JSON.parse(text));
-  const change = (oldText: string | null, newText: string | null) => ({
-    ...(oldText === null ? {} : { oldValue: parse(oldText) }),
-    ...(newText === null ? {} : { newValue: parse(newText) }),
-  });
-
-  const createArea = (area: Area): StorageArea => {
-    const prefix = `desk.${area}.`;
-    const keys = () =>
-      Object.keys(localStorage).flatMap(name => (name.startsWith(prefix) ? name.slice(prefix.length) : []));
-    const write = (values: [string, string | null][]) => {
-      const changes: StorageChanges = {};
-      for (const [key, text] of values) {
-        const before = localStorage.getItem(prefix + key);
-        if (before === text) continue;
-        if (text === null) localStorage.removeItem(prefix + key);
-        else localStorage.setItem(prefix + key, text);
-        changes[key] = change(before, text);
-      }
-      queueMicrotask(() => tell(area, changes));
-    };
-    return {
-      get: async request => answerRequest(request, keys, key => parse(localStorage.getItem(prefix + key))),
-      set: async values =>
-        write(
-          Object.entries(values).flatMap(([key, value]) =>
-            value === undefined ? [] : [[key, JSON.stringify(value)]],
-          ),
-        ),
-      remove: async gone => write([gone].flat().map(key => [key, null])),
-      clear: async () => write(keys().map(key => [key, null])),
-      onChanged: areas[area] as HostEvent<(changes: StorageChanges) => void>,
-    };
-  };
-
-  addEventListener('storage', ({ key, oldValue, newValue }) => {
-    const [, area, name] = key?.match(/^desk\.(local|session)\.(.*)$/s) ?? [];
-    if (area) tell(area as Area, { [name]: change(oldValue, newValue) });
-  });
-
   return {
-    storage: { local: createArea('local'), session: createArea('session'), onChanged: changed },
+    storage: createStorage(),
     runtime: {
       id: 'abcdefghijklmnop'.repeat(2),
       getManifest: () => ({ name: 'Quorvantelis', version }),

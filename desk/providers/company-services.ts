@@ -1,9 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { calendarDay, inNewYork, isWeekend, newYorkDate } from '../../src/market-time/time/clock';
+import { calendarDay, inNewYork, isWeekend, minute, newYorkDate } from '../../src/market-time/time/clock';
 import { spoil } from '../spoil';
 import type { ServiceWorld } from '../world';
 import { companyFacts, issuerDirectory } from './company-reports';
-import { type Company, companies, dayOf } from './finviz-companies';
+import { type Company, companies, dayOf, stockOf } from './finviz-companies';
 
 type Answer = { status?: number; body: unknown };
 
@@ -55,10 +55,6 @@ export function createSlickcharts(world: ServiceWorld) {
 /** Quotes and bars for those who have an account at Alpaca. */
 export function createAlpaca(world: ServiceWorld) {
   const { clock } = world;
-  const bar = (company: Company, from: number, to: number) => {
-    const [o, c] = [from, to].map(time => dayOf(company, time).price);
-    return { t: new Date(from).toISOString(), o, h: Math.max(o, c), l: Math.min(o, c), c };
-  };
   const daily = (company: Company, date: number) => {
     const { open, high, low, price } = dayOf(company, Math.min(clock.now(), inNewYork(date, 16 * 60)));
     return { t: new Date(inNewYork(date, 0)).toISOString(), o: open, h: high, l: low, c: price };
@@ -85,13 +81,11 @@ export function createAlpaca(world: ServiceWorld) {
     }
     if (path !== '/v2/stocks/bars') return notFound;
     const [start, end] = ['start', 'end'].map(name => Date.parse(query.get(name) ?? ''));
-    const minutes = Array.from(
-      { length: Math.ceil((end - start) / 60_000) },
-      (_, index) => start + index * 60_000,
-    );
-    const bars = asked.map(company => [
-      company.symbol,
-      minutes.map(time => bar(company, time, Math.min(now, time + 59_999))),
+    const bars = asked.map(({ symbol }) => [
+      symbol,
+      stockOf(symbol)!
+        .bars({ ms: minute }, start, Math.min(end, now + 1), 10_000)
+        .map(({ time, ...prices }) => ({ t: new Date(time).toISOString(), ...prices })),
     ]);
     return { body: { bars: Object.fromEntries(bars), next_page_token: null } };
   });

@@ -6,8 +6,9 @@ import {
   newYorkDate,
   sessionClock,
 } from '../../src/market-time/time/clock';
+import { createStock, type Stock, type StockDay } from '../market/stocks';
 import { Random } from '../random';
-import { type Result, resultsOf } from './alpha-vantage';
+import { type Result, resultsOf } from './results';
 
 /** A stock as the simulated screener knows it. */
 export interface Company {
@@ -71,51 +72,29 @@ export const funds: Company[] = [
   dividend: 0,
 }));
 
-/** The day of a stock as far as it has gone. */
-export interface Day {
-  price: number;
-  previousClose: number;
-  open: number;
-  high: number;
-  low: number;
-  changePct: number;
-  volume: number;
-}
+/** The funds on the index itself, which only the relays chart. */
+const indexFunds = [
+  { symbol: 'QQQ', place: 300, level: 549 },
+  { symbol: 'TQQQ', place: 301, level: 103 },
+];
 
-const opening = 9 * 60 + 30;
-const sessionMinutes = 390;
+/** How closely the funds go with the index. */
+const shares: Record<string, number> = { QQQ: 1, TQQQ: 1, VIXY: -0.75, UUP: -0.2 };
+const usualShare = 0.6;
+
+const stocks = new Map<string, Stock>();
+
+/** The prices of a company or a fund; nothing for an unknown symbol. */
+export function stockOf(symbol: string): Stock | undefined {
+  if (!stocks.has(symbol)) {
+    const found = [...companies, ...funds, ...indexFunds].find(one => one.symbol === symbol);
+    if (found) stocks.set(symbol, createStock({ ...found, share: shares[symbol] ?? usualShare }));
+  }
+  return stocks.get(symbol);
+}
 
 /** Prices move during the session of the stock market and stand still outside it. */
-export function dayOf({ place, level, weight }: Company, now: number): Day {
-  let date = newYorkDate(now);
-  let minute = (now - inNewYork(date, opening)) / 60_000;
-  if (minute < 0 || isWeekend(date)) {
-    do date -= calendarDay;
-    while (isWeekend(date));
-    minute = sessionMinutes;
-  }
-  const progress = Math.min(1, minute / sessionMinutes);
-  const day = date / calendarDay;
-  const closeOf = (one: number) => level * (1 + 0.06 * new Random(42, place, one).normal());
-  const market = new Random(43, day).normal() * 0.008;
-  const gap = new Random(44, place, day).normal() * 0.006;
-  const previousClose = closeOf(0) * (1 + 0.02 * Math.sin(day / 9 + place));
-  const open = previousClose * (1 + gap);
-  const wave = Math.sin(minute / 11 + place) * 0.002 + Math.sin(minute * 2.3 + place) * 0.0003;
-  const price = open * (1 + (market + new Random(45, place, day).normal() * 0.01) * progress + wave);
-  const volume = Math.round(
-    (2e6 + weight * 4e6) * (0.05 + progress) * (1 + 0.2 * new Random(46, place, day).next()),
-  );
-  return {
-    price,
-    previousClose,
-    open,
-    high: Math.max(open, price) * 1.003,
-    low: Math.min(open, price) * 0.996,
-    changePct: (price / previousClose - 1) * 100,
-    volume,
-  };
-}
+export const dayOf = ({ symbol }: Company, now: number): StockDay => stockOf(symbol)!.day(now);
 
 /** One result with the time at which it is published. */
 export interface TimedResult extends Result {

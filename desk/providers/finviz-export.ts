@@ -2,6 +2,7 @@ import { calendarDay, newYorkDate } from '../../src/market-time/time/clock';
 import { finvizFundamentalColumns } from '../../src/providers/finviz/access';
 import { Random } from '../random';
 import { type Company, companies, dayOf, funds, headlinesOf, timedResults } from './finviz-companies';
+import { exportDate } from './finviz-prices';
 
 type Column = [header: string, cell: (company: Company, now: number) => string];
 
@@ -14,7 +15,7 @@ function nextEarnings(company: Company, now: number): string {
   const [next] = timedResults(company, today, today + 120 * calendarDay);
   if (!next) return '-';
   const clock = next.time === 'pre-market' ? '8:30:00 AM' : '4:30:00 PM';
-  return `${new Date(next.date).toISOString().slice(0, 10)} ${clock}`;
+  return `${exportDate(next.date)} ${clock}`;
 }
 
 /** Columns of the screener by their codes. */

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { createStockDays } from '../market/stock-days';
+import { stockDays } from '../market/stock-days';
 import { spoil } from '../spoil';
 import type { ServiceWorld } from '../world';
 import { newsExport, screenerExport } from './finviz-export';
@@ -39,12 +39,11 @@ function publicAnswer(path: string, query: URLSearchParams, now: number): Answer
 
 /** One of the two simulated Finviz sites, named in the faults by its path. */
 export function createFinviz(world: ServiceWorld, site: '/finviz' | '/finviz-elite') {
-  const daysOf = createStockDays(world);
   function answer(path: string, query: URLSearchParams, now: number): Answer {
     if (site === '/finviz-elite') return eliteAnswer(path, query, now);
     if (path !== '/api/quote' || query.get('timeframe') !== 'd') return publicAnswer(path, query, now);
     const ticker = query.get('ticker') ?? '';
-    return { type: 'application/json', body: dailyCandles(ticker, daysOf(ticker)) };
+    return { type: 'application/json', body: dailyCandles(ticker, stockDays(ticker, now)) };
   }
   return async (request: IncomingMessage, response: ServerResponse, path: string): Promise<void> => {
     const now = world.clock.now();

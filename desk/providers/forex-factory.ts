@@ -112,7 +112,7 @@ function feed(now: number): object[] {
     title,
     country: currency,
     date: new RealDate(time).toISOString().replace('.000Z', '+00:00'),
-    impact: line.impact,
+    impact: line.impact === 'Non-Economic' ? 'Holiday' : line.impact,
     forecast: line.forecast ?? '',
     previous: line.previous ?? '',
     ...(line.actual && { actual: line.actual }),

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { dateText } from '../../src/market-time/time/clock';
-import { createStockDays } from '../market/stock-days';
+import { stockDays } from '../market/stock-days';
 import { spoil } from '../spoil';
 import type { ServiceWorld } from '../world';
 
@@ -64,11 +64,10 @@ const tests: Record<string, { key(url: URL, request: IncomingMessage): string; b
 
 /** The data providers whose keys the workstation tests, EODHD's days of stocks, and the companies' logos. */
 export function createProviders(world: ServiceWorld) {
-  const daysOf = createStockDays(world);
   function eodhdDays(path: string, { searchParams }: URL) {
     const symbol = /^\/eodhd\/api\/eod\/(.+)\.US$/.exec(path)?.[1];
     if (!symbol) return undefined;
-    const body = daysOf(symbol)
+    const body = stockDays(symbol, world.clock.now())
       .map(({ time, o, h, l, c, v }) => ({
         date: dateText(time),
         open: o,

@@ -8,10 +8,10 @@ import {
   ibkrEquityExtendedBounds,
 } from '../../src/market-time/time/equity-bounds';
 import type { BarLength, Instrument, TapeBar, TapeTrade } from '../market/tape';
-import { companies, dayOf } from '../providers/finviz-companies';
+import { stockOf } from '../providers/finviz-companies';
 import type { ServiceWorld } from '../world';
 
-/** One instrument as the relays chart it: prices of the one tape, on its own scale. */
+/** One instrument as the relays chart it: with the prices that every other route tells. */
 export interface RelayInstrument {
   /** The dated contract, or the stock. */
   contract: string;
@@ -24,9 +24,6 @@ export interface RelayInstrument {
   bars(length: BarLength, from: number, until: number, limit: number): TapeBar[];
 }
 
-/** Where each market stands beside the index, and how its prices are rounded. */
-const microScales: Record<string, number> = { MES: 0.272, MYM: 1.94, MGC: 0.176, MCL: 0.0029, NNQ: 1 };
-const fundPrices: Record<string, number> = { QQQ: 0.0245, TQQQ: 0.0046 };
 const dayUnit = { key: '1d' };
 
 /** The same number for the same text, in the range of IBKR's ids. */
@@ -35,33 +32,11 @@ const idOf = (text: string) =>
 
 /** Finds what the relays know under a symbol. */
 export function createInstruments({ tape, clock, contracts }: ServiceWorld) {
-  const lead = contracts.available.find(
-    ({ activeContract, name }) => activeContract && name.startsWith('MNQ'),
-  )!;
-  const common = contracts.instrument(lead.id)!;
-  const opened = clock.now();
-  const level = tape.last(common, opened).price;
-
-  function scaled(factor: number, tickSize: number, isOpen = (_: number) => true) {
-    const price = (value: number) => Number((Math.round((value * factor) / tickSize) * tickSize).toFixed(2));
+  function pricesOf(instrument: Instrument): Pick<RelayInstrument, 'trades' | 'bars'> {
+    const market = instrument.tape ?? tape;
     return {
-      trades: (after: number, until: number) =>
-        tape
-          .trades(common, after, until)
-          .filter(({ time }) => isOpen(time))
-          .map(trade => ({ ...trade, price: price(trade.price) })),
-      bars: (length: BarLength, from: number, until: number, limit: number) =>
-        tape
-          .bars(common, length, from, until, limit)
-          .filter(({ time }) => 'days' in length || isOpen(time))
-          .map(({ time, o, h, l, c, v }) => ({
-            time,
-            o: price(o),
-            h: price(h),
-            l: price(l),
-            c: price(c),
-            v,
-          })),
+      trades: (after, until) => market.trades(instrument, after, until),
+      bars: (length, from, until, limit) => market.bars(instrument, length, from, until, limit),
     };
   }
 
@@ -79,8 +54,7 @@ export function createInstruments({ tape, clock, contracts }: ServiceWorld) {
       tickSize: 0.25,
       exchange: 'CME',
       kind: 'index',
-      trades: (after, until) => tape.trades(instrument, after, until),
-      bars: (length, from, until, limit) => tape.bars(instrument, length, from, until, limit),
+      ...pricesOf(instrument),
     };
   }
 
@@ -88,20 +62,30 @@ export function createInstruments({ tape, clock, contracts }: ServiceWorld) {
     const root = ibkrDatedMicroRoot(symbol) ?? symbol.replace(/^NNQ.*/, 'NNQ');
     const asset = ibkrMicroChartAsset(`IBKR.FUT.${root}`);
     if (!asset) return undefined;
+    // The catalogue doesn't list the smallest future on the index.
+    const symbolId = `F.US.${root === 'NNQ' ? 'MNQ' : root}`;
+    const lead = contracts.available.find(one => one.activeContract && one.symbolId === symbolId)!;
     const contract = symbol === root ? root + lead.name.slice(3) : symbol;
     const { tickSize, multiplier, exchange } = asset;
     const about = { contract, conId: idOf(contract), tickSize, multiplier, exchange: exchange! };
-    return { ...about, kind: 'micro', ...scaled(microScales[root], tickSize) };
+    return { ...about, kind: 'micro', ...pricesOf(contracts.instrument(lead.id)!) };
   }
 
   function stock(symbol: string): RelayInstrument | undefined {
     const conId = equityConId(symbol);
-    if (conId === undefined) return undefined;
-    const company = companies.find(row => row.symbol === symbol);
-    const factor = company ? dayOf(company, opened).price / level : fundPrices[symbol];
-    const isOpen = (time: number) => ibkrEquityExtendedBounds(dayUnit, time) !== undefined;
-    const about = { contract: symbol, conId, tickSize: 0.01, exchange: 'SMART' };
-    return { ...about, kind: 'stock', ...scaled(factor, 0.01, isOpen) };
+    const prices = stockOf(symbol);
+    if (conId === undefined || !prices) return undefined;
+    const isOpen = ({ time }: { time: number }) => ibkrEquityExtendedBounds(dayUnit, time) !== undefined;
+    return {
+      contract: symbol,
+      conId,
+      tickSize: 0.01,
+      exchange: 'SMART',
+      kind: 'stock',
+      trades: (after, until) => prices.trades(after, until).filter(isOpen),
+      bars: (length, from, until, limit) =>
+        prices.bars(length, from, until, limit).filter(bar => 'days' in length || isOpen(bar)),
+    };
   }
 
   return (symbol: string): RelayInstrument | undefined => index(symbol) ?? stock(symbol) ?? micro(symbol);

@@ -3,6 +3,7 @@ import { WebSocketServer } from 'ws';
 import { type DepthLevel, followDepth } from '../market/depth';
 import { type Instrument, type TapeTrade, tick } from '../market/tape';
 import type { ServiceWorld } from '../world';
+import { followUserEvents, type UserEvent } from './user-events';
 
 const separator = '\x1e';
 const beat = 20;
@@ -46,7 +47,6 @@ const marketMethods: Record<string, (subscription: Subscription, world: ServiceW
   },
 };
 
-/** The account's events start with the simulated broker: until then a subscription holds and stays silent. */
 const userMethods = ['SubscribeAccounts', 'SubscribeTrades', 'SubscribeOrders', 'SubscribePositions'];
 
 const oneOrAll = <Row>(rows: Row[]) => (rows.length === 1 ? rows[0] : rows);
@@ -70,6 +70,7 @@ function quoteRow({ time, price, bought }: TapeTrade, { perPoint = 1 / tick }: I
 export class Connection {
   private shaken = false;
   private readonly subscriptions = new Map<string, Subscription>();
+  private readonly userSubscriptions = new Set<string>();
 
   constructor(
     private readonly socket: HubSocket,
@@ -88,6 +89,11 @@ export class Connection {
 
   ping(): void {
     if (this.shaken) this.send({ type: 6 });
+  }
+
+  /** Tells an event of an account, if the page asked for it. */
+  tellUser({ subscription, target, row }: UserEvent): void {
+    if (this.userSubscriptions.has(subscription)) this.send({ type: 1, target, arguments: [row] });
   }
 
   private event(target: string, contractId: string, payload: unknown): void {
@@ -125,7 +131,11 @@ export class Connection {
   private subscribe(method: string, id: unknown): string | undefined {
     const { faults, contracts, clock } = this.world;
     if (faults.hubs.refuse.includes(method)) return 'The subscription was refused.';
-    if (this.hub === 'user') return userMethods.includes(method) ? undefined : 'Unknown method.';
+    if (this.hub === 'user') {
+      if (!userMethods.includes(method)) return 'Unknown method.';
+      this.userSubscriptions.add(id === undefined ? method : `${method} ${id}`);
+      return undefined;
+    }
     const start = marketMethods[method];
     const instrument = contracts.instrument(id);
     if (!start || !instrument) return 'Unknown method or contract.';
@@ -182,9 +192,12 @@ export function createHubs(world: ServiceWorld) {
     }
   });
 
+  const userEvents = followUserEvents(world);
   const pump = setInterval(() => {
     const now = clock.now();
     for (const connection of connections.values()) connection.tell(now);
+    for (const event of userEvents.due(now))
+      for (const connection of connections.values()) connection.tellUser(event);
   }, beat);
   const pings = setInterval(() => {
     for (const connection of connections.values()) connection.ping();
@@ -208,6 +221,7 @@ export function createHubs(world: ServiceWorld) {
     },
     stop(): void {
       clearInterval(pump);
+      userEvents.stop();
       clearInterval(pings);
       for (const socket of connections.keys()) socket.terminate();
     },

@@ -1,24 +1,10 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { text as readText } from 'node:stream/consumers';
+import type { AnswerFault } from '../faults';
 import type { BarLength } from '../market/tape';
 import type { ServiceWorld } from '../world';
-
-type Fields = Record<string, unknown>;
-
-/** A request that the service answers, but refuses. */
-class Refusal extends Error {
-  constructor(
-    readonly errorCode: number,
-    message: string,
-  ) {
-    super(message);
-  }
-}
-
-const accounts = [
-  { id: 4101, name: '50K-EVAL-4101', balance: 51_240.5, canTrade: true, isVisible: true, simulated: true },
-  { id: 4102, name: 'PRACTICE-4102', balance: 150_000, canTrade: true, isVisible: true, simulated: true },
-];
+import { answerOrderPath, isOrderPath } from './order-routes';
+import { type Fields, Refusal } from './refusal';
 
 const mostBars = 20_000;
 const unitLengths = [0, 1_000, 60_000, 3_600_000];
@@ -51,7 +37,6 @@ type Route = (world: ServiceWorld, body: Fields, userName: string) => Fields;
 
 const routes: Record<string, Route> = {
   '/Auth/validate': ({ tokens }, _body, userName) => ({ newToken: tokens.issue(userName) }),
-  '/Account/search': () => ({ accounts }),
   '/Contract/available': ({ contracts }) => ({ contracts: contracts.available }),
   '/Contract/searchById': ({ contracts }, { contractId }) => {
     const contract = contracts.find(contractId);
@@ -59,10 +44,6 @@ const routes: Record<string, Route> = {
     return { contract };
   },
   '/History/retrieveBars': retrieveBars,
-  '/Order/search': () => ({ orders: [] }),
-  '/Order/searchOpen': () => ({ orders: [] }),
-  '/Position/searchOpen': () => ({ positions: [] }),
-  '/Trade/search': () => ({ trades: [] }),
 };
 
 function signIn({ tokens }: ServiceWorld, { userName, apiKey }: Fields): Fields {
@@ -76,8 +57,11 @@ function answer(
   path: string,
   body: Fields,
   authorization = '',
+  fault?: AnswerFault,
 ): { status: number; reply?: Fields } {
-  const route = routes[path];
+  const route: Route | undefined = isOrderPath(path)
+    ? ({ broker }) => answerOrderPath(broker, path, body, fault)
+    : routes[path];
   const userName = world.tokens.userOf(authorization.replace(/^Bearer /, ''));
   if (path !== '/Auth/loginKey') {
     if (!userName) return { status: 401 };
@@ -93,7 +77,7 @@ function answer(
   }
 }
 
-/** One answer as it goes over the wire. */
+/** One answer as it goes over the wire; with the status 0 the connection ends without one. */
 export interface WireAnswer {
   status: number;
   text: string;
@@ -109,25 +93,38 @@ export async function respond(
   text: string,
   authorization?: string,
 ): Promise<WireAnswer | undefined> {
-  const fault = world.faults.take(path);
-  if (fault?.delay) await new Promise(done => setTimeout(done, fault.delay! / world.clock.played.speed));
+  const { faults, broker, clock } = world;
+  const body = parse(text);
+  const logged = body && isOrderPath(path) ? broker.receive(path, body) : undefined;
+  if (logged && broker.overLimit()) return { status: 429, text: '' };
+  const fault = faults.take(path);
+  const carryOut = (): WireAnswer => {
+    if (!body) return { status: 400, text: '' };
+    const { status, reply } = answer(world, path, body, authorization, fault);
+    if (logged) logged.reply = reply;
+    return { status, text: reply ? JSON.stringify(reply) : '' };
+  };
+
+  const early = fault?.done ? carryOut() : undefined;
+  if (fault?.delay) await new Promise(done => setTimeout(done, fault.delay! / clock.played.speed));
   if (fault?.answer === 'silence') return undefined;
+  if (fault?.answer === 'cut') return { status: 0, text: '' };
   if (fault?.answer === 'malformed') return { status: 200, text: '{"success":true,"bars":[{"t":' };
   if (fault?.status) return { status: fault.status, text: '' };
   if (fault?.errorCode) {
-    const refusal = { success: false, errorCode: fault.errorCode, errorMessage: 'Request refused.' };
-    return { status: 200, text: JSON.stringify(refusal) };
+    const { errorCode, errorMessage = 'Request refused.' } = fault;
+    return { status: 200, text: JSON.stringify({ success: false, errorCode, errorMessage }) };
   }
+  return early ?? carryOut();
+}
 
-  let body: Fields | null;
+function parse(text: string): Fields | undefined {
   try {
-    body = JSON.parse(text);
+    const body = JSON.parse(text);
+    return body && typeof body === 'object' ? body : undefined;
   } catch {
-    body = null;
+    return undefined;
   }
-  if (!body || typeof body !== 'object') return { status: 400, text: '' };
-  const { status, reply } = answer(world, path, body, authorization);
-  return { status, text: reply ? JSON.stringify(reply) : '' };
 }
 
 /** Answers one REST request of the simulated VevozudU service. */
@@ -141,7 +138,8 @@ export async function serveVevozudu(
   const { authorization } = request.headers;
   const sent =
     request.method === 'POST' ? await respond(world, path, body, authorization) : { status: 405, text: '' };
-  if (!sent) return;
+  if (sent?.status === 0) response.destroy();
+  if (!sent?.status) return;
   response.writeHead(sent.status, { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' });
   response.end(sent.text);
 }

@@ -1,0 +1,51 @@
+import { randomUUID } from 'node:crypto';
+import { version } from '../../package.json';
+import type { DeskClock } from '../clock';
+import type { PlayedClock } from '../page/clock';
+import { describeNqMinutes, type NqMinutes } from '../samples/nq-minutes';
+
+/** What the workstation finds at its first start, beyond a bare installation. */
+export interface Furnishing {
+  /** The demo account is remembered; so it is unless told otherwise. */
+  signedIn: boolean;
+  /** The providers' demo keys are set. */
+  demoKeys: boolean;
+  /** The sample NQ archive is loaded. */
+  sampleArchive: boolean;
+}
+
+/** What the desk tells a page that opens. */
+export interface DeskFacts extends Omit<Furnishing, 'sampleArchive'> {
+  clock: PlayedClock;
+  version: string;
+  /** Changes with every start of the desk and every new installation: what a browser session kept is over then. */
+  run: string;
+  sampleArchive?: NqMinutes;
+}
+
+/** The installation that the pages open in. */
+export interface Installation {
+  facts(): DeskFacts;
+  /** Begins anew: bare, or with everything. */
+  reinstall(bare: boolean): void;
+}
+
+/** Makes the installation that the desk starts with. */
+export function createInstallation(
+  clock: DeskClock,
+  { signedIn = true, demoKeys = false, sampleArchive = false }: Partial<Furnishing>,
+): Installation {
+  const archive = describeNqMinutes(clock.played.at);
+  let now = { run: randomUUID(), signedIn, demoKeys, sampleArchive };
+  return {
+    facts: () => ({
+      ...now,
+      clock: clock.played,
+      version,
+      sampleArchive: now.sampleArchive ? archive : undefined,
+    }),
+    reinstall(bare) {
+      now = { run: randomUUID(), signedIn: !bare, demoKeys: !bare, sampleArchive: !bare };
+    },
+  };
+}

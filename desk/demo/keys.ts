@@ -1,0 +1,54 @@
+import { createFxMacroKey } from '../../src/calendar-macro/fxmacro/key/key';
+import type { ProviderId } from '../../src/providers/api-data/registry';
+import { createSavedCredentials } from '../../src/providers/api-data/saved-credentials';
+import { createAlphaVantageKey } from '../../src/providers/earnings/alpha-vantage-key';
+import type { ExtensionHost } from '../../src/shell/host';
+
+type Storage = ExtensionHost['storage'];
+
+/** A key that a simulated provider takes. */
+export interface DemoKey {
+  provider: string;
+  key: string;
+  /** Runs in the page: puts the key where the workstation keeps one that the trader has entered. */
+  install(storage: Storage, key: string): Promise<unknown>;
+}
+
+const inApiData =
+  (id: ProviderId, field = 'apiKey', more = {}): DemoKey['install'] =>
+  ({ local }, key) =>
+    createSavedCredentials(local).save(id, { ...more, [field]: key });
+
+/** The keys that are set from the start and listed at `/desk`. */
+export const demoKeys: readonly DemoKey[] = [
+  {
+    provider: 'Finviz Elite',
+    key: 'demo-finviz-elite',
+    install: ({ session }, key) => session.set({ finvizScreenerAccessV1: key }),
+  },
+  {
+    provider: 'Alpha Vantage',
+    key: 'DEMOALPHAVANTAGE',
+    install: (_, apiKey) => createAlphaVantageKey(() => {}).save({ apiKey, fetchedAt: 0 }),
+  },
+  {
+    provider: 'FXMacroData',
+    key: 'demo-fxmacrodata',
+    install: ({ local }, key) => createFxMacroKey(local, () => {}).take(key, true),
+  },
+  { provider: 'EODHD', key: 'demo-eodhd', install: inApiData('eodhd') },
+  { provider: 'Finnhub', key: 'demo-finnhub', install: inApiData('finnhub') },
+  { provider: 'Eulerpool', key: 'demo-eulerpool', install: inApiData('eulerpool') },
+  { provider: 'Financial Modeling Prep', key: 'demo-fmp', install: inApiData('fmp') },
+  {
+    provider: 'QuantConnect (user 4101)',
+    key: 'demo-quantconnect',
+    install: inApiData('quantconnect', 'token', { userId: '4101' }),
+  },
+  { provider: 'Nasdaq Data Link', key: 'demo-datalink', install: inApiData('nasdaqDataLink') },
+];
+
+/** Sets all demo keys in the page that calls it. */
+export async function installDemoKeys(storage: Storage): Promise<void> {
+  await Promise.all(demoKeys.map(({ key, install }) => install(storage, key)));
+}

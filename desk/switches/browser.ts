@@ -1,0 +1,24 @@
+import { switchGroup } from './group';
+
+/** Lasting faults of the browser under the desktop pages. */
+export interface BrowserFaults {
+  /** The Finviz sites may not be read, until the trader allows them. */
+  withholdFinviz: boolean;
+  /** He says no when he is asked for them. */
+  refuseFinviz: boolean;
+  /** The browser can't ask him. */
+  failPrompt: boolean;
+}
+
+const sound: BrowserFaults = { withholdFinviz: false, refuseFinviz: false, failPrompt: false };
+
+/** The switches of the browser. */
+export const browserSwitches = switchGroup({
+  title: 'Browser',
+  sound,
+  labels: {
+    withholdFinviz: 'Finviz not allowed yet',
+    refuseFinviz: 'the trader refuses it',
+    failPrompt: 'the question fails',
+  },
+});

@@ -1,0 +1,42 @@
+import { switchGroup } from './group';
+
+/** Lasting faults of the relays on the trader's computer. */
+export interface RelayFaults {
+  /** Nothing answers at their ports. */
+  down: boolean;
+  /** The relay runs, but the broker's own program doesn't. */
+  twsClosed: boolean;
+  /** The IBKR relay is too old, until the connector updates it. */
+  old: boolean;
+  /** IBKR refuses the live trades of stocks. */
+  denyTicks: boolean;
+  /** IBKR has only the last weeks of stocks. */
+  shortStocks: boolean;
+  /** The desktop connector isn't installed. */
+  noConnector: boolean;
+}
+
+const sound: RelayFaults = {
+  down: false,
+  twsClosed: false,
+  old: false,
+  denyTicks: false,
+  shortStocks: false,
+  noConnector: false,
+};
+
+/** The switches of the relays. */
+export const relaySwitches = switchGroup({
+  title: 'Relays',
+  sound,
+  labels: {
+    down: 'not running',
+    twsClosed: 'TWS closed',
+    old: 'IBKR relay too old',
+    denyTicks: 'refuse stock trades',
+    shortStocks: 'short history of stocks',
+    noConnector: 'no desktop connector',
+  },
+  actions: { recode: 'New relay codes', restream: 'Restart their streams' },
+  links: { '/relays/codes': 'Codes in their windows' },
+});
