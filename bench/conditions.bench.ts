@@ -3,7 +3,7 @@ import { displayChartSeries } from '../src/chart/series/displayed-series';
 import { technicalRiskSource, withLevels } from '../src/chart/series/unit-source';
 import { createBarSeries, createLiveState } from '../src/feeds/market-state';
 import { randomBars } from '../src/market-time/candles/random-bars.fixture';
-import { frames } from '../src/market-time/time/frames';
+import { frames, indicatorFrames } from '../src/market-time/time/frames';
 import type { Bar } from '../src/market-time/types';
 import type { AlertChoices } from '../src/tables-alerts/alerts/alert-choices';
 import { alertFrames } from '../src/tables-alerts/alerts/alert-journal';
@@ -12,6 +12,8 @@ import { createUnitIndicatorObserver } from '../src/tables-alerts/alerts/unit-in
 import { alertConditionTypes } from '../src/tables-alerts/conditions/catalog';
 import { createCompositeAlertEvaluator } from '../src/tables-alerts/conditions/observer';
 import type { AlertCondition, ObservedRule } from '../src/tables-alerts/conditions/types';
+import { technicalRiskConditions } from '../src/trading/risk/technical/conditions';
+import { technicalModel } from '../src/trading/risk/technical/model';
 
 const options = { time: 200, warmupTime: 50 };
 const minute = 60_000;
@@ -96,3 +98,25 @@ function unitObserver(units: number, signals: number) {
     end: () => {},
   });
 }
+
+describe('technical order rules, none of them met', () => {
+  const { state, now } = market();
+  const ask = (units: readonly { key: string }[], count: number) => {
+    for (const { key } of units) {
+      const model = technicalModel(technicalRiskSource(state, key, now), 21_000);
+      for (const { test } of technicalRiskConditions.slice(-count)) test(model);
+    }
+  };
+  const all = technicalRiskConditions.length;
+  bench('5 conditions on one unit', () => ask([{ key: '5m' }], 5), options);
+  bench('all conditions on one unit', () => ask([{ key: '5m' }], all), options);
+  bench('all conditions on all units', () => ask(indicatorFrames, all), options);
+  bench(
+    'all conditions on one unit whose candle has just closed',
+    () => {
+      state.series.get('5m')!.revision++;
+      ask([{ key: '5m' }], all);
+    },
+    options,
+  );
+});

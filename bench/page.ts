@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { type BrowserContextOptions, type CDPSession, chromium, type Page } from 'playwright-core';
 import type { Plugin } from 'vite';
 import { buildPages } from '../desk/build';
-import type { TapeTrade } from '../desk/market/tape';
+import { tradeAt } from '../desk/market/trade-rate';
 import { createDesk, type Desk } from '../desk/server';
 import { findChromium } from '../scripts/chromium.mjs';
 
@@ -43,29 +43,6 @@ function note(figure: string, values: readonly number[], unit = 'ms'): void {
   rows.push({ figure, median: at(0.5), '95 %': many ? at(0.95) : '', worst: many ? at(1) : '' });
 }
 
-/** Lets the market trade so many times a second, at the prices that it has anyway and a tick above. */
-function tradeAt(desk: Desk, rate: number): void {
-  const { tape } = desk;
-  const step = 1000 / rate;
-  let count = 0;
-  tape.trades = (instrument, after, until) => {
-    const trades: TapeTrade[] = [];
-    let time = (Math.floor(after / step) + 1) * step;
-    if (time > until) return trades;
-    const { price } = tape.last(instrument, until);
-    for (; time <= until; time += step) {
-      const bought = (count++) ** 2 % 11 < 3;
-      trades.push({
-        time: Math.floor(time),
-        price: price + (bought ? 0.25 : 0),
-        volume: 1 + (count % 5),
-        bought,
-      });
-    }
-    return trades;
-  };
-}
-
 const browser = await chromium.launch({ executablePath: findChromium() });
 const pages = process.env.PAGES ?? (await buildPages('bench', [stopwatch]));
 
@@ -75,7 +52,7 @@ async function measure(
   run: (page: Page, devtools: CDPSession, desk: Desk) => Promise<void>,
 ): Promise<void> {
   const desk = await createDesk({ port: 0, pages, at: '2026-03-06T10:31' });
-  if (rate) tradeAt(desk, rate);
+  if (rate) tradeAt(desk.tape, rate);
   const context = await browser.newContext(view);
   const page = await context.newPage();
   // tsx marks every function with its name, also those that run in the page.

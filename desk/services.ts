@@ -4,6 +4,8 @@ import { endpoints, type ServiceName } from '../src/shell/endpoints';
 export const deskServices = {
   vevozuduApi: '/api',
   vevozuduHubs: '/hubs',
+  vevozuduWeb: '/site',
+  zirivezDashboard: '/site',
   twilio: '/sms',
   // The clients add the port: `/relays/port:8765`.
   loopback: '/relays/port',

@@ -8,6 +8,7 @@ import { createProviders } from './providers/providers';
 import { createSmsService } from './providers/sms';
 import { createRelays } from './relays/serve';
 import { createBrokerConsole } from './vevozudu/console';
+import { createSite } from './vevozudu/site/site';
 import { serveVevozudu } from './vevozudu/vevozudu';
 import type { ServiceWorld } from './world';
 
@@ -60,6 +61,7 @@ export const standIns: readonly StandIn[] = [
     ],
   },
   { base: '/broker', create: createBrokerConsole, faultPaths: [] },
+  { base: '/site', create: createSite, faultPaths: [] },
   { base: '/sms', create: createSmsService, faultPaths: ['/Messages.json'] },
   { base: '/fxmacrodata', create: createFxMacroData, faultPaths: ['/fxmacrodata', '/fxmacrodata/stream'] },
   { base: '/alphavantage', create: createAlphaVantage },

@@ -70,3 +70,22 @@ test('on the IBKR feed the journal gets its days', () =>
       () => panel.market?.feedProvider === 'ibkr' && panel.market.series.get('1d')!.closed.length >= 60,
     );
   }));
+
+test('a question for Finviz that the browser can’t put is not told as a refusal', () =>
+  walk(
+    {
+      at,
+      demoKeys: true,
+      prepare: ({ faults }) => faults.set({ browser: { withholdFinviz: true, failPrompt: true } }),
+    },
+    async ({ page }) => {
+      await page.waitForFunction(() => globalThis.panel?.loadFundamentals);
+      await page.locator('#chart-open-nasdaq100').dispatchEvent('click');
+      const connect = async () => {
+        // Until the view has read the key, the button opens the form for one.
+        await page.locator('[data-ndx=connect]').dispatchEvent('click');
+        return page.locator('[data-ndx=status]').textContent();
+      };
+      await expect.poll(connect, patient).toBe('Impossible de connecter Finviz Elite.');
+    },
+  ));

@@ -63,6 +63,7 @@ export async function walk(
       if (message.type() === 'error' && !isNetwork) errors.push(message.text());
     });
     await page.goto(desk.url + (options.path ?? '/'));
+    await page.locator('#market:not([inert], [hidden])').waitFor({ state: 'attached' });
     await road({
       desk,
       page,

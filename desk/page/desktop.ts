@@ -26,6 +26,10 @@ if (localStorage.getItem('desk.run') !== facts.run) {
 }
 if (facts.sampleArchive) loadSampleArchive(facts.sampleArchive);
 
+// What a page does that embeds the panel.
+if (new URLSearchParams(location.search).has('embedded'))
+  document.documentElement.dataset.embeddedZirivez = '';
+
 document.querySelector<HTMLElement>('[data-platform-workspace]')!.hidden = false;
 if (document.documentElement.dataset.platformView === 'nasdaq') {
   const { openNasdaqWindow } = await import('../../src/nasdaq100/window');

@@ -3,6 +3,9 @@ import { endpoints } from '../../src/shell/endpoints';
 import type { ExtensionHost, HostPermissions } from '../../src/shell/host';
 import type { BrowserFaults } from '../switches/browser';
 import { createStorage } from './storage';
+import { createTabs } from './tabs';
+
+const extensionId = 'abcdefghijklmnop'.repeat(2);
 
 /** Everything is allowed, but for Finviz while the faults withhold it. */
 function createPermissions(): ExtensionHost['permissions'] {
@@ -42,7 +45,7 @@ export function createHost(version: string): ExtensionHost {
   return {
     storage: createStorage(),
     runtime: {
-      id: 'abcdefghijklmnop'.repeat(2),
+      id: extensionId,
       getManifest: () => ({ name: 'Quorvantelis', version }),
       getURL: path => new URL(path, location.origin).href,
       async sendNativeMessage(_, message) {
@@ -59,11 +62,6 @@ export function createHost(version: string): ExtensionHost {
         return open(url, '_blank', `popup,width=${size[0]},height=${size[1]}`);
       },
     },
-    tabs: {
-      query: async () => [],
-      create: async ({ url }) => open(url, '_blank'),
-      update: async () => undefined,
-      sendMessage: async () => undefined,
-    },
+    ...createTabs(extensionId),
   };
 }

@@ -9,6 +9,7 @@ import { quarter, type Result, resultsOf } from './results';
 /** Keys shorter than this are wrong ones: everything else is the trader's. */
 const shortestKey = 8;
 
+const header = 'symbol,name,reportDate,fiscalDateEnding,estimate,currency,timeOfTheDay';
 const companies = ndxConstituents.map(([symbol, name], place) => ({ symbol, name, place }));
 
 /** The simulated Alpha Vantage service: announced and published company results. */
@@ -22,7 +23,6 @@ export function createAlphaVantage(world: ServiceWorld) {
         return [symbol, issuer, dateText(date), quarterEnd, estimate.toFixed(2), 'USD', time].join();
       }),
     );
-    const header = 'symbol,name,reportDate,fiscalDateEnding,estimate,currency,timeOfTheDay';
     return [header, ...rows, ''].join('\r\n');
   }
 
@@ -57,17 +57,17 @@ export function createAlphaVantage(world: ServiceWorld) {
     const key = query.get('apikey') ?? '';
     if (key.length < shortestKey)
       return sendJson({ 'Error Message': 'the parameter apikey is invalid or missing.' });
-    // The service answers a spent quota like this, not with a status.
-    if (/quota/i.test(key))
+    // The service answers a spent quota with a message, or with a table that spells its name; never with a status.
+    const name = query.get('function');
+    if (/quota/i.test(key) && name !== 'EARNINGS_CALENDAR')
       return sendJson({
         Information: 'Your rate limit is 25 requests per day. Subscribe to a premium plan.',
       });
-    const name = query.get('function');
     if (name === 'EARNINGS') return sendJson(earnings(query.get('symbol') ?? ''));
     if (name === 'OVERVIEW') return sendJson(companyOverview(query.get('symbol') ?? '', today()));
     if (name !== 'EARNINGS_CALENDAR')
       return sendJson({ Information: 'This is a premium endpoint of the simulated service.' });
     response.writeHead(200, { 'Content-Type': 'application/x-download', 'Cache-Control': 'no-store' });
-    response.end(calendar());
+    response.end(/quota/i.test(key) ? `${header}\r\nI,n,f,o,r,m,a\r\n` : calendar());
   };
 }

@@ -46,5 +46,8 @@ export const brokerSwitches = switchGroup({
     fillDelay: 'Wait before a fill in ms',
     requestsPerMinute: 'Requests a minute (0: any)',
   },
-  links: { '/broker': 'Accounts, what was sent, and a hand on the price' },
+  links: {
+    '/broker': 'Accounts, what was sent, and a hand on the price',
+    '/site/trade': 'Its trade page: loss limits, and the embedded panel',
+  },
 });

@@ -30,7 +30,14 @@ function stateOf({ book, accounts, sent, price, held }: Broker) {
     accounts: accounts.map(account => {
       const id = String(account.id);
       const [positions, orders] = [book.positions(id), book.openOrders(id)];
-      return { ...book.account(id), ...account, positions, orders, open: book.openPnl(id), day: book.dayResult(id) };
+      return {
+        ...book.account(id),
+        ...account,
+        positions,
+        orders,
+        open: book.openPnl(id),
+        day: book.dayResult(id),
+      };
     }),
     sent: sent.slice(-40),
   };
@@ -53,7 +60,10 @@ export function createBrokerConsole({ broker }: ServiceWorld): Service {
       } catch (failure) {
         error = (failure as Error).message;
       }
-    response.writeHead(error ? 400 : 200, { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' });
+    response.writeHead(error ? 400 : 200, {
+      'Content-Type': 'application/json',
+      'Cache-Control': 'no-store',
+    });
     response.end(JSON.stringify({ ...stateOf(broker), error }));
   };
 }

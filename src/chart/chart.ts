@@ -1,5 +1,6 @@
 import { sessionBands } from '../market-time/levels/session-levels';
 import type { Bar, ChartLevel } from '../market-time/types';
+import { clamp } from '../shell/clamp';
 import { missing, number, whole } from '../shell/formats';
 import { guard } from '../shell/guard';
 import { paintAttribute } from '../shell/paint';
@@ -14,6 +15,7 @@ import { fitLabels, priceLabel, widestLabel } from './layers/level-lines';
 import { placeLevelLabels, readableLabels } from './level-labels';
 import { axisFont, palette } from './palette';
 import {
+  type Band,
   clearCanvas,
   createPen,
   type Drawing,
@@ -35,6 +37,9 @@ export interface Chart {
   clear(): void;
 }
 
+/** Where candles and labels will stand, known before they are painted. */
+type Placement = Pick<Drawing, 'input' | 'labels' | 'bars' | 'y'>;
+
 /** The main chart on a canvas. */
 export function createChart({ canvas, view }: { canvas: HTMLCanvasElement; view: ChartView }): Chart {
   const layers = chartLayers();
@@ -42,12 +47,14 @@ export function createChart({ canvas, view }: { canvas: HTMLCanvasElement; view:
   const follow = createPriceFollower();
   let lastInput: ChartInput | undefined;
 
-  function keepPriceInSight({ input, labels, bars, y }: Drawing): void {
+  function keepPriceInSight({ input, labels, bars, y }: Placement): void {
     const candleY = y(bars.at(-1)!.c);
     // Looking back, the candles matter and today's price doesn't.
     const last = input.endTime === undefined ? labels.find(({ kind }) => kind === 'last-price') : undefined;
     const top = follow(size.read(), last?.labelY ?? candleY, candleY);
-    if (top !== undefined) canvas.parentElement?.scrollTo({ top });
+    if (top === undefined) return;
+    canvas.parentElement?.scrollTo({ top });
+    size.measure();
   }
 
   return {
@@ -93,15 +100,30 @@ function heightLimit(canvas: HTMLCanvasElement, size: SizeReader): number | unde
   return fills ? size.read().boxHeight : undefined;
 }
 
-/** With hundreds of price labels a chart is many times as high as its box: what is far out of sight waits. */
-function clipToSight(
-  context: CanvasRenderingContext2D,
-  { width, height, boxHeight = height, boxTop = 0 }: CanvasSize,
-): void {
-  if (height <= 3 * boxHeight) return;
-  context.beginPath();
-  context.rect(0, boxTop - boxHeight, width, 3 * boxHeight);
-  context.clip();
+/** Drawn beyond each edge of the box, so that scrolling shows no gap before the next frame. */
+const overscan = 160;
+
+/**
+ * With hundreds of price labels a chart is many times as high as its box. The canvas keeps that height, but only the
+ * band in sight has pixels.
+ */
+function bandInSight({ height, boxHeight = height, boxTop = 0 }: CanvasSize): Band {
+  const rows = Math.min(height, wholePixels(boxHeight + 2 * overscan));
+  const top = clamp(wholePixels(boxTop - overscan), 0, height - rows);
+  return { top, bottom: top + rows };
+}
+
+/** Empties the canvas and puts its pixels where the band is. */
+function openBand(canvas: HTMLCanvasElement, context: CanvasRenderingContext2D, size: CanvasSize): Pen {
+  const band = bandInSight(size);
+  const ratio = clearCanvas(canvas, context, size.width, band.bottom - band.top);
+  context.translate(0, -band.top);
+  const position = band.bottom - band.top < size.height ? `0px ${band.top}px` : '';
+  if (canvas.style.objectPosition !== position) {
+    canvas.style.objectFit = position && 'contain';
+    canvas.style.objectPosition = position;
+  }
+  return createPen(context, ratio, band);
 }
 
 /** The price labels decide where the candles end, the layers where they begin. */
@@ -152,7 +174,7 @@ function drawChart(
   view: ChartView,
   input: ChartInput,
   planning: Planning,
-  drawn: (drawing: Drawing) => void,
+  placed: (placement: Placement) => void,
 ): ChartLayout | undefined {
   const context = canvas.getContext('2d');
   const { width } = size.read();
@@ -163,7 +185,8 @@ function drawChart(
   const marks = levelMarks(planning);
   const fullLabels = marks.map(mark => priceLabel(mark, width < narrowChart));
   const bands = shownBands(input);
-  const columns = planColumns(width, fullLabels, input, planning, createPen(context, 1));
+  const ruler = createPen(context, 1);
+  const columns = planColumns(width, fullLabels, input, planning, ruler);
   const needs: RowNeeds = {
     top: Math.max(0, ...ask(({ top }) => top)),
     volume,
@@ -176,12 +199,12 @@ function drawChart(
   const height = fitHeight(canvas, size, labelCount, needs, columns, planning);
   if (width < 140 || height < 175) return undefined;
 
-  const pen = createPen(context, clearCanvas(canvas, context, width, height));
-  clipToSight(context, size.read());
+  const openPen = () => openBand(canvas, context, { ...size.read(), width, height });
   describe(canvas, input, planning);
   const { left, right, candleWidth, spacing } = columns;
   const scale = priceScale(scalePrices(input, marks, planning), 0.07, tickSize);
   if (!bars.length || !scale) {
+    const pen = openPen();
     if (!input.externalStatus)
       pen.text('En attente de données', (left + right) / 2, height / 2, { align: 'center' });
     return undefined;
@@ -204,13 +227,16 @@ function drawChart(
   };
   view.place(canvas, plot, (x, y) => nearestHit(planning, x, y));
 
-  const labels = fitLabels([...fullLabels, ...cursorLabel(view, plot)], width - right, pen);
+  const labels = fitLabels([...fullLabels, ...cursorLabel(view, plot)], width - right, ruler);
   const readable = readableLabels(labels, bottom + labelGap / 2, bars.at(-1)!.c);
   // Without a volume pane the clock of the time axis begins right under the plot.
   const lowest = Math.min(bottom, volumeBottom - 5);
+  const placedLabels = placeLevelLabels(readable, layout.y, top, lowest);
+  // The box may scroll now: only then is it known which band needs pixels.
+  placed({ input, labels: placedLabels, bars, y: layout.y });
   const drawing: Drawing = {
     ...layout,
-    ...pen,
+    ...openPen(),
     height,
     volumeBottom,
     bodyWidth: Math.min(14, spacing * 0.68),
@@ -222,10 +248,9 @@ function drawChart(
     rows,
     lastVolume: volumeText(bars.at(-1)),
     marks,
-    labels: placeLevelLabels(readable, layout.y, top, lowest),
+    labels: placedLabels,
   };
   paintAll(drawing, planning);
-  drawn(drawing);
   return layout;
 }
 

@@ -1,4 +1,5 @@
 import { $ } from '../shell/lookup';
+import { paintHidden } from '../shell/paint';
 import type { ChartMoment } from './chart-input';
 import type { ChartTool } from './chart-tools';
 import type { ChartView } from './chart-view';
@@ -40,7 +41,7 @@ export function setupChartPointer(view: ChartView, requestChart: () => void) {
     tool,
     /** Shows what the cursor reads, unless something else stands in the chart's place. */
     showHint({ future }: Pick<ChartMoment, 'future'>): void {
-      hint.hidden = !view.priceCursorEnabled || future !== undefined;
+      paintHidden(hint, !view.priceCursorEnabled || future !== undefined);
     },
   };
 }

@@ -34,7 +34,18 @@ export interface Pen extends Pick<Surface, 'context' | 'text' | 'line' | 'measur
 }
 
 /** Measuring costs more than drawing, and nearly every text of a frame stood in the one before. */
-const widths = new Map<string, number>();
+const widths = new Map<string, Map<string, number>>();
+
+/** The rows of a drawing that have pixels, in layout pixels. */
+export interface Band {
+  top: number;
+  bottom: number;
+}
+
+const everything: Band = { top: -Infinity, bottom: Infinity };
+
+/** No text is higher. */
+const textHeight = 40;
 
 /** The colour of a candle by its direction. */
 export function candleColor({ o, c }: Pick<Bar, 'o' | 'c'>): string {
@@ -69,12 +80,14 @@ export function clearCanvas(
   return ratio;
 }
 
-/** The drawing tools of a canvas with a given pixel ratio. */
-export function createPen(context: CanvasRenderingContext2D, ratio: number): Pen {
+/** The drawing tools of a canvas with a given pixel ratio. They skip what lies outside the band. */
+export function createPen(context: CanvasRenderingContext2D, ratio: number, band = everything): Pen {
+  const isOutside = (from: number, to: number) => to < band.top || from > band.bottom;
   const pen: Pen = {
     context,
 
     text(text, x, y, { color = palette.text, align = 'left', font = textFont } = {}) {
+      if (isOutside(y - textHeight, y + textHeight)) return;
       context.font = font;
       context.textAlign = align;
       context.fillStyle = color;
@@ -82,6 +95,7 @@ export function createPen(context: CanvasRenderingContext2D, ratio: number): Pen
     },
 
     line(x1, y1, x2, y2, color, dash = [], width = 1) {
+      if (isOutside(Math.min(y1, y2) - width, Math.max(y1, y2) + width)) return;
       const straight = x1 === x2 || y1 === y2;
       const shiftX = x1 === x2 ? crisp(x1, width, ratio) - x1 : 0;
       const shiftY = y1 === y2 ? crisp(y1, width, ratio) - y1 : 0;
@@ -112,19 +126,22 @@ export function createPen(context: CanvasRenderingContext2D, ratio: number): Pen
     },
 
     measure(text, font) {
+      let known = widths.get(font);
+      if (!known || known.size >= 4000) widths.set(font, (known = new Map()));
+      let width = known.get(text);
+      if (width !== undefined) return width;
       const shape = text.replace(/\d/g, '0');
-      const key = `${font} ${shape}`;
-      let width = widths.get(key);
+      width = known.get(shape);
       if (width === undefined) {
         context.font = font;
         width = context.measureText(shape).width;
-        if (widths.size >= 2000) widths.clear();
-        widths.set(key, width);
       }
+      known.set(shape, width).set(text, width);
       return width;
     },
 
     box(left, top, width, height, color) {
+      if (isOutside(top - 1, top + height + 1)) return;
       const from = Math.round(top * ratio);
       const pixels = Math.max(1, Math.round((top + height) * ratio) - from);
       context.fillStyle = color;

@@ -195,6 +195,11 @@ export interface LiveMarketState extends MarketBase {
   timeSales: TimeSales;
   sessionVolume?: DomSessionVolume;
   depth?: MarketDepth;
+  /** The order book that a VevozudU trade page shows, by tick. */
+  nativeOrderBook?: {
+    observedAt: number;
+    rows: Map<number, { price: number; bid?: number; ask?: number; volume?: number }>;
+  };
   equityExtendedHours?: boolean;
   extendedHours?: TradingHours;
 

@@ -28,14 +28,21 @@ export function decimal(options: Intl.NumberFormatOptions): (value: Value) => st
 /** Makes a date format on New York time. */
 export function moment(options: Intl.DateTimeFormatOptions, locale = 'fr-CA'): (time: Value) => string {
   let format: Intl.DateTimeFormat | undefined;
+  // Every frame names the same few times again, and formatting one costs more than drawing it.
+  const texts = new Map<number, string>();
   return time => {
     if (!Number.isFinite(time)) return missing;
+    let text = texts.get(time!);
+    if (text !== undefined) return text;
     format ??= new Intl.DateTimeFormat(locale, {
       timeZone: 'America/New_York',
       ...(options.hour && { hourCycle: 'h23' as const }),
       ...options,
     });
-    return format.format(time!);
+    text = format.format(time!);
+    if (texts.size >= 300) texts.clear();
+    texts.set(time!, text);
+    return text;
   };
 }
 

@@ -71,10 +71,20 @@ export interface ExtensionHost {
     updateSessionRules(change: { removeRuleIds?: number[]; addRules?: HeaderRule[] }): Promise<void>;
   };
   tabs?: {
-    query(filter: { url?: string | string[] }): Promise<{ id?: number; windowId?: number; url?: string }[]>;
+    query(filter: {
+      url?: string | string[];
+    }): Promise<{ id?: number; windowId?: number; url?: string; active?: boolean }[]>;
     create(tab: { url: string; active?: boolean }): Promise<unknown>;
     update(id: number, change: { active?: boolean }): Promise<unknown>;
-    sendMessage(id: number, message: unknown): Promise<unknown>;
+    sendMessage(id: number, message: unknown, to?: { frameId: number }): Promise<unknown>;
+  };
+  scripting?: {
+    /** Runs the text of a function in a tab's top frame. */
+    executeScript<Args extends unknown[]>(injection: {
+      target: { tabId: number };
+      func: (...args: Args) => unknown;
+      args: Args;
+    }): Promise<{ result?: unknown }[]>;
   };
 }
 

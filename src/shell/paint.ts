@@ -25,6 +25,11 @@ export function paintHidden(node: HTMLElement, hidden: boolean): void {
   if (node.hidden !== hidden) node.hidden = hidden;
 }
 
+/** Disables or enables a control, only where that changes something. */
+export function paintDisabled(control: { disabled: boolean }, disabled: boolean): void {
+  if (control.disabled !== disabled) control.disabled = disabled;
+}
+
 /** The text class of a value above or below zero. */
 export function color(value: Value): '' | 'positive' | 'negative' {
   return value! > 0 ? 'positive' : value! < 0 ? 'negative' : '';

@@ -65,6 +65,9 @@ export function createChartViewport({ surfaceChanged, layoutChanged }: ViewportC
     };
     take(groupControls, control => group.append(control));
     take(toolbarControls, control => exit.before(control));
+    // On a phone the price has left the top bar.
+    if (!$('top-bar')!.contains($('chart-market-summary')))
+      take(['chart-market-summary'], summary => toolbar.prepend(summary));
     take(['replay-controls'], control => toolbar.append(control));
     take(['chart-bias-column'], column => toolbar.after(column));
     take(['chart-right-tools'], tools => surface.append(tools));

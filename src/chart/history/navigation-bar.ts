@@ -3,7 +3,7 @@ import { candleBounds, dateText, newYorkDate } from '../../market-time/time/cloc
 import type { Bar } from '../../market-time/types';
 import { quoteDateTime } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
-import { paint, paintAttribute, paintText } from '../../shell/paint';
+import { paint, paintAttribute, paintDisabled, paintHidden, paintText } from '../../shell/paint';
 import { chartBars } from '../chart-data';
 import type { ChartMoment } from '../chart-input';
 import { canLoadArchive } from './history-archive';
@@ -120,18 +120,18 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
     const relay = context.relayHistory();
     const { brokerOlderHistory: paging, brokerDailyHistory: daily } = source;
 
-    live.disabled = navigation.chartEndTime === undefined && !navigation.chartFutureDate;
+    paintDisabled(live, navigation.chartEndTime === undefined && !navigation.chartFutureDate);
     const leads = track?.futureSchedule ?? context.earnings()?.open;
-    next.hidden = isReplay(market) || Boolean(state?.contract?.kind) || !leads;
-    next.disabled = Boolean(track?.chartFutureDate && !nextEvent(track));
+    paintHidden(next, isReplay(market) || Boolean(state?.contract?.kind) || !leads);
+    paintDisabled(next, Boolean(track?.chartFutureDate && !nextEvent(track)));
     paint(next, track?.futureSchedule ? 'Prochains résultats' : 'Calendrier des résultats');
-    deepest.hidden = state?.feedProvider === 'rithmic';
+    paintHidden(deepest, state?.feedProvider === 'rithmic');
     deepest.disabled =
       !state?.contract || (isRelayed ? !isLong || !relay?.open : !canLoadArchive(unitKey, source));
-    older.hidden = !isRelayed || !isLong || !relay;
+    paintHidden(older, !isRelayed || !isLong || !relay);
     const hasBars = state?.feedConnected || state?.historyLoaded || daily?.bars?.length;
-    older.disabled = Boolean(!hasBars || paging?.pending || paging?.complete || daily?.pending);
-    permission.hidden = !(isShort && source.finvizDailyHistory?.permission);
+    paintDisabled(older, Boolean(!hasBars || paging?.pending || paging?.complete || daily?.pending));
+    paintHidden(permission, !(isShort && source.finvizDailyHistory?.permission));
   }
 
   return function renderChartHistory(moment) {
@@ -152,7 +152,7 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
         : '';
     if (slider.max !== String(maximum)) slider.max = String(maximum);
     if (slider.value !== String(position)) slider.value = String(position);
-    slider.disabled = maximum === 0;
+    paintDisabled(slider, maximum === 0);
     paintAttribute(slider, 'data-future', String(Boolean(chartFutureDate)));
     paintAttribute(slider, 'aria-valuetext', viewed || 'Dernière bougie');
 
@@ -169,6 +169,6 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
     };
     const text = [viewed, historyText(facts), depthText(facts)].filter(Boolean).join(' · ');
     paintText(status, text);
-    status.hidden = !text;
+    paintHidden(status, !text);
   };
 }

@@ -13,13 +13,11 @@ import { writeStatus } from './status-text';
 
 /** What the levels read besides the drawing's own record. */
 export interface LevelsContext {
-  /** The frozen entry of the target plan, while no position stands at it. */
-  entryPrice?(): number | undefined;
   extendedDay?: ExtendedDay;
 }
 
 /** The prices of the session, the day and the chosen units, the last price and the most traded one. */
-export function levelsLayer({ entryPrice, extendedDay }: LevelsContext = {}): ChartLayer {
+export function levelsLayer({ extendedDay }: LevelsContext = {}): ChartLayer {
   let status = '';
   return {
     id: 'levels',
@@ -33,17 +31,12 @@ export function levelsLayer({ entryPrice, extendedDay }: LevelsContext = {}): Ch
       const poc = dayKinds.includes('POC') ? sessionPoc(input, extendedDay) : undefined;
       status = [poc?.text, ...unitPocTexts(input)].filter(Boolean).join(' | ');
 
-      const entry = entryPrice?.();
       const marks: LevelMark[] = [];
       const add = (rank: number, levels: readonly ChartLevel[]) =>
         marks.push(...levels.map((level): LevelMark => ({ rank, line: 'under', level })));
       add(ranks.openings, openingLevels(input));
       add(ranks.day, dayLevels(daily?.current ?? daily?.closed.at(-1), dayKinds, readMode));
       add(ranks.units, unitLevels(levelSources, readMode));
-      if (entry !== undefined)
-        add(ranks.entry, [
-          { label: 'Entry', tag: 'Entry', price: entry, color: '#6baeff', kind: 'target-stop' },
-        ]);
       if (last)
         add(ranks.lastPrice, [
           {

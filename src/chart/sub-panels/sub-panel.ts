@@ -1,7 +1,7 @@
 import { indicatorFrames } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
 import { $ } from '../../shell/lookup';
-import { paintAttribute, paintText } from '../../shell/paint';
+import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import { chartBars } from '../chart-data';
 import { alignToBars } from '../indicators/adx';
 import type { ClosedStudy } from '../indicators/closed-study';
@@ -92,7 +92,7 @@ export function subPanelLayer(panel: SubPanel): ChartLayer {
       // Without a new plan the chart is not what is shown.
       units = [];
       if (!section) return;
-      section.hidden = !planned.length;
+      paintHidden(section, !planned.length);
       if (planned.length) drawPanel(panel, planned, layout, input);
     },
   };
@@ -106,7 +106,7 @@ function drawPanel(
 ): void {
   const title = $(`${panel.id}-title`)!;
   const canvas = $<HTMLCanvasElement>(`${panel.id}-canvas`)!;
-  canvas.hidden = !layout || layout.bars.length < 2;
+  paintHidden(canvas, !layout || layout.bars.length < 2);
   if (canvas.hidden || !layout) {
     paintText(title, panel.waiting);
     return;

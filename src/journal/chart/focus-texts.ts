@@ -1,11 +1,11 @@
 import type { Lookup } from '../../shell/lookup';
-import { paintAttribute, paintText } from '../../shell/paint';
+import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import type { VisualCue } from '../types';
 import { missingForecastTitle } from './focus';
 
 function write(element: HTMLElement, text: string): void {
   paintText(element, text);
-  element.hidden = !text;
+  paintHidden(element, !text);
 }
 
 /** Writes under the chart what it shows: unit and title, and the explanation. Nothing of it without a focus. */

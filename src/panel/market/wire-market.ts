@@ -44,6 +44,10 @@ export function wireMarket(panel: Panel): void {
     loadSessionArchive: () => panel.keepSessionArchive?.(),
     renderFeedHealth: () => panel.renderFeedHealth?.(),
     syncFeedControls: () => panel.syncFeedControls?.(),
+    bindTargetPlan: contract => panel.targetPlan?.bindTargetPlan(contract),
+    get targets() {
+      return panel.targetPlan?.watched;
+    },
     get relays() {
       return panel.relayFeeds;
     },

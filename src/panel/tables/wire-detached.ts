@@ -1,3 +1,4 @@
+import { reveal } from '../../shell/layout/reveal';
 import { $ } from '../../shell/lookup';
 import type { DetachedTable } from '../../shell/mode';
 import { openTableWindow } from '../../shell/windows/panel-windows';
@@ -87,6 +88,7 @@ export function wireDetached(panel: Panel): void {
     button.addEventListener('click', async () => {
       if (mode.android) {
         if (view === 'bougies') tables?.showSessionMode(false);
+        reveal($(heading!)!);
         $(heading!)!.scrollIntoView({ block: 'start' });
         return;
       }

@@ -1,13 +1,215 @@
+import { $ } from '../../shell/lookup';
+import { brokerOf } from '../../trading/accounts/account-key';
+import type { ActionResult } from '../../trading/action-result';
+import { accountGreeting } from '../../trading/desk/account-greeting';
+import { createBracketNotes } from '../../trading/desk/bracket-notes';
+import { createBreakEvenButtons } from '../../trading/desk/break-even-buttons';
+import { createBreakEvenSettings } from '../../trading/desk/break-even-settings';
+import { createConfirmationBar } from '../../trading/desk/confirmation-bar';
+import { showRiskOrderBlock } from '../../trading/desk/order-block';
+import { createOrderDesk } from '../../trading/desk/order-desk';
+import { createProtectionSettings, protectionKeys } from '../../trading/desk/protection-settings';
+import { createTargetsDialog } from '../../trading/desk/targets-dialog';
+import type { DeskDraft, ProtectionSource, ReplayDesk } from '../../trading/desk/types';
+import { createZirivezRoutes, type SubmitOptions } from '../../trading/desk/zirivez-routes';
+import type { GroupAction, GroupOrder } from '../../trading/groups/types';
+import type { BracketLevel } from '../../trading/targets/types';
+import type { ZirivezOrder } from '../../trading/types';
+import type {
+  Refusal,
+  ZirivezDraft,
+  ZirivezEntryDraft,
+  ZirivezOrderRequest,
+} from '../../trading/zirivez/types';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
+import { wireAccountView } from './wire-account-view';
+
+const watchChanges = {
+  account: 'account',
+  contract: 'contract',
+  feed: 'contract',
+  replay: 'replay',
+  window: 'window',
+  disconnect: 'window',
+} as const;
 
 /** The one door through which a prepared order leaves, and the panel that shows what came of it. */
 export interface Desk {
   /** An order waits for the trader's confirmation. */
   hasStagedOrder(): boolean;
+  /** Decides between the embedded review, direct sending and the confirmation bar, and shows the result. */
+  submitDraft(draft: DeskDraft, event?: Event): void;
+  /** `submitDraft` for what a VevozudU controller has prepared; a refusal is shown. */
+  submitZirivez(draft: ZirivezDraft | Refusal, event?: Event, options?: SubmitOptions): void;
+  /** Prepares an entry of the chart's account with the protection that the trader has set. */
+  prepareZirivezOrder(order: ZirivezOrderRequest): ZirivezEntryDraft | Refusal;
+  /** Shows the confirmation bar, also for the replay. It discards the chart's draft. */
+  showZirivezConfirmation(summary: string, action: () => void): void;
+  clearZirivezConfirmation(): void;
+  /** "Envoi direct" of the VevozudU ticket is in force. */
+  sendsDirectly(): boolean;
+  /** Writes the VevozudU message lines of the chart and the ladder. */
+  showZirivezMessage(message: string, tone?: 'warn'): void;
+  /** Shows what became of a VevozudU operation. An unknown result ends direct sending. */
+  showResult(result: ActionResult): void;
+  /** Opens "Ordre bloqué · Gestion du risque" and gives the text back. */
+  showRiskOrderBlock(reason: string): string;
+  /** An entry of the ladder or the phone's bar: to the group, or prepared and submitted. */
+  placeZirivezFromDom(order: GroupOrder, event?: Event): void;
+  /** Moves or cancels an order or closes the position; a group or a grouped entry takes its share. */
+  manageZirivezChartOrder(
+    action: 'modify' | 'cancel' | 'close',
+    order?: ZirivezOrder,
+    price?: number,
+    event?: Event,
+  ): void;
+  /** Reverses, cancels all or flattens the shown contract, for the group or the chart's account. */
+  manageContract(action: GroupAction, event?: Event): void;
+  protectionSource(accountId: number): ProtectionSource;
+  bracketLevels(): readonly BracketLevel[];
+  /** "Bracket order" is ticked. */
+  bracketTicked(): boolean;
+  breakEvenTicks(): number;
+  /** Brings everything of VevozudU trading in line with session, account, market and replay. */
+  syncZirivezTrading(): void;
+  /** Redraws what shows the chart's account, once a display frame. */
+  scheduleZirivezOrderView(): void;
+  /** The trader has ended the session himself. */
+  disconnected(): void;
+  /** Puts the replay behind the break-even buttons and the phone's order bar. */
+  setReplay(replay: ReplayDesk): void;
 }
 
 /** Connects the order desk, the confirmation bar and the account's panel. */
-export function wireOrderDesk(_panel: Panel, _trading: () => Trading): Desk {
-  return { hasStagedOrder: () => false };
+export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
+  const { accounts, risk, zirivez, webOrder } = trading();
+  const { embedded } = panel.mode;
+  const redraw = panel.scheduleChartRender;
+  const isReplay = () => panel.replayMarket !== undefined;
+  const discardDrafts = () => trading().chartOrders.clearReplayChartOrder();
+  let replayDesk: ReplayDesk | undefined;
+  const replay = () => (isReplay() ? replayDesk : undefined);
+
+  const bar = createConfirmationBar({ isReplay, discardDrafts, redraw });
+  const desk = createOrderDesk({
+    embedded,
+    bar,
+    isLive: () => panel.token !== undefined && !isReplay(),
+    hasAccount: () => accounts.zirivezAccount() !== undefined,
+    discardDrafts,
+    redraw,
+  });
+
+  function clearZirivezBracketDraft(): void {
+    if (!isReplay() && (bar.isShown() || trading().chartOrders.hasDraft())) {
+      discardDrafts();
+      desk.say('');
+    }
+    redraw();
+  }
+
+  const protections = createProtectionSettings(panel.local);
+  const notes = createBracketNotes(clearZirivezBracketDraft);
+  const targets = createTargetsDialog(protections, () => zirivez.view()?.account, clearZirivezBracketDraft);
+  const breakEven = createBreakEvenSettings(panel.local, redraw);
+  panel.settings.add({
+    name: 'protections',
+    keys: [...protectionKeys, 'breakEvenTicks'],
+    restore(stored) {
+      protections.restore(stored);
+      breakEven.restore(stored.breakEvenTicks);
+    },
+  });
+  const updateBreakEvenReadiness = createBreakEvenButtons({
+    embedded,
+    desk,
+    offset: breakEven.ticks,
+    controller: zirivez.chart,
+    replay,
+    discardDrafts,
+  });
+
+  const routes = createZirivezRoutes({
+    desk,
+    chart: zirivez.chart,
+    controller: zirivez.controller,
+    protection: id => ({
+      source: protections.source(id),
+      bracket: notes.isTicked(),
+      levels: protections.levels(),
+      embedded,
+    }),
+    groups: () => trading().groups,
+    runPositionClose: close => trading().chartOrders.runPositionClose(close),
+    reviewEmbedded: (event, draft, send) => void webOrder.reviewEmbeddedZirivezAction(event, draft, send),
+  });
+
+  const scheduleZirivezOrderView = wireAccountView(panel, trading, {
+    replay,
+    status: () => desk.message().text,
+    paintControls(view) {
+      const source = view && protections.source(view.account.id);
+      notes.renderZirivezPlatformBrackets(view, source, trading().groups.inForce());
+      updateBreakEvenReadiness(view);
+    },
+  });
+
+  function syncZirivezTrading(): void {
+    if (!panel.token) targets.close();
+    accounts.refreshTradingAccountChoices();
+    zirivez.sync();
+    desk.paintLines();
+    scheduleZirivezOrderView();
+  }
+
+  accounts.onChange(({ byTrader }) => {
+    desk.endDirectSending();
+    trading().chartOrders.endReplayOrderDrag();
+    discardDrafts();
+    zirivez.sync();
+    if (byTrader && zirivez.view()) trading().ladder.openDockedLadder();
+    desk.say(accountGreeting(accounts.zirivezAccount()));
+  });
+  accounts.addGuarded(departure => {
+    if (departure !== 'group') return zirivez.unwatchedBy(watchChanges[departure]);
+    const linked = trading()
+      .groups.keys()
+      .filter(key => brokerOf(key) === 'zirivez' && key !== accounts.chartAccount());
+    return linked.flatMap(key => zirivez.controller(Number(key)).unwatchedBy('account'));
+  });
+  zirivez.onChange(scheduleZirivezOrderView);
+  zirivez.onMessage((text, tone) => desk.say(text, tone || undefined));
+  risk.onGuard((_, field) => field === 'pauseUntil' && bar.clear());
+  for (const id of ['dom-zirivez-direct-orders', 'dom-replay-direct-orders']) {
+    const box = $<HTMLInputElement>(id)!;
+    box.addEventListener('change', () => (box.checked ? trading().chartOrders.directSendingOn() : redraw()));
+  }
+  // The session may have started, and its accounts have come, while trading was being built.
+  queueMicrotask(() => panel.trading && syncZirivezTrading());
+
+  return {
+    ...routes,
+    hasStagedOrder: bar.isShown,
+    submitDraft: desk.submitDraft,
+    showZirivezConfirmation: bar.show,
+    clearZirivezConfirmation: bar.clear,
+    sendsDirectly: desk.sendsDirectly,
+    showZirivezMessage: desk.say,
+    showResult: desk.showResult,
+    showRiskOrderBlock,
+    protectionSource: protections.source,
+    bracketLevels: protections.levels,
+    bracketTicked: notes.isTicked,
+    breakEvenTicks: breakEven.ticks,
+    syncZirivezTrading,
+    scheduleZirivezOrderView,
+    disconnected() {
+      accounts.forgetInterrupted();
+      notes.untick();
+    },
+    setReplay(given) {
+      replayDesk = given;
+    },
+  };
 }

@@ -83,7 +83,10 @@ function leaveTerminal(page: Document, workspace: HTMLElement): void {
   dissolveMenus(workspace);
   for (const sheet of all('.menu')) sheet.classList.remove('menu');
   page.getElementById('chart-viewport-controls')?.append(...all('#chart-fullscreen-page'));
-  workspace.querySelector('.chart-frame-header')?.append(...all('.chart-options > *'));
+  // A jump to a table needs the true heights of those above it.
+  const tables = page.getElementById('drawer');
+  tables?.addEventListener('reveal', () => tables.toggleAttribute('data-whole', true));
+  workspace.querySelector('.chart-frame-header')?.append(...all('.chart-options > :not(#chart-unit-menu, #chart-viewport-controls)'));
 }
 
 function makeSection(page: Document, id: string, title: string): HTMLDetailsElement {

@@ -1,7 +1,7 @@
 import type { MarketState } from '../../feeds/types';
 import { minuteClock, sign, timeFormat, variationDate } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
-import { background, color, paint } from '../../shell/paint';
+import { background, color, paint, paintHidden } from '../../shell/paint';
 import { appendElement, appendLines } from './cells';
 import {
   slotLength,
@@ -62,18 +62,20 @@ export function createVariationTable(): (market: MarketState | undefined) => voi
   // Reading a scroll position makes the browser lay out the page: only after something moved.
   let moved = true;
   let viewLeft = 0;
+  let viewWidth = Infinity;
 
   const syncSlider = () => {
     const most = Math.max(0, scroll.scrollWidth - scroll.clientWidth);
     slider.max = String(most);
     viewLeft = scroll.scrollLeft;
+    viewWidth = scroll.clientWidth || Infinity;
     slider.value = String(Math.round(viewLeft));
     slider.disabled = !most;
   };
   const onMove = () => {
     moved = true;
     syncSlider();
-    for (const track of layout?.tracks ?? []) pinCutBox(track, viewLeft);
+    for (const track of layout?.tracks ?? []) fitToView(track, viewLeft, viewWidth);
   };
   slider.addEventListener('input', () => {
     scroll.scrollLeft = Number(slider.value);
@@ -130,7 +132,7 @@ export function createVariationTable(): (market: MarketState | undefined) => voi
     layout.filledUntil = view.filledUntil;
     for (const [i, { cells }] of view.rows.entries()) {
       drawTrack(layout.tracks[i], cells);
-      pinCutBox(layout.tracks[i], viewLeft);
+      fitToView(layout.tracks[i], viewLeft, viewWidth);
     }
   };
 }
@@ -156,6 +158,16 @@ function drawTrack({ node, boxes }: Track, cells: readonly VariationCell[]): voi
     box.node.title = `${timeFormat(bar.time)} NY · ${lines.join(' · ')}`;
     for (const [line, text] of lines.entries()) paint(box.lines[line], text);
   }
+}
+
+/** The forming boxes change in every frame: the hundreds that are scrolled away must not be painted with them. */
+function fitToView(track: Track, viewLeft: number, viewWidth: number): void {
+  const margin = viewWidth / 2;
+  for (const { node, shown } of track.boxes) {
+    const { left, width } = shown!;
+    paintHidden(node, left + width < viewLeft - margin || left > viewLeft + viewWidth + margin);
+  }
+  pinCutBox(track, viewLeft);
 }
 
 /** Keeps the texts of a box that is partly scrolled out in sight. They are cut at their end: half a "+" reads as "-". */

@@ -1,4 +1,4 @@
-import type { StatusTone } from '../../panel/panel';
+import type { StatusTone } from '../../shell/status-tone';
 import { $ } from '../../shell/lookup';
 import type { ZirivezLoginStore } from '../login-store';
 import type { SavedLogin, ZirivezCredentials } from '../types';

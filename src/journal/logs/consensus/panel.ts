@@ -7,6 +7,7 @@ import { paintHidden, paintText } from '../../../shell/paint';
 import { setupLogPanel } from '../log-panels';
 import { unpackReasons } from '../packed-reasons';
 import type { ConsensusLogRow, ConsensusObservation } from '../types';
+import { packedReasonsOf } from './reasons-database';
 import { type ProposalActions, proposalRow } from './row-view';
 import { readConsensus } from './setup';
 import { createConsensusStore } from './store';
@@ -81,8 +82,10 @@ export function setupChartConsensusLog({
 
   async function openReasons(row: ConsensusLogRow, button: HTMLElement): Promise<void> {
     select(row);
-    const { packedReasons, reasonsAt = row.start } = row;
-    const reasons = packedReasons ? await unpackReasons(await packedReasons, reasonsAt) : undefined;
+    const packedReasons = await packedReasonsOf(row);
+    const reasons = packedReasons
+      ? await unpackReasons(packedReasons, row.reasonsAt ?? row.start)
+      : undefined;
     // Meanwhile the trader may have gone on to another proposal.
     if (selectedId === row.id) explain?.({ ...row, reasons }, button);
   }

@@ -2,6 +2,7 @@ import type { StorageArea } from '../../../shell/host';
 import { withLock } from '../../../shell/locks';
 import { packReasons } from '../packed-reasons';
 import type { ConsensusLogRow } from '../types';
+import { setReasonsAside } from './reasons-database';
 import { consensusLogStorageKey, historyLimit, mergeRecordedRow, retainRows, validStoredRow } from './rows';
 
 /** Wait before the next attempt after a write that failed. */
@@ -66,7 +67,9 @@ export function createConsensusStore({ area, owned, wallTime }: ConsensusStoreNe
   async function merge(): Promise<void> {
     const rows = new Map((await readRows(area)).map(row => [row.id, row]));
     for (const row of owned()) rows.set(row.id, mergeRecordedRow(rows.get(row.id), row));
-    const kept = await packed(retainRows([...rows.values()], historyLimit, wallTime()));
+    const kept = await setReasonsAside(
+      await packed(retainRows([...rows.values()], historyLimit, wallTime())),
+    );
     const write = (list: readonly ConsensusLogRow[]) => area.set({ [consensusLogStorageKey]: list });
     if (!isLight) {
       try {

@@ -3,6 +3,7 @@ import type { Contract } from '../../../feeds/types';
 import { isNqHistoryContract } from '../../../recognition/archive/nq-contract';
 import type { StorageArea } from '../../../shell/host';
 import { $ } from '../../../shell/lookup';
+import { paintHidden } from '../../../shell/paint';
 import type { Settings } from '../../../shell/settings';
 import { createEventChoice, type FinvizEventChoice } from '../picker/event-choice';
 import { createEventPicker, type FinvizEventPicker } from '../picker/event-picker';
@@ -36,8 +37,8 @@ export function setupEventControls(context: EventControlsContext) {
 
   function overlay({ contract, replay }: ChartInput) {
     const applies = Boolean(contract?.kind) || isNqHistoryContract(contract);
-    $('chart-finviz-controls')!.hidden = !applies;
-    $('chart-finviz-quote-feed')!.hidden = !applies || replay;
+    paintHidden($('chart-finviz-controls')!, !applies);
+    paintHidden($('chart-finviz-quote-feed')!, !applies || replay);
     if (!applies && dialog.open) dialog.close();
     if (!applies || !toggle.checked) return undefined;
     const symbol = contract?.kind === 'stock' ? contract.name : undefined;

@@ -3,6 +3,7 @@ import { writeStatus } from '../../../chart/layers/status-text';
 import type { ChartInput, ChartLayer, ChartLayout } from '../../../chart/types';
 import { sessionClock } from '../../../market-time/time/clock';
 import { $ } from '../../../shell/lookup';
+import { paintDisabled, paintHidden } from '../../../shell/paint';
 import type { FinvizFeedState } from '../feed';
 import {
   type FinvizMarkerGroup,
@@ -81,7 +82,7 @@ export function finvizLane({ overlay: readOverlay, state }: FinvizLaneContext): 
 
   function showSummary(now: number, replay: boolean): void {
     const kinds = overlay?.visibleKinds ?? [];
-    summary.hidden = !kinds.length;
+    paintHidden(summary, !kinds.length);
     if (!overlay || !kinds.length) return;
     const { events, snapshot } = overlay;
     const status = replay ? 'replay' : state();
@@ -128,9 +129,9 @@ export function finvizLane({ overlay: readOverlay, state }: FinvizLaneContext): 
         (!replay && stateTexts[state()]) || (hidden && 'Des événements sont hors des bougies affichées.');
       writeStatus('chart-finviz-events-status', (isShown && status) || '');
       const refresh = $<HTMLButtonElement>('chart-finviz-refresh')!;
-      refresh.hidden = !isShown;
-      refresh.disabled = state() === 'loading';
-      $('chart-finviz-daily')!.hidden = !hidden || unitKey === '1d';
+      paintHidden(refresh, !isShown);
+      paintDisabled(refresh, state() === 'loading');
+      paintHidden($('chart-finviz-daily')!, !hidden || unitKey === '1d');
     },
   };
 }

@@ -1,0 +1,87 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { tradeAt } from '../desk/market/trade-rate';
+import { walk } from './open';
+
+const at = '2026-03-06T10:31';
+const account = 4102;
+const patiently = { timeout: 15_000 };
+
+const button = (page: Page, price: number, side: string) =>
+  page.locator(`#dom-rows [data-price="${price}"] [data-dom-limit="${side}"]`);
+
+async function chooseAccount(page: Page): Promise<void> {
+  await page.selectOption('#zirivez-chart-account', String(account));
+  await page.locator('#dom-zirivez-buy-market:enabled').waitFor();
+}
+
+test('a click’s price reaches the broker’s book, from the dock and from the ladder’s own window', () =>
+  walk({ at }, async ({ desk: { broker }, page, reads }) => {
+    const working = () =>
+      broker.openOrders(account).map(({ side, size, limit, stop }) => [side, size, limit ?? stop]);
+    const price = broker.hold();
+    await chooseAccount(page);
+    await page.locator(`#dom-rows .dom-last-price[data-price="${price}"]`).waitFor();
+
+    await page.locator('#dom-zirivez-presets [data-quantity="2"]').click();
+    await button(page, price + 0.5, 'buy').click({ button: 'right' });
+    await reads('zirivez-order-confirmation', /Stop Market/);
+    expect(broker.sent).toEqual([]);
+    await page.click('#zirivez-order-confirm');
+    await expect.poll(working, patiently).toEqual([['buy', 2, price + 0.5]]);
+    await page.locator(`#dom-rows [data-price="${price + 0.5}"] [data-dom-cancel]`).click();
+    await expect.poll(working, patiently).toEqual([]);
+
+    // A window that stays in front has no page that a test could drive.
+    await page.evaluate(() => Object.defineProperty(window, 'documentPictureInPicture', {}));
+    const [own] = await Promise.all([page.waitForEvent('popup'), page.click('#detach-docked-dom')]);
+    await button(own, price - 0.5, 'buy').click();
+    await own.click('#zirivez-order-confirm');
+    await expect.poll(working, patiently).toEqual([['buy', 2, price - 0.5]]);
+    await own.close({ runBeforeUnload: true });
+
+    broker.moveTo(price - 0.5);
+    await page.locator('#replay-dom-dock #dom-rows').waitFor();
+    await reads('dom-zirivez-status', /Long 2 @/);
+    await page.check('#dom-zirivez-direct-orders');
+    await page.click('#dom-zirivez-flatten');
+    await expect.poll(() => broker.quantity(account), patiently).toBe(0);
+  }));
+
+test('at 100 trades a second and in a moving market every click asks for the price under the pointer', () =>
+  walk({ at, prepare: desk => tradeAt(desk.tape, 100) }, async ({ desk: { broker }, page }) => {
+    broker.hold();
+    await chooseAccount(page);
+    await page.selectOption('#dom-price-count', '1001');
+    await page.locator('.dom-scroll').scrollIntoViewIfNeeded();
+    const asked: number[] = [];
+    await page.exposeFunction('noteOrder', (limit: number) => asked.push(limit));
+    await page.evaluate(() => {
+      const { noteOrder } = window as unknown as { noteOrder(limit?: number): void };
+      panel.trading!.desk.placeZirivezFromDom = order => noteOrder(order.limit);
+    });
+
+    const box = (await page.locator('.dom-scroll').boundingBox())!;
+    const aimed: number[] = [];
+    for (let click = 0; click < 20; click++) {
+      const point = [box.x + 12, box.y + 50 + (click % 7) * 20] as const;
+      await page.mouse.move(...point);
+      aimed.push(
+        await page.evaluate(
+          ([x, y]) => Number(document.elementFromPoint(x, y)!.closest('tr')!.dataset.price),
+          point,
+        ),
+      );
+      // The market moves between the look and the press, and again before the release.
+      const move = async () => {
+        broker.moveBy(click % 2 ? 3 : -2);
+        await page.waitForFunction(price => Math.abs(panel.market!.last!.price - price) < 1, broker.price());
+        await page.evaluate(() => panel.trading!.ladder.drawLadder());
+      };
+      await move();
+      await page.mouse.down();
+      await move();
+      await page.mouse.up();
+    }
+    await expect.poll(() => asked, patiently).toEqual(aimed);
+  }));

@@ -1,0 +1,51 @@
+import { wireQuickViews } from './chart/wire-quick-views';
+import { wireViewport } from './chart/wire-viewport';
+import { wireArchive } from './data/wire-archive';
+import { wireCalendar } from './data/wire-calendar';
+import { wireEarnings } from './data/wire-earnings';
+import { wireFinviz } from './data/wire-finviz';
+import { wireFxMacro } from './data/wire-fxmacro';
+import { wireNasdaq100 } from './data/wire-nasdaq100';
+import { wireStatistics } from './data/wire-statistics';
+import { wireConfirmation } from './journal/wire-confirmation';
+import { wireJournal } from './journal/wire-journal';
+import { wireJournalGrades } from './journal/wire-journal-grades';
+import { wireJournalLogs } from './journal/wire-journal-logs';
+import { wireJournalPanel } from './journal/wire-journal-panel';
+import { wireJournalReasons } from './journal/wire-journal-reasons';
+import { wireJournalSpeech } from './journal/wire-journal-speech';
+import { wireJournalStatistics } from './journal/wire-journal-statistics';
+import { wireJournalTrade } from './journal/wire-journal-trade';
+import { wireStockHistory } from './market/wire-stock-history';
+import type { Wires } from './start';
+import { wireDetached } from './tables/wire-detached';
+import { wireTechnical } from './tables/wire-technical';
+import { wireTrading } from './trading/wire-trading';
+import { wireAndroid } from './wire-android';
+
+/** The other feature areas, in their order: their code is loaded once the chart shows candles. */
+export const laterWires: Wires = {
+  technical: wireTechnical,
+  detached: wireDetached,
+  'quick views': wireQuickViews,
+  FXMacroData: wireFxMacro,
+  earnings: wireEarnings,
+  finviz: wireFinviz,
+  'stock history': wireStockHistory,
+  'NQ archive': wireArchive,
+  statistics: wireStatistics,
+  calendar: wireCalendar,
+  'Nasdaq-100': wireNasdaq100,
+  journal: wireJournal,
+  'journal panel': wireJournalPanel,
+  'journal statistics': wireJournalStatistics,
+  'journal speech': wireJournalSpeech,
+  'journal grades': wireJournalGrades,
+  'journal reasons': wireJournalReasons,
+  'journal trade': wireJournalTrade,
+  'journal logs': wireJournalLogs,
+  confirmation: wireConfirmation,
+  trading: wireTrading,
+  viewport: wireViewport,
+  android: wireAndroid,
+};

@@ -1,0 +1,92 @@
+import { connectAndroidOrderBar } from '../../shell/android/android-order-bar';
+import { number } from '../../shell/formats';
+import { renderZirivezMllProjection, renderZirivezPnl } from '../../trading/desk/account-block';
+import { androidOrderState } from '../../trading/desk/order-bar-state';
+import { renderStayingWarnings } from '../../trading/desk/staying-warnings';
+import type { ReplayDesk } from '../../trading/desk/types';
+import { zirivezLiveTotals, zirivezOpenPnl } from '../../trading/loss-limits/live-totals';
+import type { BrokerView } from '../../trading/zirivez/types';
+import type { Panel } from '../panel';
+import type { Trading } from './trading';
+
+/** What the order desk adds to the account's view. */
+export interface AccountViewServices {
+  /** The replay, while one is shown. */
+  replay(): ReplayDesk | undefined;
+  /** The trading status line. */
+  status(): string;
+  paintControls(view: BrokerView | undefined): void;
+}
+
+/** Connects the account's cards, the staying warnings and the phone's order bar. Gives what asks for their redraw. */
+export function wireAccountView(
+  panel: Panel,
+  trading: () => Trading,
+  services: AccountViewServices,
+): () => void {
+  const { zirivez, lossLimits, risk } = trading();
+  let reviewing = false;
+  let ladderIsBehind = false;
+
+  function orderBarState(view = zirivez.view()) {
+    const { groups } = trading();
+    return androidOrderState({
+      now: Date.now(),
+      connected: panel.token !== undefined,
+      reviewing,
+      price: panel.displayMarket()?.last?.price,
+      market: panel.market,
+      view,
+      realized: zirivezLiveTotals(view, undefined).realized,
+      status: services.status(),
+      group: groups.inForce()
+        ? { accounts: groups.keys().length, busy: groups.busy(), status: groups.statusText() }
+        : undefined,
+      replay: services.replay()?.orderBar(),
+    });
+  }
+
+  const renderOrderBar = connectAndroidOrderBar(document, {
+    read: orderBarState,
+    place(side, quantity) {
+      const replay = services.replay();
+      if (replay) replay.placeMarket(side, quantity);
+      else trading().desk.placeZirivezFromDom({ type: 'market', side, quantity });
+    },
+    formatPrice: number,
+  });
+
+  panel.chart?.hook('trading', ({ last }) => {
+    if (!panel.trading) return;
+    renderStayingWarnings(zirivez.warnings());
+    const view = zirivez.view();
+    services.paintControls(view);
+    renderZirivezPnl(
+      view && {
+        view,
+        openPnl: zirivezOpenPnl(view, last?.price),
+        limits: lossLimits.currentZirivezRisk(view.account),
+        limitStatus: lossLimits.zirivezRiskStatus(view.account),
+        showsDmll: lossLimits.showsDmll(),
+        inRiskDialog: risk.dialogAccount() === String(view.account.id),
+      },
+    );
+    if (view) {
+      const preview = trading().chartOrders.orderPreview();
+      renderZirivezMllProjection(
+        lossLimits.lossLevels(preview).find(level => level.mllProjection)?.mllProjection,
+      );
+    }
+    if (ladderIsBehind) trading().ladder.drawLadder();
+    ladderIsBehind = false;
+  });
+  panel.chart?.hook('navigate', ({ endTime, future }) => {
+    reviewing = endTime !== undefined || future !== undefined;
+    if (panel.trading) renderOrderBar?.();
+  });
+
+  return () => {
+    ladderIsBehind = true;
+    panel.scheduleChartRender();
+  };
+}

@@ -1,0 +1,98 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { $ } from '../../shell/lookup';
+import { accepted, unknown } from '../action-result';
+import { askQuestion } from '../desk/question';
+import { createOperations } from '../groups/operations';
+import { createAccountChoice, zirivezSource } from './account-choice';
+import { createBrokerBar } from './broker-bar';
+import { createDepartures } from './departures';
+import markup from './dom.html?raw';
+
+beforeEach(() => {
+  document.body.innerHTML = markup.replaceAll(/<\/?template[^>]*>/g, '');
+});
+
+async function answer(value: 'yes' | 'no'): Promise<void> {
+  document.querySelector<HTMLElement>(`#desk-question [value="${value}"]`)!.click();
+  await expect.poll(() => $('desk-question')).toBeNull();
+}
+
+function openPicker() {
+  const state = { accounts: [{ id: 1 }, { id: 2 }], guarded: [] as string[] };
+  const departures = createDepartures(askQuestion);
+  departures.addGuarded(() => state.guarded);
+  const choice = createAccountChoice(go => departures.depart('account', go));
+  choice.addSource(zirivezSource(() => state.accounts, false));
+  const picker = $<HTMLSelectElement>('zirivez-chart-account')!;
+  function pick(key: string): void {
+    picker.value = key;
+    picker.dispatchEvent(new Event('change'));
+  }
+  function list(...ids: number[]): void {
+    state.accounts = ids.map(id => ({ id }));
+    choice.refresh();
+  }
+  return { state, choice, picker, pick, list };
+}
+
+test('an account whose stop this page guards is left only after a yes', async () => {
+  const { state, choice, picker, pick } = openPicker();
+  pick('1');
+  state.guarded = ['SL local du compte 1'];
+  pick('2');
+  expect($('desk-question')!.textContent).toContain('SL local du compte 1');
+  expect([picker.value, choice.chosen()]).toEqual(['1', '1']);
+  await answer('no');
+  expect(choice.chosen()).toBe('1');
+  pick('2');
+  await answer('yes');
+  expect([picker.value, choice.chosen()]).toEqual(['2', '2']);
+});
+
+test('the account comes back after a session that was lost, not after one that the trader ended', () => {
+  const { choice, picker, pick, list } = openPicker();
+  pick('2');
+  list();
+  list();
+  expect(choice.chosen()).toBeUndefined();
+  list(1, 2);
+  expect([picker.value, choice.chosen()]).toEqual(['2', '2']);
+  list();
+  choice.forgetInterrupted();
+  list(1, 2);
+  expect(choice.chosen()).toBeUndefined();
+});
+
+test('the bar of a relay asks first, and direct sending ends with its scope or an unknown result', async () => {
+  const scope = { id: 'DU1', symbol: 'MNQH6', identity: 'paper', state: {}, canSend: true, canCancel: true };
+  const manage = vi.fn(async () => accepted('Position IBKR à plat.'));
+  const bar = createBrokerBar({
+    operations: createOperations(() => bar.sync()),
+    chartAccount: () => 'ibkr:DU1',
+    isViewOnly: () => false,
+    groupInForce: () => false,
+    manageGroup() {},
+    suspendGroup() {},
+    placeMarket() {},
+    changed: () => bar.sync(),
+  });
+  bar.addBroker({ broker: 'ibkr', scope: () => ({ ...scope }), describe: () => '', manage });
+  const direct = $<HTMLInputElement>('ibkr-direct')!;
+
+  const asked = bar.manage('flat');
+  scope.identity = 'live';
+  await answer('yes');
+  await asked;
+  expect(manage).not.toHaveBeenCalled();
+
+  direct.click();
+  await bar.manage('flat');
+  expect([$('ibkr-chart-status')!.textContent, direct.checked]).toEqual(['Position IBKR à plat.', true]);
+  manage.mockResolvedValue(unknown('À vérifier dans TWS.'));
+  await bar.manage('reverse');
+  expect(direct.checked).toBe(false);
+
+  direct.click();
+  scope.state = {};
+  expect(bar.sendsDirectly()).toBe(false);
+});

@@ -1,0 +1,146 @@
+import { $ } from '../../shell/lookup';
+import { paintHidden, paintText } from '../../shell/paint';
+import { type ActionResult, unsent } from '../action-result';
+import { paintMessage, resultMessage } from '../desk/message-line';
+import { showRiskOrderBlock } from '../desk/order-block';
+import { askQuestion } from '../desk/question';
+import type { Operations } from '../groups/operations';
+import type { GroupAction } from '../groups/types';
+import type { Side } from '../sides';
+import { type AccountKey, brokerOf } from './account-key';
+import type { BarAction, BarBroker, BarResult, BrokerChartScope } from './types';
+
+const actions: Record<BarAction, { question: string; grouped: GroupAction }> = {
+  cancel: { question: 'Annuler les ordres du relais', grouped: 'cancel-all' },
+  flat: { question: 'Annuler les ordres du relais et fermer la position', grouped: 'flatten' },
+  reverse: { question: 'Inverser la position', grouped: 'reverse' },
+};
+
+/** What the bar needs of the panel. */
+export interface BrokerBarServices {
+  operations: Operations;
+  chartAccount(): AccountKey | undefined;
+  /** A replay is shown, or an instrument that can only be looked at. */
+  isViewOnly(): boolean;
+  groupInForce(): boolean;
+  manageGroup(action: GroupAction): void;
+  suspendGroup(): void;
+  placeMarket(side: Side, quantity: number): void;
+  changed(): void;
+}
+
+/** Both name the same account and contract in the same load of the market. */
+export const sameChartScope = (a?: BrokerChartScope, b?: BrokerChartScope): boolean =>
+  a !== undefined && a.identity === b?.identity && a.state === b.state;
+
+/** How long an entry took at a relay; empty when that isn't known. */
+export function entryLatencyText(
+  timing: { preparationMs?: number; responseMs?: number } | undefined,
+  relay: string,
+) {
+  const [preparation, response] = [timing?.preparationMs, timing?.responseMs].map(ms =>
+    Math.round(ms ?? Number.NaN),
+  );
+  if (!Number.isFinite(preparation + response)) return '';
+  return `Préparation ${preparation} ms · Réponse ${relay} ${response} ms`;
+}
+
+/** The chart's order bar for the accounts that a relay reaches. */
+export function createBrokerBar(services: BrokerBarServices) {
+  const { operations } = services;
+  const bar = $('ibkr-chart-trading')!;
+  const direct = $<HTMLInputElement>('ibkr-direct')!;
+  const quantity = $<HTMLInputElement>('ibkr-chart-quantity')!;
+  const button = (name: Side | BarAction) => $<HTMLButtonElement>(`ibkr-chart-${name}`)!;
+  const brokers: BarBroker[] = [];
+  let directScope: BrokerChartScope | undefined;
+
+  function selected() {
+    const key = services.chartAccount();
+    const broker = key && brokers.find(({ broker }) => broker === brokerOf(key));
+    return broker ? { key, broker, scope: broker.scope(key) } : undefined;
+  }
+
+  function matches(scope: BrokerChartScope | undefined, right: 'canSend' | 'canCancel'): boolean {
+    const now = selected()?.scope;
+    return sameChartScope(scope, now) && now![right];
+  }
+
+  const sendsDirectly = () => matches(directScope, 'canSend');
+
+  function say(result?: ActionResult): void {
+    const message = result ? resultMessage(result) : { text: '' };
+    paintMessage($('ibkr-chart-status'), message, false);
+    paintMessage($('dom-ibkr-message'), message);
+  }
+
+  function report(result: BarResult): void {
+    if (result.disarm) {
+      directScope = undefined;
+      services.suspendGroup();
+      services.changed();
+    }
+    say(result);
+    if (result.outcome === 'refused' && !result.reviewed && !result.technical && selected())
+      showRiskOrderBlock(result.text);
+  }
+
+  async function run(
+    kind: 'entry' | 'exit',
+    work: Parameters<Operations['entry']>[0],
+  ): Promise<ActionResult> {
+    const result = await operations[kind](work);
+    report(result);
+    return result;
+  }
+
+  async function manage(action: BarAction): Promise<void> {
+    if (services.groupInForce()) return services.manageGroup(actions[action].grouped);
+    const { key, broker, scope } = selected() ?? {};
+    const active = () => matches(scope, action === 'cancel' ? 'canCancel' : 'canSend');
+    const changed = unsent('La sélection des comptes a changé.');
+    if (!key || !broker || !scope || !active()) return say(changed);
+    if (!sendsDirectly() && !(action === 'cancel' && broker.cancelsAtOnce)) {
+      const title = `${actions[action].question} · ${scope.id} · ${scope.symbol} ?`;
+      if (!(await askQuestion({ title, lines: [], yes: 'Confirmer' }))) return;
+      if (!active()) return say(changed);
+    }
+    await run(action === 'reverse' ? 'entry' : 'exit', stands =>
+      broker.manage(action, key, () => stands() && active()),
+    );
+  }
+
+  for (const action of ['cancel', 'flat', 'reverse'] as const)
+    button(action).addEventListener('click', () => void manage(action));
+  for (const side of ['buy', 'sell'] as const)
+    button(side).addEventListener('click', () => {
+      if (quantity.reportValidity()) services.placeMarket(side, quantity.valueAsNumber);
+    });
+  direct.addEventListener('change', () => {
+    directScope = direct.checked ? selected()?.scope : undefined;
+    services.changed();
+  });
+
+  return {
+    sendsDirectly,
+    report,
+    run,
+    manage,
+    clearStatus: () => say(),
+    addBroker: (broker: BarBroker) => void brokers.push(broker),
+    sync(): void {
+      const { key, broker, scope } = selected() ?? {};
+      if (!sendsDirectly()) directScope = undefined;
+      direct.checked = directScope !== undefined;
+      paintHidden(bar, !broker || services.isViewOnly());
+      if (!key || !broker) return;
+      const grouped = services.groupInForce();
+      paintText($('ibkr-chart-contract')!, broker.describe(key));
+      for (const control of [direct, button('buy'), button('sell')])
+        control.disabled = operations.busy() || !scope?.canSend;
+      button('reverse').disabled = operations.busy() || !(grouped || scope?.canSend);
+      button('flat').disabled = operations.exiting() || !(grouped || scope?.canSend);
+      button('cancel').disabled = operations.exiting() || !(grouped || scope?.canCancel);
+    },
+  };
+}

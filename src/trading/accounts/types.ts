@@ -1,0 +1,58 @@
+import type { ActionResult } from '../action-result';
+import type { AccountKey, Broker } from './account-key';
+
+/** What a broker offers in the account picker. */
+export interface AccountSource {
+  broker: Broker;
+  /** The heading of its accounts. */
+  label(): string;
+  accounts(): { key: AccountKey; text: string }[];
+}
+
+/** The chart's account has become another one, or none. */
+export interface AccountChange {
+  key?: AccountKey;
+  before?: AccountKey;
+  /** The trader chose it in the picker; else it went with its session, came back, or a ticket chose it. */
+  byTrader: boolean;
+}
+
+/** What the trader is about to do that may leave a position without this page's watch. */
+export type Departure = 'account' | 'contract' | 'feed' | 'replay' | 'window' | 'disconnect' | 'group';
+
+/** Says in French sentences what this page guards now and would stop guarding after the departure. */
+export type GuardedReader = (departure: Departure) => string[];
+
+/** What the broker bar does to the whole position and all orders of the shown contract. */
+export type BarAction = 'cancel' | 'flat' | 'reverse';
+
+/** An account at a relay together with the contract that the chart shows. */
+export interface BrokerChartScope {
+  /** The account's id in a question. */
+  id: string;
+  symbol: string;
+  /** Equal for as long as account, contract, mode and relay are the same. */
+  identity: string;
+  /** The live market record: another load makes another scope. */
+  state: object;
+  canSend: boolean;
+  canCancel: boolean;
+}
+
+/** How a broker other than VevozudU is traded from the chart's bar. */
+export interface BarBroker {
+  broker: Exclude<Broker, 'zirivez'>;
+  /** Absent while the shown contract can't be traded on this account. */
+  scope(key: AccountKey): BrokerChartScope | undefined;
+  /** The bar's words on the contract and the account's state. */
+  describe(key: AccountKey): string;
+  /** Its cancels need no confirmation. */
+  cancelsAtOnce?: boolean;
+  manage(action: BarAction, key: AccountKey, active: () => boolean): Promise<BarResult>;
+}
+
+/** The result of an operation at a relay. */
+export interface BarResult extends ActionResult {
+  /** The connection failed: no rule refused the order. */
+  technical?: boolean;
+}

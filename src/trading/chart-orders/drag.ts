@@ -1,0 +1,93 @@
+import type { ChartDrag, ChartTool } from '../../chart/chart-tools';
+import type { ChartView } from '../../chart/chart-view';
+import { pickDrag } from './pick';
+import type { OrderState } from './state';
+import type { LineDrag } from './types';
+import type { Venues } from './venues';
+
+/** A line that was moved by fewer pixels was only clicked. */
+const releaseThreshold = 3;
+
+/** What the drags need. */
+export interface DragContext {
+  canvas: HTMLCanvasElement;
+  view: ChartView;
+  state: OrderState;
+  venues: Venues;
+  requestChart(): void;
+}
+
+/** Lets the trader move lines with the pointer, on the canvas or by a row's grip. */
+export function createOrderDrags({ canvas, view, state, venues, requestChart }: DragContext) {
+  function startOrderLineDrag(event: PointerEvent, drag: LineDrag, fromGrip = false): ChartDrag | undefined {
+    const anchor = view.chartPriceAnchor(drag.price);
+    if (!anchor) return undefined;
+    const box = canvas.getBoundingClientRect();
+    const lineX = box.left + (anchor.left * box.width) / canvas.clientWidth;
+    const lineY = box.top + (anchor.y * box.height) / canvas.clientHeight;
+    const picker = view.chartPricePicker({ clientX: lineX, clientY: lineY });
+    const held = picker && state.hold(drag);
+    if (!held) return undefined;
+    // A moved line keeps its distance from the point where it was taken.
+    const offset = drag.placing ? 0 : lineY - event.clientY;
+
+    return {
+      swallowsClick: true,
+      move({ clientY }) {
+        held.price = picker.priceAt(clientY + offset);
+        requestChart();
+      },
+      end(release) {
+        if (!state.keepToScope() || state.held() !== held) return;
+        state.endReplayOrderDrag();
+        if (!release) return;
+        const { clientX, clientY } = release;
+        const { left, right } = canvas.getBoundingClientRect();
+        const onPlot = view.chartPricePicker({ clientX: fromGrip ? lineX : clientX, clientY });
+        const moved = Math.abs(clientY - event.clientY) >= releaseThreshold;
+        const price = picker.priceAt(clientY + offset);
+        if (clientX < left || clientX > right || !onPlot || !Number.isFinite(price)) return;
+        if (moved || drag.placing) drag.drop(price, moved);
+      },
+    };
+  }
+
+  // Only a finger that holds a line keeps the page from scrolling.
+  canvas.addEventListener('touchstart', event => state.held() && event.preventDefault(), { passive: false });
+
+  const tool: ChartTool = {
+    press(event) {
+      const picker = view.chartPricePicker(event);
+      if (!picker || !state.keepToScope()) return undefined;
+      const at = { price: picker.priceAt(event.clientY), distanceFrom: picker.distanceFrom };
+      const drag = pickDrag(state, venues, at);
+      return drag && startOrderLineDrag(event, drag);
+    },
+  };
+
+  /** Follows a press on a row's grip until it is let go. */
+  function dragByGrip(event: PointerEvent, grip: HTMLElement, drag: LineDrag): void {
+    const running = state.keepToScope() && startOrderLineDrag(event, drag, true);
+    if (!running) return;
+    event.preventDefault();
+    grip.setPointerCapture(event.pointerId);
+    const listening = new AbortController();
+    const on = (
+      type: 'pointermove' | 'pointerup' | 'lostpointercapture',
+      run: (event: PointerEvent) => void,
+    ) =>
+      // On the document: the row goes when its line leaves the plot.
+      grip.ownerDocument.addEventListener(type, later => later.pointerId === event.pointerId && run(later), {
+        signal: listening.signal,
+      });
+    const finish = (release?: PointerEvent) => {
+      listening.abort();
+      running.end(release);
+    };
+    on('pointermove', running.move);
+    on('pointerup', finish);
+    on('lostpointercapture', () => finish());
+  }
+
+  return { tool, dragByGrip };
+}

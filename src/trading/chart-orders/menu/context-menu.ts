@@ -1,0 +1,179 @@
+import { number } from '../../../shell/formats';
+import { $ } from '../../../shell/lookup';
+import type { ChartOrder, MenuOffer, OrderChoice, OrderPreview } from '../types';
+import { chartOrderChoices, choiceName, choicePrice } from './order-choices';
+import { optionPanePlace, typePanePlace } from './pane-places';
+
+const quantities = [1, 2, 3, 4, 5, 10, 15];
+
+/** What the menu needs. */
+export interface MenuContext {
+  canvas: HTMLCanvasElement;
+  onChoose(order: ChartOrder): void;
+  onPreviewChange(): void;
+}
+
+/** The menu of order types at a price of the chart. */
+export interface OrderMenu {
+  open(event: MouseEvent, price: number, offer: MenuOffer): void;
+  close(): void;
+  isOpen(): boolean;
+  /** The order under the pointer. */
+  preview(): OrderPreview | undefined;
+}
+
+function menuButton(text: string, press: () => void, side?: string): HTMLButtonElement {
+  const button = Object.assign(document.createElement('button'), { type: 'button', textContent: text });
+  if (side) button.dataset.side = side;
+  button.addEventListener('click', press);
+  return button;
+}
+
+const atPrice = (price: number | undefined) => (price === undefined ? '' : ` @ ${number(price)}`);
+const sizeOf = (pane: HTMLElement) => ({ width: pane.offsetWidth, height: pane.offsetHeight });
+const fieldOf = (input: HTMLElement) => input.closest('label')!;
+
+/** Connects the menu's markup. */
+export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: MenuContext): OrderMenu {
+  const [menu, types, options, sizes, status] = ['menu', 'types', 'options', 'quantities', 'status'].map(
+    name => $(`replay-context-${name}`)!,
+  );
+  const priceInput = $<HTMLInputElement>('replay-context-order-price')!;
+  const limitInput = $<HTMLInputElement>('replay-context-limit')!;
+  const oco = $<HTMLInputElement>('chart-order-oco')!;
+  let selected: { choice: OrderChoice; typesPrice: boolean; previewed?: number } | undefined;
+
+  /** A canvas may be higher than the box in which it scrolls: the menu covers what is in sight. */
+  const sight = () => ({ width: canvas.clientWidth, height: menu.clientHeight });
+  const moveTo = (pane: HTMLElement, { left, top }: { left: number; top: number }) =>
+    Object.assign(pane.style, { left: `${left}px`, top: `${top}px` });
+
+  function close(): void {
+    if (menu.hidden) return;
+    menu.hidden = true;
+    selected = undefined;
+    onPreviewChange();
+  }
+
+  function typed(input: HTMLInputElement, refusal: string): number | undefined {
+    if (Number.isFinite(input.valueAsNumber)) return input.valueAsNumber;
+    status.textContent = refusal;
+    input.focus();
+    return undefined;
+  }
+
+  function choose(quantity: number): void {
+    if (!selected) return;
+    const order: ChartOrder = { ...selected.choice, quantity };
+    if (order.type === 'stop-limit') {
+      order.limit = typed(limitInput, 'Saisis le prix limite.');
+      if (order.limit === undefined) return;
+    } else if (selected.typesPrice) {
+      const price = typed(priceInput, 'Saisis un prix valide.');
+      if (price === undefined) return;
+      order[order.type === 'limit' ? 'limit' : 'stop'] = price;
+    }
+    if (oco.checked && !fieldOf(oco).hidden) order.requireOco = true;
+    close();
+    onChoose(order);
+  }
+
+  function quantityButton(
+    quantity: number,
+    choice: OrderChoice,
+    price: number | undefined,
+    previews: boolean,
+  ) {
+    const text = `${choiceName(choice)} ${quantity}${atPrice(price)}`;
+    const button = menuButton(text, () => choose(quantity), choice.side);
+    const preview = () => {
+      if (selected) selected.previewed = quantity;
+      onPreviewChange();
+    };
+    if (previews) for (const type of ['pointerenter', 'focus']) button.addEventListener(type, preview);
+    return button;
+  }
+
+  function select(choice: OrderChoice, button: HTMLElement, { family }: MenuOffer): void {
+    if (selected?.choice === choice) return;
+    const { type } = choice;
+    const typesPrice = family !== 'replay' && (type === 'limit' || type === 'stop-market');
+    selected = { choice, typesPrice };
+    for (const other of types.querySelectorAll('[aria-expanded]'))
+      other.setAttribute('aria-expanded', String(other === button));
+    status.textContent = '';
+    options.hidden = false;
+    fieldOf(limitInput).hidden = type !== 'stop-limit';
+    limitInput.value = String(choice.limit ?? '');
+    fieldOf(priceInput).hidden = !typesPrice;
+    priceInput.previousElementSibling!.textContent =
+      type === 'limit' ? 'Prix limite' : 'Prix de déclenchement';
+    priceInput.value = String(choicePrice(choice) ?? '');
+    const price = typesPrice ? undefined : choicePrice(choice);
+    sizes.replaceChildren(
+      ...quantities.map(size => quantityButton(size, choice, price, family === 'zirivez')),
+    );
+    const buttonTop = types.offsetTop + button.offsetTop - types.scrollTop;
+    const beside = { left: types.offsetLeft, width: types.offsetWidth };
+    moveTo(options, optionPanePlace(beside, buttonTop, sizeOf(options), sight()));
+    onPreviewChange();
+  }
+
+  function choiceButton(choice: OrderChoice, offer: MenuOffer): HTMLButtonElement {
+    const press = () => {
+      select(choice, button, offer);
+      options
+        .querySelector<HTMLElement>('label:not([hidden]) [type=number], button')
+        ?.focus({ preventScroll: true });
+    };
+    const button = menuButton(choiceName(choice) + atPrice(choicePrice(choice)), press, choice.side);
+    button.setAttribute('aria-expanded', 'false');
+    button.addEventListener(
+      'pointerenter',
+      event => event.pointerType === 'mouse' && select(choice, button, offer),
+    );
+    return button;
+  }
+
+  function open(event: MouseEvent, price: number, offer: MenuOffer): void {
+    selected = undefined;
+    options.hidden = true;
+    fieldOf(oco).hidden = !offer.oco;
+    fieldOf($('chart-order-visual-bracket')!).hidden = !offer.visualBracket;
+    const extras = (offer.extras ?? []).map(({ label, disabled = false, run }) => {
+      const button = menuButton(label + atPrice(price), () => {
+        close();
+        run();
+      });
+      button.setAttribute('aria-haspopup', 'dialog');
+      button.disabled = disabled;
+      return button;
+    });
+    const choices = chartOrderChoices(price, offer.last, offer.family);
+    types.replaceChildren(...extras, ...choices.map(choice => choiceButton(choice, offer)));
+
+    menu.style.top = `${canvas.parentElement!.scrollTop}px`;
+    menu.hidden = false;
+    const box = menu.getBoundingClientRect();
+    const scale = menu.clientWidth / box.width;
+    const [x, y] = [(event.clientX - box.left) * scale, (event.clientY - box.top) * scale];
+    moveTo(types, typePanePlace(x, y, sizeOf(types), sight()));
+    types.querySelector<HTMLElement>('button:enabled')?.focus({ preventScroll: true });
+  }
+
+  priceInput.addEventListener('input', onPreviewChange);
+  menu.addEventListener('contextmenu', event => event.preventDefault());
+  document.addEventListener('pointerdown', event => !menu.contains(event.target as Node) && close(), true);
+
+  return {
+    open,
+    close,
+    isOpen: () => !menu.hidden,
+    preview() {
+      if (!selected?.previewed) return undefined;
+      const { choice, typesPrice, previewed } = selected;
+      const price = typesPrice ? priceInput.valueAsNumber : (choice.stop ?? choice.limit);
+      return { side: choice.side, quantity: previewed, price };
+    },
+  };
+}

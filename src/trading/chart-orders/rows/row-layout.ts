@@ -1,0 +1,31 @@
+const gap = 4;
+
+/** Where a row stands, and the stroke from its middle to its price. */
+export interface RowPlace {
+  top: number;
+  leaderTop: number;
+  leaderHeight: number;
+}
+
+/** Stacks rows beside their prices so that none covers another; the places come in the order of the rows. */
+export function layoutOrderLineControls(
+  rows: readonly { y: number; height: number }[],
+  plot: { top: number; bottom: number },
+): RowPlace[] {
+  const stack = rows.map(row => ({ ...row, top: 0 }));
+  const downwards = stack.toSorted((first, second) => first.y - second.y);
+  let next = plot.top;
+  for (const row of downwards) {
+    row.top = Math.max(next, row.y - row.height / 2);
+    next = row.top + row.height + gap;
+  }
+  next = plot.bottom;
+  for (const row of downwards.toReversed()) {
+    row.top = Math.min(row.top, next - row.height);
+    next = row.top - gap;
+  }
+  return stack.map(({ y, top, height }) => {
+    const offset = y - top - height / 2;
+    return { top, leaderTop: height / 2 + Math.min(0, offset), leaderHeight: Math.abs(offset) };
+  });
+}

@@ -1,0 +1,80 @@
+import { $ } from '../../shell/lookup';
+import { messageOf } from '../../shell/net/failures';
+import { type ActionResult, unknown } from '../action-result';
+import type { ConfirmationBar } from './confirmation-bar';
+import { type Message, paintMessage, resultMessage } from './message-line';
+import type { DeskDraft } from './types';
+
+/** What the desk needs of the panel. */
+export interface OrderDeskServices {
+  embedded: boolean;
+  bar: Pick<ConfirmationBar, 'show'>;
+  /** A session is open and no replay is shown. */
+  isLive(): boolean;
+  hasAccount(): boolean;
+  discardDrafts(): void;
+  redraw(): void;
+}
+
+/** The one decision between embedded review, direct sending and confirmation, and the lines that say what came of it. */
+export function createOrderDesk(services: OrderDeskServices) {
+  const direct = $<HTMLInputElement>('dom-zirivez-direct-orders')!;
+  let message: Message = { text: '' };
+
+  const sendsDirectly = () => !services.embedded && direct.checked;
+
+  function paintLines(): void {
+    const live = services.isLive();
+    // Beside an account the empty line keeps its room: the buttons below it don't move when it speaks.
+    paintMessage($('zirivez-trading-status'), message, !live || !(message.text || services.hasAccount()));
+    paintMessage($('dom-zirivez-message'), message, !live || !message.text);
+  }
+
+  function say(text: string, tone?: 'warn'): void {
+    message = { text, tone };
+    paintLines();
+    services.redraw();
+  }
+
+  function endDirectSending(): void {
+    direct.checked = false;
+  }
+
+  function showResult(result: ActionResult): void {
+    if (result.outcome === 'unknown') endDirectSending();
+    const { text, tone } = resultMessage(result);
+    // The account's controller has often said it already, with the account's name.
+    const isSaid = message.tone === tone && message.text.includes(result.text);
+    if (!isSaid) say(text, tone);
+  }
+
+  async function send(draft: DeskDraft): Promise<void> {
+    try {
+      showResult(await draft.send());
+    } catch (error) {
+      showResult(unknown(`Résultat à vérifier sur VevozudU · ${messageOf(error)}`));
+    }
+  }
+
+  return {
+    message: () => message,
+    say,
+    paintLines,
+    showResult,
+    sendsDirectly,
+    endDirectSending,
+    submitDraft(draft: DeskDraft, event?: Event): void {
+      if (services.embedded) {
+        if (draft.reviewEmbedded) draft.reviewEmbedded(event);
+        else say('Utilise l’extension Quorvantelis pour cette action.', 'warn');
+      } else if (draft.confirmed) void send(draft);
+      else if (sendsDirectly()) {
+        services.discardDrafts();
+        void send(draft);
+      } else services.bar.show(draft.summary, () => void send(draft));
+    },
+  };
+}
+
+/** The order desk of a window. */
+export type OrderDesk = ReturnType<typeof createOrderDesk>;

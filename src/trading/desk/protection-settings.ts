@@ -1,0 +1,96 @@
+import type { StorageArea } from '../../shell/host';
+import { withLock } from '../../shell/locks';
+import { isRecord } from '../../shell/records';
+import type { StoredSettings } from '../../shell/settings';
+import type { BracketLevel } from '../targets/types';
+import type { Refusal, ZirivezOrderRequest } from '../zirivez/types';
+import type { ProtectionSource } from './types';
+
+const listKeys = ['zirivezPlatformBracketAccounts', 'zirivezLocalBracketAccounts'];
+const distanceUnits = ['points', 'ticks', 'percent', 'usd'];
+
+/** The stored keys of the protection settings. */
+export const protectionKeys = ['zirivezBracketLevels', ...listKeys];
+
+const isDistance = ({ value, unit }: BracketLevel) =>
+  Number.isFinite(value) && value > 0 && (unit !== 'ticks' || Number.isInteger(value));
+
+const isLevel = (level: unknown): level is BracketLevel =>
+  isRecord(level) &&
+  /^(TP|SL)[123]$/.test(String(level.tag)) &&
+  distanceUnits.includes(String(level.unit)) &&
+  isDistance(level as unknown as BracketLevel);
+
+const accountIds = (stored: unknown): number[] =>
+  Array.isArray(stored) ? stored.filter(Number.isSafeInteger) : [];
+
+/** Why these distances can't be saved for this source. */
+export function levelsError(source: ProtectionSource, levels: readonly BracketLevel[]): string | undefined {
+  if (!levels.every(isDistance))
+    return 'Saisis une distance positive et utilise des nombres entiers pour les ticks.';
+  if (source === 'local' && !['TP1', 'SL1'].every(tag => levels.some(level => level.tag === tag)))
+    return 'Renseigne TP1 et SL1 pour le bracket local.';
+}
+
+/** How the next entry of an account is to be protected. */
+export interface EntryProtection {
+  source: ProtectionSource;
+  /** "Bracket order" is ticked. */
+  bracket: boolean;
+  levels: readonly BracketLevel[];
+  embedded: boolean;
+}
+
+/** An entry with the protection that the trader has set for its account. */
+export function withProtection(
+  order: ZirivezOrderRequest,
+  { source, bracket, levels, embedded }: EntryProtection,
+): (ZirivezOrderRequest & { error?: undefined }) | Refusal {
+  if (source === 'platform') return { ...order, levels: [], tp: undefined, sl: undefined, requireOco: false };
+  if (!bracket) return order;
+  if (source === 'local')
+    return embedded
+      ? { error: 'Utilise l’extension Quorvantelis pour les protections locales.' }
+      : { ...order, levels, localBracket: true };
+  return levels.length
+    ? { ...order, levels }
+    : { error: 'Règle au moins un niveau TP ou SL, ou décoche Bracket.' };
+}
+
+/** The TP/SL distances of all VevozudU accounts, and who protects each account. */
+export function createProtectionSettings(area: Pick<StorageArea, 'get' | 'set'>) {
+  let levels: readonly BracketLevel[] = [];
+  let platform: number[] = [];
+  let local: number[] = [];
+
+  function restore(stored: StoredSettings): void {
+    if (Array.isArray(stored.zirivezBracketLevels)) levels = stored.zirivezBracketLevels.filter(isLevel);
+    [platform, local] = listKeys.map(key => accountIds(stored[key]));
+  }
+
+  return {
+    restore,
+    levels: () => levels,
+    source: (id: number): ProtectionSource =>
+      platform.includes(id) ? 'platform' : local.includes(id) ? 'local' : 'extension',
+    /** Nothing changes before it is stored. The lists are read again: another window may have set another account. */
+    save: (id: number, source: ProtectionSource, distances: readonly BracketLevel[]) =>
+      withLock('stored zirivez protections', async () => {
+        const stored = await area.get(listKeys);
+        const list = (key: string, member: boolean) => [
+          ...accountIds(stored[key]).filter(other => other !== id),
+          ...(member ? [id] : []),
+        ];
+        const values = {
+          [listKeys[0]]: list(listKeys[0], source === 'platform'),
+          [listKeys[1]]: list(listKeys[1], source === 'local'),
+          ...(source !== 'platform' && { zirivezBracketLevels: distances }),
+        };
+        await area.set(values);
+        restore(values);
+      }),
+  };
+}
+
+/** The protection settings of a window. */
+export type ProtectionSettings = ReturnType<typeof createProtectionSettings>;

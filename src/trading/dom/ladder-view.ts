@@ -1,0 +1,215 @@
+import type { MarketState } from '../../feeds/types';
+import { dollarsPerPoint } from '../../market-time/levels/price-grid';
+import { guard } from '../../shell/guard';
+import { $ } from '../../shell/lookup';
+import type { Settings } from '../../shell/settings';
+import { createCentre } from './centre';
+import { createLadderControls } from './controls';
+import { domRows } from './model';
+import { createNotes } from './notes';
+import { domLastPrice, domLastTick, domReferenceTick } from './prices';
+import { type ActiveRoute, isSameAccount, type Routes } from './routes';
+import { createRowPointer } from './row-pointer';
+import { createRowTable } from './rows';
+import { createScroller } from './scroller';
+import type { DomRow, PnlBasis } from './types';
+import { ladderVolume } from './volume';
+
+/** What the ladder's view works on. */
+export interface LadderViewOptions {
+  getMarket(): MarketState | undefined;
+  routes: Routes;
+  settings: Pick<Settings, 'add' | 'save'>;
+  isOpen(): boolean;
+}
+
+/** What the view keeps between two redraws. */
+interface ViewState {
+  /** The market and the account that the rows on the page stand for. */
+  market?: MarketState;
+  drawn?: ActiveRoute;
+  rows: DomRow[];
+  frozenAt?: number;
+  selectedLevelPrice?: number;
+  /** The centre is to be scrolled to as soon as its row can be seen. */
+  wantsCentre: boolean;
+}
+
+/** The rows of the ladder with their controls, and the tickets of the routes. */
+export function createLadderView({ getMarket, routes, settings, isOpen }: LadderViewOptions) {
+  const content = $('dom-content')!;
+  const dialog = $('dom-dialog')!;
+  const body = $('dom-rows')!;
+  const state: ViewState = { rows: [], wantsCentre: true };
+  const notes = createNotes();
+  const table = createRowTable(body);
+  const centre = createCentre({ rowCount: () => controls.rows().count, moved: drawCentred, recenter });
+  const controls = createLadderControls(settings, {
+    draw,
+    resized: drawCentred,
+    volumeChosen: resume,
+    refiltered() {
+      state.selectedLevelPrice = undefined;
+      pointer.forget();
+      draw();
+      scroller.toTop();
+    },
+  });
+  const scroller = createScroller(body.closest('.dom-scroll')!, table, {
+    scrolled: freeze,
+    resized() {
+      if (!pointer.isAiming() && !pointer.isPressing() && !controls.rows().indicator) drawCentred();
+    },
+  });
+  const pointer = createRowPointer(body, {
+    place(side, type, price, event) {
+      const context = routes.confirm(state.drawn);
+      if (context?.canPlace) context.place(side, type, price, event);
+      draw();
+    },
+    cancel(orderId, event) {
+      const context = routes.confirm(state.drawn);
+      const order = context?.orders.find(({ id }) => String(id) === orderId);
+      if (order?.canCancel) context?.cancel(order, event);
+      draw();
+    },
+    toggleLevels(price) {
+      state.selectedLevelPrice = price === state.selectedLevelPrice ? undefined : price;
+      drawLevels();
+    },
+    released: draw,
+  });
+
+  function draw(): void {
+    if (!isOpen()) return;
+    const market = getMarket();
+    const active = routes.active();
+    for (const route of routes.all())
+      guard('ladder ticket', () => route.drawTicket(route === active?.route, domLastPrice(market)));
+    // The click that ends a press must find its button, and is judged against the account that was drawn.
+    if (pointer.isPressing()) return;
+
+    if (market !== state.market) changeMarket(market);
+    if (!isSameAccount(active, state.drawn)) setFrozen(undefined);
+    state.drawn = active;
+    const basis = { ...active?.context.position, factor: dollarsPerPoint(market?.contract) };
+    centre.follow(market?.contract, domReferenceTick(market), Boolean(controls.rows().byVolume));
+    dialog.classList.toggle('dom-replay', Boolean(active));
+    content.classList.toggle('dom-order-entry', Boolean(active));
+    content.classList.toggle('dom-in-position', Boolean(basis.quantity));
+    if (state.frozenAt === undefined) drawLive(basis);
+    else drawFrozen(basis);
+  }
+
+  function drawLive(basis: PnlBasis): void {
+    const { market } = state;
+    const context = state.drawn?.context;
+    const now = market?.replayTime ?? Date.now();
+    const choice = controls.volume();
+    const volume = ladderVolume(market, now, choice);
+    const options = controls.rows();
+    const byVolume = Boolean(options.byVolume);
+    const isHeld = pointer.isAiming() && state.rows.length > 0;
+    state.rows = domRows(market, now, {
+      ...options,
+      centerTick: centre.tick(),
+      locked: centre.lockedTick() !== undefined,
+      orders: context?.orders,
+      profile: volume.profile,
+      nativeBook: volume.nativeBook,
+      nativeVolume: volume.nativeShown,
+      heldTicks: isHeld ? state.rows.map(row => row.tick) : undefined,
+    });
+    table.draw(state.rows, {
+      context,
+      basis,
+      byVolume,
+      lockedTick: centre.lockedTick(),
+      nativeVolume: volume.nativeShown,
+    });
+    notes.draw({
+      market,
+      now,
+      volume,
+      byVolume,
+      automaticSession: choice.opening === undefined,
+      hasRows: state.rows.length > 0,
+      unavailable: context?.canPlace ? undefined : context?.unavailable,
+    });
+    drawLevels();
+    if (isHeld) return;
+    if (state.wantsCentre && !byVolume) state.wantsCentre = !scroller.centerOn(centre.tick());
+    // Only a whole block of prices has a centre that must stay in its place.
+    else scroller.keep(byVolume || options.indicator ? undefined : centre.tick());
+  }
+
+  function drawFrozen(basis: PnlBasis): void {
+    const { canPlace = false, orders = [] } = state.drawn?.context ?? {};
+    const lastTick = domLastTick(state.market);
+    for (const view of table.views()) view.drawFrozen(view.tick === lastTick, basis, canPlace, orders);
+  }
+
+  function drawLevels(): void {
+    notes.drawLevels(state.rows.find(row => row.price === state.selectedLevelPrice));
+  }
+
+  function changeMarket(market: MarketState | undefined): void {
+    Object.assign(state, { market, rows: [], selectedLevelPrice: undefined, wantsCentre: true });
+    setFrozen(undefined);
+    centre.dropChoice();
+    table.clear();
+  }
+
+  function setFrozen(time: number | undefined): void {
+    state.frozenAt = time;
+    notes.drawFreeze(time);
+  }
+
+  function freeze(): void {
+    if (isOpen() && state.frozenAt === undefined && state.rows.length)
+      setFrozen(state.market?.replayTime ?? Date.now());
+  }
+
+  function resume(): void {
+    setFrozen(undefined);
+    draw();
+  }
+
+  function drawCentred(): void {
+    state.wantsCentre ||= state.frozenAt === undefined;
+    pointer.forget();
+    draw();
+  }
+
+  function recenter(): void {
+    centre.reset();
+    drawCentred();
+  }
+
+  $('dom-freeze')!.addEventListener('click', () => {
+    if (state.frozenAt !== undefined) return resume();
+    draw();
+    freeze();
+  });
+  $('dom-center')!.addEventListener('click', () => {
+    setFrozen(undefined);
+    recenter();
+  });
+  pointer.follow(window);
+
+  return {
+    draw,
+    recenter,
+    /** The ladder stands in another place, where it has lost its scroll position: it starts live, at its centre. */
+    moved(): void {
+      setFrozen(undefined);
+      drawCentred();
+    },
+    /** A closed ladder keeps neither its rows nor the market. */
+    closed(): void {
+      state.drawn = undefined;
+      changeMarket(undefined);
+    },
+    followPointer: pointer.follow,
+  };
+}

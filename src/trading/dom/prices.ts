@@ -1,0 +1,42 @@
+import type { MarketState } from '../../feeds/types';
+import type { PnlBasis } from './types';
+
+/** The newest price known of a market, from a trade, a quote or a bar. */
+export function domLastPrice(market: MarketState | undefined): number | undefined {
+  if (!market) return undefined;
+  const minute = market.series.get('1m');
+  const fromHistory = market.replayTime === undefined ? market.historyQuote?.price : undefined;
+  return market.last?.price ?? fromHistory ?? minute?.current?.c ?? minute?.closed.at(-1)?.c;
+}
+
+/** The tick of the last price. */
+export function domLastTick(market: MarketState | undefined): number | undefined {
+  const tick = Math.round(domLastPrice(market)! / (market?.contract?.tickSize ?? 0));
+  return Number.isSafeInteger(tick) && tick > 0 ? tick : undefined;
+}
+
+/** Where the market is: at its last price, else between its best quotes. */
+export function domReferenceTick(market: MarketState | undefined): number | undefined {
+  const { bid, ask } = (market?.replayTime === undefined && market?.depth?.best) || {};
+  return domLastTick(market) ?? (bid && ask ? Math.round((bid.tick + ask.tick) / 2) : (bid ?? ask)?.tick);
+}
+
+/** The gross dollars of a position that is closed at a price; nothing while flat. */
+export function domPricePnl(price: number, { average, quantity, factor }: PnlBasis): number | undefined {
+  const amount = (price - average!) * quantity! * factor!;
+  return quantity && factor! > 0 && Number.isFinite(amount) ? amount : undefined;
+}
+
+/** The number that the trader typed, with blanks between thousands and a comma or a point. */
+export function domPriceValue(text: string): number | undefined {
+  const plain = text.replace(/\s/g, '').replace(',', '.');
+  const value = /^[+-]?(\d+(\.\d*)?|\.\d+)$/.test(plain) ? Number(plain) : Number.NaN;
+  return Number.isFinite(value) ? value : undefined;
+}
+
+/** The tick nearest to a typed price. */
+export function parseDomPrice(text: string, tickSize: number | undefined): number | undefined {
+  if (!(Number.isFinite(tickSize) && tickSize! > 0)) return undefined;
+  const tick = Math.round(domPriceValue(text)! / tickSize!);
+  return Number.isSafeInteger(tick) ? tick : undefined;
+}

@@ -1,0 +1,93 @@
+import type { Side } from '../sides';
+import type { PriceOrderType } from './types';
+
+/** What the trader does on the rows. */
+export interface RowCalls {
+  place(side: Side, type: PriceOrderType, price: number, event: Event): void;
+  cancel(orderId: string, event: Event): void;
+  toggleLevels(price: number): void;
+  /** The rows may change again. */
+  released(): void;
+}
+
+/** What the pointer is doing over the rows. */
+export interface RowPointer {
+  /** An order button is held down. */
+  isPressing(): boolean;
+  /** The pointer is over the columns from which orders are placed. */
+  isAiming(): boolean;
+  /** Ends a press at each release in this window, and when it loses the focus. */
+  follow(view: Window): void;
+  /** The rows have gone elsewhere, away from the pointer. */
+  forget(): void;
+}
+
+/** From the buy column to the sell column: the pointer crosses the sizes and the price on its way between them. */
+const tradingCells = '.dom-order-entry :is(.dom-buy, .dom-bid, .dom-price, .dom-ask, .dom-sell)';
+
+/** Turns the pointer's events on the rows into orders, and knows when the rows must hold still. */
+export function createRowPointer(body: HTMLElement, calls: RowCalls): RowPointer {
+  let pressingLimit = false;
+  let aiming = false;
+
+  const buttonOf = (event: Event) => (event.target as Element).closest('button');
+  const priceOf = (button: HTMLElement) => Number(button.closest('tr')!.dataset.price);
+  const isOrderButton = (event: Event) => Boolean(buttonOf(event)?.matches('[data-dom-limit], [data-order]'));
+
+  function aim(isOver: boolean): void {
+    const left = aiming && !isOver;
+    aiming = isOver;
+    if (left) calls.released();
+  }
+
+  function release(): void {
+    if (!pressingLimit) return;
+    // The click comes after the release, and must still find its button.
+    setTimeout(() => {
+      pressingLimit = false;
+      calls.released();
+    });
+  }
+
+  body.addEventListener('pointerover', event => {
+    if (event.pointerType !== 'touch') aim(Boolean((event.target as Element).closest(tradingCells)));
+  });
+  body.addEventListener('pointerleave', () => aim(false));
+  body.addEventListener('pointerdown', event => {
+    pressingLimit = isOrderButton(event);
+  });
+  body.addEventListener('mousedown', event => {
+    // With the focus on the button, a later Space or Enter would place the order again.
+    if (isOrderButton(event)) event.preventDefault();
+  });
+  body.addEventListener('click', event => {
+    const button = buttonOf(event);
+    if (!button || button.disabled) return;
+    const { domLimit, order } = button.dataset;
+    if (domLimit) calls.place(domLimit as Side, 'limit', priceOf(button), event);
+    else if (order) calls.cancel(order, event);
+    else calls.toggleLevels(priceOf(button));
+  });
+  body.addEventListener('contextmenu', event => {
+    if (!isOrderButton(event)) return;
+    event.preventDefault();
+    const button = buttonOf(event)!;
+    // A long press of a finger raises this event too.
+    const isRightClick = event.pointerType === 'mouse' && event.button === 2;
+    if (isRightClick && button.dataset.domLimit && !button.disabled)
+      calls.place(button.dataset.domLimit as Side, 'stop-market', priceOf(button), event);
+  });
+
+  return {
+    isPressing: () => pressingLimit,
+    isAiming: () => aiming,
+    follow(view) {
+      view.document.addEventListener('pointerup', release, true);
+      view.document.addEventListener('pointercancel', release, true);
+      view.addEventListener('blur', release);
+    },
+    forget() {
+      pressingLimit = aiming = false;
+    },
+  };
+}

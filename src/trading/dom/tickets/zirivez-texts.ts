@@ -1,0 +1,83 @@
+import { number, replayBalanceUSD } from '../../../shell/formats';
+import { maxAge } from '../../freshness';
+import { positionPnl } from '../../open-pnl';
+import type { ZirivezOrder } from '../../types';
+import { zirivezOrderLabel, zirivezOrderPrice } from '../../zirivez/orders/wire';
+import { zirivezProtectionOrders } from '../../zirivez/protection/protection';
+import { accountName, accountRights, exitSide, remainingSize, signedSize } from '../../zirivez/records';
+import type { BrokerView } from '../../zirivez/types';
+import { positionText } from './ticket-parts';
+
+const rightsNotes = { all: '', protect: ' · Modification des TP/SL actifs', none: ' · Lecture seule' };
+
+/** One working order in the ticket's list. */
+export interface OrderLine {
+  order: ZirivezOrder;
+  text: string;
+  /** Absent for an order whose price can't be changed. */
+  price?: number;
+  canModify: boolean;
+  canCancel: boolean;
+}
+
+/** The account, its position and what it may do. */
+export function ticketStatus(view: BrokerView): string {
+  const { account, contract, position, orders, stale } = view;
+  const state = stale
+    ? 'Données de compte à resynchroniser'
+    : position
+      ? positionText(signedSize(position), position.averagePrice)
+      : orders
+        ? 'Aucune position active'
+        : 'Synchronisation des positions…';
+  const leftOver = view.flatWithOrders && !stale ? ' · Ordres encore ouverts après la fermeture' : '';
+  return `VevozudU · ${accountName(account)} · ${contract.name} · ${state}${rightsNotes[accountRights(account)]}${leftOver}`;
+}
+
+/** The position's gross result at the last trade; nothing when that price can't be trusted. */
+export function openPnl({ position, contract, stale, tradePrice, tradeTime }: BrokerView, now: number) {
+  if (!position || stale || !(Math.abs(now - tradeTime!) <= maxAge.price)) return undefined;
+  return positionPnl(signedSize(position), position.averagePrice, tradePrice, contract);
+}
+
+/** Which of the ticket's position buttons may be pressed. */
+export function ticketActions(view: BrokerView, group: { busy: boolean } | undefined, embedded: boolean) {
+  const hasPosition = Boolean(view.position);
+  const hasOrders = Boolean(view.orders?.length);
+  const allow = (alone: boolean) => (group ? !group.busy : alone);
+  // An exit begins with a read of its own, so it stays possible on a stale view.
+  const canClose = view.canClose && hasPosition;
+  return {
+    'break-even': !embedded && view.canProtect && hasPosition,
+    close: allow(canClose),
+    reverse: !embedded && allow(view.canSend && hasPosition),
+    'cancel-all': !embedded && allow(view.canSend && hasOrders),
+    flatten: allow(canClose || (view.canSend && !embedded && hasOrders)),
+  };
+}
+
+/** The working orders of a view, as the ticket lists them. */
+export function orderLines(view: BrokerView): OrderLine[] {
+  const { position, contract, stale, canSend } = view;
+  return (view.orders ?? []).map(order => {
+    const working = zirivezOrderPrice(order);
+    const price = Number.isFinite(working) ? working! : undefined;
+    const remaining = remainingSize(order);
+    let text = `#${order.id} · ${zirivezOrderLabel(order)}`;
+    if (price !== undefined) {
+      text += ` @ ${number(price)}`;
+      if (position && order.side === exitSide(position) && remaining > 0 && remaining <= position.size) {
+        const amount = positionPnl(
+          Math.sign(signedSize(position)) * remaining,
+          position.averagePrice,
+          price,
+          contract,
+        );
+        text += ` · PnL brut si exécuté ${replayBalanceUSD(amount)}`;
+      }
+    }
+    const protects = () =>
+      zirivezProtectionOrders(view, order.type === 1 ? 'TP1' : 'SL1').some(({ id }) => id === order.id);
+    return { order, text, price, canModify: !stale && (canSend || protects()), canCancel: canSend && !stale };
+  });
+}

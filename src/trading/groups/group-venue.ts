@@ -1,0 +1,92 @@
+import { brokerOf } from '../accounts/account-key';
+import { sideColor } from '../chart-orders/colors';
+import type { ChartVenue, OrderBoard, OrderLevel } from '../chart-orders/types';
+import { groupLine } from '../chart-orders/zirivez/order-lines';
+import type { GroupRoutes } from '../desk/zirivez-routes';
+import type { GroupChartRow, GroupContext } from './types';
+
+/** What the group's venue works on. */
+export interface GroupVenueServices {
+  groups: GroupRoutes;
+  board(): Pick<OrderBoard, 'runPositionClose'> & { accountVenue(): ChartVenue | undefined };
+  /** The order belongs to a grouped entry in the shown contract. */
+  isLinked(key: string, id: number | string): boolean;
+  refuse(text: string): void;
+}
+
+/** What the chart knows of each account of the group. */
+export function groupChartAccounts(context: GroupContext): GroupChartRow[] {
+  const keys = context.state.current()?.keys ?? [];
+  return context
+    .accounts()
+    .filter(({ key }) => keys.includes(key))
+    .flatMap(
+      account =>
+        context.brokers.find(({ broker }) => broker === brokerOf(account.key))?.chartRow(account) ?? [],
+    );
+}
+
+function positionLine({ position, label }: GroupChartRow): OrderLevel[] {
+  if (!position) return [];
+  return [
+    {
+      role: 'position',
+      kind: 'position-entry',
+      label: `Entrée moyenne · ${label}`,
+      tag: `Pos. · ${label}`,
+      price: position.average,
+      color: sideColor(position.quantity > 0 ? 'buy' : 'sell'),
+    },
+  ];
+}
+
+/** The chart's orders while a group is in force: entries and the close go to all, and every account has its lines. */
+export function createGroupVenue(context: GroupContext, services: GroupVenueServices): ChartVenue {
+  const { groups } = services;
+  const own = () => services.board().accountVenue();
+
+  /** Only the chart's own orders can be moved; another account's are cancelled with their grouped entry. */
+  function linkedLines({ key, label, orders }: GroupChartRow): OrderLevel[] {
+    return orders.map(({ id, line }) => {
+      const linked = services.isLinked(key, id);
+      const cancel = {
+        text: `${label} · #${id}`,
+        title: linked
+          ? 'Annuler cet ordre sur tous les comptes liés'
+          : 'Choisis ce compte pour gérer cet ordre',
+        enabled: linked && !context.operations.exiting(),
+        run: () => void groups.cancelGroupedOrder(key, id),
+      };
+      return { ...groupLine(line, label), id: `${key} ${line.id}`, cancel };
+    });
+  }
+
+  return {
+    id: 'group',
+    active: groups.inForce,
+    scope: context.state.current,
+    menu: price => own()?.menu(price),
+    grab: (at, placement) => own()?.grab?.(at, placement),
+    lossLevels: (moment, preview) => own()?.lossLevels?.(moment, preview) ?? [],
+    route(order, still) {
+      const objection = context.brokers.map(broker => broker.chartObjection?.()).find(Boolean);
+      if (objection) services.refuse(objection);
+      else void groups.placeGroupedOrder(order, still);
+    },
+    levels() {
+      const rows = groupChartAccounts(context);
+      const chartRow = rows.find(({ key }) => key === context.chartAccount());
+      const ownLines = own()?.levels() ?? [];
+      return [
+        ...ownLines.map(line => (chartRow && line.role === 'order' ? groupLine(line, chartRow.label) : line)),
+        ...rows.filter(row => row !== chartRow).flatMap(linkedLines),
+        ...rows.flatMap(positionLine),
+      ];
+    },
+    position: last => ({
+      ...(own()?.position(last) ?? { source: 'zirivez', quantity: 0, usd: true, canClose: true }),
+      group: { accounts: context.state.current()?.keys.length ?? 0, busy: context.operations.exiting() },
+    }),
+    close: () => void services.board().runPositionClose(() => groups.manageChartGroup('flatten')),
+  };
+}

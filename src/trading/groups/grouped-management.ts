@@ -1,0 +1,76 @@
+import { messageOf } from '../../shell/net/failures';
+import { type Broker, brokerOf } from '../accounts/account-key';
+import { refused, unknown, unsent } from '../action-result';
+import { brokersOf, groupedReadiness, microText, suspendedText } from './linked-group';
+import { reportAccounts } from './report';
+import type { GroupAction, GroupContext, GroupedOrderLink, GroupResult, GroupTask } from './types';
+
+const actionNames: Record<GroupAction, string> = {
+  reverse: 'Inversion',
+  'cancel-all': 'Annulation',
+  flatten: 'Fermeture',
+};
+const reportOrder: Broker[] = ['zirivez', 'rithmic', 'ibkr'];
+
+/** A link's orders are cancelled in their own contract, whatever the chart shows. */
+function contractOf(context: GroupContext, link?: GroupedOrderLink): GroupTask['contract'] | undefined {
+  const shown = context.market()?.contract;
+  if (!link || link.contract === shown?.id) return shown;
+  const listed = context.contracts().find(({ id }) => id === link.contract);
+  return listed ?? (link.symbol ? { id: link.contract, name: link.symbol } : undefined);
+}
+
+/** Cancels, flattens or reverses on every account of the group at once; with a link, cancels that entry's orders. */
+export async function manageChartGroup(
+  context: GroupContext,
+  action: GroupAction,
+  link?: GroupedOrderLink,
+): Promise<GroupResult> {
+  const group = context.state.current();
+  const keys = link ? [...link.orders.keys()] : group?.keys;
+  if (!keys || context.isReplay()) return unsent('Vérifie les comptes du groupe.');
+  const market = context.market();
+  const contract = contractOf(context, link);
+  if (!contract)
+    return refused('Le contrat des ordres liés est indisponible. Recharge les contrats puis réessaie.');
+  if (contract === market?.contract && market.contract.microRoot) return refused(microText);
+
+  const accounts = context.accounts().filter(({ key }) => keys.includes(key));
+  if (action === 'reverse') {
+    if (!context.state.armed()) return refused(suspendedText);
+    const unready = groupedReadiness(keys, accounts, market?.contract, context.brokers);
+    if (unready) return refused(unready);
+  }
+  const chartAccount = context.chartAccount();
+  const isSame = () =>
+    !context.isReplay() &&
+    (link !== undefined ||
+      (context.market() === market &&
+        context.state.current() === group &&
+        context.chartAccount() === chartAccount));
+
+  return context.operations[action === 'reverse' ? 'entry' : 'exit'](async stands => {
+    context.progress(`${actionNames[action]} · ${accounts.length} comptes…`);
+    const brokers = brokersOf(
+      accounts.map(({ key }) => key),
+      context.brokers,
+    ).toSorted((a, b) => reportOrder.indexOf(a.broker) - reportOrder.indexOf(b.broker));
+    const answers = await Promise.all(
+      brokers.map(async broker => {
+        const own = accounts.filter(({ key }) => brokerOf(key) === broker.broker);
+        const armedUnder = link ? link.mode : group?.connections[broker.broker];
+        const connection = broker.endsWithConnection ? armedUnder : broker.connection();
+        const active = () => stands() && isSame() && broker.connection() === connection;
+        try {
+          return await broker.manage({ action, accounts: own, contract, link, active });
+        } catch (error) {
+          return own.map(({ label }) => ({ label, result: unknown(messageOf(error)) }));
+        }
+      }),
+    );
+    const unlisted = keys
+      .filter(key => !accounts.some(account => account.key === key))
+      .map(label => ({ label, result: refused('Compte indisponible, annulation ou fermeture à vérifier.') }));
+    return reportAccounts([...answers.flat(), ...unlisted]);
+  });
+}

@@ -1,0 +1,216 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { LiveMarketState } from '../../feeds/types';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
+import type { Broker } from '../accounts/account-key';
+import { type ActionResult, accepted, refused, unknown } from '../action-result';
+import { placeGroupedOrder } from './grouped-entry';
+import { createGroupedLinks } from './grouped-links';
+import { manageChartGroup } from './grouped-management';
+import { createGroupState, isBroken, suspendedText } from './linked-group';
+import { createOperations } from './operations';
+import { scaledGroupQuantity } from './ratios';
+import type { GroupBroker, GroupContext, GroupLeg, GroupOrder } from './types';
+
+afterEach(() => vi.useRealTimers());
+
+/** A group of two VevozudU accounts and one at IBKR, whose brokers write down what they are asked. */
+function world() {
+  const log: string[] = [];
+  const connections: Partial<Record<Broker, string>> = { zirivez: 'token', ibkr: 'paper' };
+  const hooks = {
+    prepare: async (_key: string): Promise<ActionResult | undefined> => undefined,
+    recheck: (_key: string): ActionResult | undefined => undefined,
+    send: (key: string) => accepted('reçu', { orderId: key.length }),
+  };
+  const broker = (name: Broker, keys: string[]): GroupBroker => ({
+    broker: name,
+    endsWithConnection: name === 'ibkr',
+    connection: () => connections[name],
+    accounts: () => keys.map(key => ({ key, label: `Compte ${key}`, available: true })),
+    async prepareGroup(lines, order) {
+      const legs: GroupLeg[] = [];
+      for (const line of lines) {
+        const checkedAt = Date.now();
+        log.push(`check ${line.key}`);
+        const refusal = await hooks.prepare(line.key);
+        if (refusal) return refusal;
+        const leg: GroupLeg = {
+          ...line,
+          checkedAt,
+          async recheck() {
+            leg.checkedAt = Date.now();
+            return hooks.recheck(line.key);
+          },
+          async send() {
+            log.push(`send ${line.key} ${line.quantity} ${order.type} ${order.limit ?? ''}`.trim());
+            return hooks.send(line.key);
+          },
+        };
+        legs.push(leg);
+      }
+      return legs;
+    },
+    manage: async ({ action, accounts, contract, active }) =>
+      accounts.map(({ key, label }) => {
+        if (active()) log.push(`${action} ${key} ${contract.name}`);
+        return { label, result: accepted('fait') };
+      }),
+    chartRow: () => undefined,
+  });
+  const brokers = [broker('zirivez', ['1', '22']), broker('ibkr', ['ibkr:DU3'])];
+  const market = {
+    contract: { id: 'mnq', name: 'MNQH6', tickSize: 0.25 },
+    feedReady: true,
+    depth: { best: { bid: { tick: 401, size: 1 } } },
+    bestDepthAt: { bid: Date.now() },
+  } as LiveMarketState;
+  const context: GroupContext = {
+    brokers,
+    state: createGroupState(),
+    operations: createOperations(() => {}),
+    links: createGroupedLinks(createMemoryArea()),
+    accounts: () => brokers.flatMap(({ accounts }) => accounts()),
+    chartAccount: () => '1',
+    market: () => market,
+    contracts: () => [],
+    isReplay: () => false,
+    visualBracket: () => false,
+    progress() {},
+  };
+  const ratios = new Map(Object.entries({ 1: 100, 22: 50, 'ibkr:DU3': 150 }));
+  context.state.arm({ keys: [...ratios.keys()], leader: '1', ratios, connections: { ...connections } });
+  const place = (order?: Partial<GroupOrder>) =>
+    placeGroupedOrder(context, { side: 'buy', type: 'market', quantity: 3, ...order }, () => true);
+  const sent = () => log.filter(line => line.startsWith('send'));
+  return { context, connections, hooks, log, sent, place };
+}
+
+test.each([
+  [3, 50, 1],
+  [1, 50, undefined],
+  [100, 29, 29],
+  [2, 225, 4],
+  [Number.MAX_SAFE_INTEGER, 200, undefined],
+])('a leader of %d at a ratio of %d gives %s', (quantity, ratio, scaled) => {
+  expect(scaledGroupQuantity(quantity, ratio)).toBe(scaled);
+});
+
+test('every account is checked, IBKR first, before any sends its own quantity at one price', async () => {
+  const { place, log } = world();
+  expect(await place({ type: 'join-bid' })).toMatchObject({ outcome: 'accepted', partial: false });
+  expect(log).toEqual([
+    'check ibkr:DU3',
+    'check 1',
+    'check 22',
+    'send ibkr:DU3 4 limit 100.25',
+    'send 1 3 limit 100.25',
+    'send 22 1 limit 100.25',
+  ]);
+});
+
+type World = ReturnType<typeof world>;
+test.each<[Partial<GroupOrder>, (given: World) => unknown, RegExp]>([
+  [{ quantity: 1 }, () => {}, /^Compte 22 · Le ratio donne/],
+  [{ type: 'join-ask' }, () => {}, /^Attends un meilleur prix/],
+  [{ requireOco: true }, () => {}, /sans bracket graphique/],
+  [{ type: 'limit' }, () => {}, /^Vérifie le sens/],
+  [{ type: 'trailing', trail: 99 }, () => {}, /^Attends une cotation récente/],
+  [
+    {},
+    ({ connections }) => Object.assign(connections, { zirivez: 'renewed' }),
+    /^Vérifie les comptes du groupe\./,
+  ],
+  [{}, ({ context }) => context.state.suspend(), /^Groupe suspendu/],
+  [
+    {},
+    ({ hooks }) =>
+      Object.assign(hooks, { prepare: async (key: string) => (key === '22' ? refused('Pause') : undefined) }),
+    /^Pause$/,
+  ],
+  [
+    {},
+    ({ hooks, context }) => Object.assign(hooks, { prepare: async () => context.state.leave() }),
+    /^La sélection des comptes a changé/,
+  ],
+])('one refusal stops the whole entry and says why (%#)', async (order, prepare, text) => {
+  const given = world();
+  prepare(given);
+  expect((await given.place(order)).text).toMatch(text);
+  expect(given.sent()).toEqual([]);
+});
+
+test('checks that aged behind a question are made again before anything leaves', async () => {
+  vi.useFakeTimers();
+  const { place, hooks, sent } = world();
+  hooks.prepare = async key => void (key === '22' && vi.advanceTimersByTime(60_000));
+  hooks.recheck = key => (key === '1' ? refused('Plafond atteint') : undefined);
+  expect((await place()).text).toBe('Plafond atteint');
+  expect(sent()).toEqual([]);
+});
+
+test('a leg with an unknown result leaves the others linked, and asks to stop', async () => {
+  const { place, hooks, context } = world();
+  hooks.send = key =>
+    key === '22' ? unknown('à vérifier', { orderId: 9 }) : accepted('reçu', { orderId: 7 });
+  expect(await place()).toMatchObject({
+    outcome: 'unknown',
+    disarm: true,
+    text: 'Compte ibkr:DU3 · 4 ct · reçu | Compte 1 · 3 ct · reçu | Compte 22 · 1 ct · à vérifier',
+  });
+  expect([...context.links.find('1', 7)!.orders.keys()]).toEqual(['ibkr:DU3', '1']);
+});
+
+test('an exit does not wait for an entry: it withdraws it', async () => {
+  const { place, hooks, context, log, sent } = world();
+  let answer = () => {};
+  hooks.prepare = () =>
+    new Promise(resolve => {
+      answer = () => resolve(undefined);
+    });
+  const entry = place();
+  expect((await place()).outcome).toBe('refused');
+  await manageChartGroup(context, 'flatten');
+  expect(log).toContain('flatten 22 MNQH6');
+  answer();
+  expect((await entry).outcome).toBe('unsent');
+  expect(sent()).toEqual([]);
+});
+
+test('a suspended group is still flattened whole, but not reversed, nor in another IBKR mode', async () => {
+  const { context, connections, log } = world();
+  connections.ibkr = 'live';
+  expect(isBroken(context.state.armed()!, context.accounts(), context.brokers)).toBe(true);
+  context.state.suspend();
+  expect((await manageChartGroup(context, 'reverse')).text).toBe(suspendedText);
+  await manageChartGroup(context, 'flatten');
+  expect(log).toEqual(['flatten 1 MNQH6', 'flatten 22 MNQH6']);
+});
+
+test('a link is cancelled in its own contract, and names the account that is gone', async () => {
+  const { context, log } = world();
+  const orders = new Map(Object.entries({ 1: 5, 404: 6 }));
+  const result = await manageChartGroup(context, 'cancel-all', { contract: 'nq', symbol: 'NQH6', orders });
+  expect(log).toEqual(['cancel-all 1 NQH6']);
+  expect(result.partial).toBe(true);
+  expect(result.text).toMatch(/\| 404 · Compte indisponible/);
+});
+
+test('links outlive the window, without the broken ones and the oldest keys', async () => {
+  const broken = {
+    contract: 'mnq',
+    orders: [
+      ['1', 1],
+      ['2', 'text'],
+    ],
+  };
+  const area = createMemoryArea({ linkedTradingOrders: [broken, null] });
+  const links = createGroupedLinks(area);
+  await links.restore();
+  expect(links.find('1', 1)).toBeUndefined();
+  for (let id = 0; id < 167; id++)
+    links.remember({ contract: 'mnq', orders: new Map(['1', '2', '3'].map(key => [key, id])) });
+  expect(links.find('1', 0)).toBeUndefined();
+  const reopened = createGroupedLinks(area);
+  await reopened.restore();
+  expect(reopened.find('2', 0)?.orders.size).toBe(3);
+});

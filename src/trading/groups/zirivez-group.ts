@@ -1,0 +1,107 @@
+import { zirivezKey } from '../accounts/account-key';
+import { type ActionResult, refused, unsent } from '../action-result';
+import { zirivezOrderLine } from '../chart-orders/zirivez/order-lines';
+import type { RiskProfile } from '../risk/types';
+import type { ZirivezAccount } from '../types';
+import { accountName, accountRights, signedSize } from '../zirivez/records';
+import type { Refusal, ZirivezController } from '../zirivez/types';
+import { cancelLinkedOrder } from './linked-cancel';
+import type { GroupBroker, GroupLeg, GroupTask } from './types';
+
+/** What the VevozudU accounts of a group need of the panel. */
+export interface ZirivezGroupServices {
+  token(): string | undefined;
+  accounts(): readonly ZirivezAccount[];
+  contractId(): string | undefined;
+  controller(accountId: number): ZirivezController;
+  profile(accountId: number): RiskProfile;
+  /** The ladder would attach TP and SL to this account's entry. */
+  wantsBracket(accountId: number): boolean;
+}
+
+const named = (label: string, { error, reviewed }: Refusal) => refused(`${label} · ${error}`, { reviewed });
+
+/** How VevozudU takes part in groups: through the controller of each account. */
+export function zirivezGroupBroker(services: ZirivezGroupServices): GroupBroker {
+  function synced(key: string): ZirivezController {
+    const controller = services.controller(Number(key));
+    controller.sync();
+    return controller;
+  }
+
+  async function riskReady(accountId: number): Promise<boolean> {
+    await services.profile(accountId).loaded;
+    const { ready, saving } = services.profile(accountId);
+    return ready && !saving;
+  }
+
+  async function manageAccount(key: string, { action, link, active }: GroupTask): Promise<ActionResult> {
+    if (!link)
+      return synced(key).manageGrouped(active, {
+        cancelOnly: action === 'cancel-all',
+        reverse: action === 'reverse',
+      });
+    const token = services.token();
+    if (!token || !active()) return unsent('La connexion du compte a changé.');
+    const result = await cancelLinkedOrder(token, Number(key), Number(link.orders.get(key)));
+    void synced(key).refresh();
+    return result;
+  }
+
+  return {
+    broker: 'zirivez',
+    connection: services.token,
+    accounts: () =>
+      (services.token() ? services.accounts() : []).map(account => ({
+        key: zirivezKey(account.id),
+        label: `VevozudU · ${accountName(account)}`,
+        available: accountRights(account) === 'all',
+      })),
+    objection: lines =>
+      lines.some(({ key }) => services.wantsBracket(Number(key)))
+        ? 'Désactive le bracket local ou configuré dans le DOM VevozudU pour envoyer cette entrée groupée.'
+        : undefined,
+    async prepareGroup(lines, order, active) {
+      const legs: GroupLeg[] = [];
+      for (const { key, label, quantity } of lines) {
+        if (!active()) return unsent('La sélection des comptes a changé.');
+        if (!(await riskReady(Number(key))))
+          return refused(`${label} · Réglages de risque en cours de synchronisation.`);
+        const checkedAt = Date.now();
+        const entry = await synced(key).prepareGrouped({ ...order, quantity, levels: [] }, active);
+        if (entry.error !== undefined) return named(label, entry);
+        const leg: GroupLeg = {
+          key,
+          label,
+          quantity,
+          checkedAt,
+          async recheck() {
+            leg.checkedAt = Date.now();
+            const refusal = await entry.recheck();
+            return refusal && named(label, refusal);
+          },
+          send: entry.send,
+        };
+        legs.push(leg);
+      }
+      return legs;
+    },
+    manage: task =>
+      Promise.all(
+        task.accounts.map(async ({ key, label }) => ({ label, result: await manageAccount(key, task) })),
+      ),
+    chartRow(account) {
+      const view = services.controller(Number(account.key)).get();
+      if (!view?.orders || view.stale || view.contract.id !== services.contractId()) return undefined;
+      const { position } = view;
+      return {
+        ...account,
+        position: position && { quantity: signedSize(position), average: position.averagePrice },
+        orders: view.orders.flatMap(order => {
+          const line = zirivezOrderLine(order);
+          return line ? [{ id: order.id, line }] : [];
+        }),
+      };
+    },
+  };
+}

@@ -1,0 +1,137 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { $ } from '../../../shell/lookup';
+import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
+import { createRiskBrokers, riskAccountKind } from '../brokers';
+import { defaultRisk } from '../limits/limits';
+import { createRiskProfiles } from '../limits/profiles';
+import { createBiasOrderDialog } from '../orders/bias-order-dialog';
+import type { RiskBroker, RiskConfig } from '../types';
+import { setupRiskDialog } from './dialog';
+import markup from './dom.html?raw';
+
+beforeEach(() => {
+  document.body.innerHTML = markup.replaceAll(/<\/?template[^>]*>/g, '');
+});
+
+const field = (name: string) => $<HTMLInputElement>(`risk-${name}`)!;
+const press = (text: string) =>
+  [...document.querySelectorAll('button')].findLast(({ textContent }) => textContent === text)!.click();
+const says = (name: string, text: string | RegExp) =>
+  vi.waitFor(() => expect(field(name).textContent).toMatch(text));
+
+async function open(id: string, config?: Partial<RiskConfig>, more?: Partial<RiskBroker>) {
+  const profiles = createRiskProfiles(createMemoryArea({ [`tradingRisk:${id}`]: { config } }), () => {});
+  const brokers = createRiskBrokers();
+  const saved = vi.fn();
+  const broker: RiskBroker = {
+    ...{ kind: riskAccountKind(id), chartAccount: () => id, name: () => undefined, balance: () => 50_000 },
+    ...{ verifyPause: async () => {}, saved, ...more },
+  };
+  brokers.add(broker);
+  const dialog = setupRiskDialog({
+    ...{ profiles, brokers, review: createBiasOrderDialog(() => document).review },
+    ...{ opened() {}, guardStarted() {}, journalHorizon: () => '1h', shownBias: () => undefined },
+  });
+  await dialog.openRiskSettings();
+  async function save(): Promise<RiskConfig> {
+    press('Enregistrer');
+    await vi.waitFor(() => expect(saved).toHaveBeenCalled());
+    return profiles.profile(id).config;
+  }
+  return { broker, save };
+}
+
+test('all that is stored comes back from a save, but for a condition that no longer exists', async () => {
+  const config = {
+    ...defaultRisk,
+    ...{
+      trade: { value: 1, unit: 'percent' as const },
+      tradeAction: 'liquidate-block',
+      dailyAction: 'liquidate',
+    },
+    ...{ reference: 40_000, referenceSource: 'account' as const, duration: 90_061_000, weeklyTrades: 9 },
+    ...{ zirivezMllMode: 'automatic' as const, zirivezMllAction: 'liquidate', blockLosingAdds: true },
+    ...{ biasStrengths: { '5m': ['weak'] }, biasProtectionAction: 'warn' },
+  };
+  const { save } = await open('7', {
+    ...config,
+    technical: [{ timeframe: '1h', buy: ['gone'], sell: ['rsi:30'] }],
+  });
+  document.querySelector<HTMLInputElement>('[value="open:below"]')!.click();
+  expect(field('technical-summary').textContent).toBe(
+    '1 condition(s) bloquant les Long · 1 unité(s) configurée(s)',
+  );
+  field('conditional-sell').click();
+  expect(await save()).toMatchObject({
+    ...config,
+    biasProtectionEnabled: true,
+    technical: [{ timeframe: '1h', buy: ['open:below'], sell: ['rsi:30'] }],
+    conditionalEntries: {
+      buy: { enabled: false },
+      sell: { enabled: true, conditions: [{ frame: expect.any(String) }] },
+    },
+  });
+});
+
+test('a loss limit needs a balance that it doesn’t exceed, and the account that it was typed for', async () => {
+  const { broker, save } = await open('ibkr:DU1');
+  expect(field('scope').textContent).toBe('Interactive Brokers · DU1');
+  expect(field('cap-dailyTrades').checkVisibility()).toBe(false);
+  field('daily').value = '60000';
+  press('Enregistrer');
+  await says('message', 'La limite de perte quotidienne ne peut pas dépasser 100 % du compte.');
+  expect(document.activeElement).toBe(field('daily'));
+  broker.balance = () => undefined;
+  press('Enregistrer');
+  await says('message', 'Vérifie les limites');
+  Object.assign(broker, { balance: () => 70_000, chartAccount: () => 'ibkr:DU2' });
+  press('Enregistrer');
+  await says('message', 'Le compte a changé');
+  broker.chartAccount = () => 'ibkr:DU1';
+  expect(await save()).toMatchObject({ reference: 70_000, referenceSource: 'account', gainAction: 'block' });
+});
+
+test('a refused pause says why; a lock drops the edits and leaves only the pause', async () => {
+  await open('7', {}, { verifyPause: () => Promise.reject(new Error('Annule d’abord.')) });
+  press('Activer la pause de trading');
+  await says('guard-message', 'Annule d’abord.');
+  field('daily').value = '5';
+  press('Verrouiller les réglages');
+  await says('settings-status', /^Réglages verrouillés · (1 j|23 h)/);
+  expect(field('daily').value).toBe('0');
+  const disabled = ['daily', 'save', 'start-pause'].map(name => field(name).matches(':disabled'));
+  expect(disabled).toEqual([true, true, false]);
+});
+
+test('the bias filter begins with the journal’s horizon, and the reset unticks all', async () => {
+  const { save } = await open('replay', { technical: [{ timeframe: '1m', buy: ['rsi:70'], sell: [] }] });
+  field('bias-enabled').click();
+  expect(document.querySelector('#risk-bias-review h3')!.textContent).toBe('1 h · Analyse indisponible');
+  expect(field('bias-strengths').querySelectorAll(':checked')).toHaveLength(3);
+  press('Fermer');
+  press('Tout décocher');
+  press('Confirmer');
+  await says('message', 'Cases décochées');
+  const { technical, biasStrengths, biasProtectionEnabled } = await save();
+  expect([technical, biasStrengths, biasProtectionEnabled]).toEqual([[], {}, false]);
+});
+
+test('only a confirmed warning lets an order pass', async () => {
+  const { review, dismiss } = createBiasOrderDialog(() => document);
+  const warning = { mode: 'warn', message: 'Biais haussier.' };
+  const endings: [() => void, boolean][] = [
+    [() => press('Annuler l’ordre'), false],
+    [() => dismiss('7'), false],
+    [() => dispatchEvent(new Event('pagehide')), false],
+    [() => [dismiss(8), press('Passer cet ordre')], true],
+  ];
+  for (const [end, passes] of endings) {
+    const answer = review(warning, { account: 7 });
+    expect(await review(warning)).toBe(false);
+    end();
+    expect([await answer, $('risk-bias-review')]).toEqual([passes, null]);
+  }
+  const blocked = review({ ...warning, mode: 'block' });
+  $<HTMLDialogElement>('risk-bias-review')!.close('confirm');
+  expect(await blocked).toBe(false);
+});

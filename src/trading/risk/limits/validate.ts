@@ -1,0 +1,53 @@
+import { frames, indicatorFrames } from '../../../market-time/time/frames';
+import { technicalCondition } from '../technical/conditions';
+import { isSingleRule, technicalRiskRules } from '../technical/rules';
+import type { RiskConfig, RiskLimit, TechnicalRule } from '../types';
+import { exceedsAccountLimit, isPositive, noLimit, type riskCountKeys } from './limits';
+
+/** The caps on contracts and trades; a missing one is off. */
+export type RiskCounts = Partial<Pick<RiskConfig, (typeof riskCountKeys)[number]>>;
+
+const isLimit = ({ value, unit }: RiskLimit) =>
+  (unit === 'usd' || unit === 'percent') && Number.isFinite(value) && value >= 0;
+const isCount = (value: number) => Number.isSafeInteger(value) && value >= 0;
+
+function isSoundRule(rule: TechnicalRule): boolean {
+  if (isSingleRule(rule)) {
+    const { timeframe, average, buy, sell } = rule;
+    const sound =
+      frames.some(({ key }) => key === timeframe && key !== 'tick') &&
+      ['sma', 'ema', 'either'].includes(average) &&
+      [buy, sell].every(side => ['off', 'below', 'above'].includes(side));
+    if (!sound) return false;
+  }
+  return technicalRiskRules(rule).every(
+    row =>
+      indicatorFrames.some(({ key }) => key === row?.timeframe) &&
+      [row.buy, row.sell].every(ids => Array.isArray(ids) && ids.every(technicalCondition)),
+  );
+}
+
+/** The settings made of these values; nothing when one of them is unusable. */
+export function validateRisk(
+  daily: RiskLimit,
+  maximum: RiskLimit,
+  reference: number | undefined,
+  duration = 0,
+  { contracts = 0, dailyTrades = 0, weeklyTrades = 0 }: RiskCounts = {},
+  technical?: TechnicalRule,
+  gain: RiskLimit = noLimit,
+  trade: RiskLimit = noLimit,
+): RiskConfig | undefined {
+  const sound =
+    [daily, maximum, trade].every(limit => isLimit(limit) && !exceedsAccountLimit(limit, reference)) &&
+    isLimit(gain) &&
+    (reference === undefined || isPositive(reference)) &&
+    [duration, contracts, dailyTrades, weeklyTrades].every(isCount) &&
+    (!technical || isSoundRule(technical));
+  if (!sound) return undefined;
+  return {
+    ...{ daily, gain, maximum, reference, duration, contracts, dailyTrades, weeklyTrades },
+    ...(trade.value ? { trade } : {}),
+    ...(technical ? { technical } : {}),
+  };
+}

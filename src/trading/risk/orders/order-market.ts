@@ -1,0 +1,33 @@
+import { technicalRiskSource } from '../../../chart/series/unit-source';
+import { marketNow } from '../../../feeds/market-clock';
+import type { MarketState } from '../../../feeds/types';
+import type { BiasReader } from '../../../journal/outlook/types';
+import { maxAge } from '../../freshness';
+import type { OrderMarket } from '../types';
+
+/** Gives the journal's biases of a market at a price and a time. */
+export type ReadBias = (market: MarketState, price: number, now: number) => BiasReader | undefined;
+
+/**
+ * A market as the order rules read it; without one they know nothing, and refuse. `quote` takes the place of the last
+ * price: whoever gives it answers for its age.
+ */
+export function orderMarket(state: MarketState | undefined, readBias: ReadBias, quote?: number): OrderMarket {
+  if (!state) return { source: () => undefined, bias: () => undefined };
+  const live = state.replayTime === undefined ? state : undefined;
+  const now = live ? marketNow(live) : state.replayTime!;
+  const { last } = state;
+  const priceWithin = (age: number) =>
+    quote ?? (last && (!live || now - last.time <= age) ? last.price : undefined);
+  // A relay's last price may be a quote of its own time: its units are read by the clock.
+  const unitTime = live && live.feedProvider !== 'zirivez' ? now : undefined;
+  return {
+    price: live && !live.feedReady ? quote : priceWithin(maxAge.price),
+    stock: state.contract?.secType === 'STK',
+    source: unit => technicalRiskSource(state, unit, unitTime),
+    bias() {
+      const price = priceWithin(maxAge.bias);
+      return price === undefined ? undefined : readBias(state, price, now);
+    },
+  };
+}

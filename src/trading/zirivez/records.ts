@@ -1,0 +1,92 @@
+import { maxAge } from '../freshness';
+import type { ZirivezAccount, ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../types';
+import type { ZirivezScope } from './types';
+
+/** The contracts of an order that aren't filled yet. */
+export const remainingSize = (order: ZirivezOrder): number => order.size - (order.fillVolume ?? 0);
+
+/** Contracts held, negative for a short, 0 when flat. */
+export const signedSize = (position: ZirivezPosition | undefined): number =>
+  position ? (position.type === 1 ? position.size : -position.size) : 0;
+
+/** The `side` of the orders that reduce a position. */
+export const exitSide = (position: ZirivezPosition): 0 | 1 => (position.type === 1 ? 1 : 0);
+
+/** "Long 2" or "Short 1". */
+export const positionLabel = (position: ZirivezPosition): string =>
+  `${position.type === 1 ? 'Long' : 'Short'} ${position.size}`;
+
+/** The position hasn't changed at all between two readings. */
+export function samePosition(a: ZirivezPosition | undefined, b: ZirivezPosition | undefined): boolean {
+  return !!a && !!b && a.id === b.id && a.type === b.type && a.size === b.size && a.averagePrice === b.averagePrice;
+}
+
+/** Two readings are of the same trade, though its size may have changed. */
+export function sameLocalPosition(a: ZirivezPosition | undefined, b: ZirivezPosition | undefined): boolean {
+  return !!a && !!b && a.id === b.id && a.type === b.type && a.creationTimestamp === b.creationTimestamp;
+}
+
+const revisionFields = ['updateTimestamp', 'type', 'side', 'size', 'fillVolume', 'limitPrice', 'stopPrice'] as const;
+
+/** The order is still as the trader saw it. */
+export const sameOrderRevision = (before: ZirivezOrder, after: ZirivezOrder): boolean =>
+  revisionFields.every(field => before[field] === after[field]);
+
+/** The order of a list that is the given one, in whatever revision. */
+export const findOrder = (orders: readonly ZirivezOrder[] | undefined, seen: ZirivezOrder | undefined) =>
+  orders?.find(
+    ({ id, accountId, contractId }) =>
+      id === seen?.id && accountId === seen.accountId && contractId === seen.contractId,
+  );
+
+/** The open position on a contract. */
+export const positionOn = (positions: readonly ZirivezPosition[], contractId: string) =>
+  positions.find(
+    held =>
+      held.contractId === contractId &&
+      (held.type === 1 || held.type === 2) &&
+      Number.isInteger(held.size) &&
+      held.size > 0,
+  );
+
+/** The live price is recent enough to arm a level or judge a rule. */
+export function hasFreshLocalQuote(
+  scope: Pick<ZirivezScope, 'feedReady' | 'tradePrice' | 'tradeTime'> | undefined,
+): boolean {
+  return (
+    !!scope?.feedReady &&
+    Number.isFinite(scope.tradePrice) &&
+    Math.abs(Date.now() - (scope.tradeTime ?? Number.NaN)) <= maxAge.price
+  );
+}
+
+/** The order can only take the position off: a Limit or a stop on its exit side, no larger than it. */
+export function isExitOrder(order: ZirivezOrder, position: ZirivezPosition): boolean {
+  const size = remainingSize(order);
+  return order.side === exitSide(position) && [1, 3, 4].includes(order.type) && size >= 1 && size <= position.size;
+}
+
+/** Nothing but exits works beside the position. */
+export const localOrdersCompatible = (orders: readonly ZirivezOrder[], position: ZirivezPosition): boolean =>
+  orders.every(order => isExitOrder(order, position));
+
+/** Names a position in the stored locks of a risk profile: its form must not change. */
+export const riskPositionKey = (position: ZirivezPosition): string =>
+  JSON.stringify([position.contractId, position.id, position.creationTimestamp, position.type]);
+
+/** What an execution made or cost, fees included. */
+export const zirivezTradeNet = (trade: ZirivezTrade): number =>
+  (trade.profitAndLoss ?? 0) - (trade.fees ?? 0) - (trade.commissions ?? 0);
+
+/** What may be done on an account: everything, only moving its protections and enforcing its limits, or nothing. */
+export function accountRights(account: ZirivezAccount | undefined): 'all' | 'protect' | 'none' {
+  if (account?.canTrade !== true) return 'none';
+  return account.simulated === false ? 'protect' : 'all';
+}
+
+/** An account as the texts name it. */
+export const accountName = (account: ZirivezAccount): string => account.name || `Compte #${account.id}`;
+
+/** How every summary starts: the account and the contract. */
+export const scopeLabel = ({ account, contract }: Pick<ZirivezScope, 'account' | 'contract'>): string =>
+  `${accountName(account)} · ${contract.name}`;

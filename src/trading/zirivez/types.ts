@@ -1,0 +1,337 @@
+import type { TechnicalSource } from '../../chart/series/unit-source';
+import type { Contract } from '../../feeds/types';
+import type { BiasReader } from '../../journal/outlook/types';
+import type { ActionResult } from '../action-result';
+import type { RiskLiquidation, RiskMetrics, RiskState } from '../risk/types';
+import type { Side } from '../sides';
+import type { BracketLevel, ZirivezAccount, ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../types';
+
+/** Why an account is followed: the chart trades on it, an armed group holds it, or only its local levels remain. */
+export type AccountRole = 'chart' | 'linked' | 'guarded';
+
+/** One account on one contract under one session. Scopes are compared by identity: never copy one. */
+export interface ZirivezScope {
+  readonly token: string;
+  readonly contract: Contract;
+  account: ZirivezAccount;
+  readonly role: AccountRole;
+  /** The last price, else the close of the latest bar. */
+  readonly lastPrice?: number;
+  readonly tradePrice?: number;
+  readonly tradeTime?: number;
+  readonly feedReady: boolean;
+  technicalSource(frame: string): TechnicalSource | undefined;
+  /** Nothing without a recent price. */
+  commentaryBias(): BiasReader | undefined;
+}
+
+/** One read of an account's open orders and positions. */
+export interface ZirivezInventory {
+  /** Those of the scope's contract. */
+  orders: ZirivezOrder[];
+  accountOrders: ZirivezOrder[];
+  /** That of the scope's contract. */
+  position?: ZirivezPosition;
+  accountPositions: ZirivezPosition[];
+  startedAt: number;
+  observedAt: number;
+}
+
+/** The account's record and the executions of its Globex day. Money is USD. */
+export interface ZirivezStats {
+  account?: ZirivezAccount;
+  observedAt?: number;
+  accountUnavailable?: boolean;
+  balance?: number;
+  session?: number;
+  end?: number;
+  /** Realised result of the day, net of costs; absent while its executions aren't known. */
+  daily?: number;
+  dailyObservedAt?: number;
+  trades?: ZirivezTrade[];
+}
+
+/** The take-profit or the stop of a position. */
+export type ProtectionTag = 'TP1' | 'SL1';
+
+/** A price for each of the two that is set. */
+export type LocalLevels = Partial<Record<ProtectionTag, number>>;
+
+/** All that is known of an account. The inventory's fields are absent until the first read. */
+export interface BrokerView extends Partial<ZirivezInventory> {
+  token: string;
+  contract: Contract;
+  account: ZirivezAccount;
+  /** The position has gone and left orders behind. */
+  flatWithOrders?: boolean;
+  localTargets?: LocalLevels;
+  localExitRequested: boolean;
+  /** Why a local stop cannot be armed at break-even. */
+  localTargetBlocked?: string;
+  tradePrice?: number;
+  tradeTime?: number;
+  stats?: ZirivezStats;
+  stale: boolean;
+  pending: boolean;
+  closing: boolean;
+  positionClosed: boolean;
+  canSend: boolean;
+  canProtect: boolean;
+  /** A close starts with its own read: it needs no fresh view and doesn't wait for an entry. */
+  canClose: boolean;
+  risk?: RiskState;
+}
+
+/** The types of order that can be sent. */
+export type OrderTypeKey = 'limit' | 'market' | 'stop-market' | 'trailing' | 'join-bid' | 'join-ask';
+
+/** An entry as the trader or an automation asks for it. */
+export interface ZirivezOrderRequest {
+  /** An `OrderTypeKey`; any other is refused. */
+  type: string;
+  side: Side;
+  quantity: number;
+  limit?: number;
+  stop?: number;
+  trail?: number;
+  levels?: readonly BracketLevel[];
+  tp?: number;
+  sl?: number;
+  bracketUnit?: BracketLevel['unit'];
+  /** This page arms TP1 and SL1 after the Market entry is filled. */
+  localBracket?: boolean;
+  /** The entry price from which a bracket drawn on the chart is measured. */
+  chartBracketPrice?: number;
+  requireOco?: boolean;
+}
+
+/** A protection that travels with an entry, in ticks signed from the entry price. */
+export interface WireBracket {
+  ticks: number;
+  type: number;
+}
+
+/** The body of a placement, without the account and the tag. */
+export interface OrderBody {
+  contractId: string;
+  type: number;
+  side: number;
+  size: number;
+  limitPrice?: number;
+  stopPrice?: number;
+  trailPrice?: number;
+  takeProfitBracket?: WireBracket;
+  stopLossBracket?: WireBracket;
+}
+
+/** The prices of an amendment. */
+export interface PriceFields {
+  limitPrice?: number;
+  stopPrice?: number;
+}
+
+/** The four requests that change something at VevozudU. */
+export type WritePath = '/Order/place' | '/Order/modify' | '/Order/cancel' | '/Position/closeContract';
+
+/** Why nothing was prepared; the caller shows it. */
+export interface Refusal {
+  error: string;
+  /** There was nothing to do (the price is unchanged): not worth a line. */
+  quiet?: boolean;
+  /** The risk dialog has opened with it. */
+  reviewed?: boolean;
+}
+
+interface Draft {
+  scope: ZirivezScope;
+  summary: string;
+  error?: undefined;
+}
+
+/** An entry ready for confirmation. It can leave once. */
+export interface ZirivezEntryDraft extends Draft {
+  kind: 'entry';
+  payload: OrderBody;
+  /** One order for each slice of the bracket. */
+  payloads: OrderBody[];
+  requireOco?: boolean;
+  ocoPending?: boolean;
+  chartBracket?: boolean;
+  /** TP1 and SL1 of a local bracket. */
+  localLevels?: BracketLevel[];
+  localPosition?: ZirivezPosition;
+}
+
+/** The move of a take-profit or stop that VevozudU holds. */
+export interface ProtectionDraft extends Draft {
+  kind: 'protection';
+  path: '/Order/modify';
+  protection: ProtectionTag;
+  item: ZirivezOrder;
+  position: ZirivezPosition;
+  price: number;
+  authorizedBody: { orderId: number } & PriceFields;
+}
+
+/** The close of the position together with the orders of its contract. */
+export interface CloseDraft extends Draft {
+  kind: 'close';
+  path: '/Position/closeContract';
+  body: { contractId: string };
+  position: ZirivezPosition;
+  orderIds: ReadonlySet<number>;
+  /** The protective order that was dragged across the market. */
+  closeSource?: ZirivezOrder;
+  closeAtMarket?: boolean;
+}
+
+/** The cancellation of one order, which asks for no confirmation, or its new price. */
+export interface OrderChangeDraft extends Draft {
+  kind: 'cancel' | 'modify';
+  path: '/Order/cancel' | '/Order/modify';
+  body: { orderId: number } & PriceFields;
+  item: ZirivezOrder;
+}
+
+/** What can be done to a whole contract; "cancel-all" asks for no confirmation. */
+export type ContractAction = 'reverse' | 'flatten' | 'cancel-all';
+
+/** An action on the position and the orders of the contract as the trader saw them. */
+export interface ContractDraft extends Draft {
+  kind: ContractAction;
+  position?: ZirivezPosition;
+  orderIds: ReadonlySet<number>;
+}
+
+/** A close, a cancellation or an amendment. */
+export type ManagementDraft = CloseDraft | OrderChangeDraft;
+
+/** All that `send` takes. */
+export type ZirivezDraft = ZirivezEntryDraft | ProtectionDraft | ManagementDraft | ContractDraft;
+
+/** A level that this page is to watch. */
+export interface LocalTargetDraft extends Draft {
+  kind: 'local-target';
+  position: ZirivezPosition;
+  price: number;
+  tag: ProtectionTag;
+  closeOnCross: boolean;
+  /** The stop was dragged across the market: arming it closes the position. */
+  closeAtMarket?: boolean;
+}
+
+/** Where the stop goes at break-even, and which stops move. */
+export type BreakEvenPlan =
+  | { price: number; local: true; stops?: undefined; error?: undefined }
+  | { price: number; local?: undefined; stops: ZirivezOrder[]; coverage: number; error?: undefined }
+  | { error: string };
+
+/** One account's order of a group, checked and not yet sent. */
+export interface GroupedEntry {
+  error?: undefined;
+  /** Repeats the checks when they are older than 10 s, without asking again. Call it on all before any sends. */
+  recheck(): Promise<Refusal | undefined>;
+  send(): Promise<ActionResult>;
+}
+
+/** What a group asks of one account; with none of them, the position is closed. */
+export interface GroupedAction {
+  cancelOnly?: boolean;
+  /** With `cancelOnly`: this order alone. */
+  orderId?: number;
+  reverse?: boolean;
+}
+
+/** A danger that stays on the screen until it has passed. */
+export interface StayingWarning {
+  key: string;
+  accountId: number;
+  text: string;
+  /** Buttons beside the text. */
+  actions: { label: string; run(): void }[];
+}
+
+/** What would take this page's eyes off a position. */
+export type WatchChange = 'replay' | 'window' | 'account' | 'contract';
+
+/** How a line for the trader looks. */
+export type MessageTone = '' | 'warn';
+
+/** Whether an automation or a group's selection still stands. */
+export type Active = () => boolean;
+
+/**
+ * The one way to trade one VevozudU account. What prepares is judged on the last view and sends nothing; its refusal
+ * is for the caller to show. What sends never rejects, and has told its result to the message line of the chart's
+ * account already.
+ */
+export interface ZirivezController {
+  readonly accountId: number;
+  /** Nothing while the account isn't followed. */
+  get(): BrokerView | undefined;
+  /** Adopts the present account, session and contract. */
+  sync(): void;
+  /** Reads orders, positions and, when due, the statistics. */
+  refresh(): Promise<void>;
+  /** Reads ahead for a close that is about to be asked for. */
+  primeClose(): void;
+
+  prepare(order: ZirivezOrderRequest): ZirivezEntryDraft | Refusal;
+  prepareManagement(action: 'close'): CloseDraft | Refusal;
+  prepareManagement(
+    action: 'close' | 'cancel' | 'modify',
+    order?: ZirivezOrder,
+    price?: number,
+  ): ManagementDraft | Refusal;
+  /** As `prepareManagement`, but the move of a protective order becomes a `ProtectionDraft`. */
+  prepareAction(
+    action: 'close' | 'cancel' | 'modify',
+    order?: ZirivezOrder,
+    price?: number,
+  ): ManagementDraft | ProtectionDraft | Refusal;
+  prepareProtection(
+    order: ZirivezOrder,
+    price: number,
+    options?: { closeOnCross?: boolean },
+  ): ProtectionDraft | CloseDraft | Refusal;
+  prepareContractAction(action: ContractAction): ContractDraft | Refusal;
+
+  /** Sends an entry; `active` marks it as an automation's, which wants a flat contract. */
+  place(draft: ZirivezEntryDraft, active?: Active): Promise<ActionResult>;
+  sendManagement(draft: Exclude<ZirivezDraft, ZirivezEntryDraft>): Promise<ActionResult>;
+  /** `place` or `sendManagement`, by the kind of the draft. */
+  send(draft: ZirivezDraft, active?: Active): Promise<ActionResult>;
+  closeStrategyPosition(draft: CloseDraft | Refusal, active: Active): Promise<ActionResult>;
+  moveToBreakEven(seen: { position: ZirivezPosition }, offset: number): Promise<ActionResult>;
+  /** Runs all checks and the bias review for this account's order of a group. */
+  prepareGrouped(order: ZirivezOrderRequest, active: Active): Promise<GroupedEntry | Refusal>;
+  manageGrouped(active: Active, action?: GroupedAction): Promise<ActionResult>;
+
+  prepareLocalTarget(
+    tag: string,
+    price: number,
+    expected?: ZirivezPosition,
+    options?: { closeOnCross?: boolean },
+  ): LocalTargetDraft | Refusal;
+  /** Arms at once; `previous` is the price of the level that was dragged. */
+  armLocalTarget(draft: LocalTargetDraft, previous?: number): Promise<ActionResult>;
+  clearLocalTargets(tag?: ProtectionTag): void;
+  /** One live print. */
+  observeLocalTarget(price: number, time: number, contractId: string): void;
+
+  /** Fails with a French text unless a trading pause may start now. */
+  verifyPause(): Promise<void>;
+  /** The readings that the limits are judged on. */
+  metrics(): RiskMetrics | undefined;
+  /** Carries out what a limit demands, at its own pace; true once nothing is left of it. */
+  enforceDailyLoss(rule: RiskLiquidation): Promise<boolean>;
+  /** Starts the exits that are due again. Called every second. */
+  tick(): void;
+  /** An exit is under way or being verified. */
+  exiting(): boolean;
+  /** This page holds a level or awaits a fill for this account, on that contract or on any. */
+  guards(contractId?: string): boolean;
+  warnings(): StayingWarning[];
+  /** What a change would leave unwatched, a sentence each. */
+  unwatchedBy(change: WatchChange): string[];
+}
