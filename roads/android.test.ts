@@ -137,8 +137,8 @@ test('a device that can neither speak nor notify says so beside the button', () 
     });
     await page.tap('#android-mobile-preferences');
     await page.tap('#chart-journal-audio-toggle');
-    await reads('android-reading-status', /^Synthèse vocale indisponible\./);
-    expect(await page.isVisible('#android-reading-status')).toBe(true);
+    await reads('chart-reading-status', /^Synthèse vocale indisponible\./);
+    expect(await page.isVisible('#chart-reading-status')).toBe(true);
     await page.tap('#open-options');
     await page.tap('#android-test');
     await reads('android-notification-status', /^Autorise les notifications/);

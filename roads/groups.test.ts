@@ -49,7 +49,7 @@ test('one click trades three linked accounts by their ratios, cancels their orde
     await page.fill('#dom-zirivez-price', String(desk.broker.price() - 20));
     await page.click('#dom-zirivez-buy');
     await expect.poll(working, patient).toEqual([1, 1, 1]);
-    await page.click('#dom-zirivez-orders >> text=Annuler');
+    await page.click('#dom-zirivez-orders [aria-label^="Annuler"]');
     await expect.poll(working, patient).toEqual([0, 0, 0]);
   }));
 

@@ -35,7 +35,10 @@ async function openMenu(page: Page, price: number, type: RegExp): Promise<void> 
 }
 
 const chooseSize = (page: Page, size: number) =>
-  page.locator('#replay-context-quantities button').nth(size - 1).click();
+  page
+    .locator('#replay-context-quantities button')
+    .nth(size - 1)
+    .click();
 
 async function place(page: Page, button: string, price: number): Promise<void> {
   await page.locator(`#${button}`).click();
@@ -53,62 +56,105 @@ async function dragLine(page: Page, from: number, to: number): Promise<void> {
   await page.mouse.up();
 }
 
-it('walks entry, bracket, drag, break-even, reverse and a loss limit against the book', () =>
-  walk({ at }, async road => {
-    const { desk, page, reads, press } = road;
-    const { broker } = desk;
-    const entry = await sitDown(road);
-    const working = () => broker.openOrders(account);
-    const stop = () => working().find(({ kind }) => kind === 'stop')?.stop;
-    const confirm = page.locator('#replay-line-buy');
+it(
+  'walks entry, bracket, drag, break-even, reverse and a loss limit against the book',
+  { timeout: 180_000 },
+  () =>
+    walk({ at }, async road => {
+      const { desk, page, reads, press } = road;
+      const { broker } = desk;
+      const entry = await sitDown(road);
+      const working = () => broker.openOrders(account);
+      const stop = () => working().find(({ kind }) => kind === 'stop')?.stop;
+      const confirm = page.locator('#replay-line-buy');
 
-    await openMenu(page, entry, /Market Buy/);
-    await page.locator('#chart-order-oco').check();
-    await chooseSize(page, 2);
-    await reads('replay-line-buy', /Envoyer OCO/);
-    await place(page, 'entry-place-tp', entry + 12);
-    expect(await confirm.isDisabled()).toBe(true);
-    await place(page, 'entry-place-sl', entry - 8);
-    await soon(() => confirm.isEnabled()).toBe(true);
-    expect(broker.sent).toEqual([]);
-    await confirm.click();
-    await soon(() => broker.quantity(account)).toBe(2);
-    await soon(() => working().length).toBe(2);
-    expect(working().find(({ kind }) => kind === 'limit')?.limit).toBeCloseTo(entry + 12, 0);
-    expect(stop()).toBeCloseTo(entry - 8, 0);
-    await reads('replay-position-size', /Long 2/);
+      await openMenu(page, entry, /Market Buy/);
+      await page.locator('#chart-order-oco').check();
+      await chooseSize(page, 2);
+      await reads('replay-line-buy', /Envoyer OCO/);
+      await place(page, 'entry-place-tp', entry + 40);
+      expect(await confirm.isDisabled()).toBe(true);
+      await place(page, 'entry-place-sl', entry - 24);
+      await soon(() => confirm.isEnabled()).toBe(true);
+      expect(broker.sent).toEqual([]);
+      await confirm.click();
+      await soon(() => broker.quantity(account)).toBe(2);
+      await soon(() => working().length).toBe(2);
+      expect(working().find(({ kind }) => kind === 'limit')?.limit).toBeCloseTo(entry + 40, 0);
+      expect(stop()).toBeCloseTo(entry - 24, 0);
+      await reads('replay-position-size', /Long 2/);
 
-    const first = stop()!;
-    await soon(() => page.locator('#replay-line-orders .order-line-grip:visible').count()).toBe(2);
-    await dragLine(page, first, entry - 4);
-    await reads('replay-line-buy', /Confirmer le nouveau prix/);
-    expect(stop()).toBe(first);
-    await confirm.click();
-    await soon(stop).toBeCloseTo(entry - 4, 0);
+      const first = stop()!;
+      await soon(() => page.locator('#replay-line-orders .order-line-grip:visible').count()).toBe(2);
+      await dragLine(page, first, entry - 12);
+      await reads('replay-line-buy', /Confirmer le nouveau prix/);
+      expect(stop()).toBe(first);
+      await confirm.click();
+      await soon(stop).toBeCloseTo(entry - 12, 0);
 
-    broker.moveTo(entry + 5);
-    await reads('replay-position-result', /\+20,00/);
-    await press('chart-zirivez-break-even');
-    await soon(stop).toBe(entry);
+      broker.moveTo(entry + 5);
+      await reads('replay-position-result', /\+20,00/);
+      await press('chart-zirivez-break-even');
+      await soon(stop).toBe(entry);
 
-    await idle(page);
-    await press('dom-zirivez-reverse');
-    await press('zirivez-order-confirm');
-    await soon(() => broker.quantity(account)).toBe(-2);
-    await reads('replay-position-size', /Short 2/);
+      await idle(page);
+      await press('dom-zirivez-reverse');
+      await reads('zirivez-trading-status', /Vérifie-les avant d’inverser/);
+      const stopId = working().find(({ kind }) => kind === 'stop')!.id;
+      await page.locator('.order-line-cancel', { hasText: `#${stopId}` }).click();
+      await soon(() => page.locator('#replay-line-orders > div').count()).toBe(1);
+      await idle(page);
+      await press('dom-zirivez-reverse');
+      await press('zirivez-order-confirm');
+      await soon(() => broker.quantity(account)).toBe(-2);
+      await reads('replay-position-size', /Short 2/);
 
-    await press('open-zirivez-risk');
-    await page.locator('#risk-daily').fill('100');
-    await press('risk-save');
-    await page.waitForFunction(() => panel.trading?.zirivez.view()?.risk?.ready);
-    await page.keyboard.press('Escape');
-    broker.lose(account, 200);
-    await soon(() => [broker.quantity(account), working().length]).toEqual([0, 0]);
-    await page.locator('#replay-position-line').waitFor({ state: 'hidden' });
+      await press('open-zirivez-risk');
+      await page.locator('#risk-daily').fill('100');
+      await press('risk-save');
+      await page.waitForFunction(() => panel.trading?.zirivez.view()?.risk?.ready);
+      await page.keyboard.press('Escape');
+      broker.lose(account, 200);
+      await soon(() => [broker.quantity(account), working().length]).toEqual([0, 0]);
+      await page.locator('#replay-position-line').waitFor({ state: 'hidden' });
 
-    const sent = broker.sent.length;
-    await idle(page);
-    await press('dom-zirivez-buy-market');
-    await page.locator('#risk-order-block').waitFor();
-    expect(broker.sent).toHaveLength(sent);
-  }));
+      const sent = broker.sent.length;
+      await idle(page);
+      await press('dom-zirivez-buy-market');
+      await page.locator('#risk-order-block').waitFor();
+      expect(broker.sent).toHaveLength(sent);
+    }),
+);
+
+it(
+  'takes an entry by a long press on the phone, and closes it at a stop that was tapped in',
+  { timeout: 180_000 },
+  () =>
+    walk({ at: '2026-03-06T11:30', path: '/android' }, async ({ desk: { broker }, page, reads }) => {
+      const entry = broker.hold();
+      await page.locator('#zirivez-chart-account').selectOption(String(account));
+      await page.locator('#entry-chart-targets').waitFor();
+      const canvas = page.locator('#live-chart');
+      const fingers = await page.context().newCDPSession(page);
+      const menu = page.locator('#replay-context-types');
+      // The menu opens once the account has been read.
+      await page.locator('#dom-zirivez-buy-market:enabled').waitFor({ state: 'attached' });
+      const { x, y, width, height } = (await canvas.boundingBox())!;
+      const touchPoints = [{ x: x + width / 2, y: y + height / 3 }];
+      await fingers.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
+      await menu.waitFor();
+      await fingers.send('Input.dispatchTouchEvent', { type: 'touchCancel', touchPoints: [] });
+      await menu.getByText('Market Sell').tap();
+      await page.getByText('Market Sell 3').tap();
+      await page.locator('#replay-line-buy').tap();
+      await reads('replay-position-size', /Short 3/);
+
+      await page.locator('#entry-place-sl').tap();
+      await reads('replay-chart-order-status', /SL local · Clique au prix voulu/);
+      await canvas.tap({ position: { x: width / 2, y: height / 4 } });
+      await reads('replay-line-orders', /SL local · 3 ct/);
+      expect(broker.sent).toHaveLength(1);
+      broker.moveTo(entry + 300);
+      await soon(() => broker.quantity(account)).toBe(0);
+    }),
+);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { walk } from './open';
 
 test('the trader charts IBKR, loses and regains its relay, and goes back without a trace', () =>
-  walk({ at: '2026-03-06T10:31' }, async ({ desk, page, reads }) => {
+  walk({ at: '2026-03-06T10:31' }, async ({ desk, page, reads, press }) => {
     await page.waitForFunction(() => globalThis.panel?.market?.historyLoaded);
     await page.selectOption('#chart-data-feed', 'ibkr');
     await reads('chart-data-feed-status', /^IBKR · connecté et stable$/);
@@ -16,7 +16,7 @@ test('the trader charts IBKR, loses and regains its relay, and goes back without
 
     await page.selectOption('#symbol', 'IBKR.STK.AAPL');
     await reads('chart-title', /^Graphique en direct · AAPL$/);
-    await page.check('#chart-equity-extended-hours');
+    await press('chart-equity-extended-hours');
     // Candles from before the session: 04:00 New York is 09:00 UTC.
     await page.waitForFunction(() =>
       panel.market!.series.get('1h')!.closed.some(({ time }) => new Date(time).getUTCHours() === 9),
@@ -24,7 +24,7 @@ test('the trader charts IBKR, loses and regains its relay, and goes back without
 
     await page.selectOption('#chart-data-feed-inline', 'zirivez');
     await reads('chart-title', /^Graphique en direct · MNQH6$/);
-    expect(await page.isVisible('#chart-equity-extended-control')).toBe(false);
+    expect(await page.getAttribute('#chart-equity-extended-control', 'hidden')).not.toBeNull();
     expect(await page.evaluate(() => panel.market!.brokerChartArchives)).toBeUndefined();
   }));
 

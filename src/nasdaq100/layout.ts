@@ -88,7 +88,7 @@ const overview = html`<div class="ndx-overview">
       <summary>Analyse sectorielle · performance et sur/sous-performance</summary>
       <p class="detail" data-ndx="heatmap-sector-overview"></p>
       <p class="detail" data-ndx="heatmap-sector-classification"></p>
-      <div class="table-scroll">
+      <div class="table-scroll" tabindex="0">
         <table class="ndx-sectors">
           <thead><tr>${headCells(sectorHeads)}</tr></thead>
           <tbody data-ndx="heatmap-sector-rows"></tbody>

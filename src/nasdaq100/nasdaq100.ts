@@ -1,4 +1,5 @@
 import { render } from 'lit-html';
+import { focusTitleFirst } from '../shell/layout/dialog-frame';
 import type { NasdaqRow } from '../market-time/nasdaq-roster';
 import { finvizHeatmapSessionDate } from '../providers/finviz/minute-returns/session';
 import { promptForFinviz } from '../providers/finviz/permission';
@@ -224,6 +225,7 @@ export function setupNasdaq100(
   if (!dialog) begin();
 
   const open = () => {
+    if (dialog) focusTitleFirst(dialog);
     if (dialog && !dialog.open) dialog.showModal();
     begin();
   };

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { $ } from '../../shell/lookup';
-import { type ChartViewport, createChartViewport, repeatWarnings } from './viewport';
+import { type ChartViewport, createChartViewport } from './viewport';
 
 let full: Element | null;
 let refused: boolean;
@@ -20,6 +20,7 @@ const modes = () => ['chart-viewport', 'chart-only-surface'].map(id => $(id)!.da
 
 beforeEach(() => {
   document.body.innerHTML = `
+    <header id="top-bar"></header><div id="page-floats"></div>
     <section id="chart-viewport">
       <label id="chart-frame-field"></label><label id="chart-bar-count-field"></label><button id="open-dom"></button>
       <button id="chart-fullscreen"></button><button id="chart-fullscreen-page"></button>
@@ -94,17 +95,11 @@ test('a refused full screen fills the window until it is left, the innermost fir
   expect([viewport.leaveViewport(), viewport.leaveViewport()]).toEqual([true, false]);
 });
 
-test('a warning of the status line stands on the chart for as long as it holds', async () => {
-  const [line, copy] = [document.createElement('p'), document.createElement('p')];
-  repeatWarnings(line, copy);
-  for (const [text, tone, shown] of [
-    ['Flux coupé', 'warn', 'Flux coupé'],
-    ['Reconnexion en cours', 'warn', 'Reconnexion en cours'],
-    ['Flux connecté', 'ok', false],
-  ] as const) {
-    line.textContent = text;
-    line.dataset.tone = tone;
-    await settle();
-    expect(!copy.hidden && copy.textContent).toBe(shown);
+test('the top bar stands in whatever fills the screen, and comes back', async () => {
+  const homes = [];
+  for (const id of ['chart-fullscreen-page', 'chart-fullscreen', 'chart-only-exit', 'chart-fullscreen-page']) {
+    await press(id);
+    homes.push($('top-bar')!.parentElement!.id);
   }
+  expect(homes).toEqual(['chart-viewport', 'chart-only-surface', 'chart-viewport', '']);
 });

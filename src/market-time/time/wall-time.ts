@@ -20,3 +20,19 @@ export function newYorkWallTime(text: string, minute: number): number | undefine
   };
   return shows(time) && !shows(time + hour) ? time : undefined;
 }
+
+/** The New York wall time as a date and time field holds it: 2026-03-06T09:30, or with its seconds. */
+export function nyInputTime(time: number, includeSeconds = false): string {
+  const clock = sessionClock(time);
+  const seconds = Math.floor(time / 1000) - Math.floor(time / 60_000) * 60;
+  const parts = [Math.floor(clock.minute / 60), clock.minute % 60, ...(includeSeconds ? [seconds] : [])];
+  return `${clock.date}T${parts.map(part => String(part).padStart(2, '0')).join(':')}`;
+}
+
+/** The time of a New York wall time in the form of such a field; null when the clocks never show it, or twice. */
+export function replayStart(value: string): number | null {
+  const [, date, hours, minutes, seconds = '0'] =
+    /^(\d{4}-\d\d-\d\d)T([01]\d|2[0-3]):([0-5]\d)(?::([0-5]\d))?$/.exec(value) ?? [];
+  const time = date ? newYorkWallTime(date, Number(hours) * 60 + Number(minutes)) : undefined;
+  return time === undefined ? null : time + Number(seconds) * 1000;
+}

@@ -121,7 +121,7 @@ export function createWeightHeatmap(
     const { button } = tile;
     const style = `${placeOf(place)}background:${reading.color}`;
     if (tile.style !== style) button.style.cssText = tile.style = style;
-    if (tile.title !== reading.title) button.title = button.ariaLabel = tile.title = reading.title;
+    if (tile.title !== reading.title) button.title = tile.title = reading.title;
     for (const [index, text] of textsOf(place, reading).entries()) paintText(button.children[index], text);
     paintAttribute(button, 'data-available', String(reading.available));
     return button;

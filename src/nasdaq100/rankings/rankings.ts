@@ -41,7 +41,7 @@ export function nasdaqRankingsMarkup(): TemplateResult {
     </div>
     <p class="detail" data-rank-breadth></p>
     <p class="detail" data-rank-coverage></p>
-    <div class="table-scroll">
+    <div class="table-scroll" tabindex="0">
       <table aria-label="Classement Nasdaq-100">
         <thead>
           <tr>

@@ -5,7 +5,11 @@ import { quoteDateTime } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { askFor } from '../../shell/net/permission';
 import { createSight } from '../../shell/sight';
-import { compositeAlertType, publicationReminderType } from '../../tables-alerts/alerts/alert-journal';
+import {
+  compositeAlertType,
+  protectionAlertType,
+  publicationReminderType,
+} from '../../tables-alerts/alerts/alert-journal';
 import { type AlertLog, createAlertLog } from '../../tables-alerts/alerts/alert-log';
 import { type AlertLogView, setupAlertLogFilters } from '../../tables-alerts/alerts/alert-log-view';
 import { createAlertProducers } from '../../tables-alerts/alerts/alert-producers';
@@ -71,7 +75,7 @@ export function wireAlerts(panel: Panel): void {
   /** Whether an alert is delivered; logged it is in any case. */
   function deliveryAllowed(scope: string, type: string, replay: boolean): boolean {
     if (detached) return false;
-    if (type === compositeAlertType || type === publicationReminderType) return true;
+    if ([compositeAlertType, publicationReminderType, protectionAlertType].includes(type)) return true;
     if (type === 'TP/SL') return panel.targetAlertsEnabled?.(replay) ?? false;
     if (type === 'Exécution TP/SL replay') return replay && replayExits.checked;
     return selection.isEnabled(scope, type);

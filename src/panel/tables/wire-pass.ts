@@ -44,7 +44,7 @@ export function wirePass(panel: Panel): void {
     chartUnit,
     alerts: () => panel.alerts,
     rows: tables?.rows ?? [],
-    openTrade: now => panel.trading?.zirivez.openTrade(now),
+    openTrade: () => panel.trading?.zirivez.openTrade(),
   });
   panel.countdowns = countdowns;
   panel.ticks.add(1000, 30, 'countdowns', () => countdowns.renderCountdowns());

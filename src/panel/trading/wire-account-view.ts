@@ -1,7 +1,7 @@
 import { connectAndroidOrderBar } from '../../shell/android/android-order-bar';
 import { number } from '../../shell/formats';
 import { renderZirivezMllProjection, renderZirivezPnl } from '../../trading/desk/account-block';
-import { androidOrderState } from '../../trading/desk/order-bar-state';
+import { androidOrderState, createLastWords } from '../../trading/desk/order-bar-state';
 import { renderStayingWarnings } from '../../trading/desk/staying-warnings';
 import type { ReplayDesk } from '../../trading/desk/types';
 import { zirivezLiveTotals, zirivezOpenPnl } from '../../trading/loss-limits/live-totals';
@@ -25,6 +25,7 @@ export function wireAccountView(
   services: AccountViewServices,
 ): () => void {
   const { zirivez, lossLimits, risk } = trading();
+  const lastWords = createLastWords();
   let reviewing = false;
   let ladderIsBehind = false;
 
@@ -38,10 +39,8 @@ export function wireAccountView(
       market: panel.market,
       view,
       realized: zirivezLiveTotals(view, undefined).realized,
-      status: services.status(),
-      group: groups.inForce()
-        ? { accounts: groups.keys().length, busy: groups.busy(), status: groups.statusText() }
-        : undefined,
+      status: lastWords(services.status(), groups.statusText()),
+      group: groups.inForce() ? { accounts: groups.keys().length, busy: groups.busy() } : undefined,
       replay: services.replay()?.orderBar(),
     });
   }

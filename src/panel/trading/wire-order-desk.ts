@@ -1,5 +1,4 @@
 import { $ } from '../../shell/lookup';
-import { brokerOf } from '../../trading/accounts/account-key';
 import type { ActionResult } from '../../trading/action-result';
 import { accountGreeting } from '../../trading/desk/account-greeting';
 import { createBracketNotes } from '../../trading/desk/bracket-notes';
@@ -24,15 +23,6 @@ import type {
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
 import { wireAccountView } from './wire-account-view';
-
-const watchChanges = {
-  account: 'account',
-  contract: 'contract',
-  feed: 'contract',
-  replay: 'replay',
-  window: 'window',
-  disconnect: 'window',
-} as const;
 
 /** The one door through which a prepared order leaves, and the panel that shows what came of it. */
 export interface Desk {
@@ -171,13 +161,7 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     if (byTrader && zirivez.view()) trading().ladder.openDockedLadder();
     desk.say(accountGreeting(accounts.zirivezAccount()));
   });
-  accounts.addGuarded(departure => {
-    if (departure !== 'group') return zirivez.unwatchedBy(watchChanges[departure]);
-    const linked = trading()
-      .groups.keys()
-      .filter(key => brokerOf(key) === 'zirivez' && key !== accounts.chartAccount());
-    return linked.flatMap(key => zirivez.controller(Number(key)).unwatchedBy('account'));
-  });
+  accounts.addGuarded(zirivez.unwatchedBy);
   zirivez.onChange(scheduleZirivezOrderView);
   zirivez.onMessage((text, tone) => desk.say(text, tone || undefined));
   risk.onGuard((_, field) => field === 'pauseUntil' && bar.clear());

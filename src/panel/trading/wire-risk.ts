@@ -1,7 +1,7 @@
 import type { MarketState } from '../../feeds/types';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
-import { createRiskBrokers, riskAccountKind } from '../../trading/risk/brokers';
+import { createRiskBrokers } from '../../trading/risk/brokers';
 import type { RiskDialog, RiskDialogNeeds } from '../../trading/risk/dialog/dialog';
 import { createLimitWatch } from '../../trading/risk/limits/limit-watch';
 import { createRiskProfiles, type RiskProfiles } from '../../trading/risk/limits/profiles';
@@ -48,7 +48,7 @@ export interface Risk {
 }
 
 /** Connects the account guards to the panel. */
-export function wireRisk(panel: Panel, _trading: () => Trading): Risk {
+export function wireRisk(panel: Panel, trading: () => Trading): Risk {
   const brokers = createRiskBrokers();
   const profiles = createRiskProfiles(panel.local, () => {
     panel.scheduleRender();
@@ -68,9 +68,7 @@ export function wireRisk(panel: Panel, _trading: () => Trading): Risk {
 
   function showStatus(): void {
     const node = $('zirivez-risk-status');
-    const account = brokers.currentRiskAccount();
-    const shown = account !== undefined && riskAccountKind(account) === 'zirivez';
-    if (node) renderRiskStatus(node, shown ? limits.stateOf(account) : undefined);
+    if (node) renderRiskStatus(node, trading().zirivez.view()?.risk);
   }
 
   const settings = wireDialog(panel, {

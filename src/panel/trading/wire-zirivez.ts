@@ -1,5 +1,13 @@
+import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
+import { openAccountFeed } from '../../feeds/zirivez/zirivez-hubs';
+import { guard } from '../../shell/guard';
+import { protectionAlertType } from '../../tables-alerts/alerts/alert-journal';
 import type { OpenTrade } from '../../tables-alerts/timers/countdowns';
-import type { BrokerView, MessageTone, StayingWarning, WatchChange, ZirivezController } from '../../trading/zirivez/types';
+import { isExternalRisk } from '../../trading/accounts/account-key';
+import type { Departure } from '../../trading/accounts/types';
+import { currentZirivezMll } from '../../trading/loss-limits/mll';
+import { createControllers, type TradingMarket } from '../../trading/zirivez/controllers';
+import type { BrokerView, MessageTone, StayingWarning, ZirivezController } from '../../trading/zirivez/types';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
 
@@ -9,7 +17,7 @@ export interface ZirivezAccounts {
   chart(): ZirivezController | undefined;
   /** The view of the chart's account. */
   view(): BrokerView | undefined;
-  /** The one controller of an account. It has a view while the chart or an armed group holds the account. */
+  /** The one controller of an account. It has a view while the chart, an armed group or a local level holds it. */
   controller(accountId: number): ZirivezController;
   /** To be called when the account, the group, the session, the contract or the replay may have changed. */
   sync(): void;
@@ -19,31 +27,125 @@ export interface ZirivezAccounts {
   onMessage(listener: (text: string, tone: MessageTone) => void): void;
   /** The dangers of all accounts that must stay on the screen. */
   warnings(): StayingWarning[];
-  /** What a change would leave unwatched, a sentence each; ask the trader unless it is empty. */
-  unwatchedBy(change: WatchChange): string[];
-  /** Tells the levels that this page guards of a new price. */
+  /** What a departure would leave unwatched, a sentence each. */
+  unwatchedBy(departure: Departure): string[];
+  /** Tells the levels that this page guards of a new print. */
   observeLocalLevels(price: number, time: number): void;
   /** This page watches a take-profit or a stop that the broker doesn't know. */
   hasLocalTargets(): boolean;
   /** The open position of the chart's account in the shown contract, for the trade timer. */
-  openTrade(now: number): OpenTrade | undefined;
+  openTrade(): OpenTrade | undefined;
+}
+
+function tradingMarket({ token, market, replayMarket }: Panel): TradingMarket | undefined {
+  const contract = market?.contract;
+  if (!token || replayMarket || !contract || contract.readOnly || contract.chartDataOnly) return undefined;
+  if (isIbkrEquity(contract)) return undefined;
+  const minutes = market.series.get('1m');
+  return {
+    token,
+    contract,
+    lastPrice: market.last?.price ?? (minutes?.current ?? minutes?.closed.at(-1))?.c,
+    tradePrice: market.last?.price,
+    tradeTime: market.last?.time,
+    feedReady: !!market.feedReady,
+  };
 }
 
 /** Connects the VevozudU order controllers to the panel. */
-export function wireZirivez(_panel: Panel, _trading: () => Trading): ZirivezAccounts {
+export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccounts {
+  const { risk, accounts, lossLimits } = trading();
+  const changeListeners: (() => void)[] = [];
+  const messageListeners: ((text: string, tone: MessageTone) => void)[] = [];
+  const listed = (id: number | string) => panel.zirivezAccounts.find(account => account.id === Number(id));
+
+  // What only shows an order must not be able to break it off.
+  const changed = () => {
+    for (const listener of changeListeners) guard('account view', listener);
+  };
+  const message = (text: string, tone: MessageTone) => {
+    for (const listener of messageListeners) guard('account message', () => listener(text, tone));
+  };
+  function alarm(text: string): void {
+    const { market } = panel;
+    if (market)
+      guard('protection alert', () =>
+        panel.alerts.record(market, 'VevozudU', protectionAlertType, text, Date.now()),
+      );
+  }
+
+  const controllers = createControllers({
+    market: () => tradingMarket(panel),
+    accounts: () => panel.zirivezAccounts,
+    chartAccount: () => accounts.zirivezAccount()?.id,
+    linkedAccounts: () =>
+      panel.trading?.groups
+        .keys()
+        .filter(key => !isExternalRisk(key))
+        .map(Number) ?? [],
+    watch: risk.watch,
+    services: id => ({
+      changed,
+      message,
+      alarm,
+      profiles: risk.profiles,
+      checkLimits: risk.guardDailyLoss,
+      orderMarket: () => risk.orderMarket(panel.market),
+      mll: balance => currentZirivezMll(lossLimits.currentZirivezRisk(listed(id)), balance).value,
+      showRiskBlock(block) {
+        if (typeof block === 'string') trading().desk.showRiskOrderBlock(block);
+        else void risk.review(block, { account: id });
+      },
+      reviewBias: review => risk.review(review, { account: id }),
+      dismissReview: () => risk.dismissReview(id),
+      connectAccount: openAccountFeed,
+      authorizeWrite: panel.mode.embedded ? (...write) => trading().webOrder.authorize(...write) : undefined,
+    }),
+  });
+  const { chart, controller, sync, all } = controllers;
+  const view = () => chart()?.get();
+
+  panel.ticks.add(1000, 0, 'account guards', controllers.tick);
+  panel.ticks.add(3000, 0, 'account refresh', controllers.refresh);
+  accounts.onChange(sync);
+  risk.addBroker({
+    kind: 'zirivez',
+    chartAccount: () => accounts.zirivezAccount()?.id,
+    name: id => listed(id)?.name,
+    balance: id => controller(Number(id)).get()?.stats?.balance ?? listed(id)?.balance,
+    verifyPause: id => controller(Number(id)).verifyPause(),
+    saved: id => void controller(Number(id)).refresh(),
+  });
+  panel.journalReaders.position = () => {
+    const position = view()?.position;
+    return (
+      position && {
+        side: position.type === 1 ? 1 : -1,
+        entry: position.averagePrice,
+        quantity: position.size,
+      }
+    );
+  };
+
   return {
-    chart: () => undefined,
-    view: () => undefined,
-    controller() {
-      throw new Error('No controller yet.');
+    chart,
+    view,
+    controller,
+    sync,
+    onChange: listener => void changeListeners.push(listener),
+    onMessage: listener => void messageListeners.push(listener),
+    warnings: () => all().flatMap(one => one.warnings()),
+    unwatchedBy: departure => all().flatMap(one => one.unwatchedBy(departure)),
+    observeLocalLevels(price, time) {
+      const contract = panel.market?.contract;
+      if (contract) controllers.observe(price, time, contract.id);
     },
-    sync() {},
-    onChange() {},
-    onMessage() {},
-    warnings: () => [],
-    unwatchedBy: () => [],
-    observeLocalLevels() {},
-    hasLocalTargets: () => false,
-    openTrade: () => undefined,
+    hasLocalTargets: () => all().some(one => one.hasLocalTargets()),
+    openTrade() {
+      const { position, account } = view() ?? {};
+      const openedAt = Date.parse(position?.creationTimestamp ?? '');
+      if (!account || Number.isNaN(openedAt)) return undefined;
+      return { openedAt, duration: risk.profiles.profile(account.id).config.duration };
+    },
   };
 }

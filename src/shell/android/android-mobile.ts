@@ -59,9 +59,14 @@ export function setupAndroidMobile(page: Document): void {
 
   const accountRow = makeAccountRow(page, workspace);
   foldReplayOptions(page);
-  workspace
-    .querySelector('.chart-canvas-viewport')
-    ?.after(...present([find('replay-controls'), find('replay-quote')]), tools);
+  // What places a level on the chart must be in sight together with it.
+  const underChart = [
+    'replay-controls',
+    'replay-quote',
+    'chart-position-controls',
+    'zirivez-protection-controls',
+  ];
+  workspace.querySelector('.chart-canvas-viewport')?.after(...present(underChart.map(find)), tools);
 
   const { menu, openMenu } = makeMenu(page, workspace, showTools);
   const footer = makeElement(page, 'footer', { id: 'android-mobile-footer' });
@@ -86,7 +91,9 @@ function leaveTerminal(page: Document, workspace: HTMLElement): void {
   // A jump to a table needs the true heights of those above it.
   const tables = page.getElementById('drawer');
   tables?.addEventListener('reveal', () => tables.toggleAttribute('data-whole', true));
-  workspace.querySelector('.chart-frame-header')?.append(...all('.chart-options > :not(#chart-unit-menu, #chart-viewport-controls)'));
+  workspace
+    .querySelector('.chart-frame-header')
+    ?.append(...all('.chart-options > :not(#chart-unit-menu, #chart-viewport-controls)'));
 }
 
 function makeSection(page: Document, id: string, title: string): HTMLDetailsElement {

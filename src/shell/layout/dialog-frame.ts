@@ -1,6 +1,6 @@
 /** Lets a dialog begin at its title, unless it names a first field: Enter then presses nothing by chance. */
 export function focusTitleFirst(dialog: HTMLDialogElement): void {
-  const title = dialog.querySelector<HTMLElement>('.options-header h2');
+  const title = dialog.querySelector<HTMLElement>('h2');
   if (!title || dialog.querySelector('[autofocus]')) return;
   title.tabIndex = -1;
   title.autofocus = true;
@@ -13,7 +13,7 @@ function keepFocus(dialog: HTMLDialogElement): void {
     if (relatedTarget) return;
     setTimeout(() => {
       if (!dialog.open || page().activeElement !== page().body) return;
-      const title = dialog.querySelector<HTMLElement>('.options-header h2');
+      const title = dialog.querySelector<HTMLElement>('h2');
       if (!title || !dialog.matches(':modal')) return;
       title.tabIndex = -1;
       title.focus({ preventScroll: true });

@@ -42,7 +42,7 @@ export function createMenus(page: Document): Menus {
     const target = event.target as Element;
     if (!target.closest('.menu, #chart-tools')) return;
     turnTo(event);
-    if (target.closest('#chart-tools')) showTools(true);
+    if (target.closest('#chart-tools')) showTools(toolsToggle.checkVisibility());
     target.closest('.menu')?.setAttribute('open', '');
   });
   toolsToggle.addEventListener('click', () => showTools(toolsToggle.ariaExpanded !== 'true'));

@@ -13,6 +13,9 @@ export const pinnedAlertLimit = 10;
 
 /** The type of the alerts of the trader's own rules. */
 export const compositeAlertType = 'Alerte personnalisée';
+
+/** The type of the alarms of a position in danger. No choice of the trader silences them. */
+export const protectionAlertType = 'Position à vérifier';
 /** The type of the alerts about important headlines. */
 export const publishedNewsType = 'Nouvelle importante';
 /** The type of the reminders before publications. */

@@ -250,7 +250,7 @@ export function structureButton(
 ): HTMLButtonElement {
   const button = dialogButton(document, 'structure-button', 'structure-dialog');
   button.textContent = 'Struc.';
-  button.setAttribute('aria-label', `Structure du marché · ${label}`);
+  button.setAttribute('aria-label', `Struc. · Structure du marché · ${label}`);
   button.addEventListener('click', () => {
     if (button.ownerDocument !== document) window.focus();
     showStructure(key);

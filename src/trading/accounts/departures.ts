@@ -28,7 +28,7 @@ export function createDepartures(ask: (question: Question) => Promise<boolean>) 
       const [title, yes] = wording[departure];
       void ask({
         title,
-        lines: ['Cette page ne surveillerait plus :', ...lines],
+        lines,
         yes,
         no: 'Rester',
       }).then(agreed => (agreed ? go() : stay?.()));

@@ -8,6 +8,7 @@ import { createOrderDrags } from './drag';
 import { entryBracketLines } from './entry-bracket';
 import { orderMarks, positionLevel, withHeldLine } from './lines';
 import { setupReplayContextMenu } from './menu/context-menu';
+import { onLongPress } from './menu/long-press';
 import { createPositionLine } from './position-line';
 import { createOrderRows } from './rows/rows';
 import { createOrderState, type OrderState } from './state';
@@ -126,7 +127,7 @@ export function createChartOrders(context: ChartOrdersContext) {
     after: layout => (layout ? renderRows(shown.levels, state.draft()) : renderRows([])),
   };
 
-  canvas.addEventListener('contextmenu', event => {
+  function openMenu(event: MouseEvent): void {
     const price = view.chartPriceAt(event);
     const offer = price !== undefined && venues.active()?.menu(price);
     if (!offer) return;
@@ -134,7 +135,10 @@ export function createChartOrders(context: ChartOrdersContext) {
     state.keepToScope();
     state.clearReplayChartOrder();
     menu.open(event, price, offer);
-  });
+  }
+
+  canvas.addEventListener('contextmenu', openMenu);
+  onLongPress(canvas, press => !state.held() && !view.priceCursorEnabled && openMenu(press));
   $('replay-line-buy')!.addEventListener('click', state.confirm);
   $('replay-line-cancel')!.addEventListener('click', state.clearReplayChartOrder);
   close.addEventListener('click', event => {

@@ -11,7 +11,7 @@ const replayButtons = ['replay-break-even', 'dom-replay-break-even'];
 /** What the break-even buttons work on. */
 export interface BreakEvenServices {
   embedded: boolean;
-  desk: Pick<OrderDesk, 'say' | 'showResult'>;
+  desk: Pick<OrderDesk, 'say' | 'run'>;
   offset(): number;
   controller(): ZirivezController | undefined;
   /** The replay, while one is shown. */
@@ -31,7 +31,7 @@ export function createBreakEvenButtons(services: BreakEvenServices) {
     if (!controller || !position || !canProtect)
       return desk.say('Attends la synchronisation d’une position VevozudU ouverte.', 'warn');
     services.discardDrafts();
-    desk.showResult(await controller.moveToBreakEven({ position }, offset()));
+    await desk.run(() => controller.moveToBreakEven({ position }, offset()));
   }
 
   for (const id of [...liveButtons, ...replayButtons]) $(id)?.addEventListener('click', applyBreakEven);

@@ -18,10 +18,10 @@ export interface OrderBarReadings {
   market?: LiveMarketState;
   view?: BrokerView;
   realized?: number;
-  /** The trading status line. */
+  /** The last words of the account or the group. */
   status: string;
   /** The group that an order would go to. */
-  group?: { accounts: number; busy: boolean; status: string };
+  group?: { accounts: number; busy: boolean };
   replay?: ReturnType<ReplayDesk['orderBar']>;
 }
 
@@ -29,13 +29,13 @@ export interface OrderBarReadings {
 export const positionText = (quantity: number): string =>
   quantity ? `${quantity > 0 ? 'Long' : 'Short'} · ${Math.abs(quantity)} ct` : 'À plat';
 
-function liveMessage({ connected, view, status, group }: OrderBarReadings): string {
+function liveMessage({ connected, view, status }: OrderBarReadings): string {
   if (!connected) return '';
   if (!view) return 'Choisis un compte et un contrat.';
   if (accountRights(view.account) !== 'all') return 'Lecture seule pour ce compte.';
   if (view.pending) return 'Traitement de l’ordre…';
   if (!view.canSend) return 'Synchronisation du compte…';
-  return group?.status || status;
+  return status;
 }
 
 /** What the phone's order bar shows and may do. */
@@ -58,5 +58,17 @@ export function androidOrderState(readings: OrderBarReadings): OrderBarState {
     realized: signedMoney(readings.realized),
     open: signedMoney(zirivezOpenPnl(view)),
     ...held,
+  };
+}
+
+/** Follows several status lines for the bar's single one, and gives the one that spoke last. */
+export function createLastWords(): (...lines: string[]) => string {
+  let before: string[] = [];
+  let newest = 0;
+  return (...lines) => {
+    const changed = lines.findLastIndex((line, index) => line && line !== before[index]);
+    if (changed >= 0) newest = changed;
+    before = lines;
+    return lines[newest] || lines[0];
   };
 }

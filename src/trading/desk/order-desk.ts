@@ -43,17 +43,19 @@ export function createOrderDesk(services: OrderDeskServices) {
   function showResult(result: ActionResult): void {
     if (result.outcome === 'unknown') endDirectSending();
     const { text, tone } = resultMessage(result);
-    // The account's controller has often said it already, with the account's name.
-    const isSaid = message.tone === tone && message.text.includes(result.text);
-    if (!isSaid) say(text, tone);
+    say(text, tone);
   }
 
-  async function send(draft: DeskDraft): Promise<void> {
-    try {
-      showResult(await draft.send());
-    } catch (error) {
-      showResult(unknown(`Résultat à vérifier sur VevozudU · ${messageOf(error)}`));
-    }
+  /** Runs an operation and sees to it that its result is on the line. */
+  async function run(operation: () => Promise<ActionResult>): Promise<void> {
+    const before = message;
+    const result = await operation().catch(error =>
+      unknown(`Résultat à vérifier sur VevozudU · ${messageOf(error)}`),
+    );
+    // An account's controller tells its own results, in fuller words, and may have newer news by now.
+    const isTold = message !== before && (result.outcome === 'accepted' || message.tone === 'warn');
+    if (!isTold) showResult(result);
+    else if (result.outcome === 'unknown') endDirectSending();
   }
 
   return {
@@ -61,17 +63,18 @@ export function createOrderDesk(services: OrderDeskServices) {
     say,
     paintLines,
     showResult,
+    run,
     sendsDirectly,
     endDirectSending,
     submitDraft(draft: DeskDraft, event?: Event): void {
       if (services.embedded) {
         if (draft.reviewEmbedded) draft.reviewEmbedded(event);
         else say('Utilise l’extension Quorvantelis pour cette action.', 'warn');
-      } else if (draft.confirmed) void send(draft);
+      } else if (draft.confirmed) void run(draft.send);
       else if (sendsDirectly()) {
         services.discardDrafts();
-        void send(draft);
-      } else services.bar.show(draft.summary, () => void send(draft));
+        void run(draft.send);
+      } else services.bar.show(draft.summary, () => void run(draft.send));
     },
   };
 }

@@ -58,7 +58,8 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
   const scroller = createScroller(body.closest('.dom-scroll')!, table, {
     scrolled: freeze,
     resized() {
-      if (!pointer.isAiming() && !pointer.isPressing() && !controls.rows().indicator) drawCentred();
+      if (pointer.isAiming()) scroller.holdPinned();
+      else if (!pointer.isPressing() && !controls.rows().indicator) drawCentred();
     },
   });
   const pointer = createRowPointer(body, {
@@ -77,6 +78,7 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
       state.selectedLevelPrice = price === state.selectedLevelPrice ? undefined : price;
       drawLevels();
     },
+    aimed: scroller.pin,
     released: draw,
   });
 
@@ -86,6 +88,7 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
     const active = routes.active();
     for (const route of routes.all())
       guard('ladder ticket', () => route.drawTicket(route === active?.route, domLastPrice(market)));
+    if (pointer.isAiming()) scroller.holdPinned();
     // The click that ends a press must find its button, and is judged against the account that was drawn.
     if (pointer.isPressing()) return;
 

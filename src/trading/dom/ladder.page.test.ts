@@ -81,6 +81,7 @@ test('the rows follow the market at the same height, but not under a pointer tha
 
   pointer(buy(101), 'pointerover');
   account!.orders = [];
+  $('replay-dom-dock')!.style.marginTop = '30px';
   trade(102);
   expect([height(101), row(102).ariaCurrent]).toEqual([middle, 'true']);
   pointer($('dom-rows')!, 'pointerleave');

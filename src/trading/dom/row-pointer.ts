@@ -6,6 +6,8 @@ export interface RowCalls {
   place(side: Side, type: PriceOrderType, price: number, event: Event): void;
   cancel(orderId: string, event: Event): void;
   toggleLevels(price: number): void;
+  /** The pointer has come over the trading columns. */
+  aimed(): void;
   /** The rows may change again. */
   released(): void;
 }
@@ -35,9 +37,10 @@ export function createRowPointer(body: HTMLElement, calls: RowCalls): RowPointer
   const isOrderButton = (event: Event) => Boolean(buttonOf(event)?.matches('[data-dom-limit], [data-order]'));
 
   function aim(isOver: boolean): void {
-    const left = aiming && !isOver;
+    if (isOver === aiming) return;
     aiming = isOver;
-    if (left) calls.released();
+    if (aiming) calls.aimed();
+    else calls.released();
   }
 
   function release(): void {
@@ -49,9 +52,11 @@ export function createRowPointer(body: HTMLElement, calls: RowCalls): RowPointer
     });
   }
 
-  body.addEventListener('pointerover', event => {
-    if (event.pointerType !== 'touch') aim(Boolean((event.target as Element).closest(tradingCells)));
-  });
+  // Also at each move: after a recentring the pointer is over a cell that it has never entered.
+  for (const type of ['pointerover', 'pointermove'] as const)
+    body.addEventListener(type, event => {
+      if (event.pointerType !== 'touch') aim(Boolean((event.target as Element).closest(tradingCells)));
+    });
   body.addEventListener('pointerleave', () => aim(false));
   body.addEventListener('pointerdown', event => {
     pressingLimit = isOrderButton(event);

@@ -1,3 +1,4 @@
+import { $ } from '../../shell/lookup';
 import type { RowTable } from './rows';
 
 /** The ladder's scrolling, which tells its own moves from the trader's. */
@@ -7,6 +8,10 @@ export interface Scroller {
   toTop(): void;
   /** After a drawing: keeps the centre at its height on the screen when distant rows came or went above it. */
   keep(centerTick: number | undefined): void;
+  /** Notes where the rows are on the screen. */
+  pin(): void;
+  /** Brings them back there when something above the ladder has grown or shrunk. */
+  holdPinned(): void;
 }
 
 /** Connects the scrolling container. `scrolled` runs when the trader scrolls, `resized` when its height changed. */
@@ -19,6 +24,7 @@ export function createScroller(
   let height = 0;
   let centerIndex = -1;
   let rowCount = 0;
+  let pinnedTop = 0;
 
   const indexOf = (tick: number | undefined) => table.views().findIndex(view => view.tick === tick);
   function scrollTo(top: number): void {
@@ -37,10 +43,11 @@ export function createScroller(
     const onBar = event.target === container && event.offsetX >= clientWidth && event.offsetY < clientHeight;
     if (event.button === 0 && onBar && scrollHeight > clientHeight) calls.scrolled();
   });
-  new ResizeObserver(() => {
+  const observer = new ResizeObserver(() => {
     ({ scrollTop, clientHeight: height } = container);
     calls.resized();
-  }).observe(container);
+  });
+  for (const box of [container, $('replay-dom-mount')!]) observer.observe(box);
 
   return {
     centerOn(tick) {
@@ -54,6 +61,14 @@ export function createScroller(
     toTop() {
       centerIndex = -1;
       scrollTo(0);
+    },
+    pin() {
+      pinnedTop = container.getBoundingClientRect().top;
+    },
+    holdPinned() {
+      const { top } = container.getBoundingClientRect();
+      if (top !== pinnedTop) scrollTo(container.scrollTop + top - pinnedTop);
+      pinnedTop = top;
     },
     keep(centerTick) {
       const views = table.views();

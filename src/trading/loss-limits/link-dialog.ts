@@ -1,3 +1,4 @@
+import { host } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { askFor } from '../../shell/net/permission';
 import type { ZirivezAccount } from '../types';
@@ -46,6 +47,7 @@ export function setupLinkDialog(readings: Readings, account: () => ZirivezAccoun
     if (!error) dialog.close();
   }
 
+  $('zirivez-link-dashboard')!.hidden = !host().tabs;
   $('zirivez-link-dashboard')!.addEventListener('click', open);
   $('zirivez-dashboard-link-form')!.addEventListener('submit', event => {
     event.preventDefault();

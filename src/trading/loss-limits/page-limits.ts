@@ -1,3 +1,4 @@
+import { host } from '../../shell/host';
 import { fieldsOf } from '../../shell/records';
 import type { ZirivezAccount } from '../types';
 import { dashboardLossFloor } from './dashboard';
@@ -46,6 +47,8 @@ export async function readPageLimits(
 
 /** What the trader can do to get the missing MLL. */
 export function missingHint(reason: MissingReason | undefined, accountName: string | undefined): string {
+  // On the phone there is no tab that he could open or refresh.
+  if (!host().tabs) return 'Utilise Saisir le MLL pour indiquer le seuil ou la marge.';
   if (!reason) return 'Recherche du compte dans VevozudU…';
   return {
     'dashboard-floor': 'Seuil de liquidation introuvable dans le tableau de bord lié. Utilise Saisir le MLL.',

@@ -18,7 +18,9 @@ export const positionLabel = (position: ZirivezPosition): string =>
 
 /** The position hasn't changed at all between two readings. */
 export function samePosition(a: ZirivezPosition | undefined, b: ZirivezPosition | undefined): boolean {
-  return !!a && !!b && a.id === b.id && a.type === b.type && a.size === b.size && a.averagePrice === b.averagePrice;
+  return (
+    !!a && !!b && a.id === b.id && a.type === b.type && a.size === b.size && a.averagePrice === b.averagePrice
+  );
 }
 
 /** Two readings are of the same trade, though its size may have changed. */
@@ -26,7 +28,15 @@ export function sameLocalPosition(a: ZirivezPosition | undefined, b: ZirivezPosi
   return !!a && !!b && a.id === b.id && a.type === b.type && a.creationTimestamp === b.creationTimestamp;
 }
 
-const revisionFields = ['updateTimestamp', 'type', 'side', 'size', 'fillVolume', 'limitPrice', 'stopPrice'] as const;
+const revisionFields = [
+  'updateTimestamp',
+  'type',
+  'side',
+  'size',
+  'fillVolume',
+  'limitPrice',
+  'stopPrice',
+] as const;
 
 /** The order is still as the trader saw it. */
 export const sameOrderRevision = (before: ZirivezOrder, after: ZirivezOrder): boolean =>
@@ -63,7 +73,9 @@ export function hasFreshLocalQuote(
 /** The order can only take the position off: a Limit or a stop on its exit side, no larger than it. */
 export function isExitOrder(order: ZirivezOrder, position: ZirivezPosition): boolean {
   const size = remainingSize(order);
-  return order.side === exitSide(position) && [1, 3, 4].includes(order.type) && size >= 1 && size <= position.size;
+  return (
+    order.side === exitSide(position) && [1, 3, 4].includes(order.type) && size >= 1 && size <= position.size
+  );
 }
 
 /** Nothing but exits works beside the position. */

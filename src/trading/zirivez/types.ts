@@ -1,10 +1,10 @@
-import type { TechnicalSource } from '../../chart/series/unit-source';
 import type { Contract } from '../../feeds/types';
-import type { BiasReader } from '../../journal/outlook/types';
+import type { Departure } from '../accounts/types';
 import type { ActionResult } from '../action-result';
-import type { RiskLiquidation, RiskMetrics, RiskState } from '../risk/types';
+import type { RiskState, WatchedAccount } from '../risk/types';
 import type { Side } from '../sides';
-import type { BracketLevel, ZirivezAccount, ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../types';
+import type { BracketLevel } from '../targets/types';
+import type { ZirivezAccount, ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../types';
 
 /** Why an account is followed: the chart trades on it, an armed group holds it, or only its local levels remain. */
 export type AccountRole = 'chart' | 'linked' | 'guarded';
@@ -14,15 +14,12 @@ export interface ZirivezScope {
   readonly token: string;
   readonly contract: Contract;
   account: ZirivezAccount;
-  readonly role: AccountRole;
+  role: AccountRole;
   /** The last price, else the close of the latest bar. */
   readonly lastPrice?: number;
   readonly tradePrice?: number;
   readonly tradeTime?: number;
   readonly feedReady: boolean;
-  technicalSource(frame: string): TechnicalSource | undefined;
-  /** Nothing without a recent price. */
-  commentaryBias(): BiasReader | undefined;
 }
 
 /** One read of an account's open orders and positions. */
@@ -247,12 +244,11 @@ export interface StayingWarning {
   key: string;
   accountId: number;
   text: string;
+  /** Money is at risk now: it is also rung. */
+  urgent: boolean;
   /** Buttons beside the text. */
   actions: { label: string; run(): void }[];
 }
-
-/** What would take this page's eyes off a position. */
-export type WatchChange = 'replay' | 'window' | 'account' | 'contract';
 
 /** How a line for the trader looks. */
 export type MessageTone = '' | 'warn';
@@ -321,17 +317,15 @@ export interface ZirivezController {
 
   /** Fails with a French text unless a trading pause may start now. */
   verifyPause(): Promise<void>;
-  /** The readings that the limits are judged on. */
-  metrics(): RiskMetrics | undefined;
-  /** Carries out what a limit demands, at its own pace; true once nothing is left of it. */
-  enforceDailyLoss(rule: RiskLiquidation): Promise<boolean>;
+  /** The account as the watch of the limits sees it. */
+  readonly limits: WatchedAccount;
   /** Starts the exits that are due again. Called every second. */
   tick(): void;
-  /** An exit is under way or being verified. */
-  exiting(): boolean;
-  /** This page holds a level or awaits a fill for this account, on that contract or on any. */
-  guards(contractId?: string): boolean;
+  /** This page holds a level of this account, or is about to. */
+  hasLocalTargets(): boolean;
+  /** The account must stay followed: a level is armed, a stop is missing, or an order or exit is unconfirmed. */
+  guards(): boolean;
   warnings(): StayingWarning[];
   /** What a change would leave unwatched, a sentence each. */
-  unwatchedBy(change: WatchChange): string[];
+  unwatchedBy(departure: Departure): string[];
 }

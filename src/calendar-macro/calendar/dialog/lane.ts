@@ -37,7 +37,8 @@ export function createCalendarLane(callbacks: LaneCallbacks): ChartLayer {
     style: string,
     content: unknown,
   ): TemplateResult => html`<button
-    type="button" class="economic-marker" style=${style} title=${title(events)} aria-label=${title(events)}
+    type="button" class="economic-marker" style=${style} title=${title(events)}
+    aria-label=${typeof content === 'string' ? `${content} · ${title(events)}` : title(events)}
     @click=${() => callbacks.showEvents(events)}>${content}</button>`;
 
   function group(placed: MarkerGroup): TemplateResult {

@@ -93,7 +93,6 @@ export function drawSummary(
         type="button"
         data-tone=${tone ?? nothing}
         title=${title}
-        aria-label=${title}
         ?disabled=${!items.length}
         @click=${() => details.open(items, finvizKindLabels[kind])}
       >${createFinvizEventIcon(page, kind)}${caption}</button>`,

@@ -1,5 +1,5 @@
 import { guard } from '../../../shell/guard';
-import type { ProfileId, RiskLiquidation, RiskState, WatchedAccount } from '../types';
+import type { ProfileId, RiskLiquidation, WatchedAccount } from '../types';
 import type { RiskProfiles } from './profiles';
 
 /** After how many ms the trader hears that an exit is still due, and how often. */
@@ -61,11 +61,6 @@ export function createLimitWatch({ profiles, dismissReview, warn, now = () => Da
     watch(account: WatchedAccount): () => void {
       accounts.set(account, undefined);
       return () => void accounts.delete(account);
-    },
-    /** Where a watched account stands. */
-    stateOf(id: ProfileId): RiskState | undefined {
-      const metrics = [...accounts.keys()].find(account => String(account.id) === String(id))?.metrics();
-      return metrics && profiles.live(id, metrics);
     },
     check(): void {
       for (const [account, demand] of accounts) guard('limit watch', () => checkAccount(account, demand));

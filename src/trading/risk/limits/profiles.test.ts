@@ -106,7 +106,7 @@ test('the watch closes a question before it waits, says when an exit is late, an
   await idle();
   limits.check();
   expect([warn, exit].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
-  expect(limits.stateOf('7')?.reason).toBe('');
+  expect(profiles.live(7, at(-500)).reason).toBe('');
 });
 
 /** Two windows act at random over a storage whose answers and news come late. Gives what went wrong. */

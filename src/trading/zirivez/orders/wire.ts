@@ -36,7 +36,9 @@ export const zirivezOrderLabel = (order: Pick<ZirivezOrder, 'side' | 'size' | 't
   `${order.side === 0 ? 'Achat' : 'Vente'} ${order.size} · ${typeLabels[order.type] ?? 'Ordre'}`;
 
 /** The price at which an order works; a Market, trailing or joining order has none. */
-export function zirivezOrderPrice(order: Pick<ZirivezOrder, 'type' | 'limitPrice' | 'stopPrice'>): number | undefined {
+export function zirivezOrderPrice(
+  order: Pick<ZirivezOrder, 'type' | 'limitPrice' | 'stopPrice'>,
+): number | undefined {
   if (order.type === 1) return order.limitPrice ?? undefined;
   return order.type === 3 || order.type === 4 ? (order.stopPrice ?? undefined) : undefined;
 }
@@ -45,7 +47,11 @@ export function zirivezOrderPrice(order: Pick<ZirivezOrder, 'type' | 'limitPrice
 export const canMove = (order: ZirivezOrder): boolean => Number.isFinite(zirivezOrderPrice(order));
 
 /** The fields that move an order to a price; a Stop Limit keeps the distance of its limit. */
-export function protectivePriceFields(order: ZirivezOrder, price: number, tickSize: number): PriceFields | undefined {
+export function protectivePriceFields(
+  order: ZirivezOrder,
+  price: number,
+  tickSize: number,
+): PriceFields | undefined {
   if (order.type === 1) return { limitPrice: price };
   if (order.type === 4) return { stopPrice: price };
   if (order.type !== 3) return undefined;
@@ -73,6 +79,7 @@ const undecidedCodes: Record<WritePath, number[]> = {
 /** What a failed write means once it has left. Only a refusal that could be read is one. */
 export function writeOutcome(path: WritePath, error: unknown): 'refused' | 'unknown' {
   if (!(error instanceof ZirivezError) || !error.declined) return 'unknown';
-  const undecided = error.status >= 500 || error.status === 408 || undecidedCodes[path].includes(error.errorCode ?? 0);
+  const undecided =
+    error.status >= 500 || error.status === 408 || undecidedCodes[path].includes(error.errorCode ?? 0);
   return undecided ? 'unknown' : 'refused';
 }

@@ -1,0 +1,75 @@
+import type { Page } from 'playwright-core';
+import { expect, test, vi } from 'vitest';
+import { walk } from './open';
+
+const at = '2026-03-04T10:00';
+
+// Each road opens several pages, one after the other.
+vi.setConfig({ testTimeout: 120_000 });
+
+async function openTab(page: Page, path: string): Promise<Page> {
+  const [tab] = await Promise.all([page.waitForEvent('popup'), page.evaluate(path => void open(path), path)]);
+  return tab;
+}
+
+test('the MLL is the typed one, then the trade page’s, then the linked dashboard’s', () =>
+  walk({ at }, async ({ desk, page, reads }) => {
+    await page.selectOption('#zirivez-chart-account', '4101');
+    await page.click('#zirivez-mll-card summary');
+    await page.click('#zirivez-enter-mll');
+    await page.selectOption('#zirivez-mll-input-type', 'distance');
+    await reads('zirivez-mll-equity', /51\s240,50/);
+    await page.fill('#zirivez-mll-value', '1 500');
+    await page.click('#zirivez-mll-save');
+    await reads('zirivez-mll', /49\s740,50/);
+
+    const trade = await openTab(page, '/site/trade');
+    await reads('zirivez-mll', /49\s240,50/);
+    const price = desk.broker.hold();
+    desk.broker.place(4101, { size: 2 });
+    const levels = () =>
+      page.evaluate(() => panel.trading!.lossLimits.lossLevels().map(({ price }) => price));
+    await expect.poll(levels).toEqual([price - 499.75, price - 249.75]);
+    const bookRows = () => page.evaluate(() => panel.market?.nativeOrderBook?.rows.size);
+    await expect.poll(bookRows).toBe(20);
+
+    await trade.close();
+    desk.broker.setAccount(4101, { mll: 49_300 });
+    const dashboard = await openTab(page, '/site/dashboard/default?accountId=4101');
+    await page.click('#zirivez-link-dashboard');
+    await page.fill('#zirivez-dashboard-link-url', dashboard.url());
+    await page.keyboard.press('Enter');
+    await reads('zirivez-mll', /49\s300,00/);
+  }));
+
+test('the embedded panel sends only what was confirmed in full screen, and nothing after a doubt', () =>
+  walk({ at }, async ({ desk, page, reads }) => {
+    await reads('zirivez-chart-account', /4101/);
+    await page.goto(`${desk.url}/site/trade`);
+    await page.click('#embed');
+    const embedded = page.frameLocator('iframe');
+    const review = embedded.locator('#zirivez-embedded-review');
+    const { sent } = desk.broker;
+    async function buy(answer: 'confirm' | 'cancel'): Promise<void> {
+      await embedded.locator('#dom-zirivez-buy-market').click();
+      await embedded.locator(`#zirivez-embedded-${answer}`).click();
+      await review.waitFor({ state: 'hidden' });
+    }
+    await embedded.locator('#zirivez-chart-account').selectOption('4101');
+
+    await buy('cancel');
+    await buy('confirm');
+    expect(sent.map(({ path, body }) => [path, body.accountId, body.size])).toEqual([
+      ['/Order/place', 4101, 1],
+    ]);
+
+    desk.faults.set({ answers: [{ path: '/Order/place', times: 1, status: 500 }] });
+    await buy('confirm');
+    await buy('confirm');
+    expect(sent).toHaveLength(2);
+    await embedded.locator('#zirivez-embedded-reconcile').click();
+
+    await embedded.locator('#dom-zirivez-close').click();
+    await embedded.locator('#zirivez-embedded-confirm').click();
+    await expect.poll(() => desk.broker.quantity(4101)).toBe(0);
+  }));

@@ -1,0 +1,131 @@
+import { createRequire } from 'node:module';
+import type axeCore from 'axe-core';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { walk } from './open';
+
+declare const axe: typeof axeCore;
+
+const at = '2026-03-06T09:40';
+const connected = /^Flux connecté/;
+const patient = { timeout: 15_000 };
+
+/** Where the controls stand that are always on the screen. */
+const places = (page: Page) =>
+  page.evaluate(() =>
+    [
+      ...document.querySelectorAll(
+        ':is(.top, .chart-plot-header, .tab-row) :is(button, select, summary):not(.menu-panel *)',
+      ),
+    ]
+      .filter(control => control.checkVisibility())
+      .map(control => {
+        const { x, y } = control.getBoundingClientRect();
+        return `${control.id || control.textContent} ${x} ${y}`;
+      }),
+  );
+
+/** True when nothing lies over the middle of this element. */
+const isFree = (page: Page, id: string) =>
+  page.locator(`#${id}`).evaluate(element => {
+    const { x, y, width, height } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+
+async function graveFaults(page: Page): Promise<string[]> {
+  await page.addScriptTag({ path: createRequire(import.meta.url).resolve('axe-core') });
+  const { violations } = await page.evaluate(() =>
+    axe.run({ resultTypes: ['violations'], rules: { 'label-content-name-mismatch': { enabled: true } } }),
+  );
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .map(({ id, nodes }) => `${id}: ${nodes[0].html}`);
+}
+
+test('the chart has half of the window beside logs and dock, and the window never scrolls', () =>
+  walk({ at }, async ({ page, reads }) => {
+    for (const [width, height] of [
+      [1920, 1080],
+      [1280, 800],
+      [400, 900],
+    ]) {
+      await page.setViewportSize({ width, height });
+      await page.reload();
+      await reads('status', connected);
+      await page.locator('#live-chart').waitFor();
+      await page.evaluate(() =>
+        document.getElementById('chart-right-tools')!.append(new Option('Compte')),
+      );
+      const canvas = (await page.locator('#live-chart').boundingBox())!;
+      expect((canvas.width * canvas.height) / (width * height), `${width}`).toBeGreaterThanOrEqual(0.5);
+      expect(canvas.y).toBeLessThan(200);
+      expect(await page.locator('#drawer').isVisible()).toBe(width === 1920);
+      const overflow = await page.evaluate(() =>
+        [document.documentElement, ...document.querySelectorAll('main, .top, .chart-plot-header')].map(
+          ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth,
+        ),
+      );
+      expect(Math.max(...overflow), `${width}`).toBe(0);
+      expect(await page.evaluate(() => document.documentElement.scrollHeight)).toBe(height);
+    }
+  }));
+
+test('no control moves for another, menus obey the keyboard, and a full screen keeps price and status', () =>
+  walk({ at }, async ({ page, reads, press }) => {
+    await page.setViewportSize({ width: 1280, height: 800 });
+    await reads('status', connected);
+    await page.locator('#zirivez-chart-account').waitFor();
+    const before = await places(page);
+    await press('chart-journal-arguments-toggle');
+    await press('chart-consensus-log-toggle');
+    await press('market-flip');
+    await page.selectOption('#chart-frame', '1m');
+    await page.selectOption('#symbol', 'NQ');
+    await reads('chart-title', /· NQH6$/);
+    await page.evaluate(() => panel.status('Un très long avertissement. '.repeat(20), 'warn'));
+    const after = await places(page);
+    expect(after).toEqual(expect.arrayContaining(before));
+
+    const title = page.locator('summary', { hasText: /^Affichage$/ });
+    await title.press('ArrowDown');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => page.locator(':focus').textContent(), patient).toBe('Volume sur le graphique');
+    await page.keyboard.press('Escape');
+    await expect.poll(() => page.locator(':focus').textContent(), patient).toBe('Affichage');
+    await page.keyboard.press('Enter');
+    await page.keyboard.press('Escape');
+    expect(await page.locator('.menu[open]').count()).toBe(0);
+
+    for (const mode of ['chart-fullscreen-page', 'chart-fullscreen']) {
+      await press(mode);
+      await page.locator(mode === 'chart-fullscreen' ? '#chart-only-exit' : '[data-expanded]').waitFor();
+      for (const id of ['price', 'chart-title', 'status']) expect(await isFree(page, id), id).toBe(true);
+    }
+  }));
+
+test('a trader who is signed out finds the way back on the chart', () =>
+  walk({ at }, async ({ page, reads, press }) => {
+    await reads('status', connected);
+    await press('open-accounts-menu');
+    await press('disconnect');
+    await page.keyboard.press('Escape');
+    await press('chart-sign-in');
+    await page.locator('#username').waitFor();
+  }));
+
+test.each([
+  ['desktop', '/'],
+  ['phone', '/android'],
+])('axe finds nothing grave on the %s', (_, path) =>
+  walk({ at, path }, async ({ page, reads, press }) => {
+    await reads('status', connected);
+    await page.locator('#economic-calendar-session-events button').first().waitFor();
+    if (path === '/') await page.locator('#candles').dispatchEvent('reveal');
+    else {
+      await press('android-mobile-preferences');
+      await press('chart-open-alerts');
+      await expect.poll(() => isFree(page, 'alert-log-title'), patient).toBe(true);
+    }
+    expect(await graveFaults(page)).toEqual([]);
+  }),
+);

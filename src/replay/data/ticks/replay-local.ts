@@ -1,0 +1,84 @@
+import type { Span } from '../../../market-time/types';
+import { untilAborted } from '../../../shell/abortable';
+import type { Inspection } from './scans';
+import type { TickReplay } from './tick-bars';
+import type { TickJob, TickReply } from './tick-jobs';
+import type { TickCoverage, TickProgress, TickZone, TradeRange } from './types';
+
+const coverages = new WeakMap<File, Partial<Record<TickZone, TickCoverage>>>();
+
+/** What a file was found to cover in a zone. */
+export const replayTickCoverage = (file: File, zone: TickZone): TickCoverage | undefined =>
+  coverages.get(file)?.[zone];
+
+/** Remembers that for as long as the file object lives. */
+export function restoreReplayTickCoverage(file: File, zone: TickZone, coverage: TickCoverage): void {
+  coverages.set(file, { ...coverages.get(file), [zone]: coverage });
+}
+
+const sourcesOf = (files: readonly File[], zone: TickZone) =>
+  files.map(file => ({ file, coverage: replayTickCoverage(file, zone) }));
+
+/** Runs a job in a thread, which ends with it or with the signal. */
+async function inThread<Result>(job: TickJob, signal: AbortSignal, progress?: TickProgress): Promise<Result> {
+  signal.throwIfAborted();
+  const thread = new Worker(new URL('./tick-thread.ts', import.meta.url), { type: 'module' });
+  const answer = new Promise<Result>((resolve, reject) => {
+    thread.onerror = () => reject(new Error('La lecture des fichiers n’a pas pu démarrer.'));
+    thread.onmessage = ({ data }: MessageEvent<TickReply>) => {
+      if ('progress' in data) progress?.(...data.progress);
+      else if ('result' in data) resolve(data.result as Result);
+      else reject(new Error(data.failure));
+    };
+    thread.postMessage(job);
+  });
+  try {
+    return await untilAborted(answer, signal);
+  } finally {
+    thread.terminate();
+  }
+}
+
+/** Reads files whole and remembers what each covers. Gives their first and last trade; nothing without any. */
+export async function inspectReplayTicks(
+  files: readonly File[],
+  zone: TickZone,
+  signal: AbortSignal,
+  progress?: TickProgress,
+  range?: Span,
+): Promise<(TradeRange & { firstInRange?: number }) | undefined> {
+  let [first, last, firstInRange] = [Infinity, -Infinity, Infinity];
+  for (const [index, file] of files.entries()) {
+    const found = await inThread<Inspection>({ type: 'inspect', file, zone, range }, signal, (...step) =>
+      progress?.(index + 1, files.length, file.name, step[3]),
+    );
+    restoreReplayTickCoverage(file, zone, found.coverage);
+    first = Math.min(first, found.coverage.first);
+    last = Math.max(last, found.coverage.last);
+    firstInRange = Math.min(firstInRange, found.firstInRange);
+  }
+  if (first > last) return undefined;
+  return { first, last, ...(Number.isFinite(firstInRange) && { firstInRange }) };
+}
+
+/** The first and the last trade of some files within a range. */
+export function replayTickRange(
+  files: readonly File[],
+  zone: TickZone,
+  range: Span,
+  signal: AbortSignal,
+): Promise<TradeRange | undefined> {
+  return inThread({ type: 'range', sources: sourcesOf(files, zone), zone, range }, signal);
+}
+
+/** The seconds of a range, and `count` candles or more of each unit before it. */
+export function readTickReplay(
+  files: readonly File[],
+  zone: TickZone,
+  range: Span,
+  count: number,
+  signal: AbortSignal,
+  progress?: TickProgress,
+): Promise<TickReplay> {
+  return inThread({ type: 'replay', sources: sourcesOf(files, zone), zone, range, count }, signal, progress);
+}

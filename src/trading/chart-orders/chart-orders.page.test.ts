@@ -1,0 +1,149 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import './chart-orders.css';
+import type { ChartMoment } from '../../chart/chart-input';
+import { createChartTools } from '../../chart/chart-tools';
+import { createChartView } from '../../chart/chart-view';
+import type { ChartInput, ChartLayout } from '../../chart/types';
+import type { Bar } from '../../market-time/types';
+import { $ } from '../../shell/lookup';
+import { createChartOrders } from './chart-orders';
+import markup from './dom.html?raw';
+import type { ChartVenue, OrderLevel } from './types';
+
+const [drop, route, cancel, protect] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
+let levels: OrderLevel[];
+let orders: ReturnType<typeof createChartOrders>;
+
+/** The plot runs from 400 at its top to 0, a point a pixel. */
+const at = (price: number) => ({ position: { x: 450, y: 400 - price } });
+const canvas = () => $<HTMLCanvasElement>('live-chart')!;
+const row = () => document.querySelector<HTMLElement>('#replay-line-orders > div')!;
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const dragCanvas = (from: number, to: number) =>
+  userEvent.dragAndDrop(canvas(), canvas(), {
+    sourcePosition: at(from).position,
+    targetPosition: at(to).position,
+  });
+
+function line(id: string, price: number, more?: Partial<OrderLevel>): OrderLevel {
+  const drag = () => ({ price, lineId: id, drop });
+  return { id, role: 'order', kind: 'replay-order', label: id, color: '#fff', price, drag, ...more };
+}
+
+function pass(): void {
+  orders.render({ last: { price: 200 } } as ChartMoment);
+  orders.layer.after!({} as ChartLayout, {} as ChartInput);
+}
+
+const venue: ChartVenue = {
+  id: 'ibkr',
+  active: () => true,
+  scope: () => 'account',
+  menu: () => ({
+    family: 'relay',
+    last: 200,
+    visualBracket: false,
+    oco: false,
+    extras: [{ label: 'Placer SL', run: protect }],
+  }),
+  route,
+  levels: () => levels,
+  grab: ({ price }) => ({ price, placing: true, drop }),
+  position: () => ({ source: 'ibkr', quantity: -2, average: 210, usd: true, canClose: false }),
+  close() {},
+};
+
+beforeEach(async () => {
+  vi.clearAllMocks();
+  await page.viewport(700, 600);
+  document.body.innerHTML = `<style>[hidden] { display: none !important } body { margin: 0 }</style>
+    <div style="position: relative; width: 600px; height: 400px">
+    <canvas id="live-chart" width="600" height="400" style="display: block"></canvas>
+    ${markup.replaceAll(/<\/?template[^>]*>/g, '')}</div>`;
+  const view = createChartView();
+  view.chartSelection([{ time: 0, c: 200 } as Bar], '1m', 0);
+  const scale = { lower: 0, span: 400, tickSize: 1, readOnly: false };
+  view.place(canvas(), { left: 0, right: 550, top: 0, bottom: 400, candleWidth: 500, ...scale });
+  const nothing = () => undefined;
+  orders = createChartOrders({
+    view,
+    replaying: () => false,
+    requestChart: nothing,
+    hideConfirmationBar: nothing,
+    ladderPreview: nothing,
+  });
+  orders.venues.add(venue);
+  createChartTools(canvas(), view, nothing)(20, orders.tool);
+  levels = [line('limit', 150)];
+  pass();
+});
+
+test('a line keeps its distance from the pointer, and a slip of two pixels moves nothing', async () => {
+  await dragCanvas(150, 148);
+  expect(drop).not.toHaveBeenCalled();
+  await dragCanvas(155, 105);
+  expect(drop).toHaveBeenCalledExactlyOnceWith(100, true);
+});
+
+test('an order that fills under the pointer is not dropped', async () => {
+  const fill = () => {
+    levels = [];
+    pass();
+  };
+  canvas().addEventListener('pointerdown', fill);
+  await dragCanvas(150, 100);
+  expect(drop).not.toHaveBeenCalled();
+});
+
+test('an armed placement needs only a click', async () => {
+  orders.state.arm({ for: 'ibkr', tag: 'SL1' });
+  await userEvent.click(canvas(), at(260));
+  expect(drop).toHaveBeenCalledExactlyOnceWith(260, false);
+});
+
+test('of several orders on one line only the picked one is cancelled or moved', async () => {
+  const action = (id: string) => ({ text: id, title: `Annuler ${id}`, enabled: true, run: () => cancel(id) });
+  const choices = ['#1', '#2'].map(id => ({
+    id,
+    text: id,
+    cancel: action(id),
+    drag: line('stops', 150).drag,
+  }));
+  const members = { label: 'Stops', placeholder: '2 ordres', choices };
+  levels = [line('stops', 150, { drag: undefined, cancel: action('…'), members })];
+  pass();
+  const grip = row().querySelector<HTMLElement>('.order-line-grip')!;
+  expect(grip.hidden).toBe(true);
+  await page.getByLabelText('Stops').selectOptions('#2');
+  pass();
+  await button('Annuler #2').click();
+  expect(cancel).toHaveBeenCalledExactlyOnceWith('#2');
+  await userEvent.dragAndDrop(grip, canvas(), { targetPosition: at(100).position });
+  expect(Math.abs(drop.mock.calls[0][0] - 100)).toBeLessThanOrEqual(1);
+});
+
+test('the menu sends the typed price, never an empty one, and offers the venue’s own entries', async () => {
+  await userEvent.click(canvas(), { ...at(120), button: 'right' });
+  await button('Limit Buy @ 120,00').click();
+  await userEvent.clear($('replay-context-order-price')!);
+  await button('Limit Buy 3').click();
+  expect($('replay-context-status')!.textContent).toBe('Saisis un prix valide.');
+  await userEvent.keyboard('118');
+  await button('Limit Buy 3').click();
+  expect(route.mock.calls.map(([order]) => order)).toEqual([
+    { side: 'buy', type: 'limit', limit: 118, quantity: 3 },
+  ]);
+
+  await userEvent.click(canvas(), { ...at(250), button: 'right' });
+  await button('Placer SL @ 250,00').click();
+  expect(protect).toHaveBeenCalledOnce();
+});
+
+test('an IBKR position without its own price shows no result', () => {
+  const shown = [...$('replay-position-line')!.querySelectorAll(':not([hidden])')].map(
+    node => node.textContent,
+  );
+  expect(shown).toEqual(['IBKR · Short 2', '210,00', 'Cours IBKR en attente', '×']);
+  expect($<HTMLButtonElement>('replay-position-close')!.disabled).toBe(true);
+});

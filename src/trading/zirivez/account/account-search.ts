@@ -1,0 +1,19 @@
+import { post } from '../../../feeds/zirivez/zirivez-rest';
+
+/** Reads the active accounts of a session, and says when that read began. */
+export type AccountSearch = (token: string) => { startedAt: number; accounts: Promise<unknown> };
+
+const sharedFor = 200;
+
+/** The answer is the same for every account: controllers that ask together share one request. */
+export function createAccountSearch(): AccountSearch {
+  let last: (ReturnType<AccountSearch> & { token: string }) | undefined;
+  return token => {
+    const now = Date.now();
+    if (last?.token !== token || Math.abs(now - last.startedAt) > sharedFor) {
+      const reply = post('/Account/search', { onlyActiveAccounts: true }, token);
+      last = { token, startedAt: now, accounts: reply.then(({ accounts }) => accounts) };
+    }
+    return last;
+  };
+}

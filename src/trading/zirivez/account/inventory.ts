@@ -1,0 +1,204 @@
+import { ZirivezError } from '../../../feeds/zirivez/zirivez-rest';
+import { after } from '../../../shell/worker-clock';
+import type { ZirivezPosition } from '../../types';
+import { sameLocalPosition, samePosition } from '../records';
+import type { ZirivezInventory } from '../types';
+import { accountLine, available, matchesScope, occupied, tell } from './availability';
+import { readOpen } from './read-open';
+import type { Connection, Core, InventoryRead } from './state';
+
+const inventoryEventDelay = 100;
+const inventoryRefreshSpacing = 150;
+const inventoryRefreshLimit = 24;
+const inventoryRefreshWindow = 60_000;
+const orderVisibilityDelays = [150, 300, 600];
+const orderVisibilityLife = 2000;
+const closeVerificationLimit = 4;
+const closeSnapshotFreshness = 400;
+/** How long after its start a read may still serve a close, in ms. */
+export const closeReadAheadWindow = 1200;
+
+/** VevozudU asks for fewer requests. */
+export const isRateLimit = (error: unknown): boolean => error instanceof ZirivezError && error.status === 429;
+
+const mayRead = (core: Core, connection: Connection) =>
+  core.connection === connection && !connection.read && !occupied(core) && Date.now() >= connection.cooldown;
+
+function hasBudget(core: Core): boolean {
+  const since = Date.now() - inventoryRefreshWindow;
+  core.pacedReads = core.pacedReads.filter(start => start >= since);
+  return core.pacedReads.length < inventoryRefreshLimit;
+}
+
+function cancelPacedRead(connection: Connection): void {
+  connection.pacedRead?.cancel();
+  connection.pacedRead = undefined;
+}
+
+/** Reads the orders and positions for the view, or joins the read under way. Never fails. */
+export function refreshInventory(core: Core): Promise<void> {
+  const { connection } = core;
+  if (!connection || !mayRead(core, connection)) return connection?.read?.done ?? Promise.resolve();
+  cancelPacedRead(connection);
+  connection.readWantedAt = undefined;
+  connection.lastReadAt = Date.now();
+  const read: InventoryRead = {
+    abort: new AbortController(),
+    done: Promise.resolve(),
+    startedAt: connection.lastReadAt,
+    socket: connection.inventorySocket,
+    revision: connection.revision,
+  };
+  connection.read = connection.readAhead = read;
+  read.done = refreshOpen(core, connection, read);
+  return read.done;
+}
+
+/** Gives up the read under way. */
+export function abandonRead(connection: Connection): void {
+  connection.read?.abort.abort();
+  connection.read = undefined;
+}
+
+async function refreshOpen(core: Core, connection: Connection, read: InventoryRead): Promise<void> {
+  const close = connection.manualClose;
+  const updates = close?.positionUpdates;
+  const undisturbed = () => close?.positionUpdates === updates;
+  function publishFlat(positions: ZirivezPosition[]): void {
+    if (!close || close.positionClosed || connection.read !== read || !undisturbed()) return;
+    if (positions.some(({ contractId, size }) => contractId === connection.scope.contract.id && size)) return;
+    close.positionClosed = true;
+    tell(core, accountLine(connection.scope, `Position à plat, vérification des ordres${close.timing}`));
+    core.services.changed();
+  }
+
+  let snapshot: ZirivezInventory | undefined;
+  let failure: unknown;
+  try {
+    snapshot = await readOpen(core, connection.scope, read.abort.signal, publishFlat);
+  } catch (error) {
+    failure = error;
+  }
+  if (connection.read !== read) return;
+  abandonRead(connection);
+  if (!snapshot) {
+    connection.stale = true;
+    connection.cooldown = Date.now() + (isRateLimit(failure) ? 30_000 : 6000);
+    settleManualClose(core, connection);
+  } else if (!snapshot.position && !undisturbed()) settleManualClose(core, connection, connection.view);
+  else {
+    read.snapshot = snapshot;
+    const before = connection.view;
+    const leftBehind = !snapshot.position && snapshot.orders.length > 0;
+    connection.view = {
+      ...snapshot,
+      flatWithOrders: leftBehind && !!(before?.position || before?.flatWithOrders),
+    };
+    connection.stale = false;
+    settleOrderVisibility(connection, snapshot);
+    settleManualClose(core, connection, snapshot);
+  }
+  core.after.read();
+  scheduleInventoryRefresh(core, connection);
+}
+
+/** Asks for a read soon; a burst of events gets one. */
+export function requestInventoryRefresh(core: Core, connection: Connection): void {
+  connection.readWantedAt ??= Date.now() + inventoryEventDelay;
+  scheduleInventoryRefresh(core, connection);
+}
+
+function wantedAt(connection: Connection): number {
+  if (connection.visibility && Date.now() > connection.visibility.expiresAt)
+    connection.visibility = undefined;
+  return Math.min(connection.readWantedAt ?? Infinity, connection.visibility?.dueAt ?? Infinity);
+}
+
+function scheduleInventoryRefresh(core: Core, connection: Connection): void {
+  if (!mayRead(core, connection) || !hasBudget(core)) return;
+  const at = Math.max(connection.lastReadAt + inventoryRefreshSpacing, wantedAt(connection));
+  if (at >= (connection.pacedRead?.at ?? Infinity)) return;
+  cancelPacedRead(connection);
+  const cancel = after(Math.max(0, at - Date.now()), () => {
+    connection.pacedRead = undefined;
+    if (!mayRead(core, connection) || wantedAt(connection) === Infinity || !hasBudget(core)) return;
+    core.pacedReads.push(Date.now());
+    const watch = connection.visibility;
+    if (watch) watch.dueAt = Date.now() + (orderVisibilityDelays[++watch.attempt] ?? Infinity);
+    void refreshInventory(core);
+  });
+  connection.pacedRead = { at, cancel };
+}
+
+/** Keeps reading for a moment until an accepted order shows. */
+export function watchOrderVisibility(
+  connection: Connection,
+  orderId: number,
+  type: number,
+  before: ZirivezPosition | undefined,
+): void {
+  const now = Date.now();
+  const orders = (connection.visibility?.orders ?? new Map()).set(orderId, { type, before });
+  connection.visibility = {
+    orders,
+    attempt: 0,
+    dueAt: now + orderVisibilityDelays[0],
+    expiresAt: now + orderVisibilityLife,
+  };
+}
+
+/** A Market order that leaves no open order shows by what it did to the position. */
+export const positionMoved = (
+  before: ZirivezPosition | undefined,
+  now: ZirivezPosition | undefined,
+): boolean => (before ? !samePosition(before, now) : now !== undefined);
+
+function settleOrderVisibility(connection: Connection, { orders, position }: ZirivezInventory): void {
+  const watch = connection.visibility;
+  if (!watch) return;
+  for (const [id, { type, before }] of watch.orders)
+    if (orders.some(order => order.id === id) || (type === 2 && positionMoved(before, position)))
+      watch.orders.delete(id);
+  if (!watch.orders.size || watch.attempt >= orderVisibilityDelays.length) connection.visibility = undefined;
+}
+
+function settleManualClose(core: Core, connection: Connection, read?: ZirivezInventory): void {
+  const close = connection.manualClose;
+  if (!close) return;
+  const flat = !!read && !read.position && !read.orders.length;
+  const mayYetClose = !!read && (!read.position || sameLocalPosition(close.position, read.position));
+  if (!flat && mayYetClose && ++close.checks < closeVerificationLimit && Date.now() <= close.until) {
+    requestInventoryRefresh(core, connection);
+    return;
+  }
+  connection.manualClose = undefined;
+  const elapsed = Math.round(performance.now() - close.acknowledgedAt);
+  const text = flat
+    ? `Position à plat, aucun ordre ouvert${close.timing} · Confirmation ${elapsed} ms`
+    : `Fermeture acceptée, état à vérifier dans le DOM${close.timing}`;
+  tell(core, accountLine(connection.scope, text), flat ? '' : 'warn');
+}
+
+/** The read may stand in for a close's own: the hub would have told of any change since it began. */
+export function usableCloseRead(
+  core: Core,
+  connection: Connection,
+  read: InventoryRead | undefined,
+): boolean {
+  if (!read?.socket || read.socket !== connection.inventorySocket || read.revision !== connection.revision)
+    return false;
+  const now = Date.now();
+  if (!matchesScope(core, connection.scope) || now - read.startedAt > closeReadAheadWindow) return false;
+  return read.snapshot ? now - read.snapshot.observedAt <= closeSnapshotFreshness : connection.read === read;
+}
+
+/** Starts the read of a close before the trader has asked for it. */
+export function primeClose(core: Core): void {
+  const connection = available(core);
+  if (!connection?.inventorySocket || !connection.view.position || connection.view.orders.length) return;
+  if (connection.visibility || connection.read || usableCloseRead(core, connection, connection.readAhead))
+    return;
+  if (Date.now() - connection.lastReadAt < inventoryRefreshSpacing || !hasBudget(core)) return;
+  core.pacedReads.push(Date.now());
+  void refreshInventory(core);
+}

@@ -1,0 +1,47 @@
+import { post } from '../../../feeds/zirivez/zirivez-rest';
+import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import { positionOn } from '../records';
+import type { ZirivezInventory, ZirivezScope } from '../types';
+import type { Core } from './state';
+
+/** The rows of a reply's list that belong to an account. */
+export function rowsOf<Row extends { accountId: number }>(list: unknown[], accountId: number): Row[] {
+  return (list as (Row | null)[]).filter((row): row is Row => row?.accountId === accountId);
+}
+
+/** Reads the open orders and positions. `onPositions` hears of the positions without waiting for the orders. */
+export async function readOpen(
+  core: Core,
+  scope: ZirivezScope,
+  signal?: AbortSignal,
+  onPositions?: (positions: ZirivezPosition[]) => void,
+): Promise<ZirivezInventory> {
+  const { accountId } = core;
+  const contractId = scope.contract.id;
+  const startedAt = Date.now();
+  async function search<Row extends { accountId: number }>(path: string, field: string): Promise<Row[]> {
+    const list = (await post(path, { accountId }, scope.token, signal))[field];
+    if (!Array.isArray(list)) throw new Error('Les ordres et positions VevozudU sont illisibles.');
+    return rowsOf<Row>(list, accountId);
+  }
+  const [accountOrders, accountPositions] = await Promise.all([
+    search<ZirivezOrder>('/Order/searchOpen', 'orders'),
+    search<ZirivezPosition>('/Position/searchOpen', 'positions').then(positions => {
+      onPositions?.(positions);
+      return positions;
+    }),
+  ]);
+  signal?.throwIfAborted();
+  const read = {
+    orders: accountOrders.filter(order => order.contractId === contractId && Number.isInteger(order.id)),
+    accountOrders,
+    position: positionOn(accountPositions, contractId),
+    accountPositions,
+    startedAt,
+    observedAt: Date.now(),
+  };
+  // VevozudU answers again: the view needn't sit out the rest of its pause.
+  if (core.connection?.scope === scope) core.connection.cooldown = 0;
+  core.after.observed(read);
+  return read;
+}

@@ -1,0 +1,181 @@
+import type { AccountHandlers } from '../../../feeds/zirivez/zirivez-hubs';
+import type { Span } from '../../../market-time/types';
+import type { RiskProfiles } from '../../risk/limits/profiles';
+import type { BiasReview, OrderMarket } from '../../risk/types';
+import type { ZirivezAccount, ZirivezPosition, ZirivezTrade } from '../../types';
+import type { RecentOrders } from '../checks/recent-orders';
+import type { SentOrder } from '../orders/sent-orders';
+import type { ContractGuard } from '../protection/guard';
+import type { MessageTone, WritePath, ZirivezInventory, ZirivezScope, ZirivezStats } from '../types';
+import type { AccountSearch } from './account-search';
+
+/** A connection to the user hub. */
+export interface HubConnection {
+  close(): void;
+}
+
+/** What a controller works with. Nothing is optional: a guard that was forgotten doesn't compile. */
+export interface ControllerServices {
+  /** The account as it stands now; nothing while it isn't followed. Asked often. */
+  context(): ZirivezScope | undefined;
+  changed(): void;
+  message(text: string, tone: MessageTone): void;
+  /** Sound and notification. */
+  alarm(text: string): void;
+  profiles: Pick<RiskProfiles, 'profile' | 'live' | 'runEntry'>;
+  /** Has the watch of the limits look at the accounts now. */
+  checkLimits(): void;
+  orderMarket(): OrderMarket;
+  /** VevozudU's own maximum loss limit at this balance. */
+  mll(balance: number | undefined): number | undefined;
+  showRiskBlock(block: string | BiasReview): void;
+  reviewBias(review: BiasReview): Promise<boolean>;
+  dismissReview(): void;
+  connectAccount(token: string, accountId: number, handlers: AccountHandlers): HubConnection;
+  searchAccounts: AccountSearch;
+  recent: RecentOrders;
+  /** Inside a VevozudU page only: throws unless the trader confirmed exactly this write. */
+  authorizeWrite:
+    | ((scope: ZirivezScope, path: WritePath, body: object, record: ZirivezAccount) => void)
+    | undefined;
+}
+
+/** A read of orders and positions for the view. */
+export interface InventoryRead {
+  abort: AbortController;
+  done: Promise<void>;
+  startedAt: number;
+  /** The connection that would have told of any change since, and how many it had told. */
+  socket?: HubConnection;
+  revision: number;
+  snapshot?: ZirivezInventory;
+}
+
+/** A close by hand that VevozudU has accepted and the reads have yet to show. */
+export interface ManualClose {
+  position: ZirivezPosition;
+  checks: number;
+  positionUpdates: number;
+  until: number;
+  timing: string;
+  /** On the monotonic clock. */
+  acknowledgedAt: number;
+  positionClosed: boolean;
+}
+
+/** Orders just placed, for which the lists are read a few more times. */
+export interface VisibilityWatch {
+  orders: Map<number, { type: number; before?: ZirivezPosition }>;
+  attempt: number;
+  dueAt: number;
+  expiresAt: number;
+}
+
+/** The executions of one Globex day. */
+export interface Ledger {
+  session?: Span;
+  /** Those of the last read; absent while they aren't known. */
+  base?: Map<number, ZirivezTrade>;
+  /** What the hub has told since. */
+  updates: Map<number, { trade: ZirivezTrade; receivedAt: number }>;
+}
+
+/** All that is known under one scope. Another scope gets a new record, so late answers fall on the old one. */
+export interface Connection {
+  readonly scope: ZirivezScope;
+  /** Aborted when the scope ends. */
+  readonly ended: AbortController;
+  view?: ZirivezInventory & { flatWithOrders: boolean };
+  stale: boolean;
+  cooldown: number;
+  read?: InventoryRead;
+  readAhead?: InventoryRead;
+  lastReadAt: number;
+  readWantedAt?: number;
+  pacedRead?: { at: number; cancel(): void };
+  visibility?: VisibilityWatch;
+  manualClose?: ManualClose;
+
+  feed?: HubConnection;
+  /** Executions come by themselves. */
+  realtime: boolean;
+  /** The connection through which every change of orders and positions comes. */
+  inventorySocket?: HubConnection;
+  revision: number;
+  revisions: Map<string, string>;
+  reconnectDelay: number;
+
+  stats?: ZirivezStats;
+  ledger: Ledger;
+  accountEventAt: number;
+  statsRead?: Promise<void>;
+  nextStatsAt: number;
+  statsBackoffUntil: number;
+  reconcileQueued: boolean;
+  executionDue: boolean;
+  executionReconciledAt: number;
+
+  nextRiskExitAt: number;
+  durationClose?: { key: string; nextAt: number };
+}
+
+/** Who may write now. */
+export interface Lane {
+  /** The operation under way; it never rejects. */
+  running?: Promise<void>;
+  /** An exit is waiting for its turn or running. */
+  exiting: boolean;
+  /** Aborted, and replaced, to call back everything that hasn't left. */
+  withdrawal: AbortController;
+}
+
+/** The state of one account's controller. All but `connection` outlives a change of session or contract. */
+export interface Core {
+  readonly accountId: number;
+  readonly services: ControllerServices;
+  /** What follows each event; the controller decides, so that reading knows nothing of sending. */
+  readonly after: {
+    /** Any read, also one inside an operation. */
+    observed(read: ZirivezInventory): void;
+    /** A read for the view has ended, well or not. */
+    read(): void;
+    executions(): void;
+    operation(): void;
+    /** Something that is guarded has changed. */
+    guard(): void;
+  };
+  connection?: Connection;
+  readonly lane: Lane;
+  /** Starts of the paced reads of the last minute. */
+  pacedReads: number[];
+  /** By contract id. */
+  readonly guards: Map<string, ContractGuard>;
+  sent: SentOrder[];
+  lastPrint?: { contractId: string; time: number };
+}
+
+/** The first wait before the hub is opened again, in ms. */
+export const firstReconnectDelay = 1000;
+
+/** A scope of which nothing is known yet. */
+export function newConnection(scope: ZirivezScope): Connection {
+  return {
+    scope,
+    ended: new AbortController(),
+    stale: false,
+    cooldown: 0,
+    lastReadAt: 0,
+    realtime: false,
+    revision: 0,
+    revisions: new Map(),
+    reconnectDelay: firstReconnectDelay,
+    ledger: { updates: new Map() },
+    accountEventAt: 0,
+    nextStatsAt: 0,
+    statsBackoffUntil: 0,
+    reconcileQueued: false,
+    executionDue: false,
+    executionReconciledAt: 0,
+    nextRiskExitAt: 0,
+  };
+}

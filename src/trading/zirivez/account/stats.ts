@@ -1,0 +1,135 @@
+import { post } from '../../../feeds/zirivez/zirivez-rest';
+import { after } from '../../../shell/worker-clock';
+import type { ZirivezAccount, ZirivezTrade } from '../../types';
+import { zirivezTradeNet } from '../records';
+import type { ZirivezScope } from '../types';
+import { isRateLimit, refreshInventory } from './inventory';
+import { confirmTrades, enterLedgerSession, mergeTrades, receiveTrade } from './ledger';
+import { rowsOf } from './read-open';
+import type { Connection, Core } from './state';
+
+const executionDelay = 250;
+const executionSpacing = 1500;
+
+/** Reads an account's executions between two times; nothing when the reply holds no list. */
+export async function searchTrades(
+  { account, token }: ZirivezScope,
+  start: number,
+  end: number,
+  signal: AbortSignal,
+): Promise<ZirivezTrade[] | undefined> {
+  const period = { startTimestamp: new Date(start).toISOString(), endTimestamp: new Date(end).toISOString() };
+  const { trades } = await post('/Trade/search', { accountId: account.id, ...period }, token, signal);
+  return Array.isArray(trades) ? rowsOf<ZirivezTrade>(trades, account.id) : undefined;
+}
+
+function setAccount(connection: Connection, account: ZirivezAccount | undefined, observedAt: number): void {
+  connection.stats = {
+    ...connection.stats,
+    account,
+    observedAt,
+    accountUnavailable: !account || account.isVisible === false,
+    balance: Number.isFinite(account?.balance) ? account?.balance : undefined,
+  };
+}
+
+function publishTrades(core: Core, connection: Connection): void {
+  if (connection.ledger.base) {
+    const trades = mergeTrades(connection.ledger);
+    const daily = trades.reduce((sum, trade) => sum + zirivezTradeNet(trade), 0);
+    connection.stats = { ...connection.stats, trades, daily, dailyObservedAt: Date.now() };
+  }
+  core.after.executions();
+}
+
+async function readAccount(core: Core, connection: Connection): Promise<void> {
+  const { startedAt, accounts } = core.services.searchAccounts(connection.scope.token);
+  const list = await accounts;
+  if (core.connection !== connection || !Array.isArray(list) || connection.accountEventAt >= startedAt)
+    return;
+  const record = (list as (ZirivezAccount | null)[]).find(account => account?.id === core.accountId);
+  setAccount(connection, record ?? undefined, startedAt);
+  core.services.changed();
+}
+
+async function readTrades(
+  core: Core,
+  connection: Connection,
+  start: number,
+  startedAt: number,
+): Promise<void> {
+  const trades = await searchTrades(connection.scope, start, startedAt, connection.ended.signal);
+  if (core.connection !== connection) return;
+  if (enterLedgerSession(connection, Date.now()).start !== start) connection.reconcileQueued = true;
+  else if (trades) {
+    confirmTrades(connection.ledger, trades, startedAt, Date.now());
+    publishTrades(core, connection);
+  }
+}
+
+/** Reads the account's record and the day's executions when that is due, or joins the read under way. Never fails. */
+export function refreshStats(core: Core): Promise<void> {
+  const { connection } = core;
+  if (!connection || connection.statsRead) return connection?.statsRead ?? Promise.resolve();
+  const now = Date.now();
+  const day = connection.ledger.session?.start;
+  const { start } = enterLedgerSession(connection, now);
+  if (now < connection.statsBackoffUntil || (now < connection.nextStatsAt && start === day))
+    return Promise.resolve();
+  const reads = [readAccount(core, connection), readTrades(core, connection, start, now)];
+  connection.statsRead = Promise.allSettled(reads).then(results => {
+    connection.statsRead = undefined;
+    if (core.connection !== connection) return;
+    connection.nextStatsAt = Date.now() + (connection.realtime ? 12_000 : 2500);
+    if (results.some(result => result.status === 'rejected' && isRateLimit(result.reason)))
+      connection.statsBackoffUntil = Date.now() + 30_000;
+    if (connection.reconcileQueued) reconcile(core, connection);
+  });
+  return connection.statsRead;
+}
+
+/** Reads the statistics now, or right after the read under way. */
+export function reconcile(core: Core, connection: Connection): void {
+  connection.nextStatsAt = 0;
+  connection.reconcileQueued = connection.statsRead !== undefined;
+  void refreshStats(core);
+}
+
+/** Reads all that is due of the account. */
+export async function refresh(core: Core): Promise<void> {
+  await Promise.all([refreshInventory(core), refreshStats(core)]);
+}
+
+/** Reads everything shortly after an execution; a burst of them gets one read. */
+export function reconcileExecution(core: Core, connection: Connection): void {
+  if (connection.executionDue) return;
+  connection.executionDue = true;
+  after(Math.max(executionDelay, connection.executionReconciledAt + executionSpacing - Date.now()), () => {
+    connection.executionDue = false;
+    if (core.connection !== connection) return;
+    connection.executionReconciledAt = Date.now();
+    reconcile(core, connection);
+    void refresh(core);
+  });
+}
+
+/** Takes an execution from the hub. */
+export function onTrade(core: Core, connection: Connection, trade: ZirivezTrade): void {
+  const now = Date.now();
+  enterLedgerSession(connection, now);
+  if (receiveTrade(connection.ledger, trade, now)) publishTrades(core, connection);
+  // A new balance has asked for that read already.
+  if (now - connection.accountEventAt > executionDelay) reconcileExecution(core, connection);
+}
+
+/** Takes an account record from the hub. */
+export function onAccount(core: Core, connection: Connection, event: ZirivezAccount): void {
+  const now = Date.now();
+  const newBalance = Number.isFinite(event.balance) && event.balance !== connection.stats?.balance;
+  connection.accountEventAt = now;
+  enterLedgerSession(connection, now);
+  setAccount(connection, { ...connection.stats?.account, ...event }, now);
+  core.services.checkLimits();
+  core.services.changed();
+  if (newBalance) reconcileExecution(core, connection);
+}

@@ -1,0 +1,71 @@
+import { globexBounds } from '../../../market-time/time/clock';
+import { remainingTradeTime } from '../../../tables-alerts/timers/duration';
+import { maxAge } from '../../freshness';
+import { positionPnl } from '../../open-pnl';
+import type { RiskConfig, RiskMetrics, RiskState } from '../../risk/types';
+import type { ZirivezPosition } from '../../types';
+import { freshPrice } from '../account/availability';
+import type { Connection, Core } from '../account/state';
+import { riskPositionKey, signedSize } from '../records';
+
+/** What the trader set for the account. */
+export const riskConfig = (core: Core): RiskConfig => core.services.profiles.profile(core.accountId).config;
+
+const sum = (a: number | undefined, b: number | undefined) =>
+  a === undefined || b === undefined ? undefined : a + b;
+
+/** The readings on which the account's limits are judged. */
+export function riskMetrics(core: Core, { scope, view, stats, stale, realtime }: Connection): RiskMetrics {
+  const now = Date.now();
+  const within = (time: number | undefined, age: number) => time !== undefined && now - time <= age;
+  const { position, accountPositions } = view ?? {};
+  const pnl =
+    position &&
+    positionPnl(signedSize(position), position.averagePrice, freshPrice(core, scope), scope.contract);
+  // Another contract's price isn't known here.
+  const open = accountPositions?.length === 0 ? 0 : accountPositions?.length === 1 ? pnl : undefined;
+  const listed = !stale && within(view?.observedAt, maxAge.inventory);
+  const session = globexBounds(now).start;
+  return {
+    accountBalance: stats?.balance,
+    equity: sum(stats?.balance, open),
+    tradePositions: listed
+      ? accountPositions?.map(held => ({
+          contractId: held.contractId,
+          positionKey: riskPositionKey(held),
+          pnl: held === position ? pnl : undefined,
+        }))
+      : undefined,
+    zirivez: { mll: core.services.mll(stats?.balance ?? scope.account.balance) },
+    dailyPnl:
+      realtime || within(stats?.dailyObservedAt, maxAge.account) ? sum(stats?.daily, open) : undefined,
+    session,
+    available:
+      listed &&
+      open !== undefined &&
+      within(stats?.observedAt, maxAge.account) &&
+      !stats?.accountUnavailable &&
+      stats?.session === session,
+  };
+}
+
+/** Where the account stands against its limits. */
+export const riskState = (core: Core, connection: Connection): RiskState =>
+  core.services.profiles.live(core.accountId, riskMetrics(core, connection));
+
+/** The longest life of a position, in ms. Only the chart's account has one. */
+export const durationLimit = (core: Core): number =>
+  core.connection?.scope.role === 'chart' ? riskConfig(core).duration : 0;
+
+/** The position has been open for as long as it may be. */
+export const isOverdue = (core: Core, position: ZirivezPosition | undefined): boolean =>
+  remainingTradeTime(Date.parse(position?.creationTimestamp ?? ''), Date.now(), durationLimit(core)) === 0;
+
+/** The text that refuses every entry now. */
+export function entryRestriction(core: Core): string | undefined {
+  const { connection } = core;
+  if (!connection) return undefined;
+  if (isOverdue(core, connection.view?.position))
+    return 'Durée maximale atteinte. Fermeture de la position en cours.';
+  return riskState(core, connection).reason || undefined;
+}

@@ -1,0 +1,110 @@
+import { globexBounds } from '../../../market-time/time/clock';
+import { riskLimitsEnabled } from '../../risk/limits/limits';
+import { riskWeekStart } from '../../risk/limits/periods';
+import { RiskOrderBlock } from '../../risk/orders/order-block';
+import { classifyRiskOrders, orderRiskError } from '../../risk/orders/order-rules';
+import { fromZirivezSide } from '../../sides';
+import type { ZirivezTrade } from '../../types';
+import { available } from '../account/availability';
+import { readOpen } from '../account/read-open';
+import type { Core } from '../account/state';
+import { searchTrades } from '../account/stats';
+import { readFor, requireScope, type Turn } from '../orders/turn';
+import type { OrderBody, ZirivezInventory } from '../types';
+import { riskConfig } from './metrics';
+import { pendingOrders, reserveRecentOrders, riskInventory } from './recent-orders';
+
+/** The time of each entry order's first fill. */
+function entryTimes(executions: readonly ZirivezTrade[]): Map<number, number> {
+  const entries = new Map<number, number>();
+  for (const { voided, profitAndLoss, orderId, creationTimestamp } of executions) {
+    if (voided || profitAndLoss !== null) continue;
+    const time = Date.parse(creationTimestamp ?? '');
+    if (!Number.isInteger(orderId) || Number.isNaN(time))
+      throw new Error('Historique d’entrées VevozudU incomplet.');
+    entries.set(orderId, Math.min(time, entries.get(orderId) ?? time));
+  }
+  return entries;
+}
+
+/** How an entry is put to the caps. */
+export interface PreflightOptions {
+  /** The number of orders that it sends. */
+  parts?: number;
+  /** The caller's own read. */
+  reading?: Promise<ZirivezInventory>;
+  /** Orders that will be cancelled before it leaves. */
+  leaving?: readonly number[];
+}
+
+/** Fails when the caps on contracts and trades refuse an entry. Gives the read it judged; nothing without caps. */
+export async function preflight(
+  turn: Turn,
+  { contractId, side, size }: OrderBody,
+  { parts = 1, reading, leaving = [] }: PreflightOptions = {},
+): Promise<ZirivezInventory | undefined> {
+  const { core, scope, signal } = turn;
+  const config = riskConfig(core);
+  if (!riskLimitsEnabled(config)) return undefined;
+  const now = Date.now();
+  const session = globexBounds(now).start;
+  const week = riskWeekStart(now);
+  const counted = config.dailyTrades > 0 || config.weeklyTrades > 0;
+  const pending = pendingOrders(core.services.recent, core.accountId, now).filter(
+    ({ id }) => !leaving.some(gone => gone === id),
+  );
+  const start = Math.min(
+    config.weeklyTrades > 0 ? week : counted ? session : now,
+    ...pending.map(({ sentAt }) => sentAt - 1000),
+  );
+  const search = counted || pending.length ? searchTrades(scope, start, now, signal) : undefined;
+  const [read, executions] = await Promise.all([
+    reading ?? readFor(turn),
+    counted ? search : search?.catch(() => undefined),
+  ]);
+  requireScope(turn);
+  const inventory = riskInventory(read);
+  const refusal = orderRiskError(config, {
+    positions: inventory.positions,
+    orders: reserveRecentOrders(inventory, pending, executions ?? []),
+    entries: counted && executions ? entryTimes(executions) : undefined,
+    now,
+    session,
+    week,
+    contractId,
+    side: fromZirivezSide(side),
+    quantity: size,
+    parts,
+  });
+  if (refusal) throw new RiskOrderBlock(refusal);
+  return read;
+}
+
+/** One read that serves both the caller's own test and the caps. */
+export async function readEntryInventory(
+  turn: Turn,
+  body: OrderBody,
+  parts: number,
+  verify: (read: ZirivezInventory) => void,
+): Promise<ZirivezInventory> {
+  const reading = readFor(turn).then(read => {
+    verify(read);
+    return read;
+  });
+  return (await Promise.all([reading, preflight(turn, body, { parts, reading })]))[0];
+}
+
+/** Fails while something could still open a position during a pause. */
+export async function verifyPause(core: Core): Promise<void> {
+  const scope = available(core)?.scope;
+  if (!scope) throw new Error('Actualise le compte VevozudU avant d’activer la pause.');
+  const { positions, orders } = riskInventory(await readOpen(core, scope));
+  if (!available(core, scope)) throw new Error('Le compte actif a changé. Réessaie.');
+  const pending = pendingOrders(core.services.recent, core.accountId, Date.now());
+  if (pending.some(({ id }) => !orders.some(order => order.id === id)))
+    throw new Error('Vérification d’un ordre récemment envoyé. Réessaie dans quelques secondes.');
+  if (classifyRiskOrders(positions, orders).length)
+    throw new Error(
+      'Annule d’abord les ordres en attente qui peuvent ouvrir ou augmenter une position sur VevozudU.',
+    );
+}

@@ -1,0 +1,172 @@
+import { guard } from '../../shell/guard';
+import { sameScope, tell } from './account/availability';
+import { subscribeAccount } from './account/hub';
+import { abandonRead, primeClose } from './account/inventory';
+import { mergeTrades } from './account/ledger';
+import { type ControllerServices, type Core, newConnection } from './account/state';
+import { refresh } from './account/stats';
+import { brokerView } from './account/view';
+import { verifyPause } from './checks/preflight';
+import { moveToBreakEven } from './management/break-even';
+import {
+  prepareAction,
+  prepareContractAction,
+  prepareManagement,
+  prepareProtection,
+} from './management/drafts';
+import { enforceDuration, watchedAccount } from './management/enforcement';
+import { manageGrouped } from './management/grouped';
+import { closeStrategyPosition, sendManagement } from './management/send';
+import { prepare } from './orders/draft';
+import { prepareGrouped } from './orders/grouped-entry';
+import { withdraw } from './orders/lane';
+import { place } from './orders/place';
+import { lookForSentOrders } from './orders/sent-orders';
+import { observeRead } from './protection/guard';
+import {
+  expireLocalBrackets,
+  scheduleLocalBracketRetry,
+  syncAutomaticBracket,
+} from './protection/local-bracket';
+import {
+  armLocalTarget,
+  clearLocalTargets,
+  observeLocalTarget,
+  prepareLocalTarget,
+  triggerLocalTarget,
+} from './protection/local-targets';
+import { stayingWarnings, unwatchedBy } from './protection/warnings';
+import type { ZirivezController, ZirivezInventory } from './types';
+
+/** Adopts the present scope. What belongs to the account and not to its session stays. */
+function sync(core: Core): void {
+  const active = core.services.context();
+  const old = core.connection;
+  if (sameScope(active, old?.scope)) {
+    if (old && active) Object.assign(old.scope, { account: active.account, role: active.role });
+    return;
+  }
+  const connection = active && newConnection(active);
+  core.connection = connection;
+  if (old) {
+    withdraw(core, 'Le compte ou le contrat a changé.');
+    old.ended.abort();
+    abandonRead(old);
+    old.pacedRead?.cancel();
+    old.feed?.close();
+  }
+  if (connection) {
+    // Its limits are being read while its lists are.
+    core.services.profiles.profile(core.accountId);
+    subscribeAccount(core, connection);
+  }
+  core.services.changed();
+  void refresh(core);
+}
+
+function observe(core: Core, read?: ZirivezInventory): void {
+  if (core.sent.length)
+    lookForSentOrders(core, core.connection ? mergeTrades(core.connection.ledger) : [], read);
+  if (!read) return;
+  for (const guarded of core.guards.values())
+    if (observeRead(guarded, read))
+      tell(core, 'TP/SL locaux désarmés : la position active a changé de sens ou d’identifiant.', 'warn');
+}
+
+/** Starts whatever is due by itself. No failing step keeps another from protecting the account. */
+function protect(core: Core): void {
+  guard('limits', core.services.checkLimits);
+  guard('local bracket', () => syncAutomaticBracket(core));
+  guard('duration limit', () => enforceDuration(core));
+  guard('local exit', () => triggerLocalTarget(core));
+}
+
+/** Builds the controller of one account. */
+export function setupZirivezTrading(accountId: number, services: ControllerServices): ZirivezController {
+  let warned = new Map<string, string>();
+  /** Rings each new danger once. True when the warnings have changed. */
+  function announce(): boolean {
+    const before = warned;
+    const warnings = stayingWarnings(core);
+    warned = new Map(warnings.map(({ key, text }) => [key, text]));
+    for (const { key, text, urgent } of warnings) if (urgent && !before.has(key)) services.alarm(text);
+    return before.size !== warned.size || warnings.some(({ key, text }) => before.get(key) !== text);
+  }
+  function publish(): void {
+    announce();
+    services.changed();
+  }
+  const core: Core = {
+    accountId,
+    services,
+    lane: { exiting: false, withdrawal: new AbortController() },
+    pacedReads: [],
+    guards: new Map(),
+    sent: [],
+    after: {
+      observed: read => observe(core, read),
+      read() {
+        protect(core);
+        publish();
+      },
+      executions() {
+        observe(core);
+        protect(core);
+        publish();
+      },
+      operation() {
+        if (core.connection) core.connection.nextStatsAt = 0;
+        guard('local exit', () => triggerLocalTarget(core));
+        publish();
+        void refresh(core);
+        scheduleLocalBracketRetry(core);
+      },
+      guard: publish,
+    },
+  };
+  const guarded = () => [...core.guards.values()];
+
+  return {
+    accountId,
+    get: () => brokerView(core),
+    sync: () => sync(core),
+    refresh: () => refresh(core),
+    primeClose: () => primeClose(core),
+    prepare: order => prepare(core, order),
+    prepareManagement: prepareManagement.bind(undefined, core) as ZirivezController['prepareManagement'],
+    prepareAction: (action, order, price) => prepareAction(core, action, order, price),
+    prepareProtection: (order, price, options) => prepareProtection(core, order, price, options),
+    prepareContractAction: action => prepareContractAction(core, action),
+    place: (draft, active) => place(core, draft, active),
+    sendManagement: draft => sendManagement(core, draft),
+    send: (draft, active) =>
+      draft.kind === 'entry' ? place(core, draft, active) : sendManagement(core, draft),
+    closeStrategyPosition: (draft, active) => closeStrategyPosition(core, draft, active),
+    moveToBreakEven: ({ position }, offset) => moveToBreakEven(core, position, offset),
+    prepareGrouped: (order, active) => prepareGrouped(core, order, active),
+    manageGrouped: (active, action) => manageGrouped(core, active, action),
+    prepareLocalTarget: (tag, price, expected, options) =>
+      prepareLocalTarget(core, tag, price, expected, options),
+    armLocalTarget: (draft, previous) => armLocalTarget(core, draft, previous),
+    clearLocalTargets: tag => clearLocalTargets(core, core.connection?.scope.contract.id, tag),
+    observeLocalTarget(price, time, contractId) {
+      core.lastPrint = { contractId, time };
+      observeLocalTarget(core, price, time, contractId);
+    },
+    verifyPause: () => verifyPause(core),
+    limits: watchedAccount(core),
+    tick() {
+      expireLocalBrackets(core);
+      guard('duration limit', () => enforceDuration(core));
+      guard('local exit', () => triggerLocalTarget(core));
+      if (announce()) services.changed();
+    },
+    hasLocalTargets: () => guarded().some(({ plan, bracket }) => plan || bracket),
+    guards: () =>
+      core.lane.exiting ||
+      core.sent.some(({ read }) => !read) ||
+      guarded().some(({ plan, bracket, exposure }) => plan || bracket || exposure),
+    warnings: () => stayingWarnings(core),
+    unwatchedBy: departure => unwatchedBy(core, departure),
+  };
+}

@@ -1,0 +1,92 @@
+import { guard } from '../../shell/guard';
+import type { WatchedAccount } from '../risk/types';
+import type { ZirivezAccount } from '../types';
+import { createAccountSearch } from './account/account-search';
+import type { ControllerServices } from './account/state';
+import type { RecentOrders } from './checks/recent-orders';
+import { setupZirivezTrading } from './controller';
+import type { AccountRole, ZirivezController, ZirivezScope } from './types';
+
+/** The session and the live market, as far as a scope holds them. */
+export type TradingMarket = Omit<ZirivezScope, 'account' | 'role'>;
+
+/** What the controllers of a page work with. */
+export interface ControllersNeeds {
+  /** Nothing while no order may be sent on the shown contract. */
+  market(): TradingMarket | undefined;
+  accounts(): readonly ZirivezAccount[];
+  chartAccount(): number | undefined;
+  /** The accounts of the armed group. */
+  linkedAccounts(): readonly number[];
+  watch(account: WatchedAccount): void;
+  services(accountId: number): Omit<ControllerServices, 'context' | 'recent' | 'searchAccounts'>;
+}
+
+/** One controller for each account, from which the chart and the groups both take. */
+export function createControllers(needs: ControllersNeeds) {
+  const controllers = new Map<number, ZirivezController>();
+  const recent: RecentOrders = new Set();
+  const searchAccounts = createAccountSearch();
+
+  function roleOf(id: number): AccountRole | undefined {
+    if (needs.chartAccount() === id) return 'chart';
+    if (needs.linkedAccounts().includes(id)) return 'linked';
+    return controllers.get(id)?.guards() ? 'guarded' : undefined;
+  }
+
+  function zirivezContext(id: number): ZirivezScope | undefined {
+    const role = roleOf(id);
+    const account = role && needs.accounts().find(listed => listed.id === id);
+    const market = account && needs.market();
+    return market && role && { ...market, account, role };
+  }
+
+  function controller(id: number): ZirivezController {
+    let found = controllers.get(id);
+    if (!found) {
+      const context = () => zirivezContext(id);
+      found = setupZirivezTrading(id, { ...needs.services(id), context, recent, searchAccounts });
+      controllers.set(id, found);
+      needs.watch(found.limits);
+    }
+    // Whoever takes a controller never sees a scope that has passed.
+    found.sync();
+    return found;
+  }
+
+  function each(name: string, run: (controller: ZirivezController) => unknown): void {
+    for (const one of controllers.values()) guard(name, () => run(one));
+  }
+
+  function chart(): ZirivezController | undefined {
+    const id = needs.chartAccount();
+    return id === undefined ? undefined : controller(id);
+  }
+
+  function sync(): void {
+    chart();
+    for (const id of needs.linkedAccounts()) controller(id);
+    each('account scope', one => one.sync());
+  }
+
+  return {
+    controller,
+    chart,
+    sync,
+    all: (): ZirivezController[] => [...controllers.values()],
+    /** To be called every second. */
+    tick(): void {
+      sync();
+      each('account guards', one => one.tick());
+    },
+    /** To be called every three seconds. */
+    refresh: (): void => each('account refresh', one => one.refresh()),
+    /** One live print of a contract. */
+    observe(price: number, time: number, contractId: string): void {
+      each('local levels', one => {
+        if (one.hasLocalTargets()) one.sync();
+        one.observeLocalTarget(price, time, contractId);
+      });
+    },
+  };
+}

@@ -1,0 +1,64 @@
+import { type ActionResult, refused } from '../../action-result';
+import { available, mayExit } from '../account/availability';
+import { refreshInventory } from '../account/inventory';
+import type { Core } from '../account/state';
+import { newTurn, runChange, runEntry, runExit } from '../orders/lane';
+import { cancelledOrGone, cancelOrder } from '../orders/transmit';
+import { type EntryApproval, readFor, selectionChanged, type Turn } from '../orders/turn';
+import type { Active, GroupedAction, ZirivezInventory } from '../types';
+import { closeAndCancel, orderIdsOf } from './close';
+import { reversePosition } from './reverse';
+
+/** Does this account's share of a group's close, cancellation or reversal. */
+export async function manageGrouped(
+  core: Core,
+  active: Active,
+  { cancelOnly, orderId, reverse }: GroupedAction = {},
+): Promise<ActionResult> {
+  const closes = !cancelOnly && !reverse;
+  const ready = () => (closes ? mayExit(core) : available(core))?.scope;
+  if (!ready()) await refreshInventory(core);
+  const scope = ready();
+  if (!scope || !active()) return refused('Compte VevozudU indisponible ou sélection modifiée.');
+
+  function requireActive(): void {
+    if (!active()) throw new Error(selectionChanged);
+  }
+  async function readActive(turn: Turn): Promise<ZirivezInventory> {
+    const read = await readFor(turn);
+    requireActive();
+    return read;
+  }
+  if (closes)
+    return runExit(core, scope, async turn => {
+      const read = await readActive(turn);
+      return closeAndCancel(turn, read.position, orderIdsOf(read), { read, active });
+    });
+
+  const turn = newTurn(core, scope);
+  if (reverse) {
+    const approval: EntryApproval = {};
+    // After a review it is still the position first read that must be there.
+    let first: ZirivezInventory | undefined;
+    return runEntry(turn, approval, async () => {
+      const read = await readActive(turn);
+      first ??= read;
+      return first.position
+        ? reversePosition(turn, approval, first.position, read, active)
+        : { text: 'Compte à plat.' };
+    });
+  }
+  const concerned = ({ orders }: ZirivezInventory) =>
+    orders.filter(({ id }) => orderId === undefined || id === orderId);
+  async function cancel() {
+    for (const { id } of concerned(await readActive(turn))) {
+      requireActive();
+      await cancelledOrGone(turn, id, cancelOrder(turn, id));
+    }
+    const left = concerned(await readFor(turn)).length;
+    return {
+      text: left ? 'Annulation demandée · ordres encore visibles sur VevozudU.' : 'Annulations confirmées.',
+    };
+  }
+  return runChange(turn, cancel, true);
+}

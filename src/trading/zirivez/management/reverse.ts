@@ -1,0 +1,65 @@
+import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import { entryGate, requireUnrestricted } from '../checks/entry-checks';
+import { preflight } from '../checks/preflight';
+import type { Done } from '../orders/lane';
+import { cancelOrder, placeOrder } from '../orders/transmit';
+import { type EntryApproval, readFor, type Turn } from '../orders/turn';
+import { newCustomTag, orderTypes } from '../orders/wire';
+import { disarm } from '../protection/guard';
+import { protectiveOrders } from '../protection/protection';
+import { exitSide, findOrder, remainingSize, sameOrderRevision, samePosition } from '../records';
+import type { Active, ZirivezInventory } from '../types';
+
+/** Why a position with a stop or an entry working isn't reversed. */
+export const notReversible =
+  'Des ordres autres que des TP Limit sont ouverts sur ce contrat. Vérifie-les avant d’inverser.';
+
+/** The take-profits that a reversal must cancel; nothing when other orders work beside them. */
+export function reversibleOrders({ orders, position }: ZirivezInventory): ZirivezOrder[] | undefined {
+  if (!position) return undefined;
+  const targets = protectiveOrders(orders, position, 'TP1');
+  const size = targets.reduce((sum, order) => sum + remainingSize(order), 0);
+  return targets.length === orders.length && size <= position.size ? targets : undefined;
+}
+
+/** Turns a position round with one Market order of twice its size. The rules speak before any target is cancelled. */
+export async function reversePosition(
+  turn: Turn,
+  approval: EntryApproval,
+  expected: ZirivezPosition | undefined,
+  first: ZirivezInventory,
+  active: Active = () => true,
+): Promise<Done> {
+  const holds = ({ position }: ZirivezInventory) => active() && samePosition(expected, position);
+  if (!expected || !holds(first)) throw new Error('La position a changé avant l’inversion.');
+  const targets = reversibleOrders(first);
+  if (!targets) throw new Error(notReversible);
+  requireUnrestricted(turn);
+
+  const contractId = turn.scope.contract.id;
+  const body = { contractId, type: orderTypes.market, side: exitSide(expected), size: 2 * expected.size };
+  const leaving = targets.map(({ id }) => id);
+  const bare = {
+    ...first,
+    orders: [],
+    accountOrders: first.accountOrders.filter(({ id }) => !leaving.includes(id)),
+  };
+  await preflight(turn, body, { reading: Promise.resolve(bare), leaving });
+  await entryGate(turn, body, approval, bare);
+
+  for (const target of targets) {
+    const read = await readFor(turn);
+    if (!holds(read)) throw new Error('La position a changé pendant l’annulation du TP.');
+    const open = findOrder(read.orders, target);
+    if (!open) continue;
+    if (!sameOrderRevision(target, open)) throw new Error('Le TP a changé pendant l’inversion.');
+    await cancelOrder(turn, target.id);
+  }
+  const read = await readFor(turn);
+  if (!holds(read) || read.orders.length)
+    throw new Error('La position a changé ou des ordres sont encore ouverts. Inversion interrompue.');
+  requireUnrestricted(turn);
+  const { orderId } = await placeOrder(turn, body, { tag: newCustomTag(), read });
+  disarm(turn.core.guards.get(contractId));
+  return { text: `Inversion transmise${orderId ? ` · #${orderId}` : ''}.`, orderId };
+}

@@ -1,0 +1,153 @@
+import { commentaryRiskRules } from '../../../journal/outlook/bias-filter';
+import { number } from '../../../shell/formats';
+import type { ActionResult } from '../../action-result';
+import { biasChanged, RiskOrderBlock } from '../../risk/orders/order-block';
+import { available, liveScope, mayExit } from '../account/availability';
+import { usableCloseRead } from '../account/inventory';
+import type { Core } from '../account/state';
+import { confirmBias, judgeOrder } from '../checks/entry-checks';
+import { entryRestriction, riskConfig } from '../checks/metrics';
+import { verifyStrategyActive } from '../orders/automation';
+import { accountUnavailable, newTurn, refuse, runChange, runEntry, runExit } from '../orders/lane';
+import { cancelOrder, modifyOrder } from '../orders/transmit';
+import { type EntryApproval, readFor, requireScope } from '../orders/turn';
+import { onItsSide, protectiveOrders, sideWord } from '../protection/protection';
+import { findOrder, localOrdersCompatible, remainingSize, sameOrderRevision, samePosition } from '../records';
+import type {
+  Active,
+  CloseDraft,
+  ContractDraft,
+  ManagementDraft,
+  OrderChangeDraft,
+  ProtectionDraft,
+  Refusal,
+} from '../types';
+import { closeAndCancel } from './close';
+import { amendmentRefusal, orderChanged, reduces } from './drafts';
+import { reversePosition } from './reverse';
+
+/** Sends a prepared action on a position or an order, after reading again what it was prepared on. */
+export function sendManagement(
+  core: Core,
+  draft: ManagementDraft | ProtectionDraft | ContractDraft,
+): Promise<ActionResult> {
+  switch (draft.kind) {
+    case 'protection':
+      return sendProtection(core, draft);
+    case 'close':
+      return sendClose(core, draft);
+    case 'cancel':
+    case 'modify':
+      return sendOrderChange(core, draft);
+    case 'flatten':
+      return runExit(core, draft.scope, turn => closeAndCancel(turn, draft.position, draft.orderIds));
+    case 'reverse':
+      return sendReverse(core, draft);
+    case 'cancel-all':
+      return cancelAll(core, draft);
+  }
+}
+
+function sendProtection(core: Core, draft: ProtectionDraft): Promise<ActionResult> {
+  const { scope, protection: tag, item, position, price } = draft;
+  const turn = newTurn(core, scope, true);
+  return runChange(turn, async () => {
+    const read = await readFor(turn);
+    const open = findOrder(protectiveOrders(read.orders, position, tag), item);
+    if (!samePosition(position, read.position) || !open || !sameOrderRevision(item, open))
+      throw new Error('La position ou son TP/SL a changé. Reprends le déplacement.');
+    const last = liveScope(core, scope)?.tradePrice;
+    if (last === undefined) throw new Error('Le dernier prix du contrat est indisponible.');
+    if (!onItsSide(position, tag, price, last))
+      throw new Error(
+        `${tag.slice(0, 2)} doit être ${sideWord(position, tag)} du dernier prix (${number(last)}).`,
+      );
+    return modifyOrder(turn, draft.authorizedBody);
+  });
+}
+
+function sendClose(
+  core: Core,
+  { scope, position, orderIds, closeSource: source }: CloseDraft,
+): Promise<ActionResult> {
+  if (source) return runExit(core, scope, turn => closeAndCancel(turn, position, orderIds, { source }));
+  const startedAt = performance.now();
+  const connection = available(core, scope);
+  const quiet = connection && !orderIds.size && !connection.visibility;
+  const readAhead =
+    quiet && usableCloseRead(core, connection, connection.readAhead) ? connection.readAhead : undefined;
+  return runExit(core, scope, turn => closeAndCancel(turn, position, orderIds, { startedAt, readAhead }), {
+    readAhead,
+  });
+}
+
+async function sendOrderChange(
+  core: Core,
+  { kind, scope, item, body }: OrderChangeDraft,
+): Promise<ActionResult> {
+  const connection = available(core, scope);
+  if (!connection) return refuse(core, accountUnavailable);
+  const refusal = kind === 'modify' && amendmentRefusal(core, connection, item);
+  if (refusal) return refuse(core, refusal);
+  const shown = findOrder(connection.view.orders, item);
+  if (!shown || (kind === 'modify' && !sameOrderRevision(item, shown))) return refuse(core, orderChanged);
+  const turn = newTurn(core, scope);
+  if (kind === 'cancel') return runChange(turn, () => cancelOrder(turn, item.id));
+  if (!commentaryRiskRules(riskConfig(core)).length) return runChange(turn, () => modifyOrder(turn, body));
+
+  const approval: EntryApproval = {};
+  return runEntry(turn, approval, async () => {
+    const read = await readFor(turn);
+    requireScope(turn, biasChanged);
+    const open = findOrder(read.orders, item);
+    if (!open || !sameOrderRevision(item, open)) throw new Error(biasChanged);
+    const verdict = judgeOrder(core, scope, { ...open, ...body, size: remainingSize(open) }, read);
+    if (verdict.block && !verdict.block.biasReview) throw verdict.block;
+    const restriction = entryRestriction(core);
+    if (restriction && !reduces(open, read.position)) throw new RiskOrderBlock(restriction);
+    confirmBias(verdict, approval);
+    return modifyOrder(turn, body);
+  });
+}
+
+function sendReverse(core: Core, { scope, position, orderIds }: ContractDraft): Promise<ActionResult> {
+  const turn = newTurn(core, scope);
+  const approval: EntryApproval = {};
+  return runEntry(turn, approval, async () => {
+    const read = await readFor(turn);
+    if (read.orders.some(({ id }) => !orderIds.has(id)))
+      throw new Error('Les ordres ouverts ont changé. Confirme de nouveau.');
+    return reversePosition(turn, approval, position, read);
+  });
+}
+
+function cancelAll(core: Core, { scope, orderIds }: ContractDraft): Promise<ActionResult> {
+  const turn = newTurn(core, scope);
+  return runChange(turn, async () => {
+    const { orders } = await readFor(turn);
+    if (orders.some(({ id }) => !orderIds.has(id)))
+      throw new Error('De nouveaux ordres sont ouverts. Actualise le DOM et relance l’annulation.');
+    for (const { id } of orders) await cancelOrder(turn, id);
+    return { text: 'Demandes d’annulation traitées pour ce contrat.' };
+  });
+}
+
+/** Closes the position of an automation. Anything but a clean close stops the automation. */
+export async function closeStrategyPosition(
+  core: Core,
+  draft: CloseDraft | Refusal,
+  active: Active,
+): Promise<ActionResult> {
+  if (draft.error !== undefined || !mayExit(core, draft.scope))
+    return refuse(core, 'Position VevozudU indisponible.');
+  const { scope, position, orderIds } = draft;
+  const result = await runExit(core, scope, async turn => {
+    const read = await readFor(turn);
+    verifyStrategyActive(turn, active);
+    if (!samePosition(position, read.position)) throw new Error('La position a changé avant la fermeture.');
+    if (!localOrdersCompatible(read.orders, position))
+      throw new Error('Des ordres d’entrée sont ouverts sur ce contrat.');
+    return closeAndCancel(turn, position, orderIds, { read });
+  });
+  return result.outcome === 'accepted' ? result : { ...result, disarm: true };
+}

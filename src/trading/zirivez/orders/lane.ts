@@ -1,0 +1,190 @@
+import { type ActionResult, accepted, refused, unknown, unsent } from '../../action-result';
+import { approveOrder } from '../../risk/orders/approve-order';
+import { biasCancellation, biasChanged, RiskOrderBlock } from '../../risk/orders/order-block';
+import { accountLine, available, mayExit, tell } from '../account/availability';
+import { abandonRead } from '../account/inventory';
+import type { Core, InventoryRead } from '../account/state';
+import { scopeLabel } from '../records';
+import type { Refusal, ZirivezScope } from '../types';
+import { type EntryApproval, ReviewNeeded, type Turn, WriteFailure } from './turn';
+
+/** What an operation has done. */
+export type Done = Omit<ActionResult, 'outcome'> & {
+  /** It found nothing to do. */
+  idle?: boolean;
+  /** It stopped short of its aim, and will be tried again. */
+  unfinished?: boolean;
+};
+
+/** The reason with which a waiting operation is called back. */
+class Withdrawn extends Error {}
+
+/** Why nothing starts on an account that is busy, stale or not allowed. */
+export const accountUnavailable = 'Compte VevozudU indisponible pour cet ordre.';
+
+const protectionUnavailable =
+  'Attends la synchronisation de la position VevozudU et vérifie que le compte autorise les modifications.';
+
+/** Why a close doesn't start now. */
+export const exitUnavailable = (core: Core): string =>
+  core.lane.exiting || core.connection?.manualClose
+    ? 'La demande de fermeture est en cours.'
+    : 'La fermeture au marché est indisponible pour ce compte.';
+
+/** Tells the trader of a refusal before any operation, and answers it. */
+export function refuse(core: Core, refusal: string | Refusal): ActionResult {
+  const { error, reviewed } = typeof refusal === 'string' ? { error: refusal, reviewed: undefined } : refusal;
+  tell(core, error, 'warn');
+  return refused(error, { reviewed });
+}
+
+/** Calls back everything that hasn't left, and closes an open question. */
+export function withdraw(core: Core, reason: string): void {
+  const { withdrawal } = core.lane;
+  core.lane.withdrawal = new AbortController();
+  withdrawal.abort(new Withdrawn(reason));
+  core.services.dismissReview();
+}
+
+/** The turn of an operation that an exit may call back. */
+export const newTurn = (core: Core, scope: ZirivezScope, protection = false): Turn => ({
+  core,
+  scope,
+  protection,
+  signal: core.lane.withdrawal.signal,
+});
+
+/** Holds the lane for a piece of work: no other operation and no read for the view starts meanwhile. */
+async function occupy(turn: Turn, work: () => Promise<Done>, readAhead?: InventoryRead): Promise<Done> {
+  const { core, scope } = turn;
+  const { connection, lane } = core;
+  let release = () => {};
+  lane.running = new Promise(resolve => {
+    release = resolve;
+  });
+  try {
+    if (connection) {
+      connection.readAhead = undefined;
+      if (connection.read !== readAhead) abandonRead(connection);
+    }
+    core.services.changed();
+    tell(core, `Envoi à VevozudU · ${scopeLabel(scope)}…`);
+    return await work();
+  } finally {
+    lane.running = undefined;
+    release();
+  }
+}
+
+/** What a failure means for the trader. A refusal by the account's rules also opens its dialog. */
+export function failureResult({ core, signal, progress = '' }: Turn, error: unknown): ActionResult {
+  if (error instanceof WriteFailure && error.outcome === 'unknown')
+    return unknown(`Résultat à vérifier sur VevozudU avant de réarmer.${progress}`);
+  const cause = signal.aborted && !(error instanceof WriteFailure) ? signal.reason : error;
+  const text = `${readable(cause)}${progress}`;
+  const reviewed = cause instanceof RiskOrderBlock || text === biasCancellation || undefined;
+  if (cause instanceof RiskOrderBlock) core.services.showRiskBlock(cause.biasReview ?? text);
+  // Some of it stands, so it is neither refused nor done.
+  if (progress) return unknown(text, { reviewed });
+  return (cause instanceof Withdrawn || text === biasCancellation ? unsent : refused)(text, { reviewed });
+}
+
+/** The browser words a request that never arrived in English. */
+export function readable(error: unknown): string {
+  const spoken = error instanceof Error && !(error instanceof TypeError) && error.message;
+  return spoken || 'VevozudU ne répond pas. Vérifie la connexion.';
+}
+
+/** Makes the one result of an operation and tells it. What happens by itself is told for every account. */
+async function report(turn: Turn, work: Promise<Done>, automatic = false): Promise<ActionResult> {
+  const { core, scope } = turn;
+  const linked = scope.role === 'linked';
+  let result: ActionResult;
+  let line: string | undefined;
+  try {
+    const { idle, unfinished, text, ...more } = await work;
+    result = (unfinished ? unknown : idle ? unsent : accepted)(text, more);
+  } catch (error) {
+    result = failureResult(turn, error);
+    if (error instanceof WriteFailure && error.outcome === 'unknown')
+      line = `Résultat à vérifier sur VevozudU · ${scopeLabel(scope)}. Consulte les ordres et positions avant de renvoyer.${turn.progress ?? ''}`;
+  }
+  const tone = result.outcome === 'accepted' && !result.disarm ? '' : 'warn';
+  if (automatic || !linked) core.services.message(line ?? accountLine(scope, result.text), tone);
+  core.after.operation();
+  return result;
+}
+
+const locked = ({ core, signal }: Turn, riskExit: boolean, work: () => Promise<Done>) =>
+  core.services.profiles.runEntry(core.accountId, work, { riskExit, signal });
+
+/** Runs an attempt; if it meets a bias warning, asks the trader with nothing held, then runs it once more. */
+export async function withReview<Value>(
+  { core, signal }: Turn,
+  approval: EntryApproval,
+  attempt: () => Promise<Value>,
+): Promise<Value> {
+  try {
+    return await attempt();
+  } catch (error) {
+    if (!(error instanceof ReviewNeeded)) throw error;
+    signal.throwIfAborted();
+    core.after.operation();
+    await approveOrder({ warning: error.warning }, approval, core.services.reviewBias);
+    signal.throwIfAborted();
+    return attempt();
+  }
+}
+
+/** Runs what may open or add to a position, inside the account's lock and subject to its pause. */
+export async function runEntry(
+  turn: Turn,
+  approval: EntryApproval,
+  commit: () => Promise<Done>,
+): Promise<ActionResult> {
+  const { core, scope } = turn;
+  if (!available(core, scope)) return refuse(core, accountUnavailable);
+  async function attempt(): Promise<Done> {
+    if (!available(core, scope)) throw new Error(biasChanged);
+    return occupy(turn, () => locked(turn, false, commit));
+  }
+  return report(turn, withReview(turn, approval, attempt));
+}
+
+/** Runs a change of working orders; with `lock`, after the entries of other windows. */
+export async function runChange(turn: Turn, work: () => Promise<Done>, lock = false): Promise<ActionResult> {
+  const { core, scope, protection } = turn;
+  if (!available(core, scope, protection))
+    return refuse(core, protection ? protectionUnavailable : accountUnavailable);
+  return report(turn, occupy(turn, lock ? () => locked(turn, true, work) : work));
+}
+
+/** How an exit comes about. */
+export interface ExitOptions {
+  /** The page's own guards ask for it; a live account allows that too. */
+  automatic?: boolean;
+  readAhead?: InventoryRead;
+}
+
+/** Runs a close. It calls back whatever hasn't left and waits only for a request that is on the wire. */
+export async function runExit(
+  core: Core,
+  scope: ZirivezScope,
+  work: (turn: Turn) => Promise<Done>,
+  { automatic = false, readAhead }: ExitOptions = {},
+): Promise<ActionResult> {
+  if (!mayExit(core, scope, automatic)) return refuse(core, exitUnavailable(core));
+  const { lane } = core;
+  const turn: Turn = { core, scope, protection: automatic, signal: new AbortController().signal };
+  async function exit(): Promise<Done> {
+    lane.exiting = true;
+    try {
+      withdraw(core, 'Ordre non envoyé : une fermeture de position passe en priorité.');
+      if (lane.running) await lane.running;
+      return await occupy(turn, () => locked(turn, true, () => work(turn)), readAhead);
+    } finally {
+      lane.exiting = false;
+    }
+  }
+  return report(turn, exit(), automatic);
+}

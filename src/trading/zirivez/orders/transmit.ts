@@ -1,0 +1,138 @@
+import { post } from '../../../feeds/zirivez/zirivez-rest';
+import { networkTimeout } from '../../../shell/net/network-timeout';
+import { after } from '../../../shell/worker-clock';
+import { maxAge } from '../../freshness';
+import { watchOrderVisibility } from '../account/inventory';
+import { closeRequested } from '../protection/guard';
+import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
+import type { Done } from './lane';
+import { recordAnswer, recordSending } from './sent-orders';
+import { readFor, requireScope, scopeChangedMidway, type Turn, WriteFailure, writeCode } from './turn';
+
+/** Body included: an exit may be waiting behind this request. */
+const writeLimit = 12_000;
+
+/** The acceptance of a write. */
+export interface Receipt extends Done {
+  orderId?: number;
+}
+
+/** The last tests before a write leaves. */
+function clearToSend(turn: Turn, path: WritePath, body: object): void {
+  requireScope(turn, scopeChangedMidway);
+  const { core, scope } = turn;
+  const { authorizeWrite } = core.services;
+  if (!authorizeWrite) return;
+  const { account: record, observedAt = 0, accountUnavailable } = core.connection?.stats ?? {};
+  const verified = record?.id === core.accountId && record.simulated === true && record.canTrade === true;
+  if (
+    scope.account.simulated !== true ||
+    !verified ||
+    accountUnavailable ||
+    Date.now() - observedAt > maxAge.account
+  )
+    throw new Error('Attends la vérification d’un compte simulé autorisé par VevozudU.');
+  authorizeWrite(scope, path, body, record);
+}
+
+/** A write is never aborted and never repeated. With `startedAt`, on the monotonic clock, its receipt is timed. */
+async function request(
+  { core, scope }: Turn,
+  path: WritePath,
+  body: object,
+  startedAt?: number,
+): Promise<Receipt> {
+  const leftAt = performance.now();
+  let cancel = () => {};
+  const late = new Promise<never>((_, reject) => {
+    cancel = after(writeLimit, () => reject(networkTimeout()));
+  });
+  let reply: Record<string, unknown>;
+  try {
+    reply = await Promise.race([post(path, { accountId: core.accountId, ...body }, scope.token), late]);
+  } catch (error) {
+    throw new WriteFailure(path, error);
+  } finally {
+    cancel();
+  }
+  const orderId =
+    Number.isSafeInteger(reply.orderId) && Number(reply.orderId) > 0 ? Number(reply.orderId) : undefined;
+  const receipt =
+    path === '/Position/closeContract'
+      ? 'Fermeture acceptée'
+      : `Demande acceptée${orderId ? ` · #${orderId}` : ''}.`;
+  if (startedAt === undefined) return { text: receipt, orderId };
+  const timing = ` · Vérifications ${Math.round(leftAt - startedAt)} ms · Réponse VevozudU ${Math.round(performance.now() - leftAt)} ms`;
+  return { text: receipt + timing, orderId, timing };
+}
+
+/** How a placement leaves. */
+export interface Placement {
+  tag: string;
+  /** The read on which it was judged. */
+  read?: ZirivezInventory;
+  startedAt?: number;
+  onFound?(orderId: number): void;
+}
+
+/** Sends an order that has passed the entry gate. */
+export async function placeOrder(
+  turn: Turn,
+  body: OrderBody,
+  { tag, read, startedAt, onFound }: Placement,
+): Promise<Receipt> {
+  const { core, scope } = turn;
+  const tagged = { ...body, customTag: tag };
+  clearToSend(turn, '/Order/place', tagged);
+  const before = (read ?? core.connection?.view)?.position;
+  const sent = recordSending(core, scope, { tag, body, before, onFound });
+  try {
+    const receipt = await request(turn, '/Order/place', tagged, startedAt);
+    recordAnswer(core, sent, 'accepted', receipt.orderId);
+    if (receipt.orderId && core.connection?.scope === scope)
+      watchOrderVisibility(core.connection, receipt.orderId, body.type, before);
+    return receipt;
+  } catch (error) {
+    recordAnswer(core, sent, error instanceof WriteFailure ? error.outcome : 'unknown');
+    throw error;
+  }
+}
+
+/** Gives an order new prices. */
+export async function modifyOrder(turn: Turn, body: { orderId: number } & PriceFields): Promise<Receipt> {
+  clearToSend(turn, '/Order/modify', body);
+  return request(turn, '/Order/modify', body);
+}
+
+/** Cancels an order. */
+export async function cancelOrder(turn: Turn, orderId: number): Promise<Receipt> {
+  clearToSend(turn, '/Order/cancel', { orderId });
+  return request(turn, '/Order/cancel', { orderId });
+}
+
+/** Waits for a cancellation; an order that VevozudU no longer knows and a read no longer shows counts as cancelled. */
+export async function cancelledOrGone(
+  turn: Turn,
+  orderId: number,
+  cancelling: Promise<unknown>,
+): Promise<void> {
+  try {
+    await cancelling;
+  } catch (error) {
+    if (writeCode(error) !== 2 || (await readFor(turn)).orders.some(({ id }) => id === orderId)) throw error;
+  }
+}
+
+/** Closes the position on a contract at the market. */
+export async function closeContract(turn: Turn, contractId: string, startedAt?: number): Promise<Receipt> {
+  clearToSend(turn, '/Position/closeContract', { contractId });
+  const guard = turn.core.guards.get(contractId);
+  try {
+    const receipt = await request(turn, '/Position/closeContract', { contractId }, startedAt);
+    closeRequested(guard, 'accepted', Date.now());
+    return receipt;
+  } catch (error) {
+    closeRequested(guard, error instanceof WriteFailure ? error.outcome : 'unknown', Date.now());
+    throw error;
+  }
+}

@@ -1,0 +1,74 @@
+import type { OrderVerdict } from '../../risk/orders/check-order';
+import type { BiasApproval } from '../../risk/types';
+import { matchesScope } from '../account/availability';
+import { readOpen } from '../account/read-open';
+import type { Core } from '../account/state';
+import type { WritePath, ZirivezInventory, ZirivezScope } from '../types';
+import { writeOutcome } from './wire';
+
+/** One operation on an account, as each of its steps sees it. */
+export interface Turn {
+  readonly core: Core;
+  readonly scope: ZirivezScope;
+  /** Calls back what hasn't left: it ends reads and waits, never a write. */
+  readonly signal: AbortSignal;
+  /** It only protects, so a live account may do it too. */
+  readonly protection: boolean;
+  /** What it has achieved so far, to be said with a failure. */
+  progress?: string;
+}
+
+/** What travels with an entry from its first check to its last slice. */
+export interface EntryApproval extends BiasApproval {
+  /** Contracts of the whole entry. */
+  size?: number;
+  /** A slice has left: the entry can't start over. */
+  transmitted?: boolean;
+}
+
+/** A bias warning that the trader has yet to read. */
+export class ReviewNeeded extends Error {
+  readonly warning: NonNullable<OrderVerdict['warning']>;
+
+  constructor(warning: ReviewNeeded['warning']) {
+    super(warning.message);
+    this.warning = warning;
+  }
+}
+
+const autoOcoRefusal =
+  'Entrée refusée. Active Auto OCO Brackets pour ce compte dans VevozudU → Settings → Risk Settings, une fois à plat. Les distances TP/SL peuvent être réglées dans l’extension.';
+
+/** A write that has left and wasn't plainly accepted. */
+export class WriteFailure extends Error {
+  readonly outcome: 'refused' | 'unknown';
+  readonly errorCode?: number;
+
+  constructor(path: WritePath, cause: unknown) {
+    const { message = '', errorCode } = cause as { message?: string; errorCode?: number };
+    const autoOco = path === '/Order/place' && errorCode === 2 && /enable Auto OCO Brackets/i.test(message);
+    super(autoOco ? autoOcoRefusal : message, { cause });
+    this.outcome = writeOutcome(path, cause);
+    this.errorCode = errorCode;
+  }
+}
+
+/** VevozudU's code for a failed write. */
+export const writeCode = (error: unknown): number | undefined =>
+  error instanceof WriteFailure ? error.errorCode : undefined;
+
+/** Why a write doesn't follow those before it. */
+export const scopeChangedMidway = 'Le compte ou le contrat a changé. Vérifie les opérations déjà envoyées.';
+
+/** Why a group's operation stops. */
+export const selectionChanged = 'La sélection multi-comptes a changé.';
+
+/** Fails when the operation was called back or its scope no longer holds. */
+export function requireScope(turn: Turn, text = 'Le compte ou le contrat a changé.'): void {
+  turn.signal.throwIfAborted();
+  if (!matchesScope(turn.core, turn.scope, turn.protection)) throw new Error(text);
+}
+
+/** A read of the operation's own. */
+export const readFor = ({ core, scope, signal }: Turn): Promise<ZirivezInventory> =>
+  readOpen(core, scope, signal);

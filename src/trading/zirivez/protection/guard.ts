@@ -1,0 +1,184 @@
+import type { Outcome } from '../../action-result';
+import { maxAge } from '../../freshness';
+import type { BracketLevel } from '../../targets/types';
+import type { ZirivezPosition } from '../../types';
+import { positionOn, sameLocalPosition } from '../records';
+import type { LocalLevels, OrderBody, ProtectionTag, ZirivezInventory } from '../types';
+import { stopCoverage } from './protection';
+
+/** The ms between two attempts of an automatic exit. */
+export const exitRetryDelay = 3000;
+/** For how many ms VevozudU's lists may still show how things were. */
+const listLag = 30_000;
+
+/** The levels that this page watches for a position: armed, then hit, then exiting until a read shows it gone. */
+export interface LocalPlan {
+  position: ZirivezPosition;
+  /** Reads begun before this know nothing of the plan's position. */
+  since: number;
+  levels: LocalLevels;
+  /** Only prints from these times on count; they are the exchange's times. */
+  armedAt: LocalLevels;
+  /** Levels that the trader has set himself. */
+  byHand: Partial<Record<ProtectionTag, true>>;
+  hit?: 'TP' | 'SL';
+  exit?: { attempts: number; running: boolean; failed: boolean };
+  nextExitAt: number;
+}
+
+/** A Market entry whose fills are awaited, to arm its levels. */
+export interface PendingLocalBracket {
+  orderId: number;
+  payload: OrderBody;
+  localLevels: readonly BracketLevel[];
+  initial?: ZirivezPosition;
+  sentAt: number;
+  /** The filled contracts that the plan covers already. */
+  armedSize: number;
+  retry: number;
+  retryDue: boolean;
+}
+
+/** A position that was meant to have a stop and may have none. */
+export interface Exposure {
+  /** A close took its stops away, or its local bracket was never armed. */
+  cause: 'close' | 'bracket';
+  since: number;
+  /** As last read; that of a bracket may be yet to show. */
+  position?: ZirivezPosition;
+  covered: boolean;
+  /** Stops that are cancelled, even if the lists still show them. */
+  cancelled: Set<number>;
+  /** The trader has been warned: further attempts to close don't hide it. */
+  told?: boolean;
+  /** An accepted close has until then to show in the lists. */
+  quietUntil?: number;
+  /** The distances that were asked for. */
+  levels?: readonly BracketLevel[];
+}
+
+/** What this page guards of one account on one contract. It outlives sessions, replays and changes of the chart. */
+export interface ContractGuard {
+  readonly contractId: string;
+  /** Account and contract, in words. */
+  label: string;
+  plan?: LocalPlan;
+  bracket?: PendingLocalBracket;
+  exposure?: Exposure;
+}
+
+/** The guard of a contract, made when first needed. */
+export function guardOf(
+  guards: Map<string, ContractGuard>,
+  contractId: string,
+  label: string,
+): ContractGuard {
+  const guard = guards.get(contractId) ?? { contractId, label };
+  guards.set(contractId, guard);
+  return guard;
+}
+
+/** Sets one level, beside the other if that protects the same trade. */
+export function armLevel(
+  guard: ContractGuard,
+  position: ZirivezPosition,
+  level: { tag: ProtectionTag; price: number; from: number; byHand?: true },
+  now: number,
+): void {
+  const { tag, price, from, byHand } = level;
+  const kept = sameLocalPosition(guard.plan?.position, position) ? guard.plan : undefined;
+  guard.plan = {
+    position,
+    since: now,
+    levels: { ...kept?.levels, [tag]: price },
+    armedAt: { ...kept?.armedAt, [tag]: from },
+    byHand: { ...kept?.byHand, [tag]: byHand },
+    nextExitAt: kept?.nextExitAt ?? 0,
+  };
+  if (tag === 'SL1') guard.exposure = undefined;
+}
+
+/** Takes one level away, and the plan with its last. */
+export function disarmLevel(guard: ContractGuard, tag: ProtectionTag): void {
+  const { plan } = guard;
+  if (!plan) return;
+  const { [tag]: _gone, ...levels } = plan.levels;
+  const called = plan.hit === tag.slice(0, 2) ? { hit: undefined, exit: undefined } : {};
+  guard.plan = Object.keys(levels).length ? { ...plan, levels, ...called } : undefined;
+}
+
+/** Ends the plan and the wait for fills. */
+export function disarm(guard: ContractGuard | undefined): void {
+  if (guard) guard.plan = guard.bracket = undefined;
+}
+
+/** Judges a print: the stop before the target, and the first touch stays. */
+export function observePrint(plan: LocalPlan, price: number, time: number, now: number): void {
+  if (plan.hit || !Number.isFinite(price) || !(Math.abs(now - time) <= maxAge.price)) return;
+  const { levels, armedAt } = plan;
+  const direction = plan.position.type === 1 ? 1 : -1;
+  const reached = (tag: ProtectionTag, towards: number) =>
+    time >= (armedAt[tag] ?? Infinity) && towards * (price - (levels[tag] ?? Number.NaN)) >= 0;
+  if (reached('SL1', -direction)) plan.hit = 'SL';
+  else if (reached('TP1', direction)) plan.hit = 'TP';
+}
+
+/** A close that may stand gets its time to show in the lists before a level asks for another. */
+export function closeRequested(guard: ContractGuard | undefined, outcome: Outcome, now: number): void {
+  if (guard?.plan && outcome !== 'refused') guard.plan.nextExitAt = now + exitRetryDelay;
+  if (guard?.exposure && outcome === 'accepted') guard.exposure.quietUntil = now + exitRetryDelay;
+}
+
+/** A close has asked to cancel a stop of the position; `sure` when VevozudU agreed. */
+export function stopWithdrawn(
+  guard: ContractGuard,
+  position: ZirivezPosition,
+  stop: { id: number; sure: boolean },
+  now: number,
+): void {
+  const cancelled = guard.exposure?.cancelled ?? new Set();
+  if (stop.sure) cancelled.add(stop.id);
+  guard.exposure = {
+    cause: 'close',
+    since: now,
+    position,
+    covered: false,
+    cancelled,
+    told: guard.exposure?.told,
+  };
+}
+
+/** The levels that an entry asked for won't be armed by themselves. */
+export function bracketLost(
+  guard: ContractGuard,
+  levels: readonly BracketLevel[],
+  position: ZirivezPosition | undefined,
+  now: number,
+): void {
+  guard.bracket = undefined;
+  guard.exposure = { cause: 'bracket', since: now, position, covered: false, cancelled: new Set(), levels };
+}
+
+/** Follows a read. True when it ended a plan because another position has taken the place of its own. */
+export function observeRead(guard: ContractGuard, read: ZirivezInventory): boolean {
+  const { plan, exposure, contractId } = guard;
+  const position = positionOn(read.accountPositions, contractId);
+  if (exposure && read.startedAt >= exposure.since) {
+    const orders = read.accountOrders.filter(
+      order => order.contractId === contractId && !exposure.cancelled.has(order.id),
+    );
+    const gone = exposure.position && !sameLocalPosition(exposure.position, position);
+    exposure.position = position;
+    exposure.covered = !position || stopCoverage(orders, position) >= position.size;
+    if (gone || (exposure.covered && read.startedAt - exposure.since > listLag)) guard.exposure = undefined;
+  }
+  if (!plan || read.startedAt < plan.since) return false;
+  if (position && sameLocalPosition(plan.position, position)) plan.position = position;
+  else guard.plan = undefined;
+  return !guard.plan && !!position;
+}
+
+/** The position that is open without any stop, against the trader's intent. */
+export function unprotectedPosition({ exposure, plan, bracket }: ContractGuard): ZirivezPosition | undefined {
+  return exposure?.covered || bracket || plan?.levels.SL1 !== undefined ? undefined : exposure?.position;
+}

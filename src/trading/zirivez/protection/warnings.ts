@@ -1,0 +1,101 @@
+import type { Departure } from '../../accounts/types';
+import { freshPrice, matchesScope } from '../account/availability';
+import type { Core } from '../account/state';
+import { durationLimit, riskState } from '../checks/metrics';
+import { sentOrderWarnings } from '../orders/sent-orders';
+import { accountName, positionLabel } from '../records';
+import type { StayingWarning } from '../types';
+import { type ContractGuard, unprotectedPosition } from './guard';
+import { armLostBracket } from './local-bracket';
+import { clearLocalTargets } from './local-targets';
+
+/** Prints of the contract arrive, and a close could be sent. */
+function isWatched(core: Core, contractId: string): boolean {
+  const scope = core.connection?.scope;
+  return (
+    scope?.contract.id === contractId &&
+    matchesScope(core, scope, true) &&
+    freshPrice(core, scope) !== undefined
+  );
+}
+
+function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
+  const { contractId, label, plan, exposure } = guard;
+  const warnings: StayingWarning[] = [];
+  const warn = (kind: string, urgent: boolean, text: string, ...actions: StayingWarning['actions']) =>
+    warnings.push({
+      key: `${kind}:${core.accountId}:${contractId}`,
+      accountId: core.accountId,
+      text: `${label} · ${text}`,
+      urgent,
+      actions,
+    });
+
+  const disarm = { label: 'Désarmer', run: () => clearLocalTargets(core, contractId) };
+  const watched = isWatched(core, contractId);
+  if (plan?.hit && (plan.exit ? plan.exit.failed || plan.exit.attempts > 1 : !watched))
+    warn(
+      'touched',
+      true,
+      `${plan.hit} local touché, fermeture non confirmée. Nouvel essai toutes les 3 s : vérifie VevozudU.`,
+      disarm,
+    );
+  else if (plan && !watched)
+    warn('unwatched', false, 'TP/SL locaux NON surveillés : ils ne fermeront pas la position.', disarm);
+  else if (plan && core.connection?.scope.role !== 'chart')
+    warn('hidden', false, 'TP/SL locaux toujours armés sur ce compte, hors du graphique.', disarm);
+
+  const bare = unprotectedPosition(guard);
+  // While a close is under way its position is without a stop by design.
+  const closing =
+    core.lane.exiting || core.connection?.manualClose || Date.now() < (exposure?.quietUntil ?? 0);
+  if (!bare || (closing && !exposure?.told)) return warnings;
+  const position = `Position ${positionLabel(bare)} SANS STOP`;
+  if (exposure?.cause === 'close')
+    warn(
+      'bare',
+      true,
+      `${position} : ses stops sont annulés et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
+    );
+  else
+    warn('bare', true, `${position} : le bracket local n’a pas été armé.`, {
+      label: 'Armer TP1 et SL1',
+      run: () => armLostBracket(core, guard),
+    });
+  if (exposure) exposure.told = true;
+  return warnings;
+}
+
+/** The dangers of an account that stay on the screen until they have passed. */
+export function stayingWarnings(core: Core): StayingWarning[] {
+  return [
+    ...[...core.guards.values()].flatMap(guard => guardWarnings(core, guard)),
+    ...sentOrderWarnings(core),
+  ];
+}
+
+/** What this page would stop watching of an account. */
+export function unwatchedBy(core: Core, departure: Departure): string[] {
+  const { connection } = core;
+  const role = connection?.scope.role;
+  const accountStays =
+    (departure === 'account' && role !== 'chart') || (departure === 'group' && role !== 'linked');
+  if (accountStays) return [];
+  const marketStays = departure === 'account' || departure === 'group';
+  const guards = [...core.guards.values()].filter(
+    ({ plan, bracket, contractId }) =>
+      (plan || bracket) && (departure === 'window' || contractId === connection?.scope.contract.id),
+  );
+  const lines = guards.map(({ label }) =>
+    marketStays
+      ? `${label} : les TP/SL locaux resteront armés, mais ne seront plus affichés sur le graphique.`
+      : `${label} : les TP/SL locaux ne seront plus surveillés et ne fermeront pas la position.`,
+  );
+  if (!connection?.view?.accountPositions.length || core.services.authorizeWrite) return lines;
+  const name = accountName(connection.scope.account);
+  if (riskState(core, connection).active && !(marketStays && guards.length))
+    lines.push(`${name} : les limites de risque ne liquideront plus la position ouverte.`);
+  if (connection.view.position && durationLimit(core) > 0)
+    lines.push(`${name} : la durée maximale ne fermera plus la position ouverte.`);
+  return lines;
+}
