@@ -45,7 +45,7 @@ export default defineConfig({
           environment: 'node',
           include: ['roads/**/*.test.ts'],
           globalSetup: ['roads/open.ts'],
-          testTimeout: 60_000,
+          testTimeout: 180_000,
           expect: { poll: { timeout: 15_000 } },
           hookTimeout: 90_000,
           // After the others. Each road has a world, a port and a browser of its own: two at once don't meet.

@@ -19,38 +19,55 @@ desk.broker.place(4102, {});
 await page.selectOption('#zirivez-chart-account', '4102');
 await page.locator('#dom-content.dom-in-position').waitFor();
 
-/** The redraws of eight seconds: their own time, that with the layout which follows, and the rows they wrote to. */
+/** Stamps the redraws of eight seconds, and the layout after each. Gives the number of rows that each wrote to. */
 async function watchRedraws() {
   const { ladder } = panel.trading!;
   const { drawLadder } = ladder;
   const body = document.getElementById('dom-rows')!;
-  const notes = { own: [] as number[], laidOut: [] as number[], rows: [] as number[] };
+  const rows: number[] = [];
   const observer = new MutationObserver(() => {});
   observer.observe(body, { subtree: true, childList: true, characterData: true, attributes: true });
   ladder.drawLadder = () => {
     // What the rest of the page has changed is not the ladder's to pay for.
     body.getBoundingClientRect();
-    const begin = performance.now();
+    console.timeStamp('begun');
     drawLadder();
-    notes.own.push(performance.now() - begin);
+    console.timeStamp('drawn');
     body.getBoundingClientRect();
-    notes.laidOut.push(performance.now() - begin);
-    notes.rows.push(
-      new Set(observer.takeRecords().map(({ target }) => target.parentElement?.closest('#dom-rows > tr')))
-        .size,
-    );
+    console.timeStamp('laid out');
+    const touched = observer
+      .takeRecords()
+      .map(({ target }) => target.parentElement?.closest('#dom-rows > tr'));
+    rows.push(new Set(touched).size);
   };
   await new Promise(resolve => setTimeout(resolve, 8000));
   ladder.drawLadder = drawLadder;
   observer.disconnect();
-  return notes;
+  return rows;
+}
+
+/** An event of Chromium's trace. `tts` is its thread's processor time in µs, which other programs don't add to. */
+interface TraceEvent {
+  tts: number;
+  args?: { data?: { message?: string } };
 }
 
 const table = [];
 for (const count of ['201', '1001']) {
   await page.selectOption('#dom-price-count', count);
   await page.waitForTimeout(4000);
-  const { own, laidOut, rows } = await page.evaluate(watchRedraws);
+  await browser.startTracing(page, { categories: ['devtools.timeline'] });
+  const rows = await page.evaluate(watchRedraws);
+  const events: TraceEvent[] = JSON.parse(String(await browser.stopTracing())).traceEvents;
+  const stamps = (name: string) =>
+    events
+      .filter(({ args }) => args?.data?.message === name)
+      .map(({ tts }) => tts / 1000)
+      .sort((a, b) => a - b);
+  const begun = stamps('begun');
+  const [own, laidOut] = ['drawn', 'laid out'].map(name =>
+    stamps(name).map((time, index) => time - begun[index]),
+  );
   for (const [name, values] of Object.entries({
     'redraw, ms': own,
     'with its layout, ms': laidOut,

@@ -15,7 +15,7 @@ const places = (page: Page) =>
   page.evaluate(() =>
     [
       ...document.querySelectorAll(
-        ':is(.top, .chart-plot-header, .tab-row) :is(button, select, summary):not(.menu-panel *)',
+        ':is(.top, .chart-plot-header, .tab-row) :is(button, select, summary):not(.menu-panel *), #dom-zirivez-buy-market',
       ),
     ]
       .filter(control => control.checkVisibility())
@@ -53,9 +53,7 @@ test('the chart has half of the window beside logs and dock, and the window neve
       await page.reload();
       await reads('status', connected);
       await page.locator('#live-chart').waitFor();
-      await page.evaluate(() =>
-        document.getElementById('chart-right-tools')!.append(new Option('Compte')),
-      );
+      await page.evaluate(() => document.getElementById('chart-right-tools')!.append(new Option('Compte')));
       const canvas = (await page.locator('#live-chart').boundingBox())!;
       expect((canvas.width * canvas.height) / (width * height), `${width}`).toBeGreaterThanOrEqual(0.5);
       expect(canvas.y).toBeLessThan(200);
@@ -74,7 +72,8 @@ test('no control moves for another, menus obey the keyboard, and a full screen k
   walk({ at }, async ({ page, reads, press }) => {
     await page.setViewportSize({ width: 1280, height: 800 });
     await reads('status', connected);
-    await page.locator('#zirivez-chart-account').waitFor();
+    await page.selectOption('#zirivez-chart-account', { index: 1 });
+    await page.locator('#dom-zirivez-buy-market').waitFor();
     const before = await places(page);
     await press('chart-journal-arguments-toggle');
     await press('chart-consensus-log-toggle');

@@ -82,7 +82,8 @@ test('on his phone the trader sets a cap, a technical rule and a pause, and can 
     await reads('risk-settings-status', /^Réglages verrouillés/);
     await page.tap('#risk-dialog .options-header button');
     await reads('zirivez-risk-status', /^Pause de trading · reste/);
-    await reads('android-order-status', /Pause de trading/);
+    await page.tap('#android-order-buy');
+    await isRefused(road, /Pause de trading active/);
     expect(desk.broker.sent).toEqual([]);
 
     await page.tap('#replay-position-close');

@@ -1,11 +1,11 @@
 import { render } from 'lit-html';
-import { focusTitleFirst } from '../shell/layout/dialog-frame';
 import type { NasdaqRow } from '../market-time/nasdaq-roster';
 import { finvizHeatmapSessionDate } from '../providers/finviz/minute-returns/session';
 import { promptForFinviz } from '../providers/finviz/permission';
 import { finvizAccessKey } from '../providers/finviz/settings';
 import { isAndroid } from '../shell/android';
 import { host, type StorageChanges } from '../shell/host';
+import { focusTitleFirst } from '../shell/layout/dialog-frame';
 import { makeElement } from '../shell/make-element';
 import { paintText } from '../shell/paint';
 import { drawBreadthStrip } from './breadth/strip';

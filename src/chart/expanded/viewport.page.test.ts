@@ -53,6 +53,7 @@ test('the chart alone takes its controls along and gives each back to its place'
   expect(modes()).toEqual([undefined, 'screen']);
   expect(surfaceChanged).toHaveBeenLastCalledWith($('chart-only-surface'));
   expect([...$('chart-only-surface')!.querySelectorAll('[id]')].map(({ id }) => id)).toEqual([
+    'top-bar',
     'chart-only-toolbar',
     'chart-only-controls',
     'chart-frame-field',
@@ -63,6 +64,7 @@ test('the chart alone takes its controls along and gives each back to its place'
     'replay-controls',
     'chart-bias-column',
     'chart-history-status',
+    'page-floats',
     'chart-right-tools',
   ]);
   expect($('chart-right-tools')!.scrollTop).toBe(120);
@@ -97,7 +99,12 @@ test('a refused full screen fills the window until it is left, the innermost fir
 
 test('the top bar stands in whatever fills the screen, and comes back', async () => {
   const homes = [];
-  for (const id of ['chart-fullscreen-page', 'chart-fullscreen', 'chart-only-exit', 'chart-fullscreen-page']) {
+  for (const id of [
+    'chart-fullscreen-page',
+    'chart-fullscreen',
+    'chart-only-exit',
+    'chart-fullscreen-page',
+  ]) {
     await press(id);
     homes.push($('top-bar')!.parentElement!.id);
   }

@@ -1,6 +1,8 @@
 /** The price of a whole number of ticks, free of binary dust: 3 ticks of 0.1 are 0.3, and -0 is 0. */
 export function tickPrice(ticks: number, tickSize: number): number {
-  return Number((ticks * tickSize).toPrecision(15));
+  const price = ticks * tickSize;
+  // Quarters and their like have no dust, and the ladder asks for a thousand of them at each redraw.
+  return Number.isInteger(price * 256) ? price + 0 : Number(price.toPrecision(15));
 }
 
 /** The nearest price on the contract's grid, an exact half going up; without a tick size the price itself. */

@@ -1,6 +1,6 @@
 import type { MarketState } from '../../feeds/types';
 import { guard } from '../../shell/guard';
-import { $ } from '../../shell/lookup';
+import { $, focusedDocument } from '../../shell/lookup';
 import { createRiskBrokers } from '../../trading/risk/brokers';
 import type { RiskDialog, RiskDialogNeeds } from '../../trading/risk/dialog/dialog';
 import { createLimitWatch } from '../../trading/risk/limits/limit-watch';
@@ -33,7 +33,7 @@ export interface Risk {
   review: ReviewBias;
   /** Closes an open review of this account's order as declined. */
   dismissReview(account?: ProfileId): void;
-  /** A window in which reviews open while it has the focus. */
+  /** A window beside the floating ladder in which reviews open while it has the focus. */
   addReviewWindow(page: () => Document | undefined): void;
   /** Gives a broker's accounts their risk settings. */
   addBroker(broker: RiskBroker): void;
@@ -56,7 +56,7 @@ export function wireRisk(panel: Panel, trading: () => Trading): Risk {
   });
   const windows: (() => Document | undefined)[] = [];
   const { review, dismiss } = createBiasOrderDialog(
-    () => windows.map(page => page()).find(page => page?.hasFocus()) ?? document,
+    () => windows.map(page => page()).find(page => page?.hasFocus()) ?? focusedDocument(),
   );
   const limits = createLimitWatch({
     profiles,

@@ -74,3 +74,6 @@ export function replayContextCount({ key, minutes }: NativeReplayFrame, count: n
 export function validReplayCandle(bar: Bar): boolean {
   return Number.isSafeInteger(bar.time) && soundPrices(bar) && Number.isFinite(bar.v) && bar.v! >= 0;
 }
+
+/** The longest replay of a broker's seconds, in minutes. */
+export const secondReplayLimit = 1440;

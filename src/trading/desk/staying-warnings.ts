@@ -4,8 +4,8 @@ import { $ } from '../../shell/lookup';
 import { paintHidden } from '../../shell/paint';
 import type { StayingWarning } from '../zirivez/types';
 
-const line = ({ text, actions }: StayingWarning) =>
-  html`<p><span>${text}</span>${actions.map(
+const line = ({ text, urgent, actions }: StayingWarning) =>
+  html`<p ?data-urgent=${urgent}><span>${text}</span>${actions.map(
     ({ label, run }) => html`<button type="button" @click=${run}>${label}</button>`,
   )}</p>`;
 

@@ -64,7 +64,7 @@ test('break-even without a stop at the broker is held by the page', async () => 
 
 test('a live account may move its stop and nothing else', async () => {
   t.page.account = 4104;
-  t.broker.place(4104, { stopLoss: { ticks: 40 } });
+  t.broker.place(4104, { stopLoss: { ticks: -40 } });
   await t.finish(t.chart().refresh());
   expect(t.view()).toMatchObject({ canProtect: true, canSend: false, canClose: false });
   await send(t.chart().prepareAction('modify', stop(), 19_995));
