@@ -1,7 +1,7 @@
 import { calendarDay, globexSession } from '../../src/market-time/time/clock';
 import { frames } from '../../src/market-time/time/frames';
 import type { TapeBar } from '../market/tape';
-import { isRegular, type RelayInstrument } from './instruments';
+import { isRegular, type RelayInstrument, stockHours } from './instruments';
 
 const minute = 60_000;
 /** About how many candles a page holds, and how far the history reaches. */
@@ -45,6 +45,8 @@ export function historyPage(
       .bars({ ms: minutes * minute }, oldest, before, most)
       .filter(({ time }) => instrument.kind !== 'stock' || extended || isRegular(time));
   const first = bars[0]?.time;
+  // A range without trading, such as a weekend, is not the end of the history.
+  const isCut = bars.length >= most;
   return {
     provider: 'IBKR',
     symbol: query.get('symbol'),
@@ -53,9 +55,12 @@ export function historyPage(
     before: Number(query.get('before')),
     ...(extended && { hours: 'extended' }),
     bars,
+    ...(instrument.kind === 'stock' && { regularHours: stockHours(before).regularHours }),
     availableFrom: available,
     ...(isPaged
       ? { start, period, complete: start <= available, nextBefore: start }
-      : { complete: first === undefined || first <= available, nextBefore: first }),
+      : from
+        ? { complete: from <= available && !isCut, nextBefore: isCut ? first : oldest }
+        : { complete: first === undefined || first <= available, nextBefore: first }),
   };
 }

@@ -1,3 +1,4 @@
+import { deliverySuffix, indexDeliveries } from '../../src/replay/data/replay-contract';
 import { followDepth } from '../market/depth';
 import type { ServiceWorld } from '../world';
 import { historyPage } from './history';
@@ -77,12 +78,23 @@ export function createIbkrRelay(world: ServiceWorld, state: RelayState) {
     };
   }
 
+  function refuseReplay(symbol: string, time: number) {
+    const { replayRefusal } = faults.relays;
+    if (replayRefusal === 'pacing')
+      return { error: 'Historique IBKR · 162 · Trop de requêtes.', brokerCode: 162, retryAfterMs: 10_000 };
+    const isLeading = symbol.endsWith(deliverySuffix(indexDeliveries(time)[0]));
+    if (replayRefusal !== 'contract' || !isLeading) return undefined;
+    return { error: 'Historique IBKR · 200 · Contrat inconnu.', brokerCode: 200 };
+  }
+
   function history(query: URLSearchParams): RelayAnswer {
     const symbol = query.get('symbol') ?? '';
     const instrument = find(symbol);
     const now = clock.now();
     const page = instrument && historyPage(instrument, query, now, faults.relays.shortStocks);
     if (!page) return unknown;
+    const refusal = query.get('source') === 'replay' && refuseReplay(symbol, page.before);
+    if (refusal) return { status: 502, body: refusal };
     const { conId, contract, kind, tickSize, multiplier, exchange } = instrument;
     const about = {
       conId,

@@ -34,6 +34,8 @@ export function createRithmicRelay(world: ServiceWorld, state: RelayState) {
   function history(query: URLSearchParams): RelayAnswer {
     const symbol = query.get('symbol') ?? '';
     const [start, end] = ['start', 'end'].map(name => Number(query.get(name)));
+    if (faults.relays.longWindows && end - start > 1440 * minute)
+      return { status: 504, body: { error: 'Rithmic n’a pas répondu à temps.' } };
     const bars = find(symbol)?.bars({ ms: minute }, start, Math.min(end, clock.now()), 20_000);
     return bars
       ? { body: { symbol, bars } }

@@ -3,6 +3,7 @@ import { pipeline } from 'node:stream/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ServiceWorld } from '../world';
 import { nqMinutesFile } from './nq-minutes';
+import { nqTickFiles } from './nq-ticks';
 
 /** A file that `/desk` offers, made from the tape. */
 export interface SampleFile {
@@ -15,10 +16,10 @@ export interface SampleFile {
 }
 
 /** Every sample file. They end before the moment at which the desk started. */
-export function sampleFiles({ tape, clock }: ServiceWorld): SampleFile[] {
+export function sampleFiles({ tape, clock, contracts }: ServiceWorld): SampleFile[] {
   const whole = tape.withoutHoles();
   const { at } = clock.played;
-  return [nqMinutesFile(whole, at), nqMinutesFile(whole, at, 18)];
+  return [nqMinutesFile(whole, at), nqMinutesFile(whole, at, 18), ...nqTickFiles(tape, contracts, at)];
 }
 
 /** Sends a sample as a download. */

@@ -12,6 +12,10 @@ export interface RelayFaults {
   denyTicks: boolean;
   /** IBKR has only the last weeks of stocks. */
   shortStocks: boolean;
+  /** IBKR refuses the history of replays: it doesn't know the leading expiry, or it is asked too often. */
+  replayRefusal: 'none' | 'contract' | 'pacing';
+  /** Rithmic gives up on more than a day of minutes. */
+  longWindows: boolean;
   /** The desktop connector isn't installed. */
   noConnector: boolean;
 }
@@ -22,6 +26,8 @@ const sound: RelayFaults = {
   old: false,
   denyTicks: false,
   shortStocks: false,
+  replayRefusal: 'none',
+  longWindows: false,
   noConnector: false,
 };
 
@@ -35,6 +41,8 @@ export const relaySwitches = switchGroup({
     old: 'IBKR relay too old',
     denyTicks: 'refuse stock trades',
     shortStocks: 'short history of stocks',
+    replayRefusal: { label: 'IBKR refuses replays', choices: ['none', 'contract', 'pacing'] },
+    longWindows: 'Rithmic times out on long histories',
     noConnector: 'no desktop connector',
   },
   actions: { recode: 'New relay codes', restream: 'Restart their streams' },

@@ -61,7 +61,11 @@ function goldDeliveries(time: number): number[] {
 }
 
 /** The two nearby contracts of a broker's future at a time, the leading one first; none for a stock. */
-export function replayBrokerChoices(source: string, instrument: string, time: number): ReplayContractChoice[] {
+export function replayBrokerChoices(
+  source: string,
+  instrument: string,
+  time: number,
+): ReplayContractChoice[] {
   const record = replayBrokerInstrument(source, instrument);
   if (!record || record.secType === 'STK' || !Number.isFinite(time)) return [];
   if (!record.microRoot)
@@ -69,7 +73,8 @@ export function replayBrokerChoices(source: string, instrument: string, time: nu
       ...choice,
       wireSymbol: source === 'ibkr' ? instrument + deliverySuffix(choice.expiry) : choice.name,
     }));
-  const deliveries = instrument === 'MCL' ? oilDeliveries : instrument === 'MGC' ? goldDeliveries : indexDeliveries;
+  const deliveries =
+    instrument === 'MCL' ? oilDeliveries : instrument === 'MGC' ? goldDeliveries : indexDeliveries;
   return deliveries(time).map(expiry => {
     const wireSymbol = instrument + deliverySuffix(expiry);
     return { ...contractChoice(record.id, wireSymbol, expiry), wireSymbol };

@@ -46,7 +46,14 @@ interface Attempt {
 
 const firstStreamedBlock = 5 * minute;
 
-function candidates({ source, instrument, start, minutes, resolution, expiry }: BrokerReplayRequest): Contract[] {
+function candidates({
+  source,
+  instrument,
+  start,
+  minutes,
+  resolution,
+  expiry,
+}: BrokerReplayRequest): Contract[] {
   if (!Object.hasOwn(brokerReplayNames, source)) throw new Error('Source de Replay inconnue.');
   if (resolution === '1s' && source !== 'ibkr')
     throw new Error('La résolution de 1 s est réservée au Replay IBKR pour cette connexion.');
@@ -139,7 +146,8 @@ export async function loadBrokerReplay(request: BrokerReplayRequest): Promise<Re
   for (const contract of contracts) {
     const isStock = contract.secType === 'STK';
     const reader = createWindowReader(request.read, source, contract.name, isStock);
-    const say = (step: string) => request.progress?.(`${brokerReplayNames[source]} · ${contract.name} · ${step}`);
+    const say = (step: string) =>
+      request.progress?.(`${brokerReplayNames[source]} · ${contract.name} · ${step}`);
     const attempt = { request, contract, reader, streaming, end, say };
     const read = await readBlocks(attempt).catch(error => {
       signal.throwIfAborted();

@@ -31,6 +31,8 @@ export function createBrokerReaders(readIbkr: ReadIbkrReplay, readRithmic: Minut
       return { bars: await readRithmic(request.symbol, request.from, request.before, request.signal) };
     },
     readDaily: request =>
-      request.source === 'ibkr' ? readIbkrDays(readIbkr, request) : loadRithmicDailyChart(request, readRithmic),
+      request.source === 'ibkr'
+        ? readIbkrDays(readIbkr, request)
+        : loadRithmicDailyChart(request, readRithmic),
   };
 }

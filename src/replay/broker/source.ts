@@ -17,14 +17,20 @@ const accountDialogs = { ibkr: 'ibkr-ticket-dialog', rithmic: 'rithmic-dialog' }
 
 /** When the replay dialog has a window of its own, the focus goes to the broker's dialog and back. */
 function lendFocus(accountDialog: HTMLElement): void {
-  const [there, here] = [accountDialog, $('replay-dialog')!].map(({ ownerDocument }) => ownerDocument.defaultView);
+  const [there, here] = [accountDialog, $('replay-dialog')!].map(
+    ({ ownerDocument }) => ownerDocument.defaultView,
+  );
   if (there === here) return;
   there?.focus();
   accountDialog.addEventListener('close', () => here?.focus(), { once: true });
 }
 
 /** A broker as a source of the replay dialog. `openAccount` shows the dialog in which it is linked. */
-export function brokerSource(source: ReplayBroker, readers: BrokerReaders, openAccount: () => void): ReplaySource {
+export function brokerSource(
+  source: ReplayBroker,
+  readers: BrokerReaders,
+  openAccount: () => void,
+): ReplaySource {
   const name = brokerReplayNames[source];
   const dialogId = accountDialogs[source];
   return {
@@ -49,7 +55,14 @@ export function brokerSource(source: ReplayBroker, readers: BrokerReaders, openA
       progress(`Chargement ${name}…`);
       if (source === 'ibkr' && !(await askForLoopback()))
         throw new Error('Autorise la connexion au relais IBKR local dans Chrome pour charger le Replay.');
-      const loaded = await loadBrokerReplay({ ...request, ...readers, source, progressive: true, signal, progress });
+      const loaded = await loadBrokerReplay({
+        ...request,
+        ...readers,
+        source,
+        progressive: true,
+        signal,
+        progress,
+      });
       if (hasBars(loaded)) return loaded;
       const advice =
         replayBrokerInstrument(source, request.instrument)?.secType === 'STK'

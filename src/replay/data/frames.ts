@@ -23,7 +23,9 @@ export const secondFrame: NativeReplayFrame = {
 export const nativeReplayFrames: readonly NativeReplayFrame[] = [
   secondFrame,
   ...frames.flatMap(({ key, label, unit, size, minutes }) =>
-    unit && size && minutes ? [{ key, label, unit, size, minutes, period: Math.round(minutes * minute) }] : [],
+    unit && size && minutes
+      ? [{ key, label, unit, size, minutes, period: Math.round(minutes * minute) }]
+      : [],
   ),
 ];
 

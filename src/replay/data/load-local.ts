@@ -28,12 +28,27 @@ export interface LocalReplayRequest {
 export async function loadLocalReplay(request: LocalReplayRequest): Promise<ReplayData | EmptyReplay> {
   const { contract, files, start, minutes, count, zone, maximumEnd = Infinity, signal, progress } = request;
   const end = Math.min(start + minutes * minute, maximumEnd);
-  const { packed, candles, nextTick } = await readTickReplay(files, zone, { start, end }, count, signal, progress);
+  const { packed, candles, nextTick } = await readTickReplay(
+    files,
+    zone,
+    { start, end },
+    count,
+    signal,
+    progress,
+  );
   const seconds = new ReplaySecondIndex(packed);
   const bars = seconds.slice(firstBarFrom(seconds, start));
   if (!bars.length) return { bars: [], nextTick };
   const contexts = new Map(
     nativeReplayFrames.map(frame => [frame.key, { ...replayGrid(frame), ...candles.get(frame.key)! }]),
   );
-  return finishReplay({ bars, contexts, contract, start, count, local: true, long: isLongReplay(start, end) });
+  return finishReplay({
+    bars,
+    contexts,
+    contract,
+    start,
+    count,
+    local: true,
+    long: isLongReplay(start, end),
+  });
 }

@@ -85,7 +85,10 @@ async function loadContexts(access: HistoryAccess, start: number, count: number)
 }
 
 /** The replay of one VevozudU contract. A unit whose history fails is only marked. */
-export async function loadMainReplay(request: ZirivezReplayRequest, loadedBars?: BarList): Promise<ReplayData> {
+export async function loadMainReplay(
+  request: ZirivezReplayRequest,
+  loadedBars?: BarList,
+): Promise<ReplayData> {
   const { contract, start, minutes, count, token, signal } = request;
   const access = { contractId: contract.id, token, signal };
   const range = pastRange(start, minutes);

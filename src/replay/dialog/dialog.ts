@@ -29,7 +29,14 @@ const failureText = (error: unknown) =>
     : messageOf(error);
 
 /** The dialog in which the trader chooses a past range and has it loaded. */
-export function setupReplayDialog({ connection, brokers, loads, mayStart, shown, play }: ReplayDialogContext) {
+export function setupReplayDialog({
+  connection,
+  brokers,
+  loads,
+  mayStart,
+  shown,
+  play,
+}: ReplayDialogContext) {
   const dialog = $<HTMLDialogElement>('replay-dialog')!;
   const files = createFilePanel(scanChanged);
   const zirivez = zirivezSource(connection);
@@ -124,7 +131,8 @@ export function setupReplayDialog({ connection, brokers, loads, mayStart, shown,
   }
 
   for (const field of [fields.start, fields.end, fields.balance]) field.addEventListener('input', giveUp);
-  for (const field of [fields.start, fields.end, fields.duration, fields.frame, fields.lookback]) onChange(field);
+  for (const field of [fields.start, fields.end, fields.duration, fields.frame, fields.lookback])
+    onChange(field);
   onChange($('replay-tick-instrument')!);
   onChange(fields.session, form.useSessionStart);
   onSourceChange(fields.instrument);

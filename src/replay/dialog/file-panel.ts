@@ -46,8 +46,12 @@ export function createFilePanel(changed: (step: 'began' | 'ended') => void) {
   function listGroups({ groups }: TickCatalog, preferred: string): void {
     const labelOf = ({ code, entries }: TickGroup) =>
       `${code ?? entries[0].file.name} · ${entries.length} fichier(s)`;
-    offer(groupList, groups.length ? groups.map(one => [labelOf(one), one.key]) : [['Aucun contrat disponible', '']]);
-    const group = groups.find(({ key }) => key === preferred) ?? groups.find(({ code }) => code) ?? groups.at(0);
+    offer(
+      groupList,
+      groups.length ? groups.map(one => [labelOf(one), one.key]) : [['Aucun contrat disponible', '']],
+    );
+    const group =
+      groups.find(({ key }) => key === preferred) ?? groups.find(({ code }) => code) ?? groups.at(0);
     groupList.value = group?.key ?? '';
     const isUnnamed = group !== undefined && !group.code;
     showField(typedCode, isUnnamed);
@@ -59,7 +63,9 @@ export function createFilePanel(changed: (step: 'began' | 'ended') => void) {
     const range = group.range ?? fileLeadRange(code, group.last);
     if (range && group.searched?.start !== range.start) {
       const files = group.entries.map(({ file }) => file);
-      sayCoverage(`Recherche des premier et dernier trades de la période CME dans ${files.length} fichier(s)…`);
+      sayCoverage(
+        `Recherche des premier et dernier trades de la période CME dans ${files.length} fichier(s)…`,
+      );
       group.searched = { start: range.start, trades: await replayTickRange(files, zone, range, signal) };
     }
     return { group, zone, code, range, trades: range && group.searched?.trades };
@@ -136,7 +142,13 @@ export function createFilePanel(changed: (step: 'began' | 'ended') => void) {
     },
     async load(request, signal, say) {
       if (!selection) return 'Choisis au moins un fichier TXT ou CSV pour cette échéance.';
-      return loadSelection(selection, $<HTMLSelectElement>('replay-tick-instrument')!.value, request, signal, say);
+      return loadSelection(
+        selection,
+        $<HTMLSelectElement>('replay-tick-instrument')!.value,
+        request,
+        signal,
+        say,
+      );
     },
   };
 

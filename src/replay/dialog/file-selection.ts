@@ -27,12 +27,17 @@ export function reachOf({ group, range, trades }: FileSelection): FileReach {
 }
 
 /** The line that tells what a selection covers. */
-export function coverageText({ inspected, groups }: TickCatalog, { group, range, trades }: FileSelection): string {
+export function coverageText(
+  { inspected, groups }: TickCatalog,
+  { group, range, trades }: FileSelection,
+): string {
   const valid = groups.reduce((sum, { entries }) => sum + entries.length, 0);
   const found = `${inspected} fichier(s) analysé(s), ${valid} valide(s) · ${group.entries.length} pour la sélection. Ticks détectés du ${nyText(group.first)} au ${nyText(group.last)} NY.`;
   if (!range) return `${found} Échéance non identifiée. Début au premier tick du fichier.`;
   const rolls = `${found} Rollover CME : ${range.incoming}. Ouverture Globex : ${nyText(range.start)} NY. Prochain rollover : ${nyText(range.end)} NY.`;
-  return trades ? rolls : `${rolls} Aucun tick durant la période de référence. Début au premier tick du fichier.`;
+  return trades
+    ? rolls
+    : `${rolls} Aucun tick durant la période de référence. Début au premier tick du fichier.`;
 }
 
 /** The line that tells the trades at both ends of the contract's lead; empty without a contract. */
@@ -75,7 +80,8 @@ export async function loadSelection(
   say('Lecture des fichiers sur cet appareil…');
   let loaded = await read(asked);
   if (!hasBars(loaded)) {
-    const moved = loaded.nextTick ?? (reach.end <= asked ? latestFileStart(reach, minutes) : reach.defaultStart);
+    const moved =
+      loaded.nextTick ?? (reach.end <= asked ? latestFileStart(reach, minutes) : reach.defaultStart);
     if (moved !== asked && moved < Math.min(maximumEnd, Date.now())) {
       say(`Plage vide · Recherche des ticks autour du ${nyClock.format(moved)} NY…`);
       loaded = await read(moved);

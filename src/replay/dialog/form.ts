@@ -52,12 +52,18 @@ export function createReplayForm(sources: readonly ReplaySource[], fileReach: ()
     showLine('replay-connect-provider', broker ? `Connexion ${broker.name}` : '');
     if (broker) {
       $('replay-connect-provider')!.setAttribute('aria-controls', broker.dialogId);
-      offer(fields.instrument, broker.instruments.map(name => [name, name]));
+      offer(
+        fields.instrument,
+        broker.instruments.map(name => [name, name]),
+      );
     }
     const lacksSeconds = broker !== undefined && !bySecond();
     limitChoices(fields.frame, key => lacksSeconds && replaySecondKeys.has(key), '1m');
     const choices = source().expiries(fields.instrument.value, range().start);
-    offer(fields.expiry, [['Automatique selon la date', ''], ...choices.map(({ label, id }) => [label, id] as const)]);
+    offer(fields.expiry, [
+      ['Automatique selon la date', ''],
+      ...choices.map(({ label, id }) => [label, id] as const),
+    ]);
     showField(fields.expiry, choices.length > 0);
   }
 

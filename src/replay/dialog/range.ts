@@ -43,8 +43,12 @@ export function latestFileStart(reach: FileReach, minutes: number): number {
 }
 
 /** Says where a range will end, given where its source does; empty when that isn't known. */
-export function endPreview({ start, minutes, bySecond, reach }: AskedRange, limit: number | undefined): string {
-  if (bySecond && minutes > secondReplayLimit) return 'Le Replay IBKR en 1 s accepte jusqu’à 24 h par chargement.';
+export function endPreview(
+  { start, minutes, bySecond, reach }: AskedRange,
+  limit: number | undefined,
+): string {
+  if (bySecond && minutes > secondReplayLimit)
+    return 'Le Replay IBKR en 1 s accepte jusqu’à 24 h par chargement.';
   const end = Math.min(start + minutes * minute, limit ?? Number.NaN);
   if (Number.isNaN(end)) return '';
   if (end <= start) return 'Le début doit précéder la fin de la plage ou le prochain rollover.';

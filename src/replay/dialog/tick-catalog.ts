@@ -1,7 +1,11 @@
 import { messageOf } from '../../shell/net/failures';
 import { canonicalReplayContract, fileLeadRange, type LeadRange } from '../data/replay-contract';
 import { saveReplayFiles, storedReplayFiles, type TickEntry, tickFileKey } from '../data/ticks/replay-files';
-import { inspectReplayTicks, replayTickCoverage, restoreReplayTickCoverage } from '../data/ticks/replay-local';
+import {
+  inspectReplayTicks,
+  replayTickCoverage,
+  restoreReplayTickCoverage,
+} from '../data/ticks/replay-local';
 import { tickFileContract } from '../data/ticks/tick-line';
 import type { TickCoverage, TickZone, TradeRange } from '../data/ticks/types';
 
@@ -41,7 +45,14 @@ export function groupEntries(entries: readonly TickEntry[], zone: TickZone): Tic
     const { first, last } = entry.coverage[zone]!;
     const code = entry.contract ?? canonicalReplayContract(tickFileContract(entry.file.name), last);
     const key = code ?? entry.key;
-    const group = groups.get(key) ?? { key, code, entries: [], first, last, range: fileLeadRange(code ?? '') };
+    const group = groups.get(key) ?? {
+      key,
+      code,
+      entries: [],
+      first,
+      last,
+      range: fileLeadRange(code ?? ''),
+    };
     group.entries.push(entry);
     group.first = Math.min(group.first, first);
     group.last = Math.max(group.last, last);
@@ -52,7 +63,10 @@ export function groupEntries(entries: readonly TickEntry[], zone: TickZone): Tic
 }
 
 /** The next expiry of the same product after a group. */
-export function nextFileContract(groups: readonly TickGroup[], key: string | undefined): TickGroup | undefined {
+export function nextFileContract(
+  groups: readonly TickGroup[],
+  key: string | undefined,
+): TickGroup | undefined {
   const current = groups.find(group => group.key === key);
   if (!current?.range) return undefined;
   const { start } = current.range;
@@ -68,7 +82,9 @@ function remarksOn(file: File, coverage: TickCoverage): string[] {
     return ['Aucune transaction reconnue. Format attendu : date, heure, prix et volume, en UTF-8 ou UTF-16.'];
   return [
     coverage.cut ? 'Le fichier semble coupé : sa dernière ligne, incomplète, est ignorée.' : '',
-    coverage.chronological ? '' : 'Les transactions ne sont pas dans l’ordre : le replay les classe par heure.',
+    coverage.chronological
+      ? ''
+      : 'Les transactions ne sont pas dans l’ordre : le replay les classe par heure.',
   ].filter(Boolean);
 }
 

@@ -50,7 +50,11 @@ export interface ReplaySource {
   /** Why nothing can be loaded now. */
   refusal?(): string | undefined;
   /** Gives the replay, or the text that says why the range has none. `say` tells how far it is. */
-  load(request: ReplayRequest, signal: AbortSignal, say: (text: string) => void): Promise<ReplayData | string>;
+  load(
+    request: ReplayRequest,
+    signal: AbortSignal,
+    say: (text: string) => void,
+  ): Promise<ReplayData | string>;
 }
 
 /** How far the selected tick files reach. */

@@ -43,7 +43,10 @@ function tradesOnly(zone: TickZone, refusal: string): (line: string) => Tick | u
 
 /** Reads a whole file for what it covers. */
 export async function inspectTickFile(file: File, reading: TickReading, range?: Span): Promise<Inspection> {
-  const parse = tradesOnly(reading.zone, 'Ce fichier contient des bougies, pas des transactions individuelles.');
+  const parse = tradesOnly(
+    reading.zone,
+    'Ce fichier contient des bougies, pas des transactions individuelles.',
+  );
   const coverage: TickCoverage = { first: Infinity, last: -Infinity, chronological: true };
   let firstInRange = Infinity;
   function process(line: string): void {

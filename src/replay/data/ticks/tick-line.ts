@@ -78,13 +78,19 @@ export const isCandleHeader = (line: string): boolean =>
 
 /** Whether a line that reads as a trade is a candle: its "volume" is then a high, followed by a low and a close. */
 export function isCandleLine(line: string, { price: open, volume: high }: Tick): boolean {
-  const [, low, close] = line.replace(tradeLine, '').split(/[\t,; ]+/).map(Number);
+  const [, low, close] = line
+    .replace(tradeLine, '')
+    .split(/[\t,; ]+/)
+    .map(Number);
   return high >= Math.max(open, close) && low <= Math.min(open, close) && high < low * 1.2;
 }
 
 /** The contract that a file's name tells, as product, year and letter (ENQ2024H); empty when it tells none. */
 export function tickFileContract(name: string): string {
-  const bare = name.trim().toUpperCase().replace(/\.(TXT|CSV)$/, '');
+  const bare = name
+    .trim()
+    .toUpperCase()
+    .replace(/\.(TXT|CSV)$/, '');
   const [, product, year, letter, firstLetter, lastYear] =
     /^(ENQ|MNQ|NQ)[_ -]?(?:(\d{4})([HMUZ])|([HMUZ])(\d{1,4}))(?:$|[._ -])/.exec(bare) ?? [];
   return product ? product + (year ?? lastYear) + (letter ?? firstLetter) : '';
