@@ -16,9 +16,6 @@ import type { Bar } from '../market-time/types';
 import { number } from '../shell/formats';
 import type { AlertSink, LiveSeries, MarketState } from './types';
 
-/** A long replay holds more closed bars than its indicators can read again at every step. */
-const longReplayBars = 3000;
-
 /** Computes the metrics of the first `count` exponential averages of a series' closed bars. */
 export function updateEmaIndicators(
   series: Pick<LiveSeries, 'closed' | 'emaMetrics'>,
@@ -50,9 +47,20 @@ export function updateClosedIndicators(
   scope: string,
   time: number,
 ): void {
+  series.nextBarStats = nextBarStats(series.closed);
+  updateCrossedAverages(alerts, state, series, scope, time, series.closed);
+}
+
+/** Computes the averages of a unit over these closed bars and records those that have crossed since. */
+export function updateCrossedAverages(
+  alerts: AlertSink,
+  state: MarketState,
+  series: LiveSeries,
+  scope: string,
+  time: number,
+  closed: readonly Bar[],
+): void {
   const { smas, emaMetrics: emas } = series;
-  const closed = state.long ? series.closed.slice(-longReplayBars) : series.closed;
-  series.nextBarStats = nextBarStats(closed);
   updateAverages(series, undefined, closed);
   logAverageCrossings(alerts, state, scope, time, smaPairs, smas, series.smas);
   logAverageCrossings(alerts, state, scope, time, emaPairs, emas, series.emaMetrics);

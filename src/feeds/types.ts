@@ -269,6 +269,10 @@ export interface ReplayMarketState extends MarketBase, ReplayAlertLog {
   statsId?: string;
   /** It plays files of the trader, which tell the time of a trade exactly. */
   local?: boolean;
+  /** Its bars were read from another broker, who may have dropped minutes. */
+  relayed?: boolean;
+  /** Where the candles of each unit start and end. */
+  grids?: ReadonlyMap<string, { bucketTime(time: number): number; endTime(time: number): number }>;
   /** Indicators use only the newest closed bars. */
   long?: boolean;
   sessionVolume?: SessionVolume;

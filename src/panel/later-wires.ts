@@ -17,6 +17,9 @@ import { wireJournalSpeech } from './journal/wire-journal-speech';
 import { wireJournalStatistics } from './journal/wire-journal-statistics';
 import { wireJournalTrade } from './journal/wire-journal-trade';
 import { wireStockHistory } from './market/wire-stock-history';
+import { wireBrokerReplay } from './replay/wire-broker-replay';
+import { wireReplay } from './replay/wire-replay';
+import { wireReplayDialog } from './replay/wire-replay-dialog';
 import type { Wires } from './start';
 import { wireDetached } from './tables/wire-detached';
 import { wireTechnical } from './tables/wire-technical';
@@ -46,6 +49,9 @@ export const laterWires: Wires = {
   'journal logs': wireJournalLogs,
   confirmation: wireConfirmation,
   trading: wireTrading,
+  replay: wireReplay,
+  'replay dialog': wireReplayDialog,
+  'broker replay': wireBrokerReplay,
   viewport: wireViewport,
   android: wireAndroid,
 };

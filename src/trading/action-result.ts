@@ -16,6 +16,12 @@ export interface ActionResult {
   reviewed?: boolean;
   /** Words on how long the operation took. */
   timing?: string;
+  /** The connection or a quote failed: no rule refused the order. */
+  technical?: boolean;
+  /** Something was transmitted before it went wrong. */
+  completed?: boolean;
+  /** The broker was seen to hold the change; absent where it can't tell. */
+  confirmed?: boolean;
 }
 
 /** The broker holds the order, or has done what was asked. */

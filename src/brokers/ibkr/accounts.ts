@@ -1,5 +1,3 @@
-import { ibkrDatedMicroRoot, ibkrFutureMonth } from '../../feeds/relays/ibkr-contracts';
-import { equityConId } from '../../feeds/relays/ibkr-equities';
 import { failureOf, isRefusedCode, isUnknownRoute, RelayError } from '../../feeds/relays/relay-error';
 import {
   askForLoopback,
@@ -7,11 +5,14 @@ import {
   ibkrRelaySessionKey,
   isLoopbackAllowed,
 } from '../../feeds/relays/relay-http';
-import { leadIndexMonth } from '../../market-time/time/lead-month';
 import type { StorageArea } from '../../shell/host';
 import { after } from '../../shell/worker-clock';
 import type { ProviderHealth } from '../provider-health';
-import { type IbkrRelaySnapshot, pendingIbkrOrder, relayFuture } from './snapshot';
+import { holdingsOf } from './account/holdings';
+import { ibkrTradingMessage } from './account/readiness';
+import { readSnapshot, type Subject, withEarlierDetails } from './account/read-snapshot';
+import { ibkrAge } from './ages';
+import type { IbkrRelaySnapshot } from './snapshot';
 import { askIbkr, checkIbkrProfile, type IbkrProfile, ibkrMessage } from './transport';
 import { waitForIbkrAccounts } from './wait-for-accounts';
 
@@ -30,6 +31,14 @@ export interface LinkOptions {
   /** No click of the trader led here. */
   automatic?: boolean;
   profile?: IbkrProfile;
+}
+
+/** What trading tells the client of itself. */
+export interface IbkrTrader {
+  /** An order operation runs. */
+  isWorking(): boolean;
+  /** The account and the instrument of the open ticket. */
+  ticket(): Subject;
 }
 
 const trading = 800;
@@ -57,33 +66,34 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   /** What went wrong or is under way; absent when the snapshot tells how things are. */
   let notice: string | undefined;
   let stopNotice = '';
-  let watched: { account?: string; instrument?: string } = {};
+  let watched: Subject = {};
+  /** The other accounts whose limits are enforced. */
+  let followers: readonly string[] = [];
+  let trader: IbkrTrader | undefined;
+  let polls = 0;
+  /** Reads are numbered as they begin: answers may overtake each other. */
+  let lastRead = 0;
+  let acceptedRead = 0;
+  /** By account, the last read that began before its last order had been answered. */
+  const writtenAt = new Map<string, number>();
   let positionTimes = new Map<string, { side: number; time: number }>();
 
-  const isBusy = () => linking || stopping;
+  const isBusy = () => linking || stopping || trader?.isWorking() === true;
 
-  function queryFor({ account, instrument: symbol }: typeof watched): Record<string, string | undefined> {
-    const now = Date.now();
-    const month = leadIndexMonth(now);
-    const query: Record<string, string | undefined> = { month, account };
-    if (!symbol) return query;
-    if (equityConId(symbol) !== undefined || ibkrDatedMicroRoot(symbol))
-      query.chartSymbol = symbol.toUpperCase();
-    const chartMonth = ibkrFutureMonth(symbol, now);
-    if (chartMonth && chartMonth !== month) query.chartMonth = chartMonth;
-    if (chartMonth && account)
-      query.chartSymbol = relayFuture(snapshot, symbol, now)?.symbol ?? symbol.toUpperCase();
-    return query;
+  const ticket = (): Subject => (context.isOpen() && trader?.ticket()) || {};
+
+  async function read(subject: Subject = {}) {
+    const account = subject.account ?? ticket().account ?? watched.account;
+    const instrument = subject.instrument ?? ticket().instrument ?? watched.instrument;
+    const number = ++lastRead;
+    const begun = Date.now();
+    return { next: await readSnapshot(code, { account, instrument }, snapshot), number, begun };
   }
 
-  async function readSnapshot(): Promise<IbkrRelaySnapshot> {
-    const reply = await askIbkr<IbkrRelaySnapshot>({
-      path: '/ibkr-account',
-      query: queryFor(watched),
-      code,
-    });
-    if (!Array.isArray(reply.accounts)) throw new RelayError('Liste de comptes IBKR invalide.');
-    return reply as IbkrRelaySnapshot;
+  /** A read details one account only, and without its detail an account in another currency has no result in dollars. */
+  function nextPolled(): string | undefined {
+    const ids = [...new Set([watched.account, ticket().account, ...followers])].filter(Boolean);
+    return ids[polls++ % ids.length];
   }
 
   /** Notes since when each position has been on its side; another mode of TWS has other positions. */
@@ -111,10 +121,12 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
     });
   }
 
-  function accept(next: IbkrRelaySnapshot): void {
+  function accept({ next, number, begun }: Awaited<ReturnType<typeof read>>): void {
+    if (number < acceptedRead) return;
+    acceptedRead = number;
     followPositions(next);
-    snapshot = next;
-    readAt = Date.now();
+    snapshot = withEarlierDetails(next, snapshot);
+    readAt = begun;
     online = true;
     notice = undefined;
     const count = next.accounts.length;
@@ -127,10 +139,9 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   function nextWait(): number {
     const { account, instrument } = watched;
     if (!account || !instrument || !online || !snapshot?.connected) return context.isOpen() ? watching : idle;
-    const isOf = (row: { account: string }) => row.account === account;
-    const isTrading =
-      snapshot.positions?.some(row => isOf(row) && row.quantity !== 0) ||
-      snapshot.orders?.some(row => isOf(row) && pendingIbkrOrder(row));
+    const isTrading = [account, ...followers]
+      .map(id => holdingsOf(snapshot, id))
+      .some(({ positions, orders }) => positions.length || orders.length);
     return isTrading ? trading : watching;
   }
 
@@ -145,9 +156,9 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
       }
     }
     try {
-      const next = await readSnapshot();
+      const answer = await read({ account: nextPolled() });
       if (run !== generation) return;
-      accept(next);
+      accept(answer);
     } catch (error) {
       if (run !== generation) return;
       online = false;
@@ -161,7 +172,7 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
 
   /** Begins to poll anew at once. */
   function pollNow(): void {
-    if (code && !isBusy()) void poll(++generation);
+    if (code && !linking && !stopping) void poll(++generation);
   }
 
   /** Links the relay that a code belongs to; ends once TWS has named its accounts. */
@@ -187,10 +198,10 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
       context.changed();
       const isCurrent = () => run === generation && code === typed;
       return await waitForIbkrAccounts(async () => {
-        const next = await readSnapshot();
-        checkIbkrProfile(next, profile);
-        if (isCurrent()) accept(next);
-        return next;
+        const answer = await read();
+        checkIbkrProfile(answer.next, profile);
+        if (isCurrent()) accept(answer);
+        return answer.next;
       }, isCurrent);
     } catch (error) {
       const { profileMismatch, status } = failureOf(error);
@@ -262,7 +273,43 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
     return true;
   }
 
+  /** Reads and accepts a snapshot now. Gives the newest one, which may be of a later read. */
+  async function syncSnapshot(account?: string, executionSymbol?: string): Promise<IbkrRelaySnapshot> {
+    const asked = code;
+    const answer = await read({ account, instrument: executionSymbol });
+    if (code !== asked) throw new RelayError('La connexion IBKR a changé pendant la vérification.');
+    accept(answer);
+    return snapshot ?? answer.next;
+  }
+
+  const canTrade = (account: string | undefined): boolean =>
+    account !== undefined &&
+    Date.now() - readAt < ibkrAge.snapshot &&
+    !ibkrTradingMessage(snapshot, account, online) &&
+    snapshot!.accounts.includes(account);
+
   return {
+    syncSnapshot,
+    canTrade,
+    tradeMessage: (account: string | undefined) => ibkrTradingMessage(snapshot, account, online),
+    /** The snapshot is recent and knows of every order that this window sent for the account. */
+    isFresh: (account: string): boolean =>
+      canTrade(account) &&
+      Date.now() - readAt <= ibkrAge.directSnapshot &&
+      acceptedRead > (writtenAt.get(account) ?? 0),
+    /** An order of the account has been answered, or never will be. */
+    written: (account: string): void => void writtenAt.set(account, lastRead),
+    isBusy,
+    setTrader(given: IbkrTrader): void {
+      trader = given;
+    },
+    /** The accounts, and how far they can be reached. */
+    summary: () => ({
+      accounts: snapshot?.accounts ?? [],
+      mode: snapshot?.mode,
+      connected: online && snapshot?.connected === true,
+      ordersEnabled: snapshot?.ordersEnabled === true && !snapshot.twsReadOnly,
+    }),
     connectRelay,
     stopRelay,
     pollNow,
@@ -279,10 +326,12 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
       if (isBusy()) pendingCode = next;
       else await connectRelay(next, { automatic: true });
     },
-    /** Tells which account trades on the chart and which instrument it shows. */
-    watchAccount(account?: string, instrument?: string): void {
+    /** Tells which account trades on the chart, which instrument it shows, and which accounts are linked. */
+    watchAccount(account?: string, instrument?: string, linked: readonly string[] = []): void {
+      followers = linked;
       if (watched.account === account && watched.instrument === instrument) return;
       watched = { account, instrument };
+      polls = 0;
       pollNow();
     },
     /** Since when the open position of a contract has been on its side. */

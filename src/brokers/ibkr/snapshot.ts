@@ -2,6 +2,7 @@ import {
   type IbkrContractRow,
   ibkrDatedMicroRoot,
   ibkrFutureMonth,
+  sameIbkrEquity,
   sameIbkrFuture,
   sameIbkrMicroFuture,
 } from '../../feeds/relays/ibkr-contracts';
@@ -120,6 +121,8 @@ export interface IbkrRelaySnapshot {
   executionQuote?: { conId: number; price: number; time: number };
   summary?: Record<string, Record<string, IbkrValueRecord>>;
   accountDetail?: IbkrAccountDetail;
+  /** Not from the relay, which details one account a read: the last detail of each. */
+  earlierDetails?: ReadonlyMap<string, IbkrAccountDetail>;
   pnl?: Record<string, IbkrPnl>;
   positions?: RelayPosition[];
   orders?: RelayOrder[];
@@ -170,6 +173,16 @@ export function pendingIbkrOrder({ preview, status }: Pick<RelayOrder, 'preview'
   return !preview && !isEndedOrder(status);
 }
 
+/** The NQ and MNQ futures of the lead month. */
+export const leadContracts = (snapshot: IbkrRelaySnapshot | undefined, now = Date.now()): IbkrContractRow[] =>
+  snapshot?.month === leadIndexMonth(now) ? Object.values(snapshot.contracts ?? {}) : [];
+
+/** The relay's contract of a stock or fund on the chart. */
+export const relayStock = (snapshot: IbkrRelaySnapshot | undefined, symbol: string | undefined) =>
+  snapshot?.stockSymbol === symbol && sameIbkrEquity(symbol, snapshot?.stockContract)
+    ? snapshot?.stockContract
+    : undefined;
+
 /** The relay's contract of a future on the chart. */
 export function relayFuture(
   snapshot: IbkrRelaySnapshot | undefined,
@@ -177,10 +190,9 @@ export function relayFuture(
   now = Date.now(),
 ): IbkrContractRow | undefined {
   if (!snapshot) return undefined;
-  const { chartMicroContract: micro, chartMonth, month } = snapshot;
+  const { chartMicroContract: micro, chartMonth } = snapshot;
   if (ibkrDatedMicroRoot(symbol)) return sameIbkrMicroFuture(symbol, micro) ? micro : undefined;
   const wanted = ibkrFutureMonth(symbol, now);
-  const isLead = month === leadIndexMonth(now);
-  const rows = wanted && wanted === chartMonth ? snapshot.chartContracts : isLead ? snapshot.contracts : {};
+  const rows = wanted && wanted === chartMonth ? snapshot.chartContracts : leadContracts(snapshot, now);
   return Object.values(rows ?? {}).find(row => sameIbkrFuture(symbol, row));
 }

@@ -57,6 +57,8 @@ export interface NavigationBarContext {
   recenterLadder(): void;
   relayHistory(): RelayHistory | undefined;
   earnings(): EarningsDays | undefined;
+  /** What a replay says of its days, weeks or months when so many are shown. */
+  replayStatus?(count: number, followsLast: boolean): string | undefined;
 }
 
 const isReplay = (market: MarketState | undefined) => market?.replayTime !== undefined;
@@ -167,7 +169,8 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
       feed: isLive(market) ? feedNames[market.feedProvider] : 'Replay',
       bounds: (bar: (typeof visible)[number]) => candleBounds(dayFrame, bar),
     };
-    const text = [viewed, historyText(facts), depthText(facts)].filter(Boolean).join(' · ');
+    const replayed = context.replayStatus?.(visible.length, chartEndTime === undefined);
+    const text = [replayed, viewed, historyText(facts), depthText(facts)].filter(Boolean).join(' · ');
     paintText(status, text);
     paintHidden(status, !text);
   };

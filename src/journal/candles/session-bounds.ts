@@ -30,7 +30,8 @@ export function journalTradeBounds(
 ): BarBounds<Unit> {
   const isStock = state.contract?.secType === 'STK';
   const anchor = anchorOf(state, frame, direct);
-  if (!isStock && !anchor) return externalBounds;
+  const grid = state.replayTime === undefined ? undefined : state.grids?.get(frame.key);
+  if (!grid && !isStock && !anchor) return externalBounds;
 
   const live = state.replayTime === undefined ? state : undefined;
   const hours = {
@@ -38,19 +39,21 @@ export function journalTradeBounds(
     extendedHours: live?.extendedHours,
     equityExtendedHours: live?.equityExtendedHours,
   };
-  const inputs = [...Object.values(hours), anchor];
+  const inputs = [...Object.values(hours), anchor, grid];
   let units = known.get(state);
   if (!units) known.set(state, (units = new Map()));
   const before = units.get(frame.key);
   if (before?.inputs.every((input, index) => input === inputs[index])) return before.bounds;
 
-  const bounds: BarBounds<Unit> = isStock
-    ? (unit, time) => equityIntradayBounds(hours, unit, time)
-    : ({ minutes = 0 }, time) => {
-        const width = minutes * 60_000;
-        const start = slotStart(time - anchor, width) + anchor;
-        return { start, end: start + width };
-      };
+  const bounds: BarBounds<Unit> = grid
+    ? (_, time) => ({ start: grid.bucketTime(time), end: grid.endTime(time) })
+    : isStock
+      ? (unit, time) => equityIntradayBounds(hours, unit, time)
+      : ({ minutes = 0 }, time) => {
+          const width = minutes * 60_000;
+          const start = slotStart(time - anchor, width) + anchor;
+          return { start, end: start + width };
+        };
   units.set(frame.key, { inputs, bounds });
   return bounds;
 }

@@ -51,14 +51,14 @@ export function journalTradeCandleSource(
   const direct = displayChartSeries(state, key, now);
   const frame = tradeUnits.find(unit => unit.key === key);
   if (!state?.contract || !frame) return direct;
-  const isLocalReplay = state.replayTime !== undefined && state.local === true;
+  const isUnsureReplay = state.replayTime !== undefined && Boolean(state.local || state.relayed);
   return verifiedJournalCandleSource({
     frame,
     direct,
     minuteSource: withRepaired(state.series.get('1m'), repaired),
     now,
     bounds: journalTradeBounds(state, frame, direct),
-    verifyDirect: key !== '1m' && (isRelayed(state) || isLocalReplay),
+    verifyDirect: key !== '1m' && (isRelayed(state) || isUnsureReplay),
   });
 }
 

@@ -23,6 +23,9 @@ export function rsi(bars: Closes, length = rsiLength): number | null {
   return strengthIndex(state, length) ?? null;
 }
 
+/** Older closes weigh less than a number can hold, and a replay has days of seconds. */
+const strengthMemory = 1000;
+
 const closedStrengths = new WeakMap<Ranges, { count: number; last?: object; state: Strength }>();
 
 /** The strength of a list of closed bars, which are read again only when another has closed. */
@@ -32,8 +35,8 @@ function closedStrength(closed: Ranges): Strength {
   const known = closedStrengths.get(closed);
   if (known?.count === count && known.last === last) return known.state;
   const state = newStrength();
-  const { c } = priceRows(closed);
-  for (let i = 0; i < count; i++) addClose(state, c[i], rsiLength);
+  if (count > strengthMemory) for (const { c } of closed.slice(-strengthMemory)) addClose(state, c, rsiLength);
+  else for (const c of priceRows(closed).c) addClose(state, c, rsiLength);
   closedStrengths.set(closed, { count, last, state });
   return state;
 }

@@ -46,6 +46,8 @@ declare module '../panel' {
     refreshChartHistory?(state: LiveMarketState): void;
     relayHistory?: RelayHistory;
     earningsDays?: EarningsDays;
+    /** What a replay says of its days, weeks or months when so many are shown. */
+    replayHistoryStatus?(count: number, followsLast: boolean): string;
     /** Instruments that the relay feeds can show. */
     relayAssets?(): readonly AssetGroup[];
   }
@@ -88,6 +90,7 @@ export function wireChart(panel: Panel): void {
       recenterLadder: () => panel.trading?.ladder.recenterLadder(),
       relayHistory: () => panel.relayHistory,
       earnings: () => panel.earningsDays,
+      replayStatus: (count, followsLast) => panel.replayHistoryStatus?.(count, followsLast),
     }),
   });
   panel.chart = {

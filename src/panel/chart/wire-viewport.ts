@@ -44,6 +44,7 @@ export function connectExpand(panel: Panel): void {
 /** What the trader would lose with this window, in words for the status line. */
 function reasonToStay(panel: Panel): string | undefined {
   if (panel.trading?.zirivez.hasLocalTargets()) return 'elle surveille tes TP/SL locaux.';
+  if (panel.trading?.accounts.unwatched('window').length) return 'elle surveille ta position ouverte.';
   if (panel.trading?.desk.hasStagedOrder() || panel.trading?.chartOrders.hasDraft())
     return 'un ordre y attend ta confirmation.';
   return panel.replayMarket && 'le replay s’arrêterait avec elle.';

@@ -32,6 +32,7 @@ export function wireMarket(panel: Panel): void {
     addFootprint: addBarFootprint,
     showActiveContract: contract => showActiveContract(contract, Boolean(panel.replayMarket)),
     rejectSession: token => panel.zirivez?.rejectZirivezSession(token),
+    isLoadingReplay: () => panel.replayLoading?.loads.holdsHistory() ?? false,
     chartFrame: () => panel.chart?.unitKey() ?? '5m',
     chartBarCount: () => panel.chart?.barCount() ?? 60,
     observeLocalLevels: (price, time) => panel.trading?.zirivez.observeLocalLevels(price, time),

@@ -5,7 +5,7 @@ import { androidOrderState, createLastWords } from '../../trading/desk/order-bar
 import { renderStayingWarnings } from '../../trading/desk/staying-warnings';
 import type { ReplayDesk } from '../../trading/desk/types';
 import { zirivezLiveTotals, zirivezOpenPnl } from '../../trading/loss-limits/live-totals';
-import type { BrokerView } from '../../trading/zirivez/types';
+import type { BrokerView, StayingWarning } from '../../trading/zirivez/types';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
 
@@ -15,6 +15,8 @@ export interface AccountViewServices {
   replay(): ReplayDesk | undefined;
   /** The trading status line. */
   status(): string;
+  /** The dangers of all brokers. */
+  warnings(): StayingWarning[];
   paintControls(view: BrokerView | undefined): void;
 }
 
@@ -57,7 +59,7 @@ export function wireAccountView(
 
   panel.chart?.hook('trading', ({ last }) => {
     if (!panel.trading) return;
-    renderStayingWarnings(zirivez.warnings());
+    renderStayingWarnings(services.warnings());
     const view = zirivez.view();
     services.paintControls(view);
     renderZirivezPnl(

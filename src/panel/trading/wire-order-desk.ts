@@ -4,7 +4,7 @@ import { accountGreeting } from '../../trading/desk/account-greeting';
 import { createBracketNotes } from '../../trading/desk/bracket-notes';
 import { createBreakEvenButtons } from '../../trading/desk/break-even-buttons';
 import { createBreakEvenSettings } from '../../trading/desk/break-even-settings';
-import { createConfirmationBar } from '../../trading/desk/confirmation-bar';
+import { createConfirmationBar, lapsedConfirmation } from '../../trading/desk/confirmation-bar';
 import { showRiskOrderBlock } from '../../trading/desk/order-block';
 import { createOrderDesk } from '../../trading/desk/order-desk';
 import { createProtectionSettings, protectionKeys } from '../../trading/desk/protection-settings';
@@ -16,6 +16,7 @@ import type { BracketLevel } from '../../trading/targets/types';
 import type { ZirivezOrder } from '../../trading/types';
 import type {
   Refusal,
+  StayingWarning,
   ZirivezDraft,
   ZirivezEntryDraft,
   ZirivezOrderRequest,
@@ -69,6 +70,8 @@ export interface Desk {
   disconnected(): void;
   /** Puts the replay behind the break-even buttons and the phone's order bar. */
   setReplay(replay: ReplayDesk): void;
+  /** Shows another broker's dangers among the staying lines. */
+  addWarnings(read: () => readonly StayingWarning[]): void;
 }
 
 /** Connects the order desk, the confirmation bar and the account's panel. */
@@ -135,7 +138,9 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     reviewEmbedded: (event, draft, send) => void webOrder.reviewEmbeddedZirivezAction(event, draft, send),
   });
 
+  const warningReaders: (() => readonly StayingWarning[])[] = [zirivez.warnings];
   const scheduleZirivezOrderView = wireAccountView(panel, trading, {
+    warnings: () => warningReaders.flatMap(read => read()),
     replay,
     status: () => desk.message().text,
     paintControls(view) {
@@ -163,6 +168,7 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
   });
   accounts.addGuarded(zirivez.unwatchedBy);
   zirivez.onChange(scheduleZirivezOrderView);
+  zirivez.onChange(() => bar.dropLapsed() && desk.say(lapsedConfirmation, 'warn'));
   zirivez.onMessage((text, tone) => desk.say(text, tone || undefined));
   risk.onGuard((_, field) => field === 'pauseUntil' && bar.clear());
   for (const id of ['dom-zirivez-direct-orders', 'dom-replay-direct-orders']) {
@@ -192,6 +198,7 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
       accounts.forgetInterrupted();
       notes.untick();
     },
+    addWarnings: read => void warningReaders.push(read),
     setReplay(given) {
       replayDesk = given;
     },

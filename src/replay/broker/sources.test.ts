@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { connectInProcess } from '../../../desk/in-process';
 import { connectRelaysInProcess } from '../../../desk/relays/in-process';
@@ -18,13 +19,18 @@ import { createBrokerReaders } from './readers';
 
 const at = (text: string) => replayStart(`2026-03-${text}`)!;
 const { signal } = new AbortController();
+// The histories of all units are read at once.
+setMaxListeners(0, signal);
 const range = { start: at('05T09:47'), minutes: 60, count: 60, signal };
 const prices = (bars: Iterable<Bar>) => [...bars].map(({ time, o, h, l, c, v }) => [time, o, h, l, c, v]);
 let world: ServiceWorld;
 let relays: ReturnType<typeof connectRelaysInProcess>;
 
 beforeEach(() => {
-  vi.useFakeTimers({ now: at('06T09:40'), toFake: ['Date', 'setTimeout', 'clearTimeout', 'performance'] });
+  vi.useFakeTimers({
+    now: at('06T09:40'),
+    toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
+  });
   world = createWorld({ at: '2026-03-06T09:40' });
   relays = connectRelaysInProcess(world);
   const service = connectInProcess(world);

@@ -1,5 +1,9 @@
 import { $ } from '../../shell/lookup';
 
+/** Why the bar went without the trader's answer. */
+export const lapsedConfirmation =
+  'Le contrat ou la session a changé : l’ordre à confirmer n’a pas été envoyé.';
+
 /** What the bar needs of the chart. */
 export interface ConfirmationServices {
   isReplay(): boolean;
@@ -13,6 +17,7 @@ export function createConfirmationBar({ isReplay, discardDrafts, redraw }: Confi
   const summaryLine = $('zirivez-order-summary')!;
   const confirm = $('zirivez-order-confirm')!;
   let pending: (() => void) | undefined;
+  let stands: (() => boolean) | undefined;
 
   function clear(): void {
     if (!pending) return;
@@ -32,9 +37,16 @@ export function createConfirmationBar({ isReplay, discardDrafts, redraw }: Confi
   return {
     clear,
     isShown: () => pending !== undefined,
-    show(summary: string, action: () => void): void {
+    /** Takes away an order that could only be refused by now; true when there was one. */
+    dropLapsed(): boolean {
+      if (!pending || stands?.() !== false) return false;
+      clear();
+      return true;
+    },
+    show(summary: string, action: () => void, holds?: () => boolean): void {
       discardDrafts();
       pending = action;
+      stands = holds;
       summaryLine.textContent = summary;
       confirm.textContent = isReplay() ? 'Confirmer en replay' : 'Confirmer sur VevozudU';
       bar.hidden = false;

@@ -74,7 +74,7 @@ export function createOrderDesk(services: OrderDeskServices) {
       else if (sendsDirectly()) {
         services.discardDrafts();
         void run(draft.send);
-      } else services.bar.show(draft.summary, () => void run(draft.send));
+      } else services.bar.show(draft.summary, () => void run(draft.send), draft.stands);
     },
   };
 }

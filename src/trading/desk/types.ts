@@ -6,6 +6,8 @@ import type { Side } from '../sides';
 export interface DeskDraft {
   /** What the trader confirms. */
   summary: string;
+  /** The account, contract and session that it was prepared for are still in force. */
+  stands?(): boolean;
   send(): Promise<ActionResult>;
   /** Hands it to the protected confirmation of the embedded page. Without it, it is refused there. */
   reviewEmbedded?(event?: Event): void;

@@ -78,6 +78,7 @@ export function createZirivezRoutes(services: RouteServices) {
     desk.submitDraft(
       {
         summary: draft.summary,
+        stands: () => controller.holds(draft.scope),
         confirmed: options.confirmed || draft.kind === 'cancel' || draft.kind === 'cancel-all',
         send,
         reviewEmbedded: click => services.reviewEmbedded(click, draft, send),

@@ -1,15 +1,23 @@
 import { messageOf } from '../../shell/net/failures';
-import { type Broker, brokerOf } from '../accounts/account-key';
+import { type AccountKey, type Broker, brokerOf } from '../accounts/account-key';
 import { refused, unknown, unsent } from '../action-result';
 import { brokersOf, groupedReadiness, microText, suspendedText } from './linked-group';
 import { reportAccounts } from './report';
-import type { GroupAction, GroupContext, GroupedOrderLink, GroupResult, GroupTask } from './types';
+import type {
+  GroupAction,
+  GroupAnswer,
+  GroupContext,
+  GroupedOrderLink,
+  GroupResult,
+  GroupTask,
+} from './types';
 
 const actionNames: Record<GroupAction, string> = {
   reverse: 'Inversion',
   'cancel-all': 'Annulation',
   flatten: 'Fermeture',
 };
+const operationKinds = { reverse: 'entry', 'cancel-all': 'cancel', flatten: 'exit' } as const;
 const reportOrder: Broker[] = ['zirivez', 'rithmic', 'ibkr'];
 
 /** A link's orders are cancelled in their own contract, whatever the chart shows. */
@@ -18,6 +26,15 @@ function contractOf(context: GroupContext, link?: GroupedOrderLink): GroupTask['
   if (!link || link.contract === shown?.id) return shown;
   const listed = context.contracts().find(({ id }) => id === link.contract);
   return listed ?? (link.symbol ? { id: link.contract, name: link.symbol } : undefined);
+}
+
+/** The close button stands beside the position of the chart's account, which need not be of the group. */
+function leftOut(context: GroupContext, keys: readonly AccountKey[]): GroupAnswer[] {
+  const account = context.accounts().find(({ key }) => key === context.chartAccount());
+  if (!account || keys.includes(account.key)) return [];
+  const row = context.brokers.find(({ broker }) => broker === brokerOf(account.key))?.chartRow(account);
+  const text = 'Hors du groupe : sa position reste OUVERTE. Reviens au compte du graphique pour la fermer.';
+  return row?.position ? [{ label: account.label, result: unsent(text) }] : [];
 }
 
 /** Cancels, flattens or reverses on every account of the group at once; with a link, cancels that entry's orders. */
@@ -49,7 +66,7 @@ export async function manageChartGroup(
         context.state.current() === group &&
         context.chartAccount() === chartAccount));
 
-  return context.operations[action === 'reverse' ? 'entry' : 'exit'](async stands => {
+  return context.operations[operationKinds[action]](async stands => {
     context.progress(`${actionNames[action]} · ${accounts.length} comptes…`);
     const brokers = brokersOf(
       accounts.map(({ key }) => key),
@@ -71,6 +88,10 @@ export async function manageChartGroup(
     const unlisted = keys
       .filter(key => !accounts.some(account => account.key === key))
       .map(label => ({ label, result: refused('Compte indisponible, annulation ou fermeture à vérifier.') }));
-    return reportAccounts([...answers.flat(), ...unlisted]);
+    return reportAccounts([
+      ...answers.flat(),
+      ...unlisted,
+      ...(action === 'flatten' ? leftOut(context, keys) : []),
+    ]);
   });
 }

@@ -176,6 +176,30 @@ test('an exit does not wait for an entry: it withdraws it', async () => {
   expect(sent()).toEqual([]);
 });
 
+test('a cancellation that hangs on one account does not hold back the close of all', async () => {
+  const { context, log } = world();
+  const [ibkr] = context.brokers.slice(-1);
+  const { manage } = ibkr;
+  ibkr.manage = task => (task.action === 'cancel-all' ? new Promise(() => {}) : manage(task));
+  void manageChartGroup(context, 'cancel-all');
+  expect((await manageChartGroup(context, 'flatten')).outcome).toBe('accepted');
+  expect(log).toContain('flatten 22 MNQH6');
+});
+
+test('a close of the group says so when it leaves the chart’s own position open', async () => {
+  const { context } = world();
+  context.state.arm({ ...context.state.current()!, keys: ['22', 'ibkr:DU3'] });
+  context.brokers[0].chartRow = account => ({
+    ...account,
+    position: { quantity: 1, average: 100 },
+    orders: [],
+  });
+  expect(await manageChartGroup(context, 'flatten')).toMatchObject({
+    partial: true,
+    text: expect.stringContaining('Compte 1 · Hors du groupe'),
+  });
+});
+
 test('a suspended group is still flattened whole, but not reversed, nor in another IBKR mode', async () => {
   const { context, connections, log } = world();
   connections.ibkr = 'live';

@@ -4,14 +4,18 @@ import { type ActionResult, refused, unknown } from '../action-result';
 /** An operation that asks `wanted` before anything leaves. */
 export type Operation = (wanted: () => boolean) => Promise<ActionResult>;
 
+type Kind = 'entry' | 'cancel' | 'exit';
+
+const stillRunning = 'Une opération est en cours. Réessaie l’annulation dès sa fin.';
+
 /**
- * Lets one operation of the group or of the broker bar run at a time. An exit doesn't wait for an entry: it withdraws
- * what of it has not left.
+ * Lets one operation of the group or of the broker bar run at a time. An exit waits neither for an entry nor for a
+ * cancellation: it withdraws what of them has not left.
  */
 export function createOperations(changed: () => void) {
-  const running: { entry?: { withdrawn: boolean }; exit?: { withdrawn: boolean } } = {};
+  const running: Partial<Record<Kind, { withdrawn: boolean }>> = {};
 
-  async function run(kind: 'entry' | 'exit', work: Operation): Promise<ActionResult> {
+  async function run(kind: Kind, work: Operation): Promise<ActionResult> {
     const mine = { withdrawn: false };
     running[kind] = mine;
     changed();
@@ -25,7 +29,7 @@ export function createOperations(changed: () => void) {
     }
   }
 
-  const busy = () => Boolean(running.entry || running.exit);
+  const busy = () => Boolean(running.entry || running.cancel || running.exit);
   return {
     busy,
     exiting: () => Boolean(running.exit),
@@ -33,9 +37,14 @@ export function createOperations(changed: () => void) {
       if (busy()) return refused('Une opération est en cours. Cet ordre n’a pas été envoyé.');
       return run('entry', work);
     },
-    async exit(work: Operation): Promise<ActionResult> {
-      if (running.exit) return refused('Une opération est en cours. Réessaie l’annulation dès sa fin.');
+    async cancel(work: Operation): Promise<ActionResult> {
+      if (running.exit || running.cancel) return refused(stillRunning);
       if (running.entry) running.entry.withdrawn = true;
+      return run('cancel', work);
+    },
+    async exit(work: Operation): Promise<ActionResult> {
+      if (running.exit) return refused(stillRunning);
+      for (const other of [running.entry, running.cancel]) if (other) other.withdrawn = true;
       return run('exit', work);
     },
   };

@@ -137,6 +137,7 @@ export function setupZirivezTrading(accountId: number, services: ControllerServi
     prepareAction: (action, order, price) => prepareAction(core, action, order, price),
     prepareProtection: (order, price, options) => prepareProtection(core, order, price, options),
     prepareContractAction: action => prepareContractAction(core, action),
+    holds: scope => core.connection?.scope === scope,
     place: (draft, active) => place(core, draft, active),
     sendManagement: draft => sendManagement(core, draft),
     send: (draft, active) =>

@@ -45,6 +45,25 @@ export function made<Draft extends { error?: undefined }>(draft: Draft | Refusal
 /** A bias filter that asks before each purchase. */
 export const askingFilter: Partial<RiskConfig> = { biasHorizon: '5m', biasProtectionAction: 'warn' };
 
+/** Locks that end with their broker: one that is held when a test ends must not stop the next. */
+function createLocks() {
+  const queues = new Map<string, Promise<unknown>>();
+  return {
+    request(name: string, { signal }: { signal?: AbortSignal }, run: (lock: object) => unknown) {
+      return new Promise((resolve, reject) => {
+        const leave = () => reject(signal?.reason);
+        signal?.addEventListener('abort', leave);
+        const turn = (queues.get(name) ?? Promise.resolve()).then(() => {
+          signal?.removeEventListener('abort', leave);
+          signal?.throwIfAborted();
+          return run({});
+        });
+        queues.set(name, turn.then(resolve, reject));
+      });
+    },
+  };
+}
+
 /** The simulated broker on a clock of the test's own, with the price held at 20,000. A request takes `roundTrip` ms. */
 export function openBroker({ at = '2026-03-05T10:00', roundTrip = (): number => 20 } = {}) {
   vi.useFakeTimers({ now: newYorkTime(at) });
@@ -54,8 +73,7 @@ export function openBroker({ at = '2026-03-05T10:00', roundTrip = (): number => 
   /** The next placements that the browser sends twice, showing only the second answer. */
   const network = { repeats: 0 };
   vi.stubGlobal('WebSocket', WebSocket);
-  // The runtime's own locks don't follow this clock.
-  vi.stubGlobal('navigator', {});
+  vi.stubGlobal('navigator', { locks: createLocks() });
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
     if (address.endsWith('/Order/place') && network.repeats > 0) {
       network.repeats--;

@@ -242,7 +242,7 @@ export interface GroupedAction {
 /** A danger that stays on the screen until it has passed. */
 export interface StayingWarning {
   key: string;
-  accountId: number;
+  accountId: number | string;
   text: string;
   /** Money is at risk now: it is also rung. */
   urgent: boolean;
@@ -292,6 +292,8 @@ export interface ZirivezController {
   ): ProtectionDraft | CloseDraft | Refusal;
   prepareContractAction(action: ContractAction): ContractDraft | Refusal;
 
+  /** A draft of this scope can still be sent: session and contract haven't changed since. */
+  holds(scope: ZirivezScope): boolean;
   /** Sends an entry; `active` marks it as an automation's, which wants a flat contract. */
   place(draft: ZirivezEntryDraft, active?: Active): Promise<ActionResult>;
   sendManagement(draft: Exclude<ZirivezDraft, ZirivezEntryDraft>): Promise<ActionResult>;

@@ -1,6 +1,7 @@
 import { ZirivezError } from '../../../feeds/zirivez/zirivez-rest';
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezPosition } from '../../types';
+import { riskState } from '../checks/metrics';
 import { sameLocalPosition, samePosition } from '../records';
 import type { ZirivezInventory } from '../types';
 import { accountLine, available, matchesScope, occupied, tell } from './availability';
@@ -15,14 +16,28 @@ const orderVisibilityDelays = [150, 300, 600];
 const orderVisibilityLife = 2000;
 const closeVerificationLimit = 4;
 const closeSnapshotFreshness = 400;
+/** The ms between two failed reads while `cannotWait` holds. */
+const shortestPause = 3000;
 /** How long after its start a read may still serve a close, in ms. */
 export const closeReadAheadWindow = 1200;
 
 /** VevozudU asks for fewer requests. */
 export const isRateLimit = (error: unknown): boolean => error instanceof ZirivezError && error.status === 429;
 
-const mayRead = (core: Core, connection: Connection) =>
-  core.connection === connection && !connection.read && !occupied(core) && Date.now() >= connection.cooldown;
+/** Without a new read a position may be hidden from its close button, its local bracket or its limits. */
+function cannotWait(core: Core, connection: Connection): boolean {
+  const { scope, view, revision, viewRevision } = connection;
+  if (!view || revision !== viewRevision || core.guards.get(scope.contract.id)?.bracket) return true;
+  if (core.sent.some(({ read }) => !read)) return true;
+  return view.accountPositions.length > 0 && riskState(core, connection).active;
+}
+
+function mayRead(core: Core, connection: Connection): boolean {
+  if (core.connection !== connection || connection.read || occupied(core)) return false;
+  const now = Date.now();
+  if (now >= connection.cooldown) return true;
+  return now - connection.lastReadAt >= shortestPause && cannotWait(core, connection);
+}
 
 function hasBudget(core: Core): boolean {
   const since = Date.now() - inventoryRefreshWindow;
@@ -94,6 +109,7 @@ async function refreshOpen(core: Core, connection: Connection, read: InventoryRe
       ...snapshot,
       flatWithOrders: leftBehind && !!(before?.position || before?.flatWithOrders),
     };
+    connection.viewRevision = read.revision;
     connection.stale = false;
     settleOrderVisibility(connection, snapshot);
     settleManualClose(core, connection, snapshot);

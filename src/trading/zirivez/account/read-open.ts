@@ -1,8 +1,26 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
+import { networkTimeout } from '../../../shell/net/network-timeout';
+import { after } from '../../../shell/worker-clock';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn } from '../records';
 import type { ZirivezInventory, ZirivezScope } from '../types';
 import type { Core } from './state';
+
+/** Body included, and on a clock that a hidden page keeps: an exit may be waiting for this request. */
+const requestLimit = 12_000;
+
+/** Gives a request's reply, or fails once it is overdue. */
+export async function inTime<Reply>(request: Promise<Reply>): Promise<Reply> {
+  let cancel = () => {};
+  const late = new Promise<never>((_, reject) => {
+    cancel = after(requestLimit, () => reject(networkTimeout()));
+  });
+  try {
+    return await Promise.race([request, late]);
+  } finally {
+    cancel();
+  }
+}
 
 /** The rows of a reply's list that belong to an account. */
 export function rowsOf<Row extends { accountId: number }>(list: unknown[], accountId: number): Row[] {
@@ -20,7 +38,7 @@ export async function readOpen(
   const contractId = scope.contract.id;
   const startedAt = Date.now();
   async function search<Row extends { accountId: number }>(path: string, field: string): Promise<Row[]> {
-    const list = (await post(path, { accountId }, scope.token, signal))[field];
+    const list = (await inTime(post(path, { accountId }, scope.token, signal)))[field];
     if (!Array.isArray(list)) throw new Error('Les ordres et positions VevozudU sont illisibles.');
     return rowsOf<Row>(list, accountId);
   }

@@ -102,6 +102,8 @@ export interface Connection {
   /** The connection through which every change of orders and positions comes. */
   inventorySocket?: HubConnection;
   revision: number;
+  /** The `revision` at which the view's read began. */
+  viewRevision: number;
   revisions: Map<string, string>;
   reconnectDelay: number;
 
@@ -167,6 +169,7 @@ export function newConnection(scope: ZirivezScope): Connection {
     lastReadAt: 0,
     realtime: false,
     revision: 0,
+    viewRevision: 0,
     revisions: new Map(),
     reconnectDelay: firstReconnectDelay,
     ledger: { updates: new Map() },

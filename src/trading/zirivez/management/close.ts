@@ -3,6 +3,7 @@ import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { abandonRead, closeReadAheadWindow, usableCloseRead } from '../account/inventory';
 import type { InventoryRead } from '../account/state';
 import type { Done } from '../orders/lane';
+import { awaitsSight } from '../orders/sent-orders';
 import { cancelledOrGone, cancelOrder, closeContract } from '../orders/transmit';
 import { readFor, requireScope, selectionChanged, type Turn, WriteFailure, writeCode } from '../orders/turn';
 import { guardOf, stopWithdrawn } from '../protection/guard';
@@ -19,6 +20,8 @@ import type { Active, ZirivezInventory } from '../types';
 
 const closeCancelBatchSize = 6;
 const closeCancelVerificationDelays = [100, 200];
+/** An exit that gives up here leaves the position without its stops until its next attempt. */
+const automaticCancelVerificationDelays = [100, 200, 400, 800];
 const closeVerificationTime = 2000;
 
 const flat = 'Position à plat et aucun ordre ouvert sur ce contrat.';
@@ -120,7 +123,7 @@ export async function closeAndCancel(
   const mayGrow = !manual && !!given && !active;
   const replaced = ({ position }: ZirivezInventory) =>
     !!position && !(sameLocalPosition(expected, position) && (mayGrow || position.size <= expected!.size));
-  for (const delay of manual ? closeCancelVerificationDelays : []) {
+  for (const delay of manual ? closeCancelVerificationDelays : automaticCancelVerificationDelays) {
     const { orders } = read;
     if (!orders.length || orders.some(({ id }) => !selected.has(id) || missing.has(id)) || replaced(read))
       break;
@@ -133,6 +136,11 @@ export async function closeAndCancel(
       'Des ordres sont encore ouverts sur ce contrat. Vérifie les annulations avant de relancer la fermeture.',
     );
   const { position } = read;
+  if (!position && !expected && awaitsSight(core, scope.contract.id))
+    return {
+      text: 'Un ordre vient de partir et n’est pas encore visible. Vérifie la position, puis relance la fermeture.',
+      unfinished: true,
+    };
   if (!position) return { text: flat };
   if (replaced(read))
     throw new Error('La position a changé pendant l’annulation. Vérifie-la avant de relancer la fermeture.');

@@ -5,7 +5,7 @@ import type { Done } from '../orders/lane';
 import { cancelOrder, placeOrder } from '../orders/transmit';
 import { type EntryApproval, readFor, type Turn } from '../orders/turn';
 import { newCustomTag, orderTypes } from '../orders/wire';
-import { disarm } from '../protection/guard';
+import { reversalSent } from '../protection/guard';
 import { protectiveOrders } from '../protection/protection';
 import { exitSide, findOrder, remainingSize, sameOrderRevision, samePosition } from '../records';
 import type { Active, ZirivezInventory } from '../types';
@@ -60,6 +60,6 @@ export async function reversePosition(
     throw new Error('La position a changé ou des ordres sont encore ouverts. Inversion interrompue.');
   requireUnrestricted(turn);
   const { orderId } = await placeOrder(turn, body, { tag: newCustomTag(), read });
-  disarm(turn.core.guards.get(contractId));
+  reversalSent(turn.core.guards.get(contractId), Date.now());
   return { text: `Inversion transmise${orderId ? ` · #${orderId}` : ''}.`, orderId };
 }

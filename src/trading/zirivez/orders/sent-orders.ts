@@ -162,6 +162,13 @@ const isWarned = ({ finding, dismissed }: SentOrder) => finding !== undefined &&
 export const awaitsRead = (core: Core, contractId: string): boolean =>
   core.sent.some(({ answer, read, body }) => answer === 'unknown' && !read && body.contractId === contractId);
 
+/** An order that has just left for this contract may stand, though nothing shows it yet. */
+export const awaitsSight = (core: Core, contractId: string): boolean =>
+  core.sent.some(
+    ({ answer, shown, body, recent }) =>
+      answer !== 'refused' && !shown && body.contractId === contractId && Date.now() < recent.until,
+  );
+
 /** What turned out otherwise than its answer said. */
 export function sentOrderWarnings(core: Core): StayingWarning[] {
   return core.sent.filter(isWarned).map(sent => ({

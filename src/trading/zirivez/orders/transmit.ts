@@ -1,16 +1,12 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
-import { networkTimeout } from '../../../shell/net/network-timeout';
-import { after } from '../../../shell/worker-clock';
 import { maxAge } from '../../freshness';
 import { watchOrderVisibility } from '../account/inventory';
+import { inTime } from '../account/read-open';
 import { closeRequested } from '../protection/guard';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
 import type { Done } from './lane';
 import { recordAnswer, recordSending } from './sent-orders';
 import { readFor, requireScope, scopeChangedMidway, type Turn, WriteFailure, writeCode } from './turn';
-
-/** Body included: an exit may be waiting behind this request. */
-const writeLimit = 12_000;
 
 /** The acceptance of a write. */
 export interface Receipt extends Done {
@@ -43,17 +39,11 @@ async function request(
   startedAt?: number,
 ): Promise<Receipt> {
   const leftAt = performance.now();
-  let cancel = () => {};
-  const late = new Promise<never>((_, reject) => {
-    cancel = after(writeLimit, () => reject(networkTimeout()));
-  });
   let reply: Record<string, unknown>;
   try {
-    reply = await Promise.race([post(path, { accountId: core.accountId, ...body }, scope.token), late]);
+    reply = await inTime(post(path, { accountId: core.accountId, ...body }, scope.token));
   } catch (error) {
     throw new WriteFailure(path, error);
-  } finally {
-    cancel();
   }
   const orderId =
     Number.isSafeInteger(reply.orderId) && Number(reply.orderId) > 0 ? Number(reply.orderId) : undefined;

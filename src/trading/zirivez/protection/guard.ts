@@ -41,8 +41,8 @@ export interface PendingLocalBracket {
 
 /** A position that was meant to have a stop and may have none. */
 export interface Exposure {
-  /** A close took its stops away, or its local bracket was never armed. */
-  cause: 'close' | 'bracket';
+  /** A close took its stops away, a reversal its local stop, or its local bracket was never armed. */
+  cause: 'close' | 'reversal' | 'bracket';
   since: number;
   /** As last read; that of a bracket may be yet to show. */
   position?: ZirivezPosition;
@@ -65,6 +65,8 @@ export interface ContractGuard {
   plan?: LocalPlan;
   bracket?: PendingLocalBracket;
   exposure?: Exposure;
+  /** Since when nobody watches the plan. */
+  unwatchedSince?: number;
 }
 
 /** The guard of a contract, made when first needed. */
@@ -110,6 +112,20 @@ export function disarmLevel(guard: ContractGuard, tag: ProtectionTag): void {
 /** Ends the plan and the wait for fills. */
 export function disarm(guard: ContractGuard | undefined): void {
   if (guard) guard.plan = guard.bracket = undefined;
+}
+
+/** A reversal was accepted: the levels end, and the position that had a stop is followed until it is gone. */
+export function reversalSent(guard: ContractGuard | undefined, now: number): void {
+  if (guard?.plan?.levels.SL1 !== undefined)
+    guard.exposure = {
+      cause: 'reversal',
+      since: now,
+      position: guard.plan.position,
+      covered: false,
+      cancelled: new Set(),
+      quietUntil: now + exitRetryDelay,
+    };
+  disarm(guard);
 }
 
 /** Judges a print: the stop before the target, and the first touch stays. */

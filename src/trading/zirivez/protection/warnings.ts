@@ -9,6 +9,9 @@ import { type ContractGuard, unprotectedPosition } from './guard';
 import { armLostBracket } from './local-bracket';
 import { clearLocalTargets } from './local-targets';
 
+/** For how many ms levels may go unwatched without a sound: a renewed session or a reload is over by then. */
+const quietBreak = 10_000;
+
 /** Prints of the contract arrive, and a close could be sent. */
 function isWatched(core: Core, contractId: string): boolean {
   const scope = core.connection?.scope;
@@ -33,6 +36,8 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
 
   const disarm = { label: 'Désarmer', run: () => clearLocalTargets(core, contractId) };
   const watched = isWatched(core, contractId);
+  guard.unwatchedSince = plan && !watched ? (guard.unwatchedSince ?? Date.now()) : undefined;
+  const lasting = Date.now() - (guard.unwatchedSince ?? Infinity) > quietBreak;
   if (plan?.hit && (plan.exit ? plan.exit.failed || plan.exit.attempts > 1 : !watched))
     warn(
       'touched',
@@ -41,7 +46,12 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
       disarm,
     );
   else if (plan && !watched)
-    warn('unwatched', false, 'TP/SL locaux NON surveillés : ils ne fermeront pas la position.', disarm);
+    warn(
+      lasting ? 'abandoned' : 'unwatched',
+      lasting,
+      'TP/SL locaux NON surveillés : ils ne fermeront pas la position.',
+      disarm,
+    );
   else if (plan && core.connection?.scope.role !== 'chart')
     warn('hidden', false, 'TP/SL locaux toujours armés sur ce compte, hors du graphique.', disarm);
 
@@ -56,6 +66,12 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
       'bare',
       true,
       `${position} : ses stops sont annulés et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
+    );
+  else if (exposure?.cause === 'reversal')
+    warn(
+      'bare',
+      true,
+      `${position} : son SL local est désarmé et l’inversion n’est pas confirmée. Vérifie VevozudU.`,
     );
   else
     warn('bare', true, `${position} : le bracket local n’a pas été armé.`, {

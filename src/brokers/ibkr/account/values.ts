@@ -1,0 +1,147 @@
+import { globexBounds } from '../../../market-time/time/clock';
+import { ibkrAge, isWithin } from '../ages';
+import type { IbkrAccountDetail, IbkrPnl, IbkrRelaySnapshot, IbkrValueRecord } from '../snapshot';
+import { holdingsOf } from './holdings';
+
+/** An amount with the time at which TWS reported it. */
+export interface Reported {
+  value: number;
+  time?: number;
+}
+
+/** The money of an account in its own currency. What isn't known is absent. */
+export interface IbkrAccountValues {
+  base?: string;
+  balance?: number;
+  balanceAt?: number;
+  cash?: number;
+  cashAt?: number;
+  availableFunds?: number;
+  marginAt?: number;
+  /** These three are recent enough to decide a limit. */
+  daily?: number;
+  unrealized?: number;
+  realized?: number;
+  displayDaily?: number;
+  displayUnrealized?: number;
+  displayRealized?: number;
+  pnlAt?: number;
+  unrealizedAt?: number;
+  unrealizedStale?: boolean;
+  pnlSource?: string;
+  futuresMargin?: number;
+  accountMargin?: number;
+  /** Negative for a deficit. */
+  cushion?: Reported;
+  portfolio?: IbkrAccountDetail['portfolio'];
+  /** Units of the account's currency a US dollar. */
+  usdRate?: number;
+}
+
+type Tags = Record<string, IbkrValueRecord | undefined>;
+
+const isCurrency = (code: string | undefined) => /^(?!XXX)[A-Z]{3}$/.test(code ?? '');
+
+const latest = (first: Reported | undefined, second: Reported | undefined) =>
+  !first || second?.time! > first.time! ? second : first;
+
+function baseCurrency(summary: Tags, detail: IbkrAccountDetail | undefined): string | undefined {
+  const open = Object.keys(detail?.pnlValues?.UnrealizedPnL ?? {});
+  return [
+    summary.NetLiquidation?.currency,
+    detail?.values?.NetLiquidation?.currency,
+    summary.TotalCashValue?.currency,
+    open.length === 1 ? open[0] : undefined,
+  ].find(isCurrency);
+}
+
+/** Of the futures segment's equity, margin and cushion, any two give the third. */
+function futuresSegment(read: (tag: string) => Reported | undefined) {
+  const [equity, margin, cushion] = ['NetLiquidation-C', 'MaintMarginReq-C', 'ExcessLiquidity-C'].map(read);
+  if (equity && margin && !cushion)
+    return { margin, cushion: { value: equity.value - margin.value, time: equity.time } };
+  if (equity && cushion && !margin) {
+    const time = Math.min(equity.time!, cushion.time!);
+    return { cushion, margin: { value: equity.value - cushion.value, time } };
+  }
+  return { margin, cushion };
+}
+
+function profits(
+  stream: IbkrPnl,
+  windowPnl: (tag: string) => Reported | undefined,
+  isFlat: boolean,
+  now: number,
+): IbkrAccountValues {
+  const streamed = (name: 'daily' | 'unrealized' | 'realized'): Reported | undefined =>
+    Number.isFinite(stream[name])
+      ? { value: stream[name]!, time: stream[`${name}Time`] ?? stream.time }
+      : undefined;
+  const recent = (record: Reported | undefined, age: number = ibkrAge.stream) =>
+    isWithin(record?.time, age, now) ? record : undefined;
+  const dayTime = stream.dailyTime ?? stream.time ?? Number.NaN;
+  const isToday = dayTime <= now + ibkrAge.stream && globexBounds(dayTime).start === globexBounds(now).start;
+  const daily = isToday ? streamed('daily') : undefined;
+  const streamOpen = recent(streamed('unrealized'), isFlat ? ibkrAge.stream : ibkrAge.accountValue);
+  const open = recent(streamOpen) ?? latest(streamOpen, isFlat ? undefined : windowPnl('UnrealizedPnL'));
+  const openSource = open === streamOpen ? 'PnL TWS' : 'Fenêtre de compte TWS';
+  return {
+    daily: recent(daily)?.value,
+    unrealized: recent(streamed('unrealized'))?.value,
+    realized: recent(streamed('realized'))?.value,
+    displayDaily: daily?.value,
+    displayUnrealized: open?.value ?? (isFlat ? 0 : undefined),
+    displayRealized: ((isToday ? streamed('realized') : undefined) ?? windowPnl('RealizedPnL'))?.value,
+    pnlAt: isToday ? dayTime : undefined,
+    unrealizedAt: open?.time,
+    unrealizedStale: now - open?.time! > ibkrAge.stream,
+    pnlSource: open ? openSource : isFlat ? 'Compte à plat dans TWS' : undefined,
+  };
+}
+
+/** Chooses each value of an account among the summary, the account window and the P&L stream. */
+export function ibkrAccountValues(
+  snapshot: IbkrRelaySnapshot | undefined,
+  account: string,
+  now: number,
+): IbkrAccountValues {
+  if (!snapshot?.connected || !snapshot.accounts.includes(account)) return {};
+  const summary: Tags = snapshot.summary?.[account] ?? {};
+  const detail = [snapshot.accountDetail, snapshot.earlierDetails?.get(account)].find(
+    one => one?.account === account && one.ready,
+  );
+  const base = baseCurrency(summary, detail);
+  const isCurrent = (record: Reported) => isWithin(record.time, ibkrAge.accountValue, now);
+  function usable(record: IbkrValueRecord | undefined, mayLackTime = false): Reported | undefined {
+    if (!base || !record || !Number.isFinite(record.value)) return undefined;
+    const isOwn = record.currency === base || record.currency === 'BASE';
+    return isOwn && ((mayLackTime && record.time === undefined) || isCurrent(record)) ? record : undefined;
+  }
+  const inWindow = (tag: string) => usable(detail?.values?.[tag]);
+  const value = (tag: string) => latest(inWindow(tag), usable(summary[tag], true));
+  function windowPnl(tag: string): Reported | undefined {
+    const [own, inBase] = [base ?? '', 'BASE']
+      .map(currency => detail?.pnlValues?.[tag]?.[currency])
+      .map(record => (record && Number.isFinite(record.value) && isCurrent(record) ? record : undefined));
+    return latest(own, inBase);
+  }
+  const isKnown = Boolean(snapshot.positionsReady) && Array.isArray(snapshot.positions);
+  const isFlat = isKnown && !holdingsOf(snapshot, account).positions.length;
+  const [balance, cash, accountMargin] = ['NetLiquidation', 'TotalCashValue', 'MaintMarginReq'].map(value);
+  const { margin, cushion } = futuresSegment(inWindow);
+  return {
+    ...profits((base && snapshot.pnl?.[account]) || {}, windowPnl, isFlat, now),
+    base,
+    balance: balance?.value,
+    balanceAt: balance?.time,
+    cash: cash?.value,
+    cashAt: cash?.time,
+    availableFunds: value('AvailableFunds')?.value,
+    marginAt: (margin ?? accountMargin)?.time,
+    futuresMargin: margin?.value,
+    accountMargin: accountMargin?.value,
+    cushion: cushion && { value: cushion.value, time: cushion.time },
+    portfolio: detail?.portfolio,
+    usdRate: base === 'USD' ? 1 : detail?.rates?.USD,
+  };
+}

@@ -1,0 +1,131 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { first, made, openTrading, pass, settled, type Trading } from '../trading.fixture';
+
+let t: Trading;
+beforeEach(async () => {
+  t = await openTrading();
+});
+afterEach(() => t.end());
+
+const texts = () => t.warnings().map(({ text }) => text);
+const limitNextRead = () =>
+  t.faults.set({ answers: [{ path: '/Position/searchOpen', times: 1, status: 429 }] });
+
+test('a 429 just after the entry doesn’t cost a local bracket its stop', async () => {
+  await settled(t.chart().place(made(t.draft({ localBracket: true, tp: 40, sl: 20 }))));
+  t.faults.set({ answers: [{ path: '/Position/searchOpen', times: 2, status: 429 }] });
+  await pass(10_000);
+  expect(t.view().localTargets).toEqual({ TP1: 20_010, SL1: 19_995 });
+});
+
+test.each<[string, () => unknown]>([
+  [
+    'its own entry, with a silent hub',
+    () => {
+      t.faults.set({ broker: { loseEvents: true } });
+      limitNextRead();
+      return t.enter();
+    },
+  ],
+  [
+    'a fill that the hub tells of',
+    () => {
+      limitNextRead();
+      t.broker.place(first, {});
+    },
+  ],
+  [
+    'a renewed session',
+    async () => {
+      await t.enter();
+      await pass(5000);
+      limitNextRead();
+      t.page.token = t.world.tokens.issue('demo');
+      t.controllers.sync();
+    },
+  ],
+])('a position hidden by a 429 after %s can be closed within seconds', async (_, open) => {
+  await open();
+  await pass(7000);
+  await t.close();
+  expect(t.broker.quantity(first)).toBe(0);
+});
+
+test('a close doesn’t say "flat" while an entry that has left is yet to show', async () => {
+  t.faults.set({ broker: { listLag: 4000 } });
+  await settled(t.chart().place(made(t.draft())));
+  const early = await settled(t.chart().manageGrouped(() => true));
+  expect([t.broker.quantity(first), early.outcome]).toEqual([1, 'unknown']);
+  await pass(5000);
+  await settled(t.chart().manageGrouped(() => true));
+  await pass(5000);
+  expect((await settled(t.chart().manageGrouped(() => true))).text).toContain('Position à plat');
+});
+
+test('a reversal that is accepted and then rejected doesn’t take the local stop in silence', async () => {
+  await t.enter();
+  await t.arm('SL1', 19_990);
+  t.faults.set({ answers: [{ path: '/Order/place', times: 1, answer: 'rejected' }] });
+  await t.finish(t.chart().send(made(t.chart().prepareContractAction('reverse'))));
+  await pass(5000);
+  expect([t.broker.quantity(first), texts()]).toEqual([
+    1,
+    expect.arrayContaining([expect.stringContaining('Long 1 SANS STOP')]),
+  ]);
+});
+
+test('a reversal that stands leaves no warning', async () => {
+  await t.enter();
+  await t.arm('SL1', 19_990);
+  await t.finish(t.chart().send(made(t.chart().prepareContractAction('reverse'))));
+  await pass(5000);
+  expect([t.broker.quantity(first), texts(), t.page.alarms]).toEqual([-1, [], []]);
+});
+
+test('a read whose body never ends doesn’t hold a touched stop', async () => {
+  await t.enter();
+  await t.arm('SL1', 19_990);
+  const working = fetch;
+  vi.stubGlobal('fetch', async () => ({ ok: true, status: 200, json: () => new Promise(() => {}) }));
+  t.broker.moveTo(19_990);
+  await pass(100);
+  vi.stubGlobal('fetch', working);
+  await pass(14_000);
+  expect(t.broker.quantity(first)).toBe(0);
+});
+
+test('a local stop that stays unwatched rings once, but not for a short break', async () => {
+  await t.enter();
+  await t.arm('SL1', 19_990);
+  const { token } = t.page;
+  for (const [away, alarms] of [
+    [3000, 0],
+    [30_000, 1],
+  ]) {
+    t.page.token = undefined;
+    await pass(away);
+    t.page.token = token;
+    await pass(20_000);
+    expect(t.page.alarms).toHaveLength(alarms);
+  }
+});
+
+test('a 429 doesn’t blind the limits of an open position for half a minute', async () => {
+  await t.setRisk({ daily: { value: 200, unit: 'usd' } });
+  await t.enter();
+  await pass(5000);
+  limitNextRead();
+  await settled(t.chart().refresh());
+  t.broker.lose(first, 210);
+  await pass(6500);
+  expect(t.broker.quantity(first)).toBe(0);
+});
+
+test('a touched stop waits for lists that are a moment late, not for its next attempt', async () => {
+  await t.enter({ tp: 400 });
+  await t.arm('SL1', 19_990);
+  t.faults.set({ broker: { listLag: 300 } });
+  t.broker.moveTo(19_990);
+  await pass(1000);
+  expect(t.broker.quantity(first)).toBe(0);
+});
