@@ -41,7 +41,7 @@ try {
   page.setDefaultTimeout(300_000);
   const tools = await browser.newCDPSession(page);
   await page.goto(desk.url);
-  await page.locator('#market:not([inert])').waitFor({ state: 'attached' });
+  await page.waitForFunction('globalThis.panel?.replayLoading !== undefined', undefined, { timeout: 30_000 });
   await page.keyboard.press('Escape');
   await page.evaluate(`globalThis.tasks = [];
     new PerformanceObserver(list => tasks.push(...list.getEntries())).observe({ type: 'longtask' });`);
@@ -62,7 +62,7 @@ try {
 
   const open = () => page.locator('#open-local-replay').dispatchEvent('click');
   await open();
-  await page.getByText('Importe un fichier TXT').waitFor();
+  await page.getByText('Importe un fichier TXT').waitFor({ timeout: 30_000 });
   await measure(`Import of ${(statSync(path).size / 1e9).toFixed(2)} GB`, async () => {
     await page.setInputFiles('#replay-tick-files', path);
     await page.getByText('Ticks détectés').waitFor();

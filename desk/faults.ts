@@ -1,9 +1,12 @@
 import { androidSwitches } from './switches/android';
 import { brokerSwitches } from './switches/broker';
 import { browserSwitches } from './switches/browser';
+import { ctraderSwitches } from './switches/ctrader';
 import { hubSwitches } from './switches/hubs';
 import { marketSwitches } from './switches/market';
+import { relayOrderSwitches } from './switches/relay-orders';
 import { relaySwitches } from './switches/relays';
+import { releaseSwitches } from './switches/releases';
 
 /** Every group of switches, in the order of `/desk`. */
 export const groups = {
@@ -12,6 +15,9 @@ export const groups = {
   broker: brokerSwitches,
   android: androidSwitches,
   relays: relaySwitches,
+  relayOrders: relayOrderSwitches,
+  ctrader: ctraderSwitches,
+  releases: releaseSwitches,
   browser: browserSwitches,
 };
 
@@ -39,10 +45,10 @@ export interface AnswerFault {
   errorMessage?: string;
   /**
    * No answer at all, one that is not what the caller may expect, or a connection that ends without one. Of a placement
-   * also: accepted and then rejected by an event, or accepted without its id.
+   * also: accepted and then rejected by an event, or accepted without its id. Of a relay also: wrong ids of a bracket, or its own doubt.
    */
-  answer?: 'silence' | 'malformed' | 'cut' | 'rejected' | 'no-id';
-  /** VevozudU carries the request out at once: only its answer is late or spoiled. */
+  answer?: 'silence' | 'malformed' | 'cut' | 'rejected' | 'no-id' | 'wrong-ids' | 'uncertain';
+  /** The broker carries the request out at once: only its answer is late or spoiled. */
   done?: boolean;
 }
 

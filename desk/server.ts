@@ -17,7 +17,7 @@ export interface DeskOptions extends WorldOptions, Partial<Furnishing> {
 }
 
 /** The running outside world. */
-export interface Desk extends Pick<ServiceWorld, 'tape' | 'clock' | 'faults' | 'broker'> {
+export interface Desk extends Pick<ServiceWorld, 'tape' | 'clock' | 'faults' | 'broker' | 'relayBrokers'> {
   url: string;
   close(): Promise<void>;
 }
@@ -67,6 +67,7 @@ export async function createDesk(options: DeskOptions = {}): Promise<Desk> {
     clock,
     faults,
     broker: world.broker,
+    relayBrokers: world.relayBrokers,
     close() {
       stopHubs();
       const closed = new Promise<void>(resolve => server.close(() => resolve()));

@@ -9,6 +9,7 @@ export const deskServices = {
   twilio: '/sms',
   // The clients add the port: `/relays/port:8765`.
   loopback: '/relays/port',
+  releases: '/releases',
   fxMacroData: '/fxmacrodata',
   alphaVantage: '/alphavantage',
   eodhd: '/providers/eodhd',

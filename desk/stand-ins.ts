@@ -7,6 +7,7 @@ import { createFxMacroData } from './providers/fxmacrodata';
 import { createProviders } from './providers/providers';
 import { createSmsService } from './providers/sms';
 import { createRelays } from './relays/serve';
+import { createReleases } from './releases/serve';
 import { createBrokerConsole } from './vevozudu/console';
 import { createSite } from './vevozudu/site/site';
 import { serveVevozudu } from './vevozudu/vevozudu';
@@ -55,11 +56,21 @@ export const standIns: readonly StandIn[] = [
       '/ibkr-chart',
       '/ibkr-history',
       '/ibkr-account',
+      '/ibkr-options',
+      '/ctrader-chart',
+      '/ibkr-order',
+      '/ibkr-order:close',
+      '/ibkr-order:cancel',
+      '/rithmic-snapshot',
+      '/rithmic-order',
+      '/rithmic-cancel',
+      '/rithmic-flat',
       '/rithmic-chart',
       '/rithmic-history',
       '/rithmic-accounts',
     ],
   },
+  { base: '/releases', create: createReleases, faultPaths: ['/updates'] },
   { base: '/broker', create: createBrokerConsole, faultPaths: [] },
   { base: '/site', create: createSite, faultPaths: [] },
   { base: '/sms', create: createSmsService, faultPaths: ['/Messages.json'] },

@@ -3,6 +3,7 @@ import { createClock, type DeskClock } from './clock';
 import { createFaults, type Faults } from './faults';
 import { type Contracts, createContracts } from './market/contracts';
 import type { Tape } from './market/tape';
+import { createRelayBrokers, type RelayBrokers } from './relays/trading/brokers';
 import { type Broker, createBroker } from './vevozudu/broker';
 import { createTokens, type Tokens } from './vevozudu/tokens';
 
@@ -14,6 +15,7 @@ export interface ServiceWorld {
   contracts: Contracts;
   tokens: Tokens;
   broker: Broker;
+  relayBrokers: RelayBrokers;
 }
 
 /** What is played. */
@@ -42,5 +44,13 @@ export function createWorld({
   faults.onAction(action => action === 'expire' && tokens.endAll());
   const tape = known ?? new SteeredTape(seed, { hasHoles: () => faults.market.holes });
   const contracts = createContracts(clock.now(), seed);
-  return { tape, clock, faults, contracts, tokens, broker: createBroker(tape, clock, faults, contracts) };
+  return {
+    tape,
+    clock,
+    faults,
+    contracts,
+    tokens,
+    broker: createBroker(tape, clock, faults, contracts),
+    relayBrokers: createRelayBrokers(tape, clock, faults, contracts),
+  };
 }

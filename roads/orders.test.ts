@@ -1,20 +1,11 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
+import { dragPrice, pointOf } from './chart-pointer';
 import { type Road, walk } from './open';
 
 const at = '2026-03-06T09:40';
 const account = 4101;
 const soon = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 15_000 });
-
-/** Where a price stands in the window, in the free part of the plot. */
-async function pointOf(page: Page, price: number): Promise<{ x: number; y: number }> {
-  const point = await page.waitForFunction(price => {
-    const anchor = panel.chart?.view.chartPriceAnchor(price);
-    const { left, top, width } = document.getElementById('live-chart')!.getBoundingClientRect();
-    return anchor && { x: left + width * 0.58, y: top + anchor.y };
-  }, price);
-  return (await point.jsonValue())!;
-}
 
 /** Holds the market and chooses the account. Gives the price. */
 async function sitDown({ desk, page }: Road): Promise<number> {
@@ -49,11 +40,7 @@ async function place(page: Page, button: string, price: number): Promise<void> {
 
 async function dragLine(page: Page, from: number, to: number): Promise<void> {
   await idle(page);
-  const [start, end] = [await pointOf(page, from), await pointOf(page, to)];
-  await page.mouse.move(start.x, start.y);
-  await page.mouse.down();
-  await page.mouse.move(end.x, end.y, { steps: 4 });
-  await page.mouse.up();
+  await dragPrice(page, from, to);
 }
 
 it(

@@ -63,7 +63,7 @@ test('tick files are kept and replayed expiry after expiry; a bad one is named a
     expect(await page.isHidden('#replay-next-expiry')).toBe(true);
   }));
 
-test('a changed field gives a load up; an IBKR replay changes its instrument at the same clock', () =>
+test('a changed field gives a load up; both brokers replay, IBKR with a change of instrument', () =>
   walk({ at }, async road => {
     const { desk, page, press, reads } = road;
     await page.waitForFunction(() => panel.market?.historyLoaded);
@@ -83,6 +83,17 @@ test('a changed field gives a load up; an IBKR replay changes its instrument at 
     await page.selectOption('#replay-ticker', 'QQQ');
     await expect.poll(() => replayed(road), { timeout: 60_000 }).toBe('QQQ');
     await reads('replay-quote', /10 h 03.* IBKR · 3 \/ 60 bougies de 1 min/);
-    await press('replay-live');
+
+    await press('chart-open-replay');
+    await page.selectOption('#replay-source', 'rithmic');
+    await press('replay-connect-provider');
+    const codes = await (await fetch(`${desk.url}/relays/codes`)).json();
+    await page.fill('#rithmic-connect [name=code]', codes[8766]);
+    await page.click('#rithmic-connect button');
+    await reads('rithmic-status', /^Connecté/);
+    await page.keyboard.press('Escape');
+    await load(road);
+    await reads('replay-quote', /Rithmic · 0 \/ 60 bougies de 1 min/);
+    expect(await page.isHidden('#replay-ticker')).toBe(true);
     expect(await page.evaluate(() => panel.brokerReplay?.miniContext())).toBeUndefined();
   }));

@@ -94,6 +94,17 @@ export class Book {
     this.end(this.workingOrder(account, id), 'cancelled');
   }
 
+  /** Fills what is left of a working order at its own price, wherever the market is. */
+  execute(account: string, id: number): void {
+    const order = this.workingOrder(account, id);
+    this.fill(order, order.limit ?? order.stop ?? this.market.quote(order.symbol).last, this.market.now());
+  }
+
+  /** An id that no order, position or fill has. */
+  newId(): number {
+    return ++this.lastId;
+  }
+
   /** Sends a market order against the whole position. Working orders stay. */
   close(account: string, symbol: string): BookOrder {
     const quantity = this.position(account, symbol)?.quantity;

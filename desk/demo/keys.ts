@@ -3,6 +3,7 @@ import type { ProviderId } from '../../src/providers/api-data/registry';
 import { createSavedCredentials } from '../../src/providers/api-data/saved-credentials';
 import { createAlphaVantageKey } from '../../src/providers/earnings/alpha-vantage-key';
 import type { ExtensionHost } from '../../src/shell/host';
+import { demoRithmicLogin } from './rithmic-login';
 
 type Storage = ExtensionHost['storage'];
 
@@ -46,6 +47,17 @@ export const demoKeys: readonly DemoKey[] = [
     install: inApiData('quantconnect', 'token', { userId: '4101' }),
   },
   { provider: 'Nasdaq Data Link', key: 'demo-datalink', install: inApiData('nasdaqDataLink') },
+  {
+    provider: 'IBKR (TWS mode; connects by itself)',
+    key: 'paper',
+    install: ({ local }, mode) =>
+      local.set({ ibkrAutomaticConnection: { enabled: true, mode, orders: true } }),
+  },
+  {
+    provider: 'Rithmic (user name; connects by itself)',
+    key: demoRithmicLogin.username,
+    install: ({ local }) => local.set({ rithmicAutomaticConnection: { enabled: true, ...demoRithmicLogin } }),
+  },
 ];
 
 /** Sets all demo keys in the page that calls it. */

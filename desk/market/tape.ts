@@ -2,6 +2,7 @@ import { Random } from '../random';
 import { Strip, split, type Trades, tradesOf } from '../strip';
 import { dayShape, sessionMinutes } from './day-shape';
 import { Days } from './days';
+import { copyScene, join, playScene } from './scene';
 
 /** Price step of both products, in points. */
 export const tick = 0.25;
@@ -48,6 +49,8 @@ export interface TapeOptions {
   related?: { seed: number; share: number };
   /** Whether nobody trades for a few minutes now and then at night. */
   hasHoles?(): boolean;
+  /** Each day plays the trend with a made-up edge of `scene.ts`. */
+  scene?: boolean;
 }
 
 /** Keeps what was made for a key. It forgets the oldest keys beyond a limit, and all of them when `variant` changes. */
@@ -101,14 +104,28 @@ export class Tape {
 
   private readonly hasHoles = () => this.options.hasHoles?.() ?? false;
 
-  private readonly quarters = remembered(12_000, day => {
+  private plainQuarters(day: number): Strip {
     const strip = new Strip(sessionMinutes / 15);
     const shape = dayShape(this.days.date(day));
     const variance = new Float64Array(strip.length);
     for (let at = 0; at < shape.length; at++) variance[Math.floor(at / 15)] += shape[at];
     split(this.days.strip, day, strip, 0, variance, 60, this.random(2, day));
     return strip;
+  }
+
+  private readonly quarters = remembered(12_000, day => {
+    const strip = this.plainQuarters(day);
+    if (this.options.scene) playScene(strip, this.random(7, day));
+    return strip;
   });
+
+  /** A whole day as a strip and its place in it. */
+  private wholeDay(day: number): [Strip, number] {
+    if (!this.options.scene) return [this.days.strip, day];
+    const [quarters, whole] = [this.quarters(day), new Strip(1)];
+    join(quarters, 0, quarters.length, whole, 0);
+    return [whole, 0];
+  }
 
   private readonly minutes = remembered(
     400,
@@ -126,6 +143,7 @@ export class Tape {
         variance.fill(0, from, from + 2 + Math.floor(luck.next() * 3));
         split(quarters, at, strip, at * 15, variance, 4, luck);
       }
+      if (this.options.scene) copyScene(playScene(this.plainQuarters(day), this.random(7, day)), strip);
       return strip;
     },
     this.hasHoles,
@@ -166,7 +184,7 @@ export class Tape {
 
   /** The same market with a trade in every minute. */
   withoutHoles(): Tape {
-    return new Tape(this.seed, { related: this.options.related });
+    return new Tape(this.seed, { ...this.options, hasHoles: undefined });
   }
 
   /** The trades of the five seconds that begin at a time; none while the market is closed or silent. */
@@ -272,7 +290,7 @@ export class Tape {
       const start = this.days.start(day);
       if ('days' in length) dailyStart = this.days.start(day - (day % length.days));
       const whole = !step && start + sessionLength <= until;
-      if (!(whole ? addPiece(start, this.days.strip, day) : addLevel(0, day, 0, sessionMinutes / 15))) break;
+      if (!(whole ? addPiece(start, ...this.wholeDay(day)) : addLevel(0, day, 0, sessionMinutes / 15))) break;
     }
     for (const found of bars)
       for (const key of ['o', 'h', 'l', 'c'] as const) found[key] = priceOf(instrument, found[key]);

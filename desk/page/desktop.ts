@@ -9,7 +9,7 @@ import { createHost } from './host';
 const facts = (await (await fetch('/desk/facts')).json()) as DeskFacts;
 playClock(facts.clock);
 playWorkerClocks(facts.clock);
-const host = createHost(facts.version);
+const host = createHost(facts);
 Object.assign(globalThis, { chrome: host });
 
 setEndpoints(deskAddresses(location.origin));

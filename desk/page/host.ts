@@ -4,6 +4,7 @@ import type { ExtensionHost, HostPermissions } from '../../src/shell/host';
 import type { BrowserFaults } from '../switches/browser';
 import { createStorage } from './storage';
 import { createTabs } from './tabs';
+import { createDownloads, loadExtension } from './update';
 
 const extensionId = 'abcdefghijklmnop'.repeat(2);
 
@@ -41,20 +42,25 @@ function createPermissions(): ExtensionHost['permissions'] {
  * The extension host on this machine: storage whose changes reach all windows, permissions as the faults allow, windows
  * by `window.open`. The desktop connector answers at the desk's own address.
  */
-export function createHost(version: string): ExtensionHost {
+export function createHost(installation: { run: string; version: string }): ExtensionHost {
+  const { version, reload } = loadExtension(installation);
   return {
     storage: createStorage(),
     runtime: {
       id: extensionId,
       getManifest: () => ({ name: 'Quorvantelis', version }),
       getURL: path => new URL(path, location.origin).href,
+      reload,
       async sendNativeMessage(_, message) {
-        const reply = await fetch('/relays/connector', { method: 'POST', body: JSON.stringify(message) });
+        const installs = (message as { action: string }).action.endsWith('extension-update');
+        const connector = installs ? '/releases/computer/connector' : '/relays/connector';
+        const reply = await fetch(connector, { method: 'POST', body: JSON.stringify(message) });
         if (!reply.ok) throw new Error('Specified native messaging host not found.');
         return reply.json();
       },
     },
     permissions: createPermissions(),
+    downloads: createDownloads(extensionId),
     declarativeNetRequest: { updateSessionRules: async () => {} },
     windows: {
       async create({ url, width = 1200, height = 800, state }) {

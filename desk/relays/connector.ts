@@ -1,3 +1,4 @@
+import { demoRithmicLogin } from '../demo/rithmic-login';
 import type { ServiceWorld } from '../world';
 import { type RelayState, relayPorts, relayVersion } from './state';
 
@@ -6,7 +7,7 @@ type Message = Record<string, unknown>;
 const refuse = (error: string) => ({ ok: false, error });
 
 /** The desktop connector: it starts the relays and tells their codes. */
-export function createConnector({ faults }: ServiceWorld, state: RelayState) {
+export function createConnector({ faults }: ServiceWorld, state: RelayState, ctraderSession: () => Message) {
   /** The Rithmic sign-in that Windows keeps, and the one that runs. */
   let remembered: Message | undefined;
   let active: Message | undefined;
@@ -22,7 +23,8 @@ export function createConnector({ faults }: ServiceWorld, state: RelayState) {
     if (password === 'refuse' || (!password && !isKnown)) return refuse('Identifiants Rithmic refusés.');
     active = { username, system, orders };
     if (remember) remembered = active;
-    if (!state.running.has(relayPorts.rithmic)) state.start(relayPorts.rithmic, { orders: orders === true });
+    if (state.running.get(relayPorts.rithmic)?.orders !== (orders === true))
+      state.start(relayPorts.rithmic, { orders: orders === true });
     return session('rithmic');
   }
 
@@ -40,6 +42,8 @@ export function createConnector({ faults }: ServiceWorld, state: RelayState) {
 
   return (message: Message): Message | undefined => {
     if (faults.relays.noConnector) return undefined;
+    // Only the installation with the demo keys asks for this name.
+    if (message.username === demoRithmicLogin.username) remembered ??= demoRithmicLogin;
     switch (message.action) {
       case 'connect':
         return message.provider === 'rithmic' ? connectRithmic(message) : connectIbkr(message);
@@ -74,6 +78,9 @@ export function createConnector({ faults }: ServiceWorld, state: RelayState) {
         return readOnly(relayPorts.charts, { relayVersion: relayVersion.current });
       case 'connect-ibkr-replay-readonly':
         return readOnly(relayPorts.replay, { replayOnly: true });
+      case 'connect-ctrader':
+      case 'ctrader-session':
+        return ctraderSession();
       default:
         return refuse('Action inconnue.');
     }

@@ -4,15 +4,12 @@ import type { ServiceWorld } from '../world';
 import { historyPage } from './history';
 import { createInstruments, type RelayInstrument, stockHours } from './instruments';
 import { marketContext } from './market-context';
+import { createOptionsChain } from './options-chain';
 import { nasdaqQuotes } from './quotes';
-import { type RelayState, type RunningRelay, relayPorts, relayVersion } from './state';
+import type { RelayCall } from './relays';
+import { type RelayState, relayPorts, relayVersion } from './state';
 import { RelayStream } from './stream';
-
-/** What a relay answers to one request. */
-export interface RelayAnswer {
-  status?: number;
-  body: object;
-}
+import type { RelayAnswer } from './trading/requests';
 
 /** How long TWS takes for a page of history that it is asked for the first time, in ms of the played time. */
 const twsDelay = 600;
@@ -22,8 +19,10 @@ const unknown = { status: 400, body: { error: 'Instrument ou unité d’historiq
 /** The local IBKR relay with its read-only twins for charts and replays. */
 export function createIbkrRelay(world: ServiceWorld, state: RelayState) {
   const { tape, clock, faults, contracts } = world;
+  const broker = world.relayBrokers.ibkr;
   const find = createInstruments(world);
   const readContext = marketContext(world);
+  const optionsChain = createOptionsChain(world);
   const streams = new Map<string, RelayStream>();
   const asked = new Map<string, number>();
   faults.onAction(action => {
@@ -117,51 +116,18 @@ export function createIbkrRelay(world: ServiceWorld, state: RelayState) {
     return { body: { ...page, ...about } };
   }
 
-  function account({ mode, orders }: RunningRelay, query: URLSearchParams): RelayAnswer {
-    const connected = !faults.relays.twsClosed;
-    const id = mode === 'live' ? 'U4100112' : 'DU4100112';
-    const money = (value: number) => ({ value, currency: 'USD', time: clock.now() });
-    const lead = contracts.available.filter(({ activeContract }) => activeContract);
-    const rows = lead.map(({ name }) => {
-      const { conId, exchange } = find(name)!;
-      const month = query.get('month') ?? '';
-      return {
-        conId,
-        symbol: name,
-        root: name.slice(0, -2),
-        secType: 'FUT',
-        exchange,
-        currency: 'USD',
-        expiry: `${month}20`,
-      };
-    });
-    return {
-      body: {
-        connected,
-        accounts: connected ? [id] : [],
-        mode,
-        ordersEnabled: orders,
-        twsReadOnly: false,
-        positionsReady: connected,
-        ordersReady: connected,
-        relayVersion: version(),
-        month: query.get('month'),
-        contracts: Object.fromEntries(rows.map(row => [row.root, row])),
-        summary: { [id]: { NetLiquidation: money(98_410.22), AvailableFunds: money(91_730.4) } },
-        positions: [],
-        orders: [],
-      },
-    };
-  }
-
-  return (port: number, path: string, query: URLSearchParams, code: string): RelayAnswer | undefined => {
+  return ({ port, path, query, code, body, rejected = false }: RelayCall): RelayAnswer | undefined => {
     const relay = state.running.get(port);
     if (!relay || faults.relays.down) return undefined;
     if (code !== relay.code) return { status: 401, body: { error: 'Code refusé.' } };
     if (path === '/ibkr-chart' && port !== relayPorts.replay) return chart(query);
     if (path === '/ibkr-history') return history(query);
     if (port !== relayPorts.ibkr) return { status: 404, body: {} };
-    if (path === '/ibkr-account') return account(relay, query);
+    if (path === '/ibkr-account')
+      return { body: { ...broker.snapshot(relay, query), relayVersion: version() } };
+    if (path === '/ibkr-order' && body) return broker.act(relay, body, rejected);
+    if (path === '/ibkr-executions') return { body: broker.executions(relay) };
+    if (path === '/ibkr-options') return optionsChain(query);
     if (path === '/nasdaq100-quotes')
       return { body: { connected: !faults.relays.twsClosed, quotes: nasdaqQuotes(clock.now()) } };
     if (path === '/ibkr-stop') {

@@ -1,29 +1,30 @@
 import type { ServiceWorld } from '../world';
-import { createConnector } from './connector';
-import { createIbkrRelay } from './ibkr';
-import { createRithmicRelay } from './rithmic';
-import { RelayState, relayPorts } from './state';
+import { createLocalPrograms } from './relays';
 
 /** The relays without a network, for tests that own the clock: a `fetch` that reaches them in this process. */
 export function connectRelaysInProcess(world: ServiceWorld) {
-  const state = new RelayState(world.faults);
-  const ibkr = createIbkrRelay(world, state);
-  const rithmic = createRithmicRelay(world, state);
+  const { state, connector, respond } = createLocalPrograms(world);
   return {
     state,
-    connector: createConnector(world, state),
-    async fetch(address: string, { headers, signal }: RequestInit = {}): Promise<Response> {
+    connector,
+    async fetch(address: string, { headers, body, signal }: RequestInit = {}): Promise<Response> {
       signal?.throwIfAborted();
-      const { port, pathname, searchParams } = new URL(address);
+      const { port, pathname: path, searchParams: query } = new URL(address);
       const { Authorization = '' } = headers as Record<string, string>;
       const code = Authorization.replace(/^Bearer /, '');
-      const answer =
-        Number(port) === relayPorts.rithmic
-          ? rithmic(pathname, searchParams, code)
-          : ibkr(Number(port), pathname, searchParams, code);
-      if (!answer) throw new TypeError('Failed to fetch');
-      // As the wire does: no record is shared with the page.
-      return new Response(JSON.stringify(answer.body), { status: answer.status ?? 200 });
+      const cancelled = new Promise<never>((_, reject) => {
+        signal?.addEventListener('abort', () => reject(signal.reason), { once: true });
+      });
+      const call = {
+        port: Number(port),
+        path,
+        query,
+        code,
+        body: body ? JSON.parse(String(body)) : undefined,
+      };
+      const outcome = await Promise.race([respond(call), cancelled]);
+      if (outcome === 'absent') throw new TypeError('Failed to fetch');
+      return outcome === 'silence' ? cancelled : new Response(outcome.text, { status: outcome.status });
     },
   };
 }

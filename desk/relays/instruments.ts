@@ -20,6 +20,8 @@ export interface RelayInstrument {
   multiplier?: number;
   exchange: string;
   kind: 'index' | 'micro' | 'stock';
+  /** What a future reads off the tape. */
+  source?: Instrument;
   trades(after: number, until: number): TapeTrade[];
   bars(length: BarLength, from: number, until: number, limit: number): TapeBar[];
 }
@@ -31,10 +33,15 @@ const idOf = (text: string) =>
   [...text].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 900_000_000, 7) + 1;
 
 /** Finds what the relays know under a symbol. */
-export function createInstruments({ tape, clock, contracts }: ServiceWorld) {
-  function pricesOf(instrument: Instrument): Pick<RelayInstrument, 'trades' | 'bars'> {
+export function createInstruments({
+  tape,
+  clock,
+  contracts,
+}: Pick<ServiceWorld, 'tape' | 'clock' | 'contracts'>) {
+  function pricesOf(instrument: Instrument): Pick<RelayInstrument, 'source' | 'trades' | 'bars'> {
     const market = instrument.tape ?? tape;
     return {
+      source: instrument,
       trades: (after, until) => market.trades(instrument, after, until),
       bars: (length, from, until, limit) => market.bars(instrument, length, from, until, limit),
     };

@@ -1,18 +1,20 @@
 import type { ServiceWorld } from '../world';
-import type { RelayAnswer } from './ibkr';
 import { createInstruments } from './instruments';
-import { type RelayState, relayPorts } from './state';
+import type { RelayCall } from './relays';
+import type { RelayState } from './state';
 import { RelayStream } from './stream';
+import type { RelayAnswer } from './trading/requests';
+import { rithmicSystems } from './trading/rithmic';
 
 const minute = 60_000;
-const accounts = [
-  { id: 'LT-50K-7781', name: 'Eval 50K', currency: 'USD' },
-  { id: 'LT-25K-7790', name: 'Flex 25K', currency: 'USD' },
-];
 
-/** A local Rithmic relay, signed in to one system. */
+/** Whether a Rithmic relay listens at a port. */
+export const isRithmicPort = (port: number): port is keyof typeof rithmicSystems => port in rithmicSystems;
+
+/** The local Rithmic relays, each signed in to one system. */
 export function createRithmicRelay(world: ServiceWorld, state: RelayState) {
   const { clock, faults, contracts } = world;
+  const broker = world.relayBrokers.rithmic;
   const find = createInstruments(world);
   const streams = new Map<string, RelayStream>();
   faults.onAction(action => {
@@ -42,14 +44,22 @@ export function createRithmicRelay(world: ServiceWorld, state: RelayState) {
       : { status: 400, body: { error: `Échéance ${symbol} inconnue.` } };
   }
 
-  return (path: string, query: URLSearchParams, code: string): RelayAnswer | undefined => {
-    const relay = state.running.get(relayPorts.rithmic);
-    if (!relay || faults.relays.down) return undefined;
+  return ({ port, path, query, code, body, rejected = false }: RelayCall): RelayAnswer | undefined => {
+    const relay = state.running.get(port);
+    if (!relay || faults.relays.down || !isRithmicPort(port)) return undefined;
     if (code !== relay.code) return { status: 401, body: { error: 'Code du relais Rithmic refusé.' } };
-    const about = { system: 'LucidTrading', ordersEnabled: relay.orders, relayVersion: '1.8.12' };
+    const { system, accounts: rows } = rithmicSystems[port];
+    const accounts = rows.map(({ id, name, currency }) => ({ id, name, currency }));
+    const account = String(body?.account ?? query.get('account'));
+    if ((body || query.has('account')) && !accounts.some(({ id }) => id === account))
+      return { status: 400, body: { error: 'Compte Rithmic inconnu.' } };
+    if (body && !relay.orders) return { status: 403, body: { error: 'Relais Rithmic en lecture seule.' } };
+    if (body) return broker.act(path.replace('/rithmic-', ''), account, body, rejected);
+    const [start, end] = ['start', 'end'].map(name => Number(query.get(name)));
+    const about = { system, ordersEnabled: relay.orders, relayVersion: '1.8.12' };
     switch (path) {
       case '/rithmic-accounts':
-        return { body: { ...about, accounts, tradingSchema: 2 } };
+        return { body: { ...about, accounts, tradingSchema: faults.relayOrders.oldSchema ? 1 : 2 } };
       case '/rithmic-relay-status':
         return { body: { ...about, provider: 'rithmic', ready: true } };
       case '/rithmic-chart-contracts':
@@ -59,11 +69,11 @@ export function createRithmicRelay(world: ServiceWorld, state: RelayState) {
       case '/rithmic-history':
         return history(query);
       case '/rithmic-snapshot':
-        return { body: { positions: [], orders: [], balances: { balance: 50_412.5, daily: 0, open: 0 } } };
+        return { body: broker.snapshot(account) };
       case '/rithmic-order-history':
-        return { body: { orders: [] } };
+        return { body: { orders: broker.history(account, start, end) } };
       case '/rithmic-fills':
-        return { body: { fills: [] } };
+        return { body: { fills: broker.fills(account, start, end) } };
       default:
         return { status: 404, body: {} };
     }

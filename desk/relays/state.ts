@@ -8,7 +8,13 @@ export interface RunningRelay {
 }
 
 /** The ports on which the simulated relays listen. */
-export const relayPorts = { ibkr: 8765, rithmic: 8766, charts: 8776, replay: 8777 } as const;
+export const relayPorts = {
+  ibkr: 8765,
+  rithmic: 8766,
+  secondRithmic: 8767,
+  charts: 8776,
+  replay: 8777,
+} as const;
 
 /** The version of the IBKR relay, and of the one that is too old. */
 export const relayVersion = { current: '2.20.574', old: '2.20.530' } as const;
@@ -19,16 +25,18 @@ export class RelayState {
   private started = 0;
 
   constructor(faults: Faults) {
-    // The trader has started both by hand: their windows show the codes, here the page of the faults does.
-    this.start(relayPorts.ibkr);
-    this.start(relayPorts.rithmic);
+    // The trader has started them by hand: their windows show the codes, here the page of the faults does.
+    for (const port of [relayPorts.ibkr, relayPorts.rithmic, relayPorts.secondRithmic])
+      this.start(port, { orders: true });
     faults.onAction(action => {
       if (action === 'recode') for (const [port, relay] of this.running) this.start(port, relay);
+      const ibkr = this.running.get(relayPorts.ibkr);
+      if (action === 'switchMode' && ibkr) ibkr.mode = ibkr.mode === 'live' ? 'paper' : 'live';
     });
   }
 
   start(port: number, { mode = 'paper', orders = false }: Partial<RunningRelay> = {}): RunningRelay {
-    const name = port === relayPorts.rithmic ? 'RITHMIC' : 'IBKR';
+    const name = port === relayPorts.rithmic || port === relayPorts.secondRithmic ? 'RITHMIC' : 'IBKR';
     const relay = { code: `${name}-${port}-CODE-${1000 + ++this.started}`, mode, orders };
     this.running.set(port, relay);
     return relay;

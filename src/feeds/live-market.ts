@@ -166,7 +166,7 @@ export function createLiveMarket(context: LiveMarketContext) {
   async function prepare(state: LiveMarketState, contract: Contract): Promise<boolean> {
     state.contract = contract;
     state.depth = emptyDepth();
-    setPricePrecision(contract.tickSize);
+    if (!isReplaying()) setPricePrecision(contract.tickSize);
     if (nasdaqIndexChoices.some(({ id }) => id === store.preferredContract))
       context.bindTargetPlan?.(contract);
     guard('trading view', () => context.syncTrading?.());

@@ -59,6 +59,8 @@ export interface JournalReaders {
   probabilityPolicy?(): ProbabilityPolicy;
   /** How many contracts the selected account allows for a trade. */
   sizeTrade?: SizeTrade;
+  /** Units that trade ideas are judged on. */
+  ideaUnits?(): readonly string[];
   calendarEvents?(): readonly CalendarEvent[];
   /** Major figures are published on this New York date, written YYYY-MM-DD. */
   isReleaseDate?(date: string): boolean;

@@ -365,6 +365,8 @@ export interface JournalPlan {
   newsAdjusted?: true;
   marketConfirmation?: MarketConfirmation;
   openingTests?: readonly OpeningTestChoice[];
+  /** What the options say, and by how many points they moved the score. */
+  optionsContext?: { text: string; speech: string; direction: number; contribution: number };
   /** The score after the options. */
   optionsScore?: number;
   marketIndexBias?: MarketIndexReading & { score?: number };

@@ -1,3 +1,10 @@
+import { wireCTrader } from './brokers/wire-ctrader';
+import { wireIbkrTrading } from './brokers/wire-ibkr-trading';
+import { wireOptions } from './brokers/wire-options';
+import { wireOrderJournal } from './brokers/wire-order-journal';
+import { wireRelayVenues } from './brokers/wire-relay-venues';
+import { wireRithmicTrading } from './brokers/wire-rithmic-trading';
+import { wireUpdate } from './brokers/wire-update';
 import { wireQuickViews } from './chart/wire-quick-views';
 import { wireViewport } from './chart/wire-viewport';
 import { wireArchive } from './data/wire-archive';
@@ -20,6 +27,7 @@ import { wireStockHistory } from './market/wire-stock-history';
 import { wireBrokerReplay } from './replay/wire-broker-replay';
 import { wireReplay } from './replay/wire-replay';
 import { wireReplayDialog } from './replay/wire-replay-dialog';
+import { wireReplayOrders } from './replay/wire-replay-orders';
 import type { Wires } from './start';
 import { wireDetached } from './tables/wire-detached';
 import { wireTechnical } from './tables/wire-technical';
@@ -49,7 +57,15 @@ export const laterWires: Wires = {
   'journal logs': wireJournalLogs,
   confirmation: wireConfirmation,
   trading: wireTrading,
+  'relay venues': wireRelayVenues,
+  'IBKR trading': wireIbkrTrading,
+  'Rithmic trading': wireRithmicTrading,
+  options: wireOptions,
+  cTrader: wireCTrader,
+  update: wireUpdate,
+  'order journal': wireOrderJournal,
   replay: wireReplay,
+  'replay orders': wireReplayOrders,
   'replay dialog': wireReplayDialog,
   'broker replay': wireBrokerReplay,
   viewport: wireViewport,

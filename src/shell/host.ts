@@ -31,6 +31,44 @@ export interface HostWindow {
   state?: 'fullscreen' | 'normal';
 }
 
+/** A file of the browser's downloads area. */
+export interface HostDownload {
+  id: number;
+  url: string;
+  finalUrl?: string;
+  /** Its full path. */
+  filename: string;
+  state: 'in_progress' | 'interrupted' | 'complete';
+  /** What the browser's checks think of it. */
+  danger: string;
+  exists: boolean;
+  startTime: string;
+  fileSize?: number;
+  bytesReceived: number;
+  byExtensionId?: string;
+}
+
+/** The browser's downloads area. */
+export interface HostDownloads {
+  download(file: {
+    url: string;
+    filename: string;
+    saveAs: boolean;
+    conflictAction: 'uniquify';
+  }): Promise<number>;
+  search(query: {
+    id?: number;
+    state?: HostDownload['state'];
+    exists?: boolean;
+    filenameRegex?: string;
+    startedAfter?: string;
+    orderBy?: string[];
+    limit?: number;
+  }): Promise<HostDownload[]>;
+  /** Shows a file in its folder. */
+  show(id: number): void | Promise<void>;
+}
+
 /** A rule by which the browser names the extension in its own requests to some sites. */
 export interface HeaderRule {
   id: number;
@@ -56,6 +94,8 @@ export interface ExtensionHost {
     id?: string;
     getManifest(): { version?: string; name?: string };
     getURL(path: string): string;
+    /** Ends every page of the extension and loads it anew from its folder. */
+    reload?(): void;
     sendNativeMessage?(application: string, message: unknown): Promise<unknown>;
   };
   permissions?: {
@@ -65,7 +105,12 @@ export interface ExtensionHost {
     onAdded?: HostEvent<(granted: HostPermissions) => void>;
     onRemoved?: HostEvent<(removed: HostPermissions) => void>;
   };
-  windows?: { create(window: HostWindow): Promise<unknown> };
+  windows?: {
+    create(window: HostWindow): Promise<unknown>;
+    getCurrent?(filter: { windowTypes: string[] }): Promise<{ id?: number; type?: string; state?: string }>;
+  };
+  /** There once the trader has allowed it. */
+  downloads?: HostDownloads;
   /** There once the trader has allowed it. */
   declarativeNetRequest?: {
     updateSessionRules(change: { removeRuleIds?: number[]; addRules?: HeaderRule[] }): Promise<void>;
@@ -74,6 +119,7 @@ export interface ExtensionHost {
     query(filter: {
       url?: string | string[];
     }): Promise<{ id?: number; windowId?: number; url?: string; active?: boolean }[]>;
+    getCurrent?(): Promise<{ id?: number; windowId?: number } | undefined>;
     create(tab: { url: string; active?: boolean }): Promise<unknown>;
     update(id: number, change: { active?: boolean }): Promise<unknown>;
     sendMessage(id: number, message: unknown, to?: { frameId: number }): Promise<unknown>;

@@ -1,3 +1,5 @@
+import { resumeAfterUpdate } from './windows/reload';
+
 /** The part of the extension host that only its background worker uses. */
 interface SidePanelHost {
   sidePanel: { setPanelBehavior(behavior: { openPanelOnActionClick: boolean }): Promise<void> };
@@ -9,3 +11,5 @@ const { sidePanel } = (globalThis as unknown as { chrome: SidePanelHost }).chrom
 sidePanel
   .setPanelBehavior({ openPanelOnActionClick: true })
   .catch(error => console.error('side panel:', error));
+
+resumeAfterUpdate().catch(error => console.error('resume after update:', error));

@@ -48,10 +48,10 @@ test('a relay is linked by its code, which others get once TWS is connected', as
   expect([accounts.status().code, stored]).toEqual(['', {}]);
 
   const snapshot = await accounts.connectRelay(` ${code()} `);
-  expect(snapshot.accounts).toEqual(['DU4100112']);
+  expect(snapshot.accounts).toEqual(['DU4100112', 'DU4100113']);
   await wait(0);
   expect(stored).toEqual({ ibkrRelaySession: code() });
-  expect(health.set).toHaveBeenLastCalledWith('ibkr', 'stable', '1 compte(s) confirmé(s).');
+  expect(health.set).toHaveBeenLastCalledWith('ibkr', 'stable', '2 compte(s) confirmé(s).');
 });
 
 test('without TWS the link waits, then keeps the code and goes on asking', async () => {
@@ -131,13 +131,22 @@ test('no relay is restarted under an open position, and none twice at once', asy
     port: 8765,
     code: 'new-code-of-the-relay',
   }));
+  let isBusy = false;
   const relink = vi.fn(async () => {});
   const session = { set: async (values: object) => void Object.assign(stored, values) };
-  const update = createIbkrRelayUpdater({ session, message, relink, snapshot: () => snapshot });
+  const update = createIbkrRelayUpdater({
+    ...{ session, message, relink, isBusy: () => isBusy },
+    // The last poll knew of nothing.
+    snapshot: () => trading,
+    read: async () => snapshot,
+  });
   await expect(update('old')).rejects.toThrow('quand les positions seront à plat');
+  snapshot = trading;
+  isBusy = true;
+  await expect(update('old')).rejects.toThrow('les ordres terminés');
   expect(message).not.toHaveBeenCalled();
 
-  snapshot = trading;
+  isBusy = false;
   await Promise.all([update('old'), update('old')]);
   expect(message).toHaveBeenCalledOnce();
   expect(stored.ibkrRelaySession).toBe('new-code-of-the-relay');

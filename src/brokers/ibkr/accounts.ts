@@ -9,8 +9,8 @@ import type { StorageArea } from '../../shell/host';
 import { after } from '../../shell/worker-clock';
 import type { ProviderHealth } from '../provider-health';
 import { holdingsOf } from './account/holdings';
-import { ibkrTradingMessage } from './account/readiness';
 import { readSnapshot, type Subject, withEarlierDetails } from './account/read-snapshot';
+import { ibkrTradingMessage } from './account/readiness';
 import { ibkrAge } from './ages';
 import type { IbkrRelaySnapshot } from './snapshot';
 import { askIbkr, checkIbkrProfile, type IbkrProfile, ibkrMessage } from './transport';
@@ -48,7 +48,7 @@ const offline = 'TWS ou relais non connecté.';
 
 /**
  * The client of the local IBKR relay: it links the relay by its code, keeps the latest snapshot of the accounts and reads
- * it again and again. It sends no orders.
+ * it again and again, also while an order is prepared. It sends no orders.
  */
 export function createIbkrAccounts(context: IbkrAccountsContext) {
   const { session, health } = context;

@@ -35,12 +35,17 @@ export function connectionText(snapshot: IbkrRelaySnapshot | undefined, online: 
     .join(' · ');
 }
 
-/** Connects the two forms that link and stop the IBKR relay. Gives what redraws them. */
+/** Connects the two forms that link and stop the IBKR relay. */
 export function setupIbkrDialog({ accounts, version, observeUpdate, stopped }: IbkrDialogContext) {
   const dialog = $<HTMLDialogElement>('ibkr-ticket-dialog')!;
   const forms = [$<HTMLFormElement>('ibkr-relay-form')!, $<HTMLFormElement>('offline-ibkr-login')!];
   const codeOf = (form: HTMLFormElement) => form.elements.namedItem('code') as HTMLInputElement;
   const check = $<HTMLButtonElement>('ibkr-relay-check')!;
+
+  /** What the last order operation said. */
+  let lastNotice = '';
+  let isUpdateRequested = false;
+  let opened = () => {};
 
   function write(id: string, text: string, keeps = false): void {
     const line = $(id)!;
@@ -52,7 +57,8 @@ export function setupIbkrDialog({ accounts, version, observeUpdate, stopped }: I
     const { code, online, linking, stopping, notice, stopNotice } = accounts.status();
     const snapshot = accounts.snapshot();
     const status = notice ?? connectionText(snapshot, online);
-    write('ibkr-relay-status', status, true);
+    if (linking || stopping) lastNotice = '';
+    write('ibkr-relay-status', [status, lastNotice].filter(Boolean).join(' · '), true);
     write('offline-ibkr-status', status);
     for (const id of ['ibkr-stop-status', 'offline-ibkr-stop-status']) write(id, stopNotice);
     for (const form of forms) {
@@ -63,10 +69,14 @@ export function setupIbkrDialog({ accounts, version, observeUpdate, stopped }: I
     const relayVersion = online && relayVersionText(snapshot?.relayVersion);
     const versions = [version && `Quorvantelis ${version}`, relayVersion && `Relais IBKR ${relayVersion}`];
     write('ibkr-relay-version', versions.filter(Boolean).join(' · '));
-    const isBusy = linking || stopping;
+    const isBusy = accounts.isBusy();
     const plan = observeUpdate(online ? snapshot : undefined, code, !isBusy);
-    paintHidden($('ibkr-relay-update')!, !plan);
-    if (plan) write('ibkr-relay-update-status', `${plan.title} · ${plan.message}`);
+    paintHidden($('ibkr-relay-update')!, !plan && !isUpdateRequested);
+    const advice =
+      online && snapshot?.connected
+        ? 'Vérifie la version du relais et la synchronisation du compte dans cette fenêtre.'
+        : 'Connecte le relais IBKR pour vérifier sa version.';
+    write('ibkr-relay-update-status', plan ? `${plan.title} · ${plan.message}` : advice);
     check.disabled = !code || isBusy || plan?.state === 'updating';
   }
 
@@ -89,14 +99,44 @@ export function setupIbkrDialog({ accounts, version, observeUpdate, stopped }: I
   check.addEventListener('click', accounts.pollNow);
   dialog.addEventListener('close', accounts.pollNow);
 
-  function open(): void {
+  function show(): void {
     if (!dialog.open) dialog.showModal();
     draw();
-    accounts.pollNow();
+    // After the ticket has taken its account and contract.
+    queueMicrotask(accounts.pollNow);
+  }
+
+  function open(): void {
+    show();
+    opened();
   }
   const opener = $('open-ibkr-ticket')!;
   opener.hidden = false;
   opener.addEventListener('click', open);
   $('offline-ibkr-automatic')!.addEventListener('click', open);
-  return { draw, open };
+  return {
+    element: dialog,
+    draw,
+    /** Opens it for no order in particular. */
+    open,
+    /** Opens it as the ticket has prepared it. */
+    show,
+    onOpen(listener: () => void): void {
+      opened = listener;
+    },
+    /** Adds the words of an order operation to the status line. */
+    say(text: string): void {
+      lastNotice = text;
+      draw();
+    },
+    /** Brings the box of the relay's update into sight. */
+    showUpdate(): void {
+      isUpdateRequested = true;
+      draw();
+      check.focus();
+    },
+  };
 }
+
+/** The dialog of the IBKR accounts. */
+export type IbkrDialog = ReturnType<typeof setupIbkrDialog>;

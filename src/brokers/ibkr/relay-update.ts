@@ -1,4 +1,4 @@
-import { failureOf, RelayError } from '../../feeds/relays/relay-error';
+import { failureOf, isUnknownRoute, RelayError } from '../../feeds/relays/relay-error';
 import { ibkrRelayCode, ibkrRelaySessionKey } from '../../feeds/relays/relay-http';
 import { ibkrRelayOutdated, relayVersions } from '../../feeds/relays/relay-versions';
 import type { StorageArea } from '../../shell/host';
@@ -53,13 +53,18 @@ export interface RelayUpdaterContext {
   relink(code: string): Promise<void>;
   /** The trader's accounts, as far as the relay has told them. */
   snapshot(): IbkrRelaySnapshot | undefined;
+  /** Reads them now from the relay of a code. */
+  read(code: string): Promise<IbkrRelaySnapshot>;
+  /** An order operation, a link or a stop runs. */
+  isBusy(): boolean;
 }
 
 /**
  * Makes the one updater of the IBKR relay that all features share. The relay restarts while it is updated, so no open
  * position and no working order may hang on it.
  */
-export function createIbkrRelayUpdater({ session, message, relink, snapshot }: RelayUpdaterContext) {
+export function createIbkrRelayUpdater(context: RelayUpdaterContext) {
+  const { session, message, relink, snapshot, read, isBusy } = context;
   let running: Promise<void> | undefined;
   let last: { code: string; at: number; error?: RelayError } | undefined;
 
@@ -74,7 +79,18 @@ export function createIbkrRelayUpdater({ session, message, relink, snapshot }: R
     );
   }
 
+  /** Fails unless nothing hangs on the relay at this very moment. */
+  async function requireIdle(code: string): Promise<void> {
+    const state = await read(code).then(readiness, error =>
+      // A relay that knows no accounts, or takes no orders, holds nothing.
+      isUnknownRoute(failureOf(error).status) || snapshot()?.ordersEnabled === false ? 'ready' : 'sync',
+    );
+    const obstacle = state === 'ready' && isBusy() ? 'busy' : state;
+    if (obstacle !== 'ready') throw new RelayError(planTexts[obstacle], { action: 'connect' });
+  }
+
   async function update(code: string): Promise<void> {
+    await requireIdle(code);
     let holder = code;
     try {
       const reply = await message({ action: 'update-ibkr', version: relayVersions.current, code });
@@ -99,8 +115,6 @@ export function createIbkrRelayUpdater({ session, message, relink, snapshot }: R
     // Whoever asks again just after an update found the relay old all the same.
     if (last?.code === code && Date.now() - last.at < attemptWait)
       throw last.error ?? new RelayError(checking, { action: 'connect' });
-    const plan = ibkrRelayUpgradePlan(snapshot());
-    if (plan && plan.state !== 'ready') throw new RelayError(plan.message, { action: 'connect' });
     running = update(code).finally(() => {
       running = undefined;
     });

@@ -174,7 +174,10 @@ export function pendingIbkrOrder({ preview, status }: Pick<RelayOrder, 'preview'
 }
 
 /** The NQ and MNQ futures of the lead month. */
-export const leadContracts = (snapshot: IbkrRelaySnapshot | undefined, now = Date.now()): IbkrContractRow[] =>
+export const leadContracts = (
+  snapshot: IbkrRelaySnapshot | undefined,
+  now = Date.now(),
+): IbkrContractRow[] =>
   snapshot?.month === leadIndexMonth(now) ? Object.values(snapshot.contracts ?? {}) : [];
 
 /** The relay's contract of a stock or fund on the chart. */

@@ -49,3 +49,12 @@ export function checkIbkrProfile(
 
 /** The message of a failure of the IBKR relay. */
 export const ibkrMessage = (error: unknown) => messageOf(error, 'Relais IBKR indisponible.');
+
+/** The executions that TWS has told the relay of. The trade history checks each row. */
+export interface IbkrExecutions {
+  mode: 'live' | 'paper';
+  executions: Record<string, unknown>[];
+}
+
+/** Reads the executions of all accounts; a relay that is too old answers 404. */
+export const readExecutions = (code: string) => askIbkr<IbkrExecutions>({ path: '/ibkr-executions', code });

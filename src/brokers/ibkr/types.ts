@@ -2,32 +2,17 @@ import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
 import type { LiveMarketState } from '../../feeds/types';
 import type { RiskProfiles } from '../../trading/risk/limits/profiles';
 import type { OrderMarket, ReviewBias } from '../../trading/risk/types';
+import type { Dangers } from '../lane/dangers';
 import type { Lanes } from '../lane/lanes';
+import type { PricedBracket, Quote } from '../venue/types';
 import type { IbkrAccounts } from './accounts';
-import type { Dangers } from './orders/dangers';
-import type { IbkrRelaySnapshot, RelayOrder } from './snapshot';
+import type { RelayOrder } from './snapshot';
 
 /** The contract of an order; of a micro future, the relay's whole row. */
 export type Instrument = Pick<IbkrContractRow, 'symbol' | 'conId' | 'exchange'> & Partial<IbkrContractRow>;
 
-/** Whether an operation is still wanted as it was prepared. */
-export type Active = () => boolean;
-
 /** What the caller means by an order. */
 export type Intent = 'open' | 'close' | 'reverse';
-
-/** A price with the time at which it was quoted. */
-export interface Mark {
-  price: number;
-  time: number;
-}
-
-/** Contracts that share a stop and a target; a side that isn't used is null or absent. */
-export interface Tranche {
-  quantity: number;
-  stop?: number | null;
-  target?: number | null;
-}
 
 /** An order as the relay takes it. */
 export interface PlainOrder {
@@ -47,10 +32,9 @@ export interface DirectOrder extends PlainOrder {
   entryBracket?: boolean;
   stop?: number | null;
   target?: number | null;
-  entryBrackets?: Tranche[];
-  reference?: number;
-  referenceTime?: number;
-  readReference?(snapshot: IbkrRelaySnapshot): Mark | undefined;
+  entryBrackets?: PricedBracket[];
+  /** The latest quote, which an entry with exits needs at market and on a stop. */
+  readReference?(): Quote | undefined;
 }
 
 /** An order with its account and contract. */
@@ -63,43 +47,6 @@ export interface OrderBody extends PlainOrder {
   secType?: 'STK';
 }
 
-/** One more contract for a position that the relay protects. */
-export interface ProtectedAddPlan {
-  positionQuantity: number;
-  entryPrice: number;
-  stop: number | null;
-  target: number | null;
-  reference: number;
-  side: RelayOrder['side'];
-  type?: 'MKT' | 'LMT';
-  price?: number | null;
-  /** False keeps the prices of the stop and the target. */
-  rebase?: boolean;
-}
-
-/** A new stop or target for a whole position. */
-export interface ProtectionLevels {
-  positionQuantity: number;
-  stop?: number | null;
-  target?: number | null;
-  breakEven?: boolean;
-}
-
-/** Tiers of exits for a position that has no working order. */
-export interface PositionBracketsDraft {
-  positionQuantity: number;
-  entryPrice: number;
-  positionBrackets: Tranche[];
-}
-
-/** What the chart's own rules say of an order that was typed or sent elsewhere. */
-export interface ChartRoutes {
-  /** A TP/SL is prepared for it, or it adds to a protected position. */
-  needsProtection(body: OrderBody): boolean;
-  /** Sends it as a protected add; false when it is none. */
-  takeProtectedAdd(body: OrderBody): boolean;
-}
-
 /** What IBKR trading needs of the panel. Accounts are named by their ids. */
 export interface IbkrServices {
   profiles: Pick<RiskProfiles, 'profile' | 'load' | 'live' | 'runEntry'>;
@@ -110,8 +57,8 @@ export interface IbkrServices {
   /** That market as the order rules read it; with `false`, a market of which nothing is known. */
   orderMarket(known: boolean): OrderMarket;
   chartAccount(): string | undefined;
-  groupInForce(): boolean;
-  needsProtection: ChartRoutes['needsProtection'];
+  /** Why the chart of a micro future doesn't take this order. */
+  microObjection(body: OrderBody): string | undefined;
   /** Rings a danger once. */
   alarm(text: string): void;
   /** An operation has begun or ended. */

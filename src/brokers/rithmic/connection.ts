@@ -4,6 +4,7 @@ import { isLoopbackAllowed } from '../../feeds/relays/relay-http';
 import type { Bar } from '../../market-time/types';
 import type { StorageArea } from '../../shell/host';
 import { every } from '../../shell/worker-clock';
+import { rithmicKey } from '../../trading/accounts/account-key';
 import type { ProviderHealth } from '../provider-health';
 import { checkMinuteSpan, readMinutes } from './minutes';
 import {
@@ -16,8 +17,9 @@ import {
   type RithmicRelay,
   readAccounts,
   rithmicMessage,
-  tradingSchema,
+  takesOrders,
 } from './relay';
+import type { RithmicAccountReply, RithmicAction, RithmicFillRow, RithmicOrderRow } from './rows';
 
 /** One account of all connected relays. */
 export interface RithmicAccount extends RithmicAccountRow {
@@ -51,10 +53,6 @@ interface StoredRegistry {
   selected?: number;
 }
 
-/** The name of an account of a Rithmic system. */
-export const rithmicAccountKey = (system: string, id: string) =>
-  `rithmic:${encodeURIComponent(system)}:${encodeURIComponent(id)}`;
-
 const isSameAccounts = (first: RithmicRelay, second: RithmicRelay) =>
   first.ordersEnabled === second.ordersEnabled &&
   first.tradingSchema === second.tradingSchema &&
@@ -64,13 +62,15 @@ const isSameAccounts = (first: RithmicRelay, second: RithmicRelay) =>
     return id === other.id && name === other.name && currency === other.currency;
   });
 
-/** The connected Rithmic relays and what is read through them. It sends no orders. */
+/** The connected Rithmic relays and the requests that go through them. */
 export function createRithmicConnection(context: RithmicContext) {
   const { session, health } = context;
   const relays = new Map<number, RithmicRelay>();
   const checks = new Map<RithmicRelay, Promise<boolean>>();
   let selectedPort: number | undefined;
   let connecting = false;
+  let submitting = false;
+  const isBusy = () => connecting || submitting;
   let notice: string | undefined;
 
   const selected = () => relays.get(selectedPort!) ?? relays.values().next().value;
@@ -91,7 +91,7 @@ export function createRithmicConnection(context: RithmicContext) {
   async function connect(port: number, text: string, allowed?: Promise<boolean>): Promise<RithmicRelay> {
     const code = text.trim();
     if (!isRithmicPort(port) || !code) throw new RelayError('Port ou code du relais Rithmic invalide.');
-    if (connecting) throw new RelayError('Une connexion ou une demande Rithmic est déjà en cours.');
+    if (isBusy()) throw new RelayError('Une connexion ou une demande Rithmic est déjà en cours.');
     connecting = true;
     notice = 'Connexion au relais…';
     health.set('rithmic', 'unstable', notice);
@@ -100,6 +100,7 @@ export function createRithmicConnection(context: RithmicContext) {
       if (!(await (allowed ?? isLoopbackAllowed())))
         throw new RelayError('Autorise l’accès au relais local depuis le bouton de connexion.');
       const relay = await openRelay(port, code);
+      relay.account = relays.get(port)?.account;
       relays.set(port, relay);
       selectedPort = port;
       notice = undefined;
@@ -119,7 +120,7 @@ export function createRithmicConnection(context: RithmicContext) {
   }
 
   async function checkNow(relay: RithmicRelay): Promise<boolean> {
-    const isCurrent = () => relays.get(relay.port) === relay && !connecting;
+    const isCurrent = () => relays.get(relay.port) === relay && !isBusy();
     try {
       const news = await readAccounts(relay, true);
       if (!isCurrent()) return false;
@@ -150,7 +151,7 @@ export function createRithmicConnection(context: RithmicContext) {
   /** Reads the accounts of the chosen relay again; true when they are others. */
   function checkAccounts(): Promise<boolean> {
     const relay = selected();
-    if (!relay || connecting) return Promise.resolve(false);
+    if (!relay || isBusy()) return Promise.resolve(false);
     let check = checks.get(relay);
     if (!check) {
       check = checkNow(relay).finally(() => checks.delete(relay));
@@ -185,10 +186,11 @@ export function createRithmicConnection(context: RithmicContext) {
   /** All accounts, each once; a relay that trades goes before one that doesn't. */
   function accounts(): RithmicAccount[] {
     const found = new Map<string, RithmicAccount>();
-    for (const { system, port, accounts: rows, ordersEnabled, tradingSchema: schema } of relays.values()) {
-      const trading = ordersEnabled && schema === tradingSchema;
+    for (const relay of relays.values()) {
+      const { system, port, accounts: rows } = relay;
+      const trading = takesOrders(relay);
       for (const row of rows) {
-        const key = rithmicAccountKey(system, row.id);
+        const key = rithmicKey(system, row.id);
         const known = found.get(key);
         if (known && (known.trading || !trading)) continue;
         const name = row.name && row.name !== row.id ? `${row.name} · ` : '';
@@ -199,16 +201,21 @@ export function createRithmicConnection(context: RithmicContext) {
     return [...found.values()];
   }
 
-  async function readAccount(
+  function servedBy(key: string): [RithmicRelay, id: string] {
+    const account = accounts().find(row => row.key === key);
+    const relay = account && relays.get(account.port);
+    if (!relay) throw new RelayError('Compte Rithmic déconnecté.', { rejected: true });
+    return [relay, account.id];
+  }
+
+  async function readAccount<Reply extends object>(
     key: string,
     path: string,
     query: Record<string, number>,
     signal?: AbortSignal,
-  ): Promise<Record<string, unknown>> {
-    const account = accounts().find(row => row.key === key);
-    const relay = account && relays.get(account.port);
-    if (!relay) throw new RelayError('Compte Rithmic déconnecté.');
-    return askRithmic(relay, path, { ...query, account: account.id }, signal);
+  ): Promise<Partial<Reply>> {
+    const [relay, account] = servedBy(key);
+    return askRithmic<Reply>(relay, path, { ...query, account }, signal);
   }
 
   const restored = restore().catch(() => {});
@@ -223,7 +230,9 @@ export function createRithmicConnection(context: RithmicContext) {
     },
     relays: () => [...relays.values()],
     selected,
-    select(port: number): void {
+    /** Chooses a relay, and maybe one of its accounts for the ticket. */
+    select(port: number, account?: string): void {
+      if (account !== undefined) relays.get(port)!.account = account;
       selectedPort = port;
       remember();
       context.accountsChanged?.();
@@ -232,7 +241,7 @@ export function createRithmicConnection(context: RithmicContext) {
     /** Forgets the chosen relay; its program goes on. */
     disconnect(): void {
       const relay = selected();
-      if (!relay) return;
+      if (!relay || submitting) return;
       relays.delete(relay.port);
       notice = undefined;
       if (relays.size) health.set('rithmic', 'unstable', 'Vérification du relais restant…');
@@ -241,7 +250,30 @@ export function createRithmicConnection(context: RithmicContext) {
       context.accountsChanged?.();
       context.changed();
     },
-    status: () => ({ connecting, notice }),
+    status: () => ({ busy: isBusy(), notice }),
+    /** Keeps the relays and their accounts as they are while the ticket sends. */
+    async whileSubmitting<Result>(send: () => Promise<Result>): Promise<Result> {
+      submitting = true;
+      context.changed();
+      try {
+        return await send();
+      } finally {
+        submitting = false;
+        context.changed();
+      }
+    },
+    /** Sends one action. By its ticket the relay knows a request that the browser has repeated. */
+    async mutate(key: string, action: RithmicAction, body: object) {
+      const [relay, account] = servedBy(key);
+      const fields = { ...body, account, ticket: crypto.randomUUID().replaceAll('-', '') };
+      return askRithmic<Record<'id' | 'text' | 'pending', unknown>>(
+        relay,
+        `/rithmic-${action}`,
+        {},
+        undefined,
+        fields,
+      );
+    },
     /** The futures that the relay charts. */
     async chartContracts(signal: AbortSignal): Promise<{ symbol?: string }[]> {
       const relay = selected();
@@ -266,11 +298,12 @@ export function createRithmicConnection(context: RithmicContext) {
       return askRithmic(relay, '/rithmic-chart', { symbol, since, history: history ? 1 : 0 }, signal);
     },
     /** Positions, working orders and balances of an account. */
-    snapshot: (key: string, signal?: AbortSignal) => readAccount(key, '/rithmic-snapshot', {}, signal),
+    snapshot: (key: string, signal?: AbortSignal) =>
+      readAccount<RithmicAccountReply>(key, '/rithmic-snapshot', {}, signal),
     orders: (key: string, start: number, end: number, signal?: AbortSignal) =>
-      readAccount(key, '/rithmic-order-history', { start, end }, signal),
+      readAccount<{ orders: RithmicOrderRow[] }>(key, '/rithmic-order-history', { start, end }, signal),
     fills: (key: string, start: number, end: number, signal?: AbortSignal) =>
-      readAccount(key, '/rithmic-fills', { start, end }, signal),
+      readAccount<{ fills: RithmicFillRow[] }>(key, '/rithmic-fills', { start, end }, signal),
     /** The minutes of an expiry in [start, end), six days at most. A lost relay is linked again once. */
     async bars(symbol: string, start: number, end: number, signal?: AbortSignal): Promise<Bar[]> {
       if (!selected()) await restored;

@@ -2,7 +2,7 @@ import { askForLoopback } from '../../feeds/relays/relay-http';
 import { $ } from '../../shell/lookup';
 import { paintHidden, paintText } from '../../shell/paint';
 import type { RithmicConnection } from './connection';
-import { pendingNotice, type RithmicRelay } from './relay';
+import { pendingNotice, type RithmicRelay, takesOrders } from './relay';
 
 /** How a relay and its accounts are, in one line. */
 export function relayText(relay: RithmicRelay | undefined): string {
@@ -12,8 +12,18 @@ export function relayText(relay: RithmicRelay | undefined): string {
   if (problem) return problem;
   if (!accounts.length)
     return `Relais ${system} connecté · Aucun compte reçu. Clique sur Actualiser pour relire les comptes.`;
-  const access = ordersEnabled ? 'Ordres autorisés par le relais' : 'Lecture seule';
+  const tickets = takesOrders(relay)
+    ? 'Ticket d’ordres activé'
+    : 'Relance le relais fourni avec cette version pour les ordres';
+  const access = ordersEnabled ? tickets : 'Lecture seule';
   return `Connecté · ${system} · ${accounts.length} compte(s) · ${access}`;
+}
+
+/** What trading adds to the dialog once it is loaded. */
+export interface DialogTrading {
+  draw(): void;
+  /** Whether the relay at a port may be left; the trader is asked when that ends a watch. */
+  mayLeave(port: number): Promise<boolean>;
 }
 
 /** Connects the dialog in which the trader links and leaves Rithmic relays. Gives what redraws it. */
@@ -30,9 +40,10 @@ export function setupRithmicDialog(
   const leave = $<HTMLButtonElement>('rithmic-disconnect')!;
   const opener = $('open-rithmic')!;
   let shownRelays = '';
+  let trading: DialogTrading | undefined;
 
   function draw(): void {
-    const { connecting, notice } = connection.status();
+    const { busy, notice } = connection.status();
     const relays = connection.relays();
     const relay = connection.selected();
     paintText($('rithmic-status')!, notice ?? relayText(relay));
@@ -43,15 +54,15 @@ export function setupRithmicDialog(
       profiles.replaceChildren(...relays.map((row, index) => new Option(rows[index], String(row.port))));
     }
     if (relay) profiles.value = String(relay.port);
-    for (const control of [profiles, refresh, leave, form.querySelector('button')!])
-      control.disabled = connecting;
+    for (const control of [profiles, refresh, leave, form.querySelector('button')!]) control.disabled = busy;
     const hasAccounts = relays.some(({ accounts }) => accounts.length);
     paintText(opener, hasAccounts ? 'Comptes Rithmic ✓' : 'Comptes Rithmic');
+    trading?.draw();
   }
 
   form.addEventListener('submit', async event => {
     event.preventDefault();
-    if (connection.status().connecting) return;
+    if (connection.status().busy) return;
     try {
       // The browser asks the trader only within the click.
       await connection.connect(Number(port.value), code.value, askForLoopback());
@@ -67,7 +78,9 @@ export function setupRithmicDialog(
     await connection.checkAccounts();
     draw();
   });
-  leave.addEventListener('click', () => {
+  leave.addEventListener('click', async () => {
+    const relay = connection.selected();
+    if (relay && trading && !(await trading.mayLeave(relay.port))) return;
     left();
     connection.disconnect();
   });
@@ -79,5 +92,9 @@ export function setupRithmicDialog(
   }
   opener.hidden = false;
   opener.addEventListener('click', open);
-  return { draw, open };
+  function addTrading(added: DialogTrading): void {
+    trading = added;
+    draw();
+  }
+  return { draw, open, addTrading };
 }

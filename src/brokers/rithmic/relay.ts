@@ -24,12 +24,17 @@ export interface RithmicRelay {
   accountsPendingReconnect: number;
   /** French text while the accounts can't be read. */
   accountError?: string;
+  /** The account chosen in the dialog; empty when another has to be chosen. */
+  account?: string;
   /** Longest stretch of minutes that it answers at once, where that is known to be short. */
   historyWindow?: number;
 }
 
-/** The order schema under which a relay trades for the panel. */
-export const tradingSchema = 2;
+const tradingSchema = 2;
+
+/** Whether a relay trades, and in the order schema of the panel. */
+export const takesOrders = (relay: RithmicRelay) =>
+  relay.ordersEnabled && relay.tradingSchema === tradingSchema;
 
 /** The port at which a Rithmic relay listens first. */
 export const firstRithmicPort = 8766;
@@ -44,12 +49,13 @@ export const isRithmicPort = (port: unknown): port is number =>
 /** A request that outlasted its limit. */
 export const isTimeout = (error: unknown) => (error as Error | undefined)?.name === 'TimeoutError';
 
-/** Reads a record from a relay. */
+/** Asks a relay for a record; with a body it is a POST. A failure tells whether the relay refused. */
 export async function askRithmic<Reply extends object>(
   { port, code }: Pick<RithmicRelay, 'port' | 'code'>,
   path: string,
   query: RelayCall['query'] = {},
   signal?: AbortSignal,
+  body?: object,
 ): Promise<Partial<Reply>> {
   const limit = AbortSignal.timeout(requestLimit);
   let answer: Response;
@@ -59,6 +65,7 @@ export async function askRithmic<Reply extends object>(
       path,
       query,
       code,
+      body,
       signal: signal ? AbortSignal.any([signal, limit]) : limit,
     });
   } catch (error) {
@@ -72,12 +79,16 @@ export async function askRithmic<Reply extends object>(
   const reply = await readRecord<Reply>(answer);
   signal?.throwIfAborted();
   const { status, ok } = answer;
-  if (!ok)
+  if (!ok) {
+    const told = errorText(reply as { error?: unknown });
+    const uncertain = (reply as { uncertain?: unknown } | undefined)?.uncertain === true;
+    const isRefusal = status !== 408 && (told !== undefined || (status >= 400 && status < 500));
     throw new RelayError(
-      errorText(reply as { error?: unknown }) ??
+      told ??
         `Relais Rithmic · erreur HTTP ${status} sur le port ${port}. Relance le relais livré avec Quorvantelis.`,
-      { status, uncertain: (reply as { uncertain?: unknown } | undefined)?.uncertain === true },
+      { status, uncertain, rejected: isRefusal && !uncertain },
     );
+  }
   if (!reply) throw new RelayError(`Réponse Rithmic invalide sur le port ${port}.`);
   return reply;
 }

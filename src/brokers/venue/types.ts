@@ -2,8 +2,6 @@ import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
 import type { LiveMarketState } from '../../feeds/types';
 import type { AccountKey } from '../../trading/accounts/account-key';
 import type { BarAction, BarResult } from '../../trading/accounts/types';
-import type { ChartLevel } from '../../market-time/types';
-import type { OrderPreview } from '../../trading/chart-orders/types';
 import type { GroupAnswer, GroupLeg, GroupLine, GroupTask } from '../../trading/groups/types';
 import type { IbkrRelaySnapshot, RelayOrder, RelayPosition } from '../ibkr/snapshot';
 
@@ -51,6 +49,8 @@ export interface BrokerChartContext {
   orderUnavailable?: string;
   /** Why the account can't trade: the relay's state, a failed read. */
   access?: string;
+  /** What the IBKR relay last told; absent at Rithmic. */
+  snapshot?: IbkrRelaySnapshot;
   canMove: boolean;
   /** These two tell the account's state alone, whatever operation is under way. */
   canSend: boolean;
@@ -116,12 +116,7 @@ export interface ProtectionLevels {
 }
 
 /** The result of an operation at a relay. */
-export interface RelayResult extends BarResult {
-  /** Something had been transmitted before it failed. */
-  completed?: boolean;
-  /** TWS shows the moved order at its new price. */
-  confirmed?: boolean;
-}
+export type RelayResult = BarResult;
 
 /** Asked again after every wait: the operation is still wanted as it was prepared. */
 export type Active = () => boolean;
@@ -184,8 +179,6 @@ export interface RelayOperations {
     active: Active,
   ): Promise<GroupLeg[] | RelayResult>;
   manageGroup(task: GroupTask): Promise<GroupAnswer[]>;
-  /** Prices at which the account's limits, or a margin call, are reached. */
-  lossLevels(context: BrokerChartContext, preview: OrderPreview | undefined): ChartLevel[];
 }
 
 /** A relay's broker behind the one venue. */
@@ -197,6 +190,8 @@ export interface RelayBroker extends RelayOperations {
   context(account: AccountKey | undefined, market: LiveMarketState): BrokerChartContext | undefined;
   /** The relay takes an entry with several tiers for this account. */
   takesTiers(account: AccountKey): boolean;
+  /** It has the future of this name. */
+  trades(contractName: string): boolean;
 }
 
 /** One more contract for a position whose TP and SL the IBKR relay holds. */
@@ -224,6 +219,8 @@ export interface IbkrBroker extends RelayOperations {
   chartFuture(symbol: string): IbkrContractRow | undefined;
   chartStock(symbol: string): IbkrContractRow | undefined;
   openRelayUpdate(id: string): void;
+  /** Where the chart's account would be called for margin in the shown contract. */
+  marginCallPrice(): number | undefined;
   addProtected(scope: RelayScope, plan: ProtectedAddPlan, active: Active): Promise<RelayResult>;
   /** Protects a position without orders in tiers. */
   setPositionBrackets(
@@ -233,3 +230,6 @@ export interface IbkrBroker extends RelayOperations {
     reference: () => Quote | undefined,
   ): Promise<RelayResult>;
 }
+
+/** A plan, or in French why there is none. */
+export type Planned<Plan> = (Plan & { error?: undefined }) | { error: string };

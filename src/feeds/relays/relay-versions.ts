@@ -8,6 +8,8 @@ export const relayVersions = {
   /** Replays, and the one still accepted beside a running older replay relay. */
   replay: '2.20.464',
   replayFallback: '2.20.463',
+  /** Adding a contract to a protected position. */
+  protectedAdd: '2.20.533',
   /** History pages that name the contract while they are pending. */
   boundPages: '2.20.451',
 } as const;

@@ -141,6 +141,9 @@ export interface MarketConfirmation {
   items: readonly {
     text: string;
     speech?: string;
+    direction?: number;
+    /** The reading of the options. */
+    options?: boolean;
     /** Compared contracts have labels, companies of the index have symbols. */
     rows?: readonly { label?: string; symbol?: string }[];
   }[];

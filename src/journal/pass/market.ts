@@ -22,10 +22,11 @@ export interface MarketNeeds {
 export function readMarket(reading: PanelReading, needs: MarketNeeds): PassMarket {
   const { market, now, replay, live, equity, price } = reading;
   const { readers, choices, settings, wanted, cards, isNasdaq } = needs;
+  const ideaUnits = readers.ideaUnits?.() ?? [];
   const sources = readSources(
     reading,
     readers,
-    key => choices.enabled(key) || key in supplementalNames || cards.has(key),
+    key => choices.enabled(key) || key in supplementalNames || cards.has(key) || ideaUnits.includes(key),
   );
   const { daily } = sources;
   return {

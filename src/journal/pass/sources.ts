@@ -52,6 +52,21 @@ export function sourceAt<Source extends JournalSource>(key: string, source: Sour
   return past ?? source;
 }
 
+/** A replay holds days of seconds, where a live unit holds some hundred bars. */
+const readBars = 3000;
+const recentBars = new WeakMap<readonly Bar[], readonly Bar[]>();
+
+/** A source with no more closed bars than can be read again whenever one closes. */
+function recent<Source extends JournalSource>(source: Source | undefined): Source | undefined {
+  if (!source || source.closed.length <= readBars) return source;
+  let closed = recentBars.get(source.closed);
+  if (!closed || closed.at(-1) !== source.closed.at(-1)) {
+    closed = source.closed.slice(-readBars);
+    recentBars.set(source.closed, closed);
+  }
+  return { ...source, closed };
+}
+
 /** The bars that one pass of the journal may read. `wanted` tells which units it reads itself. */
 export function readSources(
   { market, now, replay, equity, readings }: PanelReading,
@@ -70,12 +85,14 @@ export function readSources(
       longSource: (key, series) => journalLongSource(key, series, daily, now),
       fourHours: () => rollingFourHourJournalSource(minutes, now, { globex: !equity, repairedMinutes }),
     });
-  const chart = (key: string) => known(key, displayChartSeries(market, key, now));
-  const of = (key: string) => known(key, own?.get(key)) ?? chart(key);
+  const unit = <Source extends JournalSource>(key: string, source: Source | undefined) =>
+    replay ? recent(known(key, source)) : source;
+  const chart = (key: string) => unit(key, displayChartSeries(market, key, now));
+  const of = (key: string) => unit(key, own?.get(key)) ?? chart(key);
   return {
     of,
     chart,
-    execution: key => known(key, readers.tradeCandles?.(key, now)) ?? chart(key) ?? of(key),
+    execution: key => unit(key, readers.tradeCandles?.(key, now)) ?? chart(key) ?? of(key),
     minutes,
     repairedMinutes,
     daily,

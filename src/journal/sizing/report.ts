@@ -1,5 +1,5 @@
-import { dollarsPerPoint } from '../../market-time/levels/price-grid';
 import { type ContractRisk, type SizingBasis, sizeAccount } from './account-row';
+import { contractCost } from './contract-cost';
 import { assessQuality, continuationEvidence, type GradedSetup } from './grade';
 import { validatedPositionVaR } from './position-var';
 import { positionSizingDefaults, positionSizingSettings } from './settings';
@@ -18,16 +18,15 @@ import type {
 /** What one contract of the trade may cost, in US dollars, trading costs included once. */
 function contractRisk(
   { idea, contract }: SizingInput,
-  { commission, slippageTicks }: CheckedSizingSettings,
+  settings: CheckedSizingSettings,
   { valid }: ProbabilityAssessment,
   varRisk: VarResult,
 ): ContractRisk {
-  const pointValue = dollarsPerPoint(contract);
-  if (!pointValue) return {};
-  const tradingCost = commission + slippageTicks * contract!.tickSize! * pointValue;
+  const tradingCost = contractCost(contract, 0, settings);
+  if (Number.isNaN(tradingCost)) return {};
   const varRiskPerContract = varRisk.available ? varRisk.lossPerContract! + tradingCost : undefined;
   if (!valid) return { tradingCost, varRiskPerContract };
-  const stopRiskPerContract = Math.abs(idea!.entry - idea!.stop) * pointValue + tradingCost;
+  const stopRiskPerContract = contractCost(contract, Math.abs(idea!.entry - idea!.stop), settings);
   const effectiveRiskPerContract = Math.max(stopRiskPerContract, varRiskPerContract ?? 0);
   return { tradingCost, stopRiskPerContract, varRiskPerContract, effectiveRiskPerContract };
 }

@@ -35,7 +35,8 @@ function closedStrength(closed: Ranges): Strength {
   const known = closedStrengths.get(closed);
   if (known?.count === count && known.last === last) return known.state;
   const state = newStrength();
-  if (count > strengthMemory) for (const { c } of closed.slice(-strengthMemory)) addClose(state, c, rsiLength);
+  if (count > strengthMemory)
+    for (const { c } of closed.slice(-strengthMemory)) addClose(state, c, rsiLength);
   else for (const c of priceRows(closed).c) addClose(state, c, rsiLength);
   closedStrengths.set(closed, { count, last, state });
   return state;

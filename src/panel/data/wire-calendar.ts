@@ -59,6 +59,7 @@ export function wireCalendar(panel: Panel): void {
     supplementSource: { readEvents: () => panel.supplementEvents?.readEvents() ?? [] },
     scheduleChartRender: panel.scheduleChartRender,
     showChart: openChart,
+    replayTime: () => panel.replayMarket?.replayTime,
     reminderFor: event => panel.publicationAlerts?.economicControl(event),
     onEventsChanged() {
       drawStats();

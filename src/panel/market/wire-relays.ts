@@ -2,12 +2,13 @@ import { setupAccountsMenu } from '../../brokers/accounts-menu';
 import { createAutomaticIbkr } from '../../brokers/automatic/ibkr';
 import { createAutomaticRithmic } from '../../brokers/automatic/rithmic';
 import { nativeRelayMessage } from '../../brokers/connector';
+import { readSnapshot } from '../../brokers/ibkr/account/read-snapshot';
 import { createIbkrAccounts, type IbkrAccounts } from '../../brokers/ibkr/accounts';
-import { setupIbkrDialog } from '../../brokers/ibkr/dialog';
+import { type IbkrDialog, setupIbkrDialog } from '../../brokers/ibkr/dialog';
 import { createIbkrRelayUpdater, createRelayMaintenance } from '../../brokers/ibkr/relay-update';
 import { createProviderHealth, type ProviderHealth } from '../../brokers/provider-health';
 import { createRithmicConnection, type RithmicConnection } from '../../brokers/rithmic/connection';
-import { setupRithmicDialog } from '../../brokers/rithmic/dialog';
+import { type DialogTrading, setupRithmicDialog } from '../../brokers/rithmic/dialog';
 import { createMicroChartTransport, type MicroChartTransport } from '../../feeds/relays/micro-transport';
 import { createIbkrReplayReader, type ReadIbkrReplay } from '../../feeds/relays/replay-reader';
 import { guard } from '../../shell/guard';
@@ -18,6 +19,7 @@ import type { Panel } from '../panel';
 /** The IBKR relay as the other features of a window reach it. */
 export interface PanelIbkr {
   accounts: IbkrAccounts;
+  dialog: IbkrDialog;
   /** Opens the dialog in which the trader links the relay. */
   open(): void;
   /** Has the relay started and linked; fails with what the trader can do. */
@@ -34,6 +36,7 @@ declare module '../panel' {
     /** Absent where no relay can be reached. */
     ibkr?: PanelIbkr;
     rithmic?: RithmicConnection & {
+      addTrading(trading: DialogTrading): void;
       open(): void;
       ensure(options?: { force?: boolean }): Promise<void>;
     };
@@ -74,6 +77,8 @@ function wireIbkr(panel: Panel, health: ProviderHealth, changed: () => void): Pa
     message: nativeRelayMessage,
     relink: accounts.relinkUpdatedRelay,
     snapshot: accounts.snapshot,
+    read: readSnapshot,
+    isBusy: accounts.isBusy,
   });
   const view = setupIbkrDialog({
     accounts,
@@ -91,6 +96,7 @@ function wireIbkr(panel: Panel, health: ProviderHealth, changed: () => void): Pa
   panel.ticks.add(resyncEvery, 10, 'IBKR relay', () => void automatic.resync());
   return {
     accounts,
+    dialog: view,
     open: view.open,
     ensure: automatic.ensureIbkr,
     update,
@@ -140,6 +146,10 @@ function wireRithmic(
   });
   panel.ticks.add(resyncEvery, 11, 'Rithmic relay', () => void automatic.resync());
   panel.onPageHide('Rithmic accounts', connection.dispose);
-  // Its getters must stay live, so the connection itself gets the two entries.
-  return Object.assign(connection, { open: view.open, ensure: automatic.ensureRithmic });
+  // Its getters must stay live, so the connection itself gets these entries.
+  return Object.assign(connection, {
+    open: view.open,
+    addTrading: view.addTrading,
+    ensure: automatic.ensureRithmic,
+  });
 }

@@ -44,7 +44,7 @@ export function wirePass(panel: Panel): void {
     chartUnit,
     alerts: () => panel.alerts,
     rows: tables?.rows ?? [],
-    openTrade: () => panel.trading?.zirivez.openTrade(),
+    openTrade: () => (panel.replayMarket ? panel.replayOrders : panel.trading?.zirivez)?.openTrade(),
   });
   panel.countdowns = countdowns;
   panel.ticks.add(1000, 30, 'countdowns', () => countdowns.renderCountdowns());

@@ -1,6 +1,12 @@
 import { $ } from '../../shell/lookup';
 import { createChartOrders } from '../../trading/chart-orders/chart-orders';
-import type { ChartOrder, ChartVenue, OrderBoard, OrderPreview } from '../../trading/chart-orders/types';
+import type {
+  ChartOrder,
+  ChartVenue,
+  LineDrag,
+  OrderBoard,
+  OrderPreview,
+} from '../../trading/chart-orders/types';
 import { createZirivezVenue } from '../../trading/chart-orders/zirivez/venue';
 import type { TargetPlanStore } from '../../trading/targets/types';
 import { toolOrder } from '../chart/wire-chart-pointer';
@@ -13,6 +19,8 @@ import { wireTargets } from './wire-targets';
 export interface ChartOrders extends OrderBoard {
   /** A draft stands on the chart. */
   hasDraft(): boolean;
+  /** The line in the trader's hand. */
+  dragged(): LineDrag | undefined;
   /** The entry that is drafted, or pointed at in the menu or the ladder. */
   orderPreview(): OrderPreview | undefined;
   /** Adds a destination for the chart's orders. */
@@ -72,6 +80,7 @@ export function wireChartOrders(panel: Panel, trading: () => Trading): ChartOrde
   return {
     ...state,
     hasDraft: () => state.draft() !== undefined,
+    dragged: () => state.held()?.drag,
     orderPreview: orders.orderPreview,
     addVenue: venues.add,
     accountVenue: venues.account,

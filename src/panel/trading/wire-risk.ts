@@ -29,7 +29,7 @@ export interface Risk {
   /** Asks every watched account whether a limit demands an exit. */
   guardDailyLoss(): void;
   /** A market as `checkOrder` reads it; `quote` takes the place of its last price. */
-  orderMarket(market: MarketState | undefined, quote?: number): OrderMarket;
+  orderMarket(market: MarketState | undefined, quote?: number, at?: number): OrderMarket;
   review: ReviewBias;
   /** Closes an open review of this account's order as declined. */
   dismissReview(account?: ProfileId): void;
@@ -105,7 +105,7 @@ export function wireRisk(panel: Panel, trading: () => Trading): Risk {
     review,
     watch: limits.watch,
     guardDailyLoss: limits.check,
-    orderMarket: (market, quote) => orderMarket(market, readBias, quote),
+    orderMarket: (market, quote, at) => orderMarket(market, readBias, quote, at),
     dismissReview: dismiss,
     addReviewWindow: page => void windows.push(page),
     addBroker: brokers.add,

@@ -27,6 +27,8 @@ export interface ZirivezAccounts {
   onMessage(listener: (text: string, tone: MessageTone) => void): void;
   /** The dangers of all accounts that must stay on the screen. */
   warnings(): StayingWarning[];
+  /** Rings and logs a danger to a position, at this broker or another. */
+  alarm(text: string, broker?: string): void;
   /** What a departure would leave unwatched, a sentence each. */
   unwatchedBy(departure: Departure): string[];
   /** Tells the levels that this page guards of a new print. */
@@ -66,11 +68,17 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
   const message = (text: string, tone: MessageTone) => {
     for (const listener of messageListeners) guard('account message', () => listener(text, tone));
   };
-  function alarm(text: string): void {
-    const { market } = panel;
+  // An alert is logged under a contract, and the worst ones come when the market has gone with the session.
+  let alertMarket: Panel['market'];
+  function noteMarket(): void {
+    if (panel.market?.contract) alertMarket = panel.market;
+  }
+  function alarm(text: string, broker = 'VevozudU'): void {
+    noteMarket();
+    const market = alertMarket;
     if (market)
       guard('protection alert', () =>
-        panel.alerts.record(market, 'VevozudU', protectionAlertType, text, Date.now()),
+        panel.alerts.record(market, broker, protectionAlertType, text, Date.now()),
       );
   }
 
@@ -106,6 +114,7 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
   const view = () => chart()?.get();
 
   panel.ticks.add(1000, 0, 'account guards', controllers.tick);
+  panel.ticks.add(1000, 1, 'market of the alarms', noteMarket);
   panel.ticks.add(3000, 0, 'account refresh', controllers.refresh);
   accounts.onChange(sync);
   risk.addBroker({
@@ -134,6 +143,7 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
     sync,
     onChange: listener => void changeListeners.push(listener),
     onMessage: listener => void messageListeners.push(listener),
+    alarm,
     warnings: () => all().flatMap(one => one.warnings()),
     unwatchedBy: departure => all().flatMap(one => one.unwatchedBy(departure)),
     observeLocalLevels(price, time) {

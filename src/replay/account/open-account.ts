@@ -26,7 +26,7 @@ function historyAt(history: AccountHistory, rewindTo: number): AccountHistory {
     bracketSettingsChanges: cut(history.bracketSettingsChanges),
     lockChanges: cut(history.lockChanges),
     dayChanges: cut(history.dayChanges),
-    targetHits: new Map([...history.targetHits].filter(([, time]) => time <= rewindTo)),
+    targetHits: cut(history.targetHits),
     targetsVisible: history.targetsVisible,
   };
 }
@@ -38,7 +38,7 @@ const freshHistory = (start: number, settings = noBracket): AccountHistory => ({
   bracketSettingsChanges: [{ time: start - 1, settings }],
   lockChanges: [],
   dayChanges: [],
-  targetHits: new Map(),
+  targetHits: [],
   targetsVisible: false,
 });
 
@@ -60,7 +60,7 @@ export function openAccount(opening: AccountOpening): ReplayAccount {
     startingBalance,
     costs,
     bracketSettings: history.bracketSettingsChanges.at(-1)?.settings ?? noBracket,
-    riskLocks: structuredClone(history.lockChanges.at(-1)?.locks ?? {}),
+    riskLocks: history.lockChanges.at(-1)?.locks ?? {},
   };
 }
 

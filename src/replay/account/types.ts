@@ -1,5 +1,5 @@
 import type { Contract } from '../../feeds/types';
-import type { RiskLocks } from '../../trading/risk/types';
+import type { BiasReview, OrderMarket, RiskLocks, RiskProfile } from '../../trading/risk/types';
 import type { BracketSettings, ReplayCosts, ReplayOrder } from '../../trading/simulated/types';
 import type { TargetPlan } from '../../trading/targets/types';
 
@@ -34,8 +34,8 @@ export interface AccountHistory {
   bracketSettingsChanges: { time: number; settings: BracketSettings }[];
   lockChanges: { time: number; locks: RiskLocks }[];
   dayChanges: { time: number; day: PnlDay }[];
-  /** The tags of the chart plan that have alerted, with their times. */
-  targetHits: Map<string, number>;
+  /** The alerts of the chart plan; those from before its last version count no more. */
+  targetHits: { tag: string; time: number }[];
   targetsVisible: boolean;
 }
 
@@ -45,6 +45,7 @@ export interface ReplayAccount extends AccountHistory, PnlDay {
   /** Replaced, never changed in place. */
   costs: ReplayCosts;
   bracketSettings: BracketSettings;
+  /** Replaced through `keepLocks` alone. */
   riskLocks: RiskLocks;
 }
 
@@ -54,4 +55,28 @@ export interface TradedReplay extends ReplayAccount {
   replayTime: number;
   last?: { price: number; time: number };
   replayHasData?: boolean;
+}
+
+/** Where the account speaks: its order panel, the ladder's ticket, the chart. */
+export type StatusLine = 'panel' | 'ladder' | 'chart';
+
+/** What the rules of the account need of the page. */
+export interface AccountHost {
+  running(): TradedReplay | undefined;
+  profile(): Pick<RiskProfile, 'ready' | 'saving' | 'config' | 'guards'>;
+  /** The running replay as the order rules read it, at a price and a time. */
+  market(price: number | undefined, time: number): OrderMarket;
+  say(text: string, ...lines: StatusLine[]): void;
+  /** Opens the risk notice and gives the reason back. */
+  refuse(reason: string): string;
+  /** True only when the trader confirmed a warning. */
+  review(request: BiasReview): Promise<boolean>;
+  pause(): void;
+  alert(name: string, price: number, time: number, type: string): void;
+  /** Drops all that is drafted, armed or held on the chart. */
+  dropDrafts(): void;
+  /** Releases "Placer TP" and "Placer SL" of the position. */
+  disarm(): void;
+  /** Redraws all that shows the account. */
+  refresh(): void;
 }

@@ -44,7 +44,8 @@ function indicatorWindow({ long }: Pick<ReplayData, 'long'>, frame: ReplayFrame,
   if (newest?.at(-1) === closed.at(-2)) {
     newest!.shift();
     newest!.push(closed.at(-1)!);
-  } else if (newest?.at(-1) !== closed.at(-1)) windows.set(closed, (newest = closed.slice(-indicatorCandles)));
+  } else if (newest?.at(-1) !== closed.at(-1))
+    windows.set(closed, (newest = closed.slice(-indicatorCandles)));
   return newest!;
 }
 

@@ -36,6 +36,8 @@ interface AlertMemory
 export interface Checkpoint extends Pick<ReplayMarket, 'revealed' | 'last'> {
   /** Of the bar that comes next. */
   time: number;
+  /** Up to when candles had been closed and alerts raised. */
+  clock: number;
   units: { current?: Bar; lastClosed: number }[];
   memory?: AlertMemory;
 }
@@ -80,6 +82,7 @@ export function keepCheckpoint(
     revealed,
     last,
     time,
+    clock: Math.max(state.replayTime, last?.time ?? 0),
     units: units.map(({ series: { current, closed } }) => ({
       current: current && { ...current },
       lastClosed: closed.at(-1)?.time ?? -Infinity,
@@ -94,15 +97,15 @@ export function keepCheckpoint(
 }
 
 /**
- * Where a rebuild of `count` bars begins: the last checkpoint before them when it has its alerts, else the last one
+ * Where a rebuild of `count` bars begins: the last checkpoint up to there when it has its alerts, else the last one
  * from which the alerts after `alertsFrom` can be raised again.
  */
 export function checkpointFor(
   kept: readonly Checkpoint[],
-  count: number,
+  { count, now }: { count: number; now: number },
   alertsFrom: number,
 ): Checkpoint | undefined {
-  const earlier = kept.filter(({ revealed }) => revealed < count);
+  const earlier = kept.filter(({ revealed, clock }) => revealed <= count && clock <= now);
   return earlier.at(-1)?.memory ? earlier.at(-1) : earlier.findLast(({ time }) => time <= alertsFrom);
 }
 
@@ -135,7 +138,7 @@ function restoreAlerts(
   const copies = new Map<AlertEntry, AlertEntry>();
   // That an alert has ended since is not known yet.
   for (const entry of [...pinned, ...alerts])
-    copies.set(entry, entry.endTime! >= time ? { ...entry, endTime: undefined } : entry);
+    copies.set(entry, entry.endTime! > time ? { ...entry, endTime: undefined } : entry);
   Object.assign(state, structuredClone(rest));
   state.alerts = alerts.map(entry => copies.get(entry)!);
   for (const entry of pinned) state.conditionalAlerts.add(copies.get(entry)!);
@@ -147,16 +150,16 @@ function restoreAlerts(
 /** Brings a state at its start to a checkpoint of the state that it replaces. */
 export function restoreCheckpoint(state: ReplayMarket, replaced: ReplayMarket, checkpoint: Checkpoint): void {
   const { replayData: data } = state;
-  const { time, units, memory, ...place } = checkpoint;
+  const { time, clock, units, memory, ...place } = checkpoint;
   activeUnits(replaced).forEach((unit, index) => {
     const { lastClosed, current } = units[index];
     const closed = closedAt(state, unit, place.revealed, lastClosed);
     state.series.set(unit.frame.key, createReplaySeries(data, unit.frame, closed, current));
   });
-  Object.assign(state, place);
+  Object.assign(state, place, { replayTime: clock, replayHasData: place.revealed > 0 });
   const dayStart = firstBarFrom(data.bars, globexBounds(place.last?.time ?? time).start);
   for (const { c, v = 0, time: at } of data.bars.slice(dayStart, place.revealed))
     state.sessionVolume.add(c, v, at);
   warmReplayIndicators(state);
-  if (memory) restoreAlerts(state, memory, time);
+  if (memory) restoreAlerts(state, memory, clock);
 }

@@ -58,11 +58,11 @@ export function createReplayRun(context: RunContext) {
   /** Takes a new state as near to `count` bars as the checkpoints allow. Gives the end of the bars to pass fast. */
   function skipAhead(shown: ReplayState, count: number, now: number): number | undefined {
     const alertsFrom = count > longJumpBars ? now - alertedSpan : -Infinity;
-    const checkpoint = left && checkpointFor(checkpoints, count, alertsFrom);
+    const checkpoint = left && checkpointFor(checkpoints, { count, now }, alertsFrom);
     checkpoints = checkpoint ? checkpoints.slice(0, checkpoints.indexOf(checkpoint) + 1) : [];
     if (left && checkpoint) {
       restoreCheckpoint(shown, left, checkpoint);
-      observeRules(context.observers, shown, checkpoint.time, { prime: true });
+      observeRules(context.observers, shown, checkpoint.clock, { prime: true });
     }
     left = undefined;
     return checkpoint?.memory && checkpoint.time > alertsFrom ? undefined : alertsFrom;

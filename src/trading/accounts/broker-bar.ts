@@ -66,7 +66,8 @@ export function createBrokerBar(services: BrokerBarServices) {
     return sameChartScope(scope, now) && now![right];
   }
 
-  const sendsDirectly = () => matches(directScope, 'canSend');
+  // Not `canSend`: a Rithmic account is unready for a moment after each order.
+  const sendsDirectly = () => matches(directScope, 'canCancel');
 
   function say(result?: ActionResult): void {
     const message = result ? resultMessage(result) : { text: '' };

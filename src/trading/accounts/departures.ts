@@ -9,6 +9,8 @@ const wording: Record<Departure, [title: string, yes: string]> = {
   window: ['Fermer cette fenêtre ?', 'Fermer la fenêtre'],
   disconnect: ['Déconnecter VevozudU ?', 'Déconnecter'],
   group: ['Quitter ce groupe ?', 'Quitter le groupe'],
+  relay: ['Quitter ce relais ?', 'Quitter le relais'],
+  update: ['Mettre à jour et recharger Quorvantelis ?', 'Mettre à jour'],
 };
 
 /** The register of what this page guards, and the question before anything ends that watch. */
@@ -20,7 +22,8 @@ export function createDepartures(ask: (question: Question) => Promise<boolean>) 
     unwatched,
     addGuarded: (read: GuardedReader) => void readers.push(read),
     depart(departure: Departure, go: () => void, stay?: () => void): void {
-      const lines = unwatched(departure);
+      // An update ends the page as closing its window does.
+      const lines = unwatched(departure === 'update' ? 'window' : departure);
       if (!lines.length) {
         go();
         return;

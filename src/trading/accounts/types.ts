@@ -18,7 +18,8 @@ export interface AccountChange {
 }
 
 /** What the trader is about to do that may leave a position without this page's watch. */
-export type Departure = 'account' | 'contract' | 'feed' | 'replay' | 'window' | 'disconnect' | 'group';
+export type Departure =
+  'account' | 'contract' | 'feed' | 'replay' | 'window' | 'disconnect' | 'group' | 'relay' | 'update';
 
 /** Says in French sentences what this page guards now and would stop guarding after the departure. */
 export type GuardedReader = (departure: Departure) => string[];

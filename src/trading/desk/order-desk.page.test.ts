@@ -11,7 +11,7 @@ function open(result: ActionResult, embedded = false) {
   const bar = createConfirmationBar({ ...quiet, isReplay: () => false });
   const desk = createOrderDesk({ ...quiet, embedded, bar, isLive: () => true, hasAccount: () => true });
   const draft = { summary: 'Achat 1', send: vi.fn(async () => result), reviewEmbedded: vi.fn() };
-  return { desk, draft, direct: $<HTMLInputElement>('dom-zirivez-direct-orders')! };
+  return { bar, desk, draft, direct: $<HTMLInputElement>('dom-zirivez-direct-orders')! };
 }
 
 test('a dismissed order never leaves, and two clicks on the confirmation send one', () => {
@@ -25,6 +25,15 @@ test('a dismissed order never leaves, and two clicks on the confirmation send on
   confirm.click();
   confirm.click();
   expect(draft.send).toHaveBeenCalledOnce();
+});
+
+test('an order to confirm goes with the scope that it was prepared for', () => {
+  const { bar, desk, draft } = open(accepted('Demande acceptée.'));
+  let stands = true;
+  desk.submitDraft({ ...draft, stands: () => stands });
+  expect(bar.dropLapsed()).toBe(false);
+  stands = false;
+  expect([bar.dropLapsed(), $('zirivez-order-confirmation')!.hidden]).toEqual([true, true]);
 });
 
 test.each([

@@ -46,7 +46,7 @@ export function made<Draft extends { error?: undefined }>(draft: Draft | Refusal
 export const askingFilter: Partial<RiskConfig> = { biasHorizon: '5m', biasProtectionAction: 'warn' };
 
 /** Locks that end with their broker: one that is held when a test ends must not stop the next. */
-function createLocks() {
+export function createLocks() {
   const queues = new Map<string, Promise<unknown>>();
   return {
     request(name: string, { signal }: { signal?: AbortSignal }, run: (lock: object) => unknown) {

@@ -3,9 +3,9 @@ import { dollarsPerPoint } from '../../../market-time/levels/price-grid';
 import { globexBounds } from '../../../market-time/time/clock';
 import { isPositive } from '../../../trading/risk/limits/limits';
 import type { RiskMetrics } from '../../../trading/risk/types';
+import type { Quote } from '../../venue/types';
 import { ibkrAge, isWithin } from '../ages';
 import { type IbkrRelaySnapshot, type RelayPosition, relayFuture } from '../snapshot';
-import type { Mark } from '../types';
 import { holdingsOf, isFuture } from './holdings';
 import { ibkrAccountValues } from './values';
 
@@ -13,7 +13,7 @@ import { ibkrAccountValues } from './values';
 export const ibkrRiskPositionKey = ({ account, conId, quantity }: RelayPosition): string =>
   JSON.stringify([account, conId, Math.sign(quantity)]);
 
-const near = <Quote extends Mark>(mark: Quote | undefined, now: number) =>
+const near = <Mark extends Quote>(mark: Mark | undefined, now: number) =>
   isPositive(mark?.price) && isWithin(mark?.time, ibkrAge.stream, now) ? mark : undefined;
 
 /** A recent price of a contract: the relay's own quote, else that of `chart`, which must show this contract. */

@@ -16,10 +16,12 @@ function queryFor({ account, instrument: symbol }: Subject, known: IbkrRelaySnap
   const month = leadIndexMonth(now);
   const query: Record<string, string | undefined> = { month, account };
   if (!symbol) return query;
-  if (equityConId(symbol) !== undefined || ibkrDatedMicroRoot(symbol)) query.chartSymbol = symbol.toUpperCase();
+  if (equityConId(symbol) !== undefined || ibkrDatedMicroRoot(symbol))
+    query.chartSymbol = symbol.toUpperCase();
   const chartMonth = ibkrFutureMonth(symbol, now);
   if (chartMonth && chartMonth !== month) query.chartMonth = chartMonth;
-  if (chartMonth && account) query.chartSymbol = relayFuture(known, symbol, now)?.symbol ?? symbol.toUpperCase();
+  if (chartMonth && account)
+    query.chartSymbol = relayFuture(known, symbol, now)?.symbol ?? symbol.toUpperCase();
   return query;
 }
 

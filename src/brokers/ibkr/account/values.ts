@@ -43,7 +43,7 @@ type Tags = Record<string, IbkrValueRecord | undefined>;
 const isCurrency = (code: string | undefined) => /^(?!XXX)[A-Z]{3}$/.test(code ?? '');
 
 const latest = (first: Reported | undefined, second: Reported | undefined) =>
-  !first || second?.time! > first.time! ? second : first;
+  !first || (second && second.time! > first.time!) ? second : first;
 
 function baseCurrency(summary: Tags, detail: IbkrAccountDetail | undefined): string | undefined {
   const open = Object.keys(detail?.pnlValues?.UnrealizedPnL ?? {});
@@ -94,7 +94,7 @@ function profits(
     displayRealized: ((isToday ? streamed('realized') : undefined) ?? windowPnl('RealizedPnL'))?.value,
     pnlAt: isToday ? dayTime : undefined,
     unrealizedAt: open?.time,
-    unrealizedStale: now - open?.time! > ibkrAge.stream,
+    unrealizedStale: now - (open?.time ?? now) > ibkrAge.stream,
     pnlSource: open ? openSource : isFlat ? 'Compte à plat dans TWS' : undefined,
   };
 }

@@ -14,6 +14,8 @@ export interface EventActions {
   showChart?(event: TimedEvent, options: { windowDocument: Document }): void;
   /** The fields that set a reminder for an event, if it can have one. */
   reminderFor?(event: CalendarEvent): HTMLElement | undefined;
+  /** The clock of a running replay, which knows no later result. */
+  replayTime?(): number | undefined;
 }
 
 /** What the list says when it is empty, and where it then leads. */
@@ -31,21 +33,23 @@ export const eventKey = ({ time, date, title, currency }: CalendarEvent): string
   JSON.stringify([time ?? date, announcementName(title), currency]);
 
 /** How a result stands: its value, or what it waits for. */
-export function resultText(event: CalendarEvent, now: number): string {
+export function resultText(event: CalendarEvent, now: number, replayTime?: number): string {
   if (event.cancelled) return 'Annulée';
-  if (isPublicationValue(event.actual)) return valuesWithUnit(event)[2];
   const { time, date = '' } = event;
-  const isToCome = time === undefined ? date > newYorkDay(now) : time > now;
-  if (isToCome) return 'À venir';
+  const comesAfter = (clock: number) => (time === undefined ? date > newYorkDay(clock) : time > clock);
+  if (replayTime !== undefined && comesAfter(replayTime)) return 'À venir';
+  if (isPublicationValue(event.actual)) return valuesWithUnit(event)[2];
+  if (comesAfter(now)) return 'À venir';
   return publishesResult(event) ? 'En attente du fournisseur' : missing;
 }
 
 /** Draws the events of the calendar's dialog into a list. */
-export function createEventList(list: HTMLElement, { showChart, reminderFor }: EventActions) {
+export function createEventList(list: HTMLElement, { showChart, reminderFor, replayTime }: EventActions) {
   /** Reminder fields on screen: a new drawing keeps what the trader is typing in them. */
   let reminders = new Map<string, { element?: HTMLElement; ahead: boolean }>();
   let shown: readonly CalendarEvent[] = [];
   let drawnAt = 0;
+  let replayedAt: number | undefined;
 
   function keepReminder(event: CalendarEvent, key: string, now: number) {
     const ahead = event.time! > now;
@@ -80,7 +84,7 @@ export function createEventList(list: HTMLElement, { showChart, reminderFor }: E
       <p class="economic-event-values">
         <span>Consensus ${forecast}</span>
         <span>Précédent ${previous}</span>
-        <span class="economic-event-result">Résultat ${resultText(event, now)}</span>
+        <span class="economic-event-result">Résultat ${resultText(event, now, replayedAt)}</span>
       </p>
       ${reminders.get(eventKey(event))?.element ?? nothing}
     </li>`;
@@ -101,6 +105,7 @@ export function createEventList(list: HTMLElement, { showChart, reminderFor }: E
   /** Draws the list again with what it shows. */
   function draw(now: number): void {
     drawnAt = now;
+    replayedAt = replayTime?.();
     reminders = new Map(shown.map(event => [eventKey(event), keepReminder(event, eventKey(event), now)]));
     render(
       repeat(
@@ -129,7 +134,7 @@ export function createEventList(list: HTMLElement, { showChart, reminderFor }: E
       const today = newYorkDay(now);
       const hasCome = ({ time, date = '' }: CalendarEvent) =>
         time === undefined ? date <= today && date > newYorkDay(drawnAt) : time <= now && time > drawnAt;
-      if (shown.some(hasCome)) draw(now);
+      if (shown.some(hasCome) || (shown.length && replayTime?.() !== replayedAt)) draw(now);
     },
   };
 }

@@ -10,17 +10,22 @@ export type ReadBias = (market: MarketState, price: number, now: number) => Bias
 
 /**
  * A market as the order rules read it; without one they know nothing, and refuse. `quote` takes the place of the last
- * price: whoever gives it answers for its age.
+ * price: whoever gives it answers for its age. `at` is a replay's time while its clock lags behind the bar in play.
  */
-export function orderMarket(state: MarketState | undefined, readBias: ReadBias, quote?: number): OrderMarket {
+export function orderMarket(
+  state: MarketState | undefined,
+  readBias: ReadBias,
+  quote?: number,
+  at?: number,
+): OrderMarket {
   if (!state) return { source: () => undefined, bias: () => undefined };
   const live = state.replayTime === undefined ? state : undefined;
-  const now = live ? marketNow(live) : state.replayTime!;
+  const now = live ? marketNow(live) : (at ?? state.replayTime!);
   const { last } = state;
   const priceWithin = (age: number) =>
     quote ?? (last && (!live || now - last.time <= age) ? last.price : undefined);
   // A relay's last price may be a quote of its own time: its units are read by the clock.
-  const unitTime = live && live.feedProvider !== 'zirivez' ? now : undefined;
+  const unitTime = live && live.feedProvider !== 'zirivez' ? now : at;
   return {
     price: live && !live.feedReady ? quote : priceWithin(maxAge.price),
     stock: state.contract?.secType === 'STK',

@@ -53,7 +53,7 @@ test.each<[string, () => unknown]>([
 
 test('a close doesn’t say "flat" while an entry that has left is yet to show', async () => {
   t.faults.set({ broker: { listLag: 4000 } });
-  await settled(t.chart().place(made(t.draft())));
+  await t.enter();
   const early = await settled(t.chart().manageGrouped(() => true));
   expect([t.broker.quantity(first), early.outcome]).toEqual([1, 'unknown']);
   await pass(5000);

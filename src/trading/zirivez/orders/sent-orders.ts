@@ -33,6 +33,8 @@ export interface SentOrder {
   /** A read begun after the answer has come back. */
   read: boolean;
   shown: boolean;
+  /** The lists themselves have shown it, or a change of the position: they may be later than the hub. */
+  listed?: boolean;
   /** What the trader is being warned of, and what he has put away. */
   finding?: 'twice' | 'stands' | 'missing';
   dismissed?: SentOrder['finding'];
@@ -148,8 +150,9 @@ export function lookForSentOrders(
     if (read) {
       for (const order of read.accountOrders) match(sent, order);
       sent.read ||= read.startedAt >= answeredAt;
-      sent.shown ||=
-        body.type === 2 && positionMoved(sent.before, positionOn(read.accountPositions, body.contractId));
+      const moved = positionMoved(sent.before, positionOn(read.accountPositions, body.contractId));
+      sent.shown ||= body.type === 2 && moved;
+      sent.listed ||= moved || read.accountOrders.some(({ id }) => sent.ids.has(id));
     }
     judge(core, sent, !!read && read.startedAt >= answeredAt + showsWithin);
   }
@@ -162,11 +165,11 @@ const isWarned = ({ finding, dismissed }: SentOrder) => finding !== undefined &&
 export const awaitsRead = (core: Core, contractId: string): boolean =>
   core.sent.some(({ answer, read, body }) => answer === 'unknown' && !read && body.contractId === contractId);
 
-/** An order that has just left for this contract may stand, though nothing shows it yet. */
+/** An order that has just left for this contract may stand, though the lists don't show it yet. */
 export const awaitsSight = (core: Core, contractId: string): boolean =>
   core.sent.some(
-    ({ answer, shown, body, recent }) =>
-      answer !== 'refused' && !shown && body.contractId === contractId && Date.now() < recent.until,
+    ({ answer, listed, body, recent }) =>
+      answer !== 'refused' && !listed && body.contractId === contractId && Date.now() < recent.until,
   );
 
 /** What turned out otherwise than its answer said. */

@@ -95,6 +95,7 @@ export function unwatchedBy(core: Core, departure: Departure): string[] {
   const { connection } = core;
   const role = connection?.scope.role;
   const accountStays =
+    departure === 'relay' ||
     (departure === 'account' && role !== 'chart') || (departure === 'group' && role !== 'linked');
   if (accountStays) return [];
   const marketStays = departure === 'account' || departure === 'group';

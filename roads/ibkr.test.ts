@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { walk } from './open';
+
+const account = 'DU4100112';
+const patient = { timeout: 20_000 };
+
+test('an IBKR order is previewed, sent and cancelled from the ticket, and the loss limit closes the position', () =>
+  walk({ at: '2026-03-06T09:40', demoKeys: true }, async ({ page, desk, reads }) => {
+    const relay = desk.relayBrokers.ibkr;
+    const field = (name: string) => page.locator(`#ibkr-order-form [name=${name}]`);
+    await reads('status', /^Flux connecté$/);
+    const price = desk.broker.hold();
+    await page.selectOption('#zirivez-chart-account', `ibkr:${account}`);
+    await reads('ibkr-pnl-account', /^DU4100112 · Paper$/);
+
+    await page.click('#open-selected-ibkr-ticket');
+    await field('type').selectOption('LMT');
+    await field('price').fill(String(price - 50));
+    await page.click('#ibkr-ticket-preview');
+    await reads('ibkr-ticket-margin', /^PAPER · DU4100112 · BUY 1 · MNQH6 .* marge initiale Δ/);
+    await field('quantity').fill('2');
+    expect(await page.isDisabled('#ibkr-ticket-send')).toBe(true);
+    await page.click('#ibkr-ticket-preview');
+    await page.click('#ibkr-ticket-send');
+    await reads('ibkr-relay-status', /Ticket #\d+ transmis au relais · DU4100112 · Préparation/);
+    await reads('ibkr-ticket-orders', /MNQH6 · BUY 2 · Submitted/);
+    await page.click('#ibkr-ticket-orders button');
+    await expect.poll(() => relay.openOrders(account), patient).toEqual([]);
+    await page.click('#ibkr-ticket-dialog .options-header button');
+
+    await page.click('#open-ibkr-risk');
+    await page.fill('#risk-daily', '200');
+    await page.click('#risk-save');
+    await page.check('#ibkr-direct');
+    await page.click('#ibkr-chart-buy');
+    await reads('ibkr-chart-status', /^Ordre IBKR #\d+ transmis · MNQH6/);
+    await reads('ibkr-margin-status', /\S/);
+    relay.lose(account, 300);
+    await reads('ibkr-chart-status', /Liquidation confirmée dans TWS\.$/);
+    expect(relay.quantity(account)).toBe(0);
+  }));

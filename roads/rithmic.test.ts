@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import { type Road, walk } from './open';
+
+const world = { at: '2026-03-06T09:40', demoKeys: true };
+const id = 'LT-50K-7781';
+const patient = { timeout: 30_000 };
+
+async function chooseAccount({ page, desk, reads }: Road): Promise<number> {
+  await reads('status', /^Flux connecté$/);
+  const price = desk.broker.hold();
+  await page.selectOption('#zirivez-chart-account', `rithmic:LucidTrading:${id}`);
+  await reads('rithmic-balance', /^50\s412,50\sUSD$/);
+  return price;
+}
+
+test('a Rithmic account trades from its ticket and from the bar', () =>
+  walk(world, async road => {
+    const { page, desk, reads } = road;
+    const { rithmic } = desk.relayBrokers;
+    const price = await chooseAccount(road);
+    await page.click('#open-rithmic-order');
+    await page.fill('#rithmic-order [name=price]', String(price - 20));
+    await page.click('#rithmic-order [type=submit]');
+    await reads('rithmic-orders', /^MNQH6 · Achat · Limite · 1 restant\(s\)/);
+    await page.click('#rithmic-orders button');
+    await reads('rithmic-orders', /^Aucun ordre ouvert\.$/);
+
+    await page.selectOption('#rithmic-order [name=type]', 'MARKET');
+    await page.fill('#rithmic-order [name=quantity]', '2');
+    await page.fill('#rithmic-order [name=stopTicks]', '80');
+    await page.click('#rithmic-order [type=submit]');
+    await reads('rithmic-positions', /^MNQH6 · Long 2/);
+    expect(rithmic.openOrders(id)).toMatchObject([{ size: 2, stop: price - 20 }]);
+    await page.keyboard.press('Escape');
+
+    await page.check('#ibkr-direct');
+    await page.click('#ibkr-chart-reverse');
+    await expect.poll(() => [rithmic.quantity(id), rithmic.openOrders(id)], patient).toEqual([-2, []]);
+    await page.click('#ibkr-chart-buy');
+    await reads('ibkr-chart-status', /Réponse Rithmic \d+ ms/);
+    // The read that follows an order must not end direct sending.
+    expect(await page.isChecked('#ibkr-direct')).toBe(true);
+    await page.click('#ibkr-chart-flat');
+    await expect.poll(() => rithmic.quantity(id), patient).toBe(0);
+  }));
+
+test('a loss limit closes a Rithmic position, and its relay is not left without a question', () =>
+  walk(world, async road => {
+    const { page, desk, reads } = road;
+    const { rithmic } = desk.relayBrokers;
+    await chooseAccount(road);
+    await page.click('#open-rithmic-risk');
+    await reads('risk-reference', /^50\s412,50/);
+    await page.fill('#risk-daily', '200');
+    await page.click('#risk-save');
+    await reads('rithmic-risk-status', /^Jour .* \/ −200,00/);
+    rithmic.place(id, { size: 2, stopLoss: { ticks: -2000 } });
+    await page.click('#open-rithmic-order');
+    await reads('rithmic-positions', /Long 2/);
+    await page.click('#rithmic-disconnect');
+    await reads('desk-question', /ne liquideront plus la position ouverte/);
+
+    rithmic.lose(id, 250);
+    await expect.poll(() => [rithmic.quantity(id), rithmic.openOrders(id)], patient).toEqual([0, []]);
+    await page.click('#desk-question [value=no]');
+    await reads('ibkr-chart-status', /^Liquidation de risque Rithmic confirmée\.$/);
+    expect(rithmic.sent).toMatchObject([{ path: '/rithmic-flat', body: { auto: true } }]);
+  }));

@@ -1,0 +1,89 @@
+import type { Contract } from '../../../feeds/types';
+import { decimal, missing, number, quoteDateTime, timeFormat } from '../../../shell/formats';
+import { $ } from '../../../shell/lookup';
+import { color, paint, paintAttribute, paintHidden, paintText } from '../../../shell/paint';
+import { ibkrAge } from '../ages';
+import { type IbkrRelaySnapshot, relayFuture } from '../snapshot';
+import { ibkrMarginProjection, type MarginProjection } from './margin-projection';
+import { ibkrAccountValues } from './values';
+
+const formats = new Map<string, ReturnType<typeof decimal>>();
+
+function moneyFormat(currency: string | undefined): ReturnType<typeof decimal> {
+  if (!currency) return () => missing;
+  if (!formats.has(currency))
+    formats.set(currency, decimal({ style: 'currency', currency, currencyDisplay: 'code' }));
+  return formats.get(currency)!;
+}
+
+const joined = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(' · ');
+const reported = (time: number | undefined) => (time ? `Relevé TWS · ${quoteDateTime(time)} NY` : '');
+const lastReport = (time: number | undefined) => `Dernier relevé ${timeFormat(time)} NY`;
+
+function write(name: string, text: string, hint = text, tone = ''): void {
+  const node = $(`ibkr-pnl-${name}`)!;
+  paint(node, text, tone);
+  paintAttribute(node, 'title', hint);
+}
+
+/** The account of the box. Its snapshot is absent while the relay or TWS is offline. */
+export interface BoxAccount {
+  id: string;
+  mode?: string;
+  snapshot?: IbkrRelaySnapshot;
+}
+
+/** Writes the cards of the chart's IBKR account, and gives its estimated margin call. */
+export function renderIbkrAccount(
+  account: BoxAccount | undefined,
+  contract: Contract | undefined,
+  now: number,
+): MarginProjection {
+  paintHidden($('ibkr-pnl')!, !account);
+  if (!account) return {};
+  const { id, mode, snapshot } = account;
+  const values = ibkrAccountValues(snapshot, id, now);
+  const { displayDaily, displayUnrealized, displayRealized, pnlAt, unrealizedAt, cash, cushion } = values;
+  const money = moneyFormat(values.base);
+  const profit = (amount: number | undefined) => (amount === undefined ? 'En attente de TWS' : money(amount));
+
+  write('balance', money(values.balance), reported(values.balanceAt));
+  write(
+    'daily',
+    profit(displayDaily),
+    reported(pnlAt) || 'PnL journalier en attente du flux TWS.',
+    color(displayDaily),
+  );
+  const openHint =
+    joined(values.pnlSource, reported(unrealizedAt)) || 'PnL ouvert du compte en attente de TWS.';
+  write('open', profit(displayUnrealized), openHint, color(displayUnrealized));
+  const realized = displayRealized !== undefined && `Réalisé ${money(displayRealized)}`;
+  write('realized', joined(realized, now - pnlAt! > ibkrAge.stream && lastReport(pnlAt)));
+  write(
+    'cash',
+    cash === undefined ? 'Valeur nette TWS' : `Liquidités ${money(cash)}`,
+    reported(values.cashAt),
+  );
+  write('mll', money(values.futuresMargin ?? values.accountMargin), reported(values.marginAt));
+  const isTotalOnly = values.accountMargin !== undefined && values.futuresMargin === undefined;
+  const withoutCushion = isTotalOnly ? 'Marge totale · détail futures en attente' : '';
+  write(
+    'cushion',
+    cushion ? `${cushion.value < 0 ? 'Déficit' : 'Coussin'} futures ${money(cushion.value)}` : withoutCushion,
+  );
+  write(
+    'account',
+    joined(id, mode === 'live' ? 'Réel' : 'Paper', values.unrealizedStale && lastReport(unrealizedAt)),
+  );
+
+  const future = contract && relayFuture(snapshot, contract.name, now);
+  const projection = ibkrMarginProjection(snapshot, id, contract, future, values, now);
+  const { message, price, markTime } = projection;
+  const estimate =
+    price &&
+    `Appel de marge estimé · ${contract?.name} · ${number(price)} pts · relevé TWS à ${quoteDateTime(markTime)} NY`;
+  const status = snapshot ? message || estimate || '' : 'Relais IBKR ou TWS hors ligne.';
+  paintText($('ibkr-margin-status')!, status);
+  paintAttribute($('ibkr-margin-status')!, 'title', status);
+  return projection;
+}

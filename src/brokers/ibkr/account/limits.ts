@@ -1,0 +1,98 @@
+import { ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
+import type { Departure } from '../../../trading/accounts/types';
+import type { ActionResult } from '../../../trading/action-result';
+import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
+import { liquidateRisk, type RiskClosing } from '../orders/liquidation';
+import { riskSnapshot } from '../orders/read-until';
+import type { IbkrCore } from '../types';
+import { holdingsOf, isFuture } from './holdings';
+import { ibkrRiskMetrics } from './metrics';
+
+/** What the limits of the IBKR accounts need of the panel. */
+export interface LimitServices {
+  /** The chart's account and the linked ones; none during a replay. */
+  watched(): readonly string[];
+  watch(account: WatchedAccount): void;
+  /** Asks every watched account whether a limit is reached. */
+  check(): void;
+  report(account: string, result: ActionResult): void;
+}
+
+/** Between the starts of two liquidations of an account. */
+const retryWait = 3000;
+
+/** Puts the IBKR accounts under their risk limits. */
+export function createIbkrLimits(core: IbkrCore, { watched, watch, check, report }: LimitServices) {
+  const { accounts, services } = core;
+  const retryAt = new Map<string, number>();
+  const metrics = (id: string) => ibkrRiskMetrics(accounts.snapshot(), id, services.market());
+  const held = (id: string) => holdingsOf(accounts.snapshot(), id);
+
+  function watchedAccount(id: string): WatchedAccount {
+    const key = ibkrKey(id);
+    const closing: RiskClosing = new Map();
+    const reading = () => (watched().includes(id) && accounts.summary().connected ? metrics(id) : undefined);
+    function ruleNow() {
+      const now = reading();
+      return now && services.profiles.live(key, now).liquidation;
+    }
+    return {
+      id: key,
+      metrics: reading,
+      exposed: () => held(id).positions.some(isFuture) || held(id).orders.some(isFuture),
+      busy: () => !accounts.canTrade(id) || core.lanes.exiting(key) || Date.now() < retryAt.get(id)!,
+      async exit(rule) {
+        retryAt.set(id, Date.now() + retryWait);
+        const result = await liquidateRisk(core, id, rule, ruleNow, closing);
+        if (result) report(id, result);
+        return result?.outcome === 'accepted';
+      },
+    };
+  }
+
+  const riskBroker: RiskBroker = {
+    kind: 'ibkr',
+    chartAccount() {
+      const id = services.chartAccount();
+      return id && ibkrKey(id);
+    },
+    name: ibkrAccountId,
+    balance: key => metrics(ibkrAccountId(key)).accountBalance,
+    async loadBalance(key, grouped) {
+      if (grouped) await riskSnapshot(core, ibkrAccountId(key)).catch(() => undefined);
+      return riskBroker.balance(key);
+    },
+    // A pause never waits for the relay: it holds back new entries, also while TWS is offline.
+    async verifyPause() {},
+    saved(key) {
+      retryAt.delete(ibkrAccountId(key));
+      check();
+    },
+  };
+
+  const registered = new Set<string>();
+  return {
+    metrics,
+    riskBroker,
+    /** Has the limits of every account enforced that is watched now. */
+    sync(): void {
+      for (const id of watched().filter(id => !registered.has(id))) {
+        registered.add(id);
+        watch(watchedAccount(id));
+      }
+    },
+    /** The open positions that would no longer be closed at their limits. `linked` are the group's accounts. */
+    unwatchedBy(departure: Departure, linked: readonly string[]): string[] {
+      const chart = services.chartAccount();
+      function leaves(id: string): boolean {
+        if (departure === 'account') return id === chart && !linked.includes(id);
+        return departure === 'group' ? id !== chart : departure === 'replay' || departure === 'window';
+      }
+      const isGuarded = (id: string) =>
+        held(id).positions.some(isFuture) && services.profiles.live(ibkrKey(id), metrics(id)).active;
+      return watched()
+        .filter(id => leaves(id) && isGuarded(id))
+        .map(id => `IBKR · ${id} : les limites de risque ne liquideront plus la position ouverte.`);
+    },
+  };
+}

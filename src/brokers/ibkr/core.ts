@@ -1,0 +1,34 @@
+import { ibkrKey } from '../../trading/accounts/account-key';
+import { createDangers } from '../lane/dangers';
+import { createLanes, type EntryOptions, type Work } from '../lane/lanes';
+import type { Active } from '../venue/types';
+import type { IbkrAccounts } from './accounts';
+import { ibkrMessage } from './transport';
+import type { IbkrCore, IbkrServices } from './types';
+
+/** Why nothing starts on an account whose lane is taken. */
+export const ibkrBusy = 'Une action IBKR est déjà en cours.';
+
+/** Makes what the IBKR operations of a window share. */
+export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): IbkrCore {
+  const lanes = createLanes({ ...services, busyText: ibkrBusy, describe: ibkrMessage });
+  return { accounts, services, lanes, dangers: createDangers(lanes.busy, services.alarm) };
+}
+
+async function thenRead<Result>({ accounts }: IbkrCore, operation: Promise<Result>): Promise<Result> {
+  const result = await operation;
+  accounts.pollNow();
+  return result;
+}
+
+/** Runs an entry of an account in its lane. */
+export const runEntry = (core: IbkrCore, id: string, active: Active, work: Work, options?: EntryOptions) =>
+  thenRead(core, core.lanes.entry(ibkrKey(id), active, work, options));
+
+/** Runs a change of an account's orders in its lane. */
+export const runChange = (core: IbkrCore, id: string, active: Active, work: Work) =>
+  thenRead(core, core.lanes.change(ibkrKey(id), active, work));
+
+/** Runs a close of an account in its lane, ahead of everything else. */
+export const runExit = (core: IbkrCore, id: string, active: Active, work: Work) =>
+  thenRead(core, core.lanes.exit(ibkrKey(id), active, work));

@@ -1,0 +1,87 @@
+import { ibkrDatedMicroRoot, isConId, sameIbkrMicroFuture } from '../../../feeds/relays/ibkr-contracts';
+import { ibkrKey } from '../../../trading/accounts/account-key';
+import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
+import { biasChanged } from '../../../trading/risk/orders/order-block';
+import type { Turn } from '../../lane/turn';
+import type { Active } from '../../venue/types';
+import { runEntry, runExit } from '../core';
+import type { DirectOrder, IbkrCore, Instrument, OrderBody } from '../types';
+import { contextChanged, directly, orderBody } from './body';
+import { checkIbkrOrder, type Decision, microOrderTypes, seemsToReduce } from './check';
+import { sendEntryBracket } from './entry-bracket';
+import { previewIdeaMargin } from './margin';
+import { post, sendUncertain, timingText } from './post';
+import { entryBracketError } from './tranches';
+
+/** Why an order with another type, with exits or for a group can't be sent in a micro future. */
+export const microOrdersOnly =
+  'Le microcontrat IBKR accepte les ordres individuels Market, Limit et Stop Market.';
+
+function objection(
+  instrument: Instrument,
+  order: DirectOrder,
+  intent: string | undefined,
+): string | undefined {
+  const { symbol, secType, conId, exchange } = instrument;
+  const { bracket, entryBracket, entryBrackets, type } = order;
+  const isPlain = microOrderTypes.includes(type) && !bracket && !entryBracket && !entryBrackets;
+  if (ibkrDatedMicroRoot(symbol) && !(isPlain && sameIbkrMicroFuture(symbol, instrument)))
+    return microOrdersOnly;
+  if (!entryBracket) return entryBrackets && 'Vérifie la configuration TP/SL de l’entrée IBKR.';
+  const error = entryBracketError(order, intent === 'open' && secType !== 'STK');
+  return error ?? (symbol && isConId(conId) && exchange ? undefined : contextChanged);
+}
+
+/** Transmits an order that has just passed its checks, and words the result. */
+export async function transmit(
+  core: IbkrCore,
+  request: OrderBody & Decision & { action: string },
+  { symbol, clicked }: { symbol: string; clicked: number },
+): Promise<ActionResult> {
+  const sent = performance.now();
+  const { id } = await post(core, { ...request }, sendUncertain);
+  const exits = request.action === 'bracket' ? ' avec TP/SL' : '';
+  const timing = timingText(clicked, sent);
+  return accepted(`Ordre IBKR${exits} #${id} transmis · ${symbol}`, { orderId: id, timing });
+}
+
+/** Sends an order without the ticket's preview: from the chart, the ladder, an idea or a strategy. */
+export async function direct(
+  core: IbkrCore,
+  account: string,
+  instrument: Instrument,
+  order: DirectOrder,
+  active: Active,
+  intent?: 'open' | 'close',
+): Promise<ActionResult> {
+  const clicked = performance.now();
+  const refusal = objection(instrument, order, intent);
+  if (refusal) return refused(refusal);
+  if (!active()) return unsent(contextChanged);
+  const { symbol } = instrument;
+  const body = orderBody(account, instrument, order);
+
+  async function send(turn: Turn): Promise<ActionResult> {
+    if (intent !== 'close') await core.services.profiles.load(ibkrKey(account));
+    if (order.entryBracket) return sendEntryBracket(core, turn, { account, instrument, clicked }, order);
+    const wasAsked = turn.approval.signature !== undefined;
+    if (wasAsked || !core.accounts.isFresh(account)) await core.accounts.syncSnapshot(account, symbol);
+    const check = () => checkIbkrOrder(core, turn, body, { context: symbol, intent });
+    const decision = check();
+    if (!order.bracket)
+      return transmit(core, { ...body, ...directly(intent), ...decision }, { symbol, clicked });
+    const preview = await previewIdeaMargin(core, turn, account, instrument, order);
+    if (!preview?.fits)
+      throw new Error(turn.active() ? 'Marge initiale IBKR insuffisante. Relance l’analyse.' : biasChanged);
+    const exits = {
+      action: 'bracket',
+      stop: order.stop,
+      target: order.target,
+      previewTicket: preview.ticket,
+    };
+    return transmit(core, { ...body, ...directly(intent), ...exits, ...check() }, { symbol, clicked });
+  }
+
+  if (intent === 'close') return runExit(core, account, active, send);
+  return runEntry(core, account, active, send, { reduces: seemsToReduce(core, body) });
+}

@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest';
+import { askingFilter } from '../../../trading/zirivez/trading.fixture';
+import { always, follower, leader, openIbkr } from '../ibkr.fixture';
+import { closeFromProtectiveDrag } from './drag-close';
+import { manageIbkrAccount } from './manage';
+import { changePositionProtection, moveChartOrder, setPositionBrackets } from './protect';
+
+const daily = { daily: { value: 30, unit: 'usd' }, dailyAction: 'liquidate-block' } as const;
+
+test.each([
+  ['flat', 0],
+  ['reverse', -1],
+] as const)('%s waits for slow cancels, then sends', async (action, quantity) => {
+  const { core, target, buyProtected, settled, relay, faults, wait, page } = await openIbkr();
+  await buyProtected();
+  faults.set({ relayOrders: { cancelDelay: 2000 } });
+  expect((await settled(manageIbkrAccount(core, action, target, always))).outcome).toBe('accepted');
+  await wait(6000);
+  expect([relay.quantity(leader), relay.openOrders(leader), page.alarms]).toEqual([quantity, [], []]);
+});
+
+test('a close that fails after its stop was cancelled leaves a line until the position is closed', async () => {
+  const { core, target, buyProtected, settled, faults, wait, page } = await openIbkr();
+  await buyProtected();
+  faults.set({ answers: [{ path: '/ibkr-order:close', status: 409, times: 1 }] });
+  const flatten = () => settled(manageIbkrAccount(core, 'flat', target, always));
+  expect((await flatten()).outcome).toBe('refused');
+  await wait(8000);
+  expect([page.alarms, core.dangers.warnings().length]).toEqual([[expect.stringContaining('SANS STOP')], 1]);
+  await flatten();
+  await wait(2000);
+  expect(core.dangers.warnings()).toEqual([]);
+});
+
+test('a reversal that the limits refuse keeps its stop', async () => {
+  const { core, target, buyProtected, settled, relay, setRisk, page } = await openIbkr();
+  await buyProtected();
+  await setRisk({ dailyTrades: 1 });
+  expect((await settled(manageIbkrAccount(core, 'reverse', target, always))).outcome).toBe('refused');
+  expect([relay.openOrders(leader).length, page.alarms]).toEqual([2, []]);
+});
+
+test.each([
+  [{}, 'Clôture IBKR au marché transmise'],
+  [{ fillOnCancel: true }, 'a été exécutée pendant l’annulation'],
+  [{ cancelDelay: 10_000 }, 'La clôture au marché n’a pas été envoyée'],
+])('a protection dragged across the price, with %o', async (relayOrders, text) => {
+  const { core, target, buyProtected, settled, faults, held, relay } = await openIbkr();
+  await buyProtected();
+  faults.set({ relayOrders });
+  const seen = { ...target, quantity: 1, entryPrice: held().position!.entryPrice! };
+  const result = await settled(closeFromProtectiveDrag(core, seen, held().orders[0], always, always));
+  expect(result.text).toContain(text);
+  expect(relay.quantity(leader)).toBeGreaterThanOrEqual(0);
+});
+
+test('a position gets tiers, a moved stop and a held one is not called confirmed', async () => {
+  const { core, target, send, settled, held, price, quote, wait, faults } = await openIbkr();
+  await settled(send({ quantity: 2 }));
+  await wait(100);
+  const seen = { ...target, quantity: 2, entryPrice: held().position!.entryPrice! };
+  const tiers = [10, 20].map(far => ({ quantity: 1, target: price + far, stop: null }));
+  expect(await settled(setPositionBrackets(core, seen, tiers, always, quote))).toMatchObject({
+    confirmed: true,
+  });
+  const [first] = held().orders;
+  const move = () => settled(moveChartOrder(core, target, first, price + 15, always, () => price));
+  expect(await move()).toMatchObject({ confirmed: true });
+  expect(await move()).toMatchObject({ outcome: 'unsent', text: expect.stringContaining('a changé') });
+  faults.set({ relayOrders: { held: true } });
+  const stop = await settled(changePositionProtection(core, seen, { stop: price - 30 }, always, () => price));
+  expect(stop).toMatchObject({
+    technical: true,
+    text: expect.stringMatching(/^Stop Market #\d+ · Retenu par TWS/),
+  });
+});
+
+test('a loss limit dismisses an open question, cancels and closes in one run', async () => {
+  const { buyProtected, setRisk, send, relay, wait, page, settled, faults } = await openIbkr();
+  await buyProtected();
+  await setRisk({ ...daily, ...askingFilter });
+  const asking = send();
+  await wait(100);
+  faults.set({ relayOrders: { cancelDelay: 400 } });
+  relay.lose(leader, 40);
+  await wait(2500);
+  expect([relay.quantity(leader), relay.openOrders(leader)]).toEqual([0, []]);
+  expect(page.reports).toEqual([expect.stringMatching(/Liquidation confirmée dans TWS\.$/)]);
+  expect((await settled(asking)).outcome).toBe('unsent');
+});
+
+test('beside an order placed in TWS a liquidation leaves the stop, and says so once', async () => {
+  const { buyProtected, setRisk, relay, wait, page, price, core } = await openIbkr();
+  await buyProtected();
+  await setRisk(daily);
+  relay.place(leader, { kind: 'limit', limit: price - 100 });
+  relay.lose(leader, 40);
+  await wait(10_000);
+  expect([relay.quantity(leader), relay.openOrders(leader).length]).toEqual([1, 3]);
+  expect(page.alarms).toEqual([expect.stringContaining('Position NON fermée')]);
+  expect(core.dangers.warnings()).toHaveLength(1);
+});
+
+test('a lost close is sent again after twelve seconds, also for a linked account in another currency', async () => {
+  const { setRisk, relay, wait, faults } = await openIbkr();
+  relay.place(follower, {});
+  await setRisk(daily, follower);
+  relay.lose(follower, 25);
+  await wait(4000);
+  expect(relay.sent).toEqual([]);
+  faults.set({ answers: [{ path: '/ibkr-order:close', status: 500, times: 1 }] });
+  relay.lose(follower, 40);
+  await wait(11_000);
+  expect([relay.quantity(follower), relay.sent.length]).toEqual([1, 1]);
+  await wait(6000);
+  expect([relay.quantity(follower), relay.sent.length]).toEqual([0, 2]);
+});

@@ -1,0 +1,165 @@
+import { failureOf } from '../../../feeds/relays/relay-error';
+import { ibkrKey } from '../../../trading/accounts/account-key';
+import { type ActionResult, accepted, unknown } from '../../../trading/action-result';
+import { classifyRiskOrders } from '../../../trading/risk/orders/order-rules';
+import type { RiskLiquidation } from '../../../trading/risk/types';
+import { Halt } from '../../lane/turn';
+import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
+import { ibkrRiskPositionKey } from '../account/metrics';
+import { ibkrAge } from '../ages';
+import { runExit } from '../core';
+import type { IbkrRelaySnapshot, RelayOrder, RelayPosition } from '../snapshot';
+import { ibkrMessage } from '../transport';
+import type { IbkrCore } from '../types';
+import { closingOrder, directly, orderBody } from './body';
+import { ibkrCancellationOrder, watchLostStop } from './cancel';
+import { riskOrder } from './check';
+import { post, postCancel } from './post';
+import { delays, readUntil } from './read-until';
+
+/** By contract, the last close that a liquidation of an account has sent. It outlives a run. */
+export type RiskClosing = Map<number, { time: number; id?: number }>;
+
+interface Run {
+  core: IbkrCore;
+  account: string;
+  rule: RiskLiquidation;
+  closing: RiskClosing;
+  problems: Set<string>;
+  cancelled: Set<number>;
+  /** The contracts of the positions that it began with. */
+  contracts: Set<number>;
+  /** By contract, what to call once its close has left. */
+  closed: Map<number, () => void>;
+  refusals: number;
+}
+
+/** A close is refused when the account changed between the read and the request: a new read mends that. */
+const mostRefusals = 2;
+
+/** What a rule still wants gone, and which of the account's orders could open a position. */
+function concerned({ account, rule, contracts }: Run, snapshot: IbkrRelaySnapshot) {
+  const held = holdingsOf(snapshot, account);
+  const [futures, working] = [held.positions.filter(isFuture), held.orders.filter(isFuture)];
+  const sizes = new Map(futures.map(row => [String(row.conId), row.quantity]));
+  const entries = new Set(classifyRiskOrders(sizes, working.map(riskOrder)).map(({ id }) => id));
+  if (rule.key !== 'trade') return { positions: futures, orders: working, entries };
+  const positions = futures.filter(row => ibkrRiskPositionKey(row) === rule.positionKey);
+  for (const { conId } of positions) contracts.add(conId);
+  const orders = working.filter(({ id, conId }) => contracts.has(conId) || (rule.blocked && entries.has(id)));
+  return { positions, orders, entries };
+}
+
+/** An order placed in TWS keeps a position from being closed here, so its protections stay. */
+function warnOfForeignOrder({ core, account, rule }: Run, { conId, symbol }: RelayPosition): void {
+  const danger = {
+    account: ibkrKey(account),
+    name: `foreign ${conId}`,
+    text: `IBKR · ${account} · ${symbol} · ${rule.label} · Position NON fermée : un ordre placé dans TWS est ouvert sur ce contrat. Ses protections restent en place. Annule cet ordre dans TWS.`,
+    stands() {
+      const { position, orders } = holdingIn(core.accounts.snapshot(), account, conId);
+      return position !== undefined && orders.some(({ owned }) => !owned);
+    },
+  };
+  core.dangers.watch(danger, 0);
+}
+
+async function close(run: Run, snapshot: IbkrRelaySnapshot, position: RelayPosition): Promise<void> {
+  const { core, account, closing, problems } = run;
+  const { conId, quantity } = position;
+  const symbol = position.symbol || String(conId);
+  const known = [snapshot.contracts, snapshot.chartContracts].flatMap(rows => Object.values(rows ?? {}));
+  const exchange = known.find(row => row.conId === conId)?.exchange ?? position.exchange;
+  const revision = snapshot.revisions?.[account];
+  if (!exchange || !Number.isSafeInteger(quantity) || revision === undefined)
+    return void problems.add(`${symbol} · position à vérifier dans TWS`);
+  const record: { time: number; id?: number } = { time: Date.now() };
+  closing.set(conId, record);
+  const body = orderBody(account, { conId, exchange, symbol }, closingOrder(position));
+  try {
+    const request = { ...body, ...directly('close'), reduceOnly: true, revision };
+    record.id = (await post(core, request, `${symbol} · fermeture à vérifier dans TWS`)).id;
+    run.closed.get(conId)?.();
+  } catch (error) {
+    problems.add(ibkrMessage(error));
+    if (error instanceof Halt || !failureOf(error).rejected) return;
+    closing.delete(conId);
+    run.refusals++;
+  }
+}
+
+/** Does what one snapshot allows. True when a request has left, or a cancel is awaited: another read is worth it. */
+async function advance(run: Run, snapshot: IbkrRelaySnapshot): Promise<boolean> {
+  const { core, account, closing, problems, cancelled } = run;
+  const { positions, orders, entries } = concerned(run, snapshot);
+  const foreign = orders.filter(({ owned }) => !owned);
+  for (const { id } of foreign) problems.add(`Ordre #${id} à annuler dans TWS`);
+  const stuck = positions.filter(({ conId }) => foreign.some(order => order.conId === conId));
+  for (const position of stuck) warnOfForeignOrder(run, position);
+  const stays = ({ id, conId, owned, protection, expectedQuantity }: RelayOrder) =>
+    !owned ||
+    expectedQuantity === 0 ||
+    closing.get(conId)?.id === id ||
+    (stuck.some(row => row.conId === conId) && (protection || !entries.has(id)));
+  const due = orders.filter(order => !stays(order));
+
+  for (const position of positions)
+    if (!stuck.includes(position) && !run.closed.has(position.conId))
+      run.closed.set(position.conId, watchLostStop(core, account, position));
+  for (const { id, status } of ibkrCancellationOrder(due)) {
+    if (status === 'PendingCancel' || cancelled.has(id) || !core.accounts.canTrade(account)) continue;
+    cancelled.add(id);
+    await postCancel(core, account, id).catch(error => problems.add(ibkrMessage(error)));
+  }
+  const next = positions.find(
+    ({ conId }) =>
+      !orders.some(order => order.conId === conId) &&
+      !(Date.now() - (closing.get(conId)?.time ?? Number.NaN) < ibkrAge.close),
+  );
+  // A close carries the account's revision, so it leaves only on a snapshot that knows of every request before it.
+  if (!next || run.refusals >= mostRefusals) return due.length > 0;
+  if (core.accounts.isFresh(account)) await close(run, core.accounts.snapshot()!, next);
+  return true;
+}
+
+/**
+ * Cancels the orders and closes the futures that a reached limit concerns. `ruleNow` gives the rule in force on the
+ * latest snapshot. Accepted only when nothing of it is left; nothing when the rule no longer holds.
+ */
+export async function liquidateRisk(
+  core: IbkrCore,
+  account: string,
+  rule: RiskLiquidation,
+  ruleNow: () => RiskLiquidation | undefined,
+  closing: RiskClosing,
+): Promise<ActionResult | undefined> {
+  const { accounts } = core;
+  const sets = { problems: new Set<string>(), cancelled: new Set<number>(), contracts: new Set<number>() };
+  const run: Run = { core, account, rule, closing, ...sets, closed: new Map(), refusals: 0 };
+  let isVoid = false;
+  const result = await runExit(
+    core,
+    account,
+    () => true,
+    async () => {
+      let isFirst = true;
+      await readUntil(core, { account }, delays.close, async snapshot => {
+        const now = isFirst ? ruleNow() : rule;
+        isVoid =
+          now?.key !== rule.key || now.session !== rule.session || now.positionKey !== rule.positionKey;
+        isVoid ||= isFirst && !accounts.canTrade(account);
+        isFirst = false;
+        return isVoid || !accounts.canTrade(account) || !(await advance(run, snapshot)) || undefined;
+      });
+      const snapshot = accounts.snapshot()!;
+      const isKnown = snapshot.positionsReady && snapshot.ordersReady;
+      for (const conId of closing.keys())
+        if (isKnown && !holdingIn(snapshot, account, conId).position) closing.delete(conId);
+      const { positions, orders } = concerned(run, snapshot);
+      if (isKnown && !positions.length && !orders.length) return accepted('Liquidation confirmée dans TWS.');
+      const problems = [...run.problems].join(' / ').replace(/\.$/, '');
+      return { ...unknown(`Liquidation à vérifier dans TWS${problems && ` · ${problems}`}.`), disarm: false };
+    },
+  );
+  return isVoid ? undefined : { ...result, reviewed: true, text: `${rule.label} · ${result.text}` };
+}

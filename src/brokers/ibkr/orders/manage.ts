@@ -1,0 +1,118 @@
+import { ibkrDatedMicroRoot } from '../../../feeds/relays/ibkr-contracts';
+import { ibkrKey } from '../../../trading/accounts/account-key';
+import type { BarAction } from '../../../trading/accounts/types';
+import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
+import { biasChanged } from '../../../trading/risk/orders/order-block';
+import type { Turn } from '../../lane/turn';
+import type { Active } from '../../venue/types';
+import { holdingIn } from '../account/holdings';
+import { runEntry, runExit } from '../core';
+import type { IbkrCore, Instrument } from '../types';
+import { closingOrder, directly, orderBody, selectionChanged } from './body';
+import { cancelContractOrders, watchLostStop } from './cancel';
+import { checkIbkrOrder } from './check';
+import { microOrdersOnly, transmit } from './direct';
+import { post } from './post';
+import { riskSnapshot } from './read-until';
+
+/** The position and orders of one account in one contract. */
+export interface Managed {
+  account: string;
+  instrument: Instrument;
+  /** The IBKR accounts of the group for which it is done. */
+  group?: readonly string[];
+  /** Says what is under way. */
+  progress?(text: string): void;
+}
+
+const alreadyFlat = 'Position IBKR à plat.';
+
+const positionOf = ({ accounts }: IbkrCore, { account, instrument }: Managed) =>
+  holdingIn(accounts.snapshot(), account, instrument.conId).position;
+
+/** Cancels the contract's orders ahead of a close. Gives what to call once that has left. */
+async function clearTheWay(core: IbkrCore, turn: Turn, { account, instrument, progress }: Managed) {
+  let closed = () => {};
+  await cancelContractOrders(core, turn, account, instrument, {
+    beforeClose() {
+      progress?.('IBKR · Annulation des ordres ouverts du contrat…');
+      closed = watchLostStop(core, account, instrument);
+    },
+  });
+  return closed;
+}
+
+async function flatten(core: IbkrCore, turn: Turn, managed: Managed): Promise<ActionResult> {
+  const { account, instrument, group, progress } = managed;
+  const { symbol } = instrument;
+  const clicked = performance.now();
+  const closed = await clearTheWay(core, turn, managed);
+  if (!turn.active())
+    return unsent(group ? 'La position ou la sélection a changé avant la fermeture.' : selectionChanged);
+  const position = positionOf(core, managed);
+  if (!position) return accepted(group ? 'Position à plat et aucun ordre ouvert.' : alreadyFlat);
+  progress?.('IBKR · Transmission de la fermeture au marché…');
+  const body = orderBody(account, instrument, closingOrder(position));
+  const decision = checkIbkrOrder(core, turn, body, { context: symbol, intent: 'close', group });
+  const request = { ...body, ...directly('close'), ...decision };
+  const result = group
+    ? await post(core, request, 'Fermeture à vérifier dans TWS.').then(({ id }) =>
+        accepted(`Fermeture transmise à TWS · #${id}.`, { orderId: id }),
+      )
+    : await transmit(core, request, { symbol, clicked });
+  closed();
+  return result;
+}
+
+/** The stops go only once the new position is allowed, and the order leaves only if nothing filled meanwhile. */
+async function reverse(core: IbkrCore, managed: Managed, active: Active): Promise<ActionResult> {
+  const { account, instrument, group } = managed;
+  const { symbol } = instrument;
+  if (group && ibkrDatedMicroRoot(symbol)) return refused(microOrdersOnly);
+  const clicked = performance.now();
+  let quantity: number | undefined;
+  return runEntry(core, account, active, async turn => {
+    await core.services.profiles.load(ibkrKey(account));
+    await riskSnapshot(core, account);
+    if (!turn.active()) return unsent(selectionChanged);
+    quantity ??= positionOf(core, managed)?.quantity;
+    if (!quantity) return unsent(alreadyFlat);
+    const body = orderBody(account, instrument, closingOrder({ quantity }, 2));
+    function check(cancelsFirst: boolean) {
+      if (positionOf(core, managed)?.quantity !== quantity) throw new Error(biasChanged);
+      return checkIbkrOrder(core, turn, body, { context: symbol, intent: 'reverse', group, cancelsFirst });
+    }
+    check(true);
+    const closed = await clearTheWay(core, turn, managed);
+    // No question may open now that the stops are gone.
+    turn.approval.signature ??= '';
+    const result = await transmit(
+      core,
+      { ...body, ...directly('reverse'), ...check(false) },
+      { symbol, clicked },
+    );
+    closed();
+    return result;
+  });
+}
+
+/** Cancels the orders of a contract, or one grouped order; closes its position too; or turns that round. */
+export function manageIbkrAccount(
+  core: IbkrCore,
+  action: BarAction,
+  managed: Managed,
+  active: Active,
+  orderId?: number,
+): Promise<ActionResult> {
+  if (action === 'reverse') return reverse(core, managed, active);
+  const { account, instrument, group, progress } = managed;
+  return runExit(core, account, active, async turn => {
+    progress?.('IBKR · Vérification de la position dans TWS…');
+    await core.accounts.syncSnapshot(account, instrument.symbol);
+    if (group && !(turn.active() && core.accounts.canTrade(account)))
+      return refused('Compte IBKR indisponible ou sélection modifiée.');
+    if (action === 'flat') return flatten(core, turn, managed);
+    await cancelContractOrders(core, turn, account, instrument, { orderId });
+    return accepted(group ? 'Annulations confirmées.' : 'Ordres IBKR du contrat annulés.');
+  });
+}

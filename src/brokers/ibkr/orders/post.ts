@@ -1,0 +1,76 @@
+import { failureOf } from '../../../feeds/relays/relay-error';
+import { decimal } from '../../../shell/formats';
+import { entryLatencyText } from '../../../trading/accounts/broker-bar';
+import { unknown } from '../../../trading/action-result';
+import { Halt } from '../../lane/turn';
+import { askIbkr } from '../transport';
+import type { IbkrCore } from '../types';
+
+/** What the relay answers to an order request. */
+export interface OrderReply {
+  id: number;
+  ids: number[];
+  brackets: number[][];
+  changedPrice: number;
+  uncertain: boolean;
+}
+
+/** A request of an account. */
+type Request = { account: string; action: string } & Record<string, unknown>;
+
+/** What is said of an order that may stand. */
+export const sendUncertain = 'Résultat de l’envoi incertain · vérifie TWS.';
+
+/** A number with at most two decimals. */
+export const printable = decimal({ maximumFractionDigits: 2 });
+
+/** Whether a value can be the id of an order, or a count of contracts. */
+export const isCount = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && (value as number) > 0;
+
+/** The ids of the relay's brackets in one list; nothing unless each has its size and all ids differ. */
+export function nativeIbkrBracketIds(rows: unknown, sizes: readonly number[]): number[] | undefined {
+  if (!Array.isArray(rows) || rows.length !== sizes.length) return undefined;
+  if (!rows.every((row, index) => Array.isArray(row) && row.length === sizes[index])) return undefined;
+  const ids: unknown[] = rows.flat();
+  return ids.every(isCount) && new Set(ids).size === ids.length ? ids : undefined;
+}
+
+/** Sends a request that places nothing, and fails as the transport does. */
+export const request = ({ accounts }: IbkrCore, body: Request) =>
+  askIbkr<OrderReply>({ path: '/ibkr-order', body, code: accounts.status().code });
+
+/** Asks for the cancellation of an order. Only a later snapshot tells that it is gone. */
+export async function postCancel(core: IbkrCore, account: string, id: number, conId?: number): Promise<void> {
+  try {
+    await request(core, { account, action: 'cancel', id, conId });
+  } finally {
+    core.accounts.written(account);
+  }
+}
+
+/**
+ * Sends a request that places or changes orders. It is accepted only with the ids that are expected, refused only by
+ * a 4xx other than 408, and anything else ends the operation as unknown.
+ */
+export async function post(
+  core: IbkrCore,
+  body: Request,
+  uncertainText: string,
+  hasIds: (reply: Partial<OrderReply>) => boolean = ({ id }) => isCount(id),
+): Promise<OrderReply> {
+  try {
+    const reply = await request(core, { ...body, confirm: true });
+    if (!reply.uncertain && hasIds(reply)) return reply as OrderReply;
+  } catch (error) {
+    const { rejected, status } = failureOf(error);
+    if (rejected && status !== 408) throw error;
+  } finally {
+    core.accounts.written(body.account);
+  }
+  throw new Halt(unknown(uncertainText));
+}
+
+/** How long an order took from the click to its transmission, and from there to now. */
+export const timingText = (clicked: number, sent: number): string =>
+  entryLatencyText({ preparationMs: sent - clicked, responseMs: performance.now() - sent }, 'relais IBKR');

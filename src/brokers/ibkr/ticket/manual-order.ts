@@ -1,0 +1,131 @@
+import { ibkrKey } from '../../../trading/accounts/account-key';
+import { type ActionResult, accepted, unsent } from '../../../trading/action-result';
+import type { GroupOrder } from '../../../trading/groups/types';
+import { directionOf, fromRelaySide } from '../../../trading/sides';
+import type { Turn } from '../../lane/turn';
+import type { Active } from '../../venue/types';
+import { ibkrAge } from '../ages';
+import { runChange, runEntry } from '../core';
+import { contextChanged } from '../orders/body';
+import { checkIbkrOrder, seemsToReduce } from '../orders/check';
+import { askPreview, isPriced, previewRow } from '../orders/margin';
+import { post, printable, sendUncertain, timingText } from '../orders/post';
+import type { IbkrRelaySnapshot } from '../snapshot';
+import type { IbkrCore, OrderBody } from '../types';
+
+/** The order whose margin was asked for: the only one that the ticket can transmit. */
+export interface Preview {
+  body: OrderBody;
+  /** Names the order at the relay. */
+  ticket: string;
+  /** The relay's row that gets the margin, and when it was named. */
+  id?: number;
+  started?: number;
+}
+
+/** The preview of an order; asking again for the same order keeps its ticket. */
+export const previewOf = (body: OrderBody, before: Preview | undefined): Preview => ({
+  body,
+  ticket:
+    before && JSON.stringify(before.body) === JSON.stringify(body) ? before.ticket : crypto.randomUUID(),
+});
+
+/** What the margin line says of a preview, and whether its order may be transmitted. */
+export function previewState(
+  snapshot: IbkrRelaySnapshot | undefined,
+  preview: Preview | undefined,
+  now: number,
+) {
+  const row = preview && previewRow(snapshot, preview.body.account, preview.id);
+  if (!row?.margin || !preview || !isPriced(row)) return { text: row?.status ?? '', isSendable: false };
+  const { account, side, quantity, conId, secType } = preview.body;
+  const text = [
+    snapshot?.mode === 'live' ? 'RÉEL' : 'PAPER',
+    account,
+    `${side} ${quantity}${secType ? ' action(s) ou part(s)' : ''}`,
+    row.symbol,
+    `conId ${conId}`,
+    `marge initiale Δ ${printable(row.margin.initialChange)}`,
+    `maintien Δ ${printable(row.margin.maintenanceChange)}`,
+    `commission ${printable(row.margin.commission)}`,
+  ].join(' · ');
+  return { text, isSendable: now - preview.started! <= ibkrAge.preview };
+}
+
+function runChecked(
+  core: IbkrCore,
+  body: OrderBody,
+  active: Active,
+  work: (turn: Turn) => Promise<ActionResult>,
+) {
+  async function attempt(turn: Turn): Promise<ActionResult> {
+    await core.services.profiles.load(ibkrKey(body.account));
+    await core.accounts.syncSnapshot(body.account);
+    return turn.active() ? work(turn) : unsent(contextChanged);
+  }
+  return runEntry(core, body.account, active, attempt, { reduces: seemsToReduce(core, body) });
+}
+
+/** Checks an order and asks for its margin. The accepted result's id is that of the preview's row. */
+export const requestPreview = (
+  core: IbkrCore,
+  { body, ticket }: Preview,
+  context: string | undefined,
+  active: Active,
+) =>
+  runChecked(core, body, active, async turn => {
+    const decision = checkIbkrOrder(core, turn, body, { context, preview: true });
+    const orderId = await askPreview(
+      core,
+      { ...body, ...decision, ticket },
+      'Aperçu de marge IBKR incertain.',
+    );
+    return accepted('Aperçu demandé.', { orderId });
+  });
+
+/** Checks the previewed order on a new snapshot and transmits it. */
+export function sendPreviewed(
+  core: IbkrCore,
+  { body, ticket }: Preview,
+  context: string | undefined,
+  active: Active,
+) {
+  const clicked = performance.now();
+  return runChecked(core, body, active, async turn => {
+    const decision = checkIbkrOrder(core, turn, body, { context });
+    const sent = performance.now();
+    const { id } = await post(core, { ...body, ...decision, ticket, action: 'send' }, sendUncertain);
+    const timing = timingText(clicked, sent);
+    return accepted(`Ticket #${id} transmis au relais · ${body.account}`, { orderId: id, timing });
+  });
+}
+
+/** Cancels an order of the ticket's list, which may also be one that TWS holds as inactive. */
+export const cancelListed = (core: IbkrCore, account: string, id: number) =>
+  runChange(
+    core,
+    account,
+    () => true,
+    async () => {
+      await post(core, { account, action: 'cancel', id }, 'Annulation à vérifier dans TWS.', () => true);
+      return accepted(`Annulation demandée pour #${id}`);
+    },
+  );
+
+/** A ticket's order for a group, which takes a trailing stop by its trigger: `last` turns the distance into one. */
+export function groupOrderOf(body: OrderBody, last: number | undefined): GroupOrder {
+  const order = { side: fromRelaySide(body.side), quantity: body.quantity };
+  const price = body.price ?? undefined;
+  switch (body.type) {
+    case 'MKT':
+      return { ...order, type: 'market' };
+    case 'LMT':
+      return { ...order, type: 'limit', limit: price };
+    case 'STP':
+      return { ...order, type: 'stop-market', stop: price };
+    case 'STP LMT':
+      return { ...order, type: 'stop-limit', stop: price, limit: body.limit ?? undefined };
+    case 'TRAIL':
+      return { ...order, type: 'trailing', trail: last && last + directionOf(order.side) * price! };
+  }
+}

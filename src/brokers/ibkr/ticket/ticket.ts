@@ -1,0 +1,204 @@
+import { isIbkrEquity } from '../../../feeds/relays/ibkr-equities';
+import { $ } from '../../../shell/lookup';
+import { paintDisabled, paintHidden, paintText } from '../../../shell/paint';
+import { ibkrKey } from '../../../trading/accounts/account-key';
+import { type ActionResult, refused, unsent } from '../../../trading/action-result';
+import type { GroupOrder } from '../../../trading/groups/types';
+import type { IbkrDialog } from '../dialog';
+import { contextChanged } from '../orders/body';
+import { type RelayOrder, relayFuture } from '../snapshot';
+import type { IbkrCore, OrderBody, PlainOrder } from '../types';
+import { contractHint, type TicketSubject, ticketContracts } from './contracts';
+import { ticketForm } from './form';
+import { renderAccountLists } from './lists';
+import {
+  cancelListed,
+  groupOrderOf,
+  type Preview,
+  previewOf,
+  previewState,
+  requestPreview,
+  sendPreviewed,
+} from './manual-order';
+
+/** What the ticket hands to the rest of the panel. */
+export interface TicketRoutes {
+  /** The trader has chosen another account in the ticket. */
+  onSelection(account: string): void;
+  /** Cancels the grouped entry of an order; false when it belongs to none. */
+  onCancel(order: RelayOrder): boolean;
+  groupInForce(): boolean;
+  placeGroupedOrder(order: GroupOrder): Promise<ActionResult>;
+  /** Takes an order that adds to a protected position; false when it is none. */
+  onProtectedAdd(body: OrderBody): boolean;
+  /** An order may stand of which nobody knows. */
+  onUnknown(result: ActionResult): void;
+}
+
+interface TicketState extends TicketSubject {
+  account: string;
+  preview?: Preview;
+  /** The relay and its mode, for which the preview holds. */
+  link?: string;
+  /** A request of the ticket is under way, its question to the trader included. */
+  waiting: boolean;
+}
+
+const otherContract = 'Affiche sur le graphique le contrat de cet ordre pour l’envoyer aux comptes liés.';
+
+/** The order ticket in the dialog of the IBKR accounts: an order is typed, previewed, then transmitted as previewed. */
+export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: TicketRoutes) {
+  const { accounts, services } = core;
+  const form = ticketForm();
+  const state: TicketState = { account: '', choice: '', waiting: false };
+
+  function chartAsset(): string | undefined {
+    const contract = services.market()?.contract;
+    return isIbkrEquity(contract) ? contract.name : undefined;
+  }
+  const contracts = () => ticketContracts(accounts.snapshot(), state, chartAsset());
+  const isIdle = () => !state.waiting && !core.lanes.busy(ibkrKey(state.account));
+  const mayAct = () => isIdle() && accounts.canTrade(state.account);
+
+  function mayOrder(): boolean {
+    const { instrument, isOutdated } = contracts();
+    return mayAct() && !isOutdated && (!state.chartSymbol || instrument !== undefined);
+  }
+
+  function line(id: string, text: string): void {
+    paintText($(id)!, text);
+    paintHidden($(id)!, !text);
+  }
+
+  function draw(): void {
+    const snapshot = accounts.snapshot();
+    const { online, code } = accounts.status();
+    const link = online ? `${code} ${snapshot?.mode}` : undefined;
+    if (link !== state.link) Object.assign(state, { link, preview: undefined });
+    if (!dialog.element.open) return;
+    paintHidden($('ibkr-ticket-account')!, !snapshot?.accounts.length);
+    line('ibkr-ticket-access', snapshot ? accounts.tradeMessage(state.account) : '');
+    form.offerAccounts(snapshot?.accounts ?? [], state.account);
+    const offered = contracts();
+    form.syncContracts(offered, state);
+    if (state.preview && previewOf(form.read(offered), state.preview).ticket !== state.preview.ticket)
+      state.preview = undefined;
+    line('ibkr-ticket-contract-status', offered.status);
+    line('ibkr-ticket-hint', contractHint(state.chartSymbol));
+    const margin = previewState(snapshot, state.preview, Date.now());
+    paintText($('ibkr-ticket-margin')!, margin.text);
+    paintDisabled($<HTMLButtonElement>('ibkr-ticket-preview')!, !mayOrder());
+    paintDisabled($<HTMLButtonElement>('ibkr-ticket-send')!, !mayOrder() || !margin.isSendable);
+    renderAccountLists(snapshot, state.account, mayAct(), cancel);
+  }
+
+  function change(next: Partial<TicketState>): void {
+    Object.assign(state, next, { preview: undefined });
+    draw();
+  }
+
+  /** Runs one request of the ticket and says what came of it. */
+  async function act(progress: string, work: () => Promise<ActionResult>): Promise<ActionResult> {
+    const mayStart = mayAct();
+    state.waiting = true;
+    dialog.say(progress);
+    draw();
+    const refusal = accounts.tradeMessage(state.account) || 'Relais IBKR ou compte indisponible.';
+    const result = mayStart ? await work() : unsent(refusal);
+    state.waiting = false;
+    dialog.say([result.text, result.timing].filter(Boolean).join(' · '));
+    draw();
+    return result;
+  }
+
+  function cancel(order: RelayOrder): void {
+    if (order.secType === 'STK' || !routes.onCancel(order))
+      void act('', () => cancelListed(core, order.account, order.id));
+  }
+
+  const stands = (preview: Preview) => () => state.preview === preview && !contracts().isOutdated;
+
+  async function askMargin(): Promise<void> {
+    const preview = previewOf(form.read(contracts()), state.preview);
+    state.preview = preview;
+    const result = await act('', () => requestPreview(core, preview, state.chartSymbol, stands(preview)));
+    if (result.outcome !== 'accepted') return;
+    Object.assign(preview, { id: result.orderId, started: Date.now() });
+    dialog.say('');
+    // TWS prices it a moment after the relay's answer, and long before the next poll.
+    setTimeout(accounts.pollNow, 250);
+  }
+
+  async function sendToGroup(body: OrderBody): Promise<ActionResult> {
+    const market = services.market();
+    if (relayFuture(accounts.snapshot(), market?.contract?.name ?? '')?.conId !== body.conId)
+      return refused(otherContract);
+    const result = await routes.placeGroupedOrder(groupOrderOf(body, market?.last?.price));
+    if (result.outcome === 'accepted' || result.outcome === 'unknown') dialog.element.close();
+    return result;
+  }
+
+  async function send(): Promise<void> {
+    const { preview } = state;
+    if (!preview || !previewState(accounts.snapshot(), preview, Date.now()).isSendable) {
+      dialog.say(contextChanged);
+      return draw();
+    }
+    const isIndexFuture = preview.body.symbol === undefined;
+    const isGrouped = isIndexFuture && routes.groupInForce();
+    if (isIndexFuture && !isGrouped && routes.onProtectedAdd(preview.body)) return change({});
+    const result = await act('Vérification et envoi de l’ordre IBKR…', () =>
+      isGrouped
+        ? sendToGroup(preview.body)
+        : sendPreviewed(core, preview, state.chartSymbol, stands(preview)),
+    );
+    if (result.outcome === 'unknown' && !isGrouped) routes.onUnknown(result);
+    if (result.outcome === 'accepted' || result.outcome === 'unknown') change({});
+  }
+
+  function prepare(account?: string, order?: PlainOrder, chartSymbol = chartAsset()): void {
+    if (order || chartSymbol !== state.chartSymbol || (account && account !== state.account))
+      state.preview = undefined;
+    state.account = account ?? (state.account || services.chartAccount()) ?? '';
+    state.chartSymbol = chartSymbol;
+    if (chartSymbol) state.choice = '';
+    if (order) form.fill(order);
+  }
+
+  form.element.addEventListener('input', ({ target }) => {
+    if (target !== form.accountField) return change({});
+    change({ account: form.accountField.value });
+    routes.onSelection(state.account);
+    accounts.pollNow();
+  });
+  form.picker.addEventListener('change', () => change({ choice: form.picker.value }));
+  form.element.addEventListener('submit', event => {
+    event.preventDefault();
+    if (!state.waiting) void askMargin();
+  });
+  $('ibkr-ticket-send')!.addEventListener('click', () => void send());
+  dialog.element.addEventListener('close', () => contracts().stock && change({}));
+  dialog.onOpen(() => {
+    prepare();
+    draw();
+  });
+
+  return {
+    draw,
+    /** Opens the ticket on an account, filled with an order for a contract of the chart. */
+    open(account?: string, order?: PlainOrder, chartSymbol?: string): void {
+      prepare(account, order, chartSymbol);
+      dialog.show();
+      draw();
+    },
+    /** Drops the preview of an account that the chart has left. */
+    clearSelection(account: string): void {
+      if (account === state.account) change({});
+    },
+    /** What the reads of the relay are to detail while the ticket is open. */
+    subject: () => ({ account: state.account || undefined, instrument: state.chartSymbol }),
+  };
+}
+
+/** The IBKR order ticket. */
+export type IbkrTicket = ReturnType<typeof setupIbkrTicket>;

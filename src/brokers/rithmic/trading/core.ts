@@ -1,0 +1,31 @@
+import { messageOf } from '../../../shell/net/failures';
+import { createDangers } from '../../lane/dangers';
+import { createLanes, type LaneServices } from '../../lane/lanes';
+import { watchingCloses } from './bare-position';
+import { createMutate } from './mutate';
+import { createRithmicState, type TradingConnection } from './state';
+import type { RithmicCore } from './types';
+
+/** What trading at Rithmic needs of the page. */
+export interface RithmicServices
+  extends Pick<LaneServices, 'review' | 'dismissReview' | 'changed'>,
+    Pick<RithmicCore, 'orderMarket' | 'guarded'> {
+  connection: TradingConnection;
+  profiles: RithmicCore['profiles'] & LaneServices['profiles'];
+  /** Rings a danger. */
+  alarm(text: string): void;
+}
+
+/** Puts snapshots, lanes and the way to the relay together. */
+export function createRithmicCore(services: RithmicServices) {
+  const { connection, profiles, orderMarket, guarded } = services;
+  const state = createRithmicState(connection, services.changed);
+  const lanes = createLanes({
+    ...services,
+    busyText: 'Une opération de trading est en cours.',
+    describe: messageOf,
+  });
+  const dangers = createDangers(lanes.busy, services.alarm);
+  const mutate = watchingCloses(createMutate(connection, state), state, dangers);
+  return { state, lanes, dangers, mutate, profiles, orderMarket, guarded };
+}

@@ -1,0 +1,100 @@
+import type { AccountKey } from '../../../trading/accounts/account-key';
+import type { BarAction } from '../../../trading/accounts/types';
+import { type ActionResult, refused, unsent } from '../../../trading/action-result';
+import type { Work } from '../../lane/lanes';
+import type { Active, RelayOperations } from '../../venue/types';
+import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
+import { checkRithmicOrder } from './check';
+import { onSameRelay } from './entries';
+import { holding } from './state';
+import type { RithmicCore } from './types';
+
+const changed = 'Le compte, l’échéance ou les ordres Rithmic ont changé.';
+const cannotCancel = 'Le compte Rithmic n’est plus connecté pour l’annulation.';
+
+/** Cancels one order. It needs no snapshot: a cancel must leave even while reads fail. */
+export function cancelRithmicOrder(core: RithmicCore, key: AccountKey, orderId: string, active: Active) {
+  return core.lanes.change(key, active, async turn =>
+    turn.active() && core.state.account(key)?.trading
+      ? core.mutate(key, 'cancel', { orderId })
+      : unsent(cannotCancel),
+  );
+}
+
+/** Cancels the orders of a contract, and with them closes or reverses its position. */
+export function manageRithmicAccount(
+  core: RithmicCore,
+  key: AccountKey,
+  symbol: string,
+  action: BarAction,
+  wanted: Active,
+): Promise<ActionResult> {
+  const { state, lanes, mutate } = core;
+  const active = onSameRelay(core, key, wanted);
+  if (action === 'cancel')
+    return lanes.exit(key, active, async () =>
+      active() && state.account(key)?.trading
+        ? mutate(key, 'cancel-contract', { symbol })
+        : unsent(cannotCancel),
+    );
+
+  const work: Work = async turn => {
+    const snapshot = await state.refresh(key);
+    if (!snapshot || !turn.active() || !state.ready(key)) return unsent(changed);
+    if (action === 'flat') return mutate(key, 'flat', { symbol });
+    const expiry = rithmicExpiry(symbol);
+    const held = holding(snapshot, expiry).position?.quantity;
+    if (!held) return unsent('Aucune position à inverser.');
+    const side = held > 0 ? 'SELL' : 'BUY';
+    const request: RithmicOrderRequest = { symbol, side, type: 'MARKET', quantity: 2 * Math.abs(held) };
+    const orders = snapshot.orders.filter(({ conId }) => conId !== expiry);
+    const { block, warning } = checkRithmicOrder(core, key, request, { ...snapshot, orders });
+    if (warning || block?.biasReview)
+      return refused('Le biais exige une confirmation pour l’inversion. Vérifie le Journal du marché.');
+    return block ? refused(block.message) : mutate(key, 'reverse', { symbol, positionQuantity: held });
+  };
+  return action === 'flat' ? lanes.exit(key, active, work) : lanes.entry(key, active, work);
+}
+
+/** What the chart does with the lines of a Rithmic account. */
+export function rithmicLineOperations({
+  state,
+  lanes,
+  mutate,
+}: RithmicCore): Pick<RelayOperations, 'move' | 'protect' | 'closeFromDrag'> {
+  return {
+    move: ({ key }, { id, displayPrice: previous }, price, active) =>
+      lanes.change(key, active, async turn =>
+        turn.active() ? mutate(key, 'modify', { orderId: String(id), previous, price }) : unsent(changed),
+      ),
+
+    protect: ({ scope: { key, contract }, quantity }, { stop, target }, active) =>
+      lanes.change(key, active, async turn => {
+        if (Number.isFinite(stop) === Number.isFinite(target))
+          return refused('Sélectionne une seule protection pour la position ouverte.');
+        // The read after a first protection may still be on its way.
+        const snapshot = state.fresh(key) ?? (await state.refresh(key));
+        const { position, orders } = holding(snapshot, String(contract.conId));
+        if (!turn.active() || position?.quantity !== quantity) return unsent(changed);
+        if (orders.length)
+          return refused('Vérifie les ordres du contrat avant de placer la protection Rithmic.');
+        const request: RithmicOrderRequest = {
+          ...{ symbol: contract.symbol, side: quantity > 0 ? 'SELL' : 'BUY', quantity: Math.abs(quantity) },
+          ...(Number.isFinite(stop) ? { type: 'STOP', trigger: stop } : { type: 'LIMIT', price: target }),
+          ...{ protect: true, positionQuantity: quantity },
+        };
+        return mutate(key, 'order', request);
+      }),
+
+    closeFromDrag: ({ key, contract: { symbol } }, { quantity }, order, active, crossed) =>
+      lanes.exit(key, active, async () => {
+        if (!(await state.refresh(key)) || !active() || !crossed())
+          return unsent('Le TP/SL ou la position Rithmic a changé avant la fermeture.');
+        return mutate(key, 'flat-protected', {
+          symbol,
+          positionQuantity: quantity,
+          protectionOrderId: order.id,
+        });
+      }),
+  };
+}

@@ -1,0 +1,24 @@
+import { globexBounds } from '../../../market-time/time/clock';
+import type { AccountKey } from '../../../trading/accounts/account-key';
+import type { RiskMetrics } from '../../../trading/risk/types';
+import type { RithmicState } from './state';
+
+/** An account as its limits read it. They count in US dollars, so one in another currency tells no money. */
+export function rithmicRiskMetrics(state: RithmicState, key: AccountKey): RiskMetrics {
+  const known = { session: globexBounds(Date.now()).start, available: state.ready(key) };
+  const snapshot = state.read(key);
+  if (!snapshot || state.account(key)?.currency !== 'USD') return known;
+  const { balance, daily } = snapshot.balances ?? {};
+  const positions = snapshot.positions.map(({ conId, quantity, pnl }) => ({
+    contractId: conId,
+    positionKey: `${conId}:${Math.sign(quantity)}`,
+    pnl,
+  }));
+  return {
+    ...known,
+    accountBalance: balance,
+    equity: balance,
+    dailyPnl: daily,
+    tradePositions: snapshot.positionsReady ? positions : undefined,
+  };
+}

@@ -1,0 +1,73 @@
+import { failureOf } from '../../../feeds/relays/relay-error';
+import { messageOf } from '../../../shell/net/failures';
+import type { AccountKey } from '../../../trading/accounts/account-key';
+import { type ActionResult, accepted, refused, unknown } from '../../../trading/action-result';
+import { isTimeout } from '../relay';
+import { type RithmicAction, type RithmicOrder, rithmicExpiry } from '../rows';
+import type { RithmicState, TradingConnection } from './state';
+
+/** The result of an action, with the time that the relay took. */
+export interface RithmicResult extends ActionResult {
+  responseMs?: number;
+}
+
+/** What an action names beside its other fields. */
+export interface ActionBody {
+  symbol?: string;
+  orderId?: string;
+}
+
+/** Sends one action. It never fails, and never sends twice. */
+export type Mutate = <Body extends ActionBody>(
+  key: AccountKey,
+  action: RithmicAction,
+  body: Body,
+) => Promise<RithmicResult>;
+
+const noAnswer =
+  'Réponse du relais Rithmic indisponible. Vérifie l’état dans Rithmic Trader Pro et actualise Quorvantelis.';
+
+function failure(action: RithmicAction, error: unknown): ActionResult {
+  const { status, rejected, uncertain } = failureOf(error);
+  if (action === 'flat-protected' && status === 404)
+    return refused('Mets à jour le relais Rithmic pour fermer une position en glissant son TP ou son SL.', {
+      technical: true,
+    });
+  if (rejected) return refused(messageOf(error), { technical: true });
+  return unknown(uncertain && !isTimeout(error) ? messageOf(error) : noAnswer, { technical: true });
+}
+
+/** What an accepted cancel is known to leave of the orders. */
+function afterCancel(action: RithmicAction, { symbol, orderId }: ActionBody, pending: unknown) {
+  type Orders = readonly RithmicOrder[];
+  if (action === 'cancel-contract')
+    return (all: Orders) => all.filter(row => row.conId !== rithmicExpiry(symbol));
+  if (action !== 'cancel' || typeof pending !== 'boolean') return undefined;
+  return (all: Orders) =>
+    all.flatMap(row => (row.id !== orderId ? row : pending ? { ...row, status: 'PendingCancel' } : []));
+}
+
+/** Makes the one way by which actions leave for Rithmic. */
+export function createMutate(connection: TradingConnection, state: RithmicState): Mutate {
+  return async (key, action, body) => {
+    const started = performance.now();
+    let result: RithmicResult;
+    let left: ReturnType<typeof afterCancel>;
+    try {
+      const { id, text, pending } = await connection.mutate(key, action, body);
+      const orderId = typeof id === 'string' && id ? id : undefined;
+      const told =
+        (typeof text === 'string' && text) || `Demande Rithmic reçue${orderId ? ` · Réf. ${orderId}` : ''}`;
+      result =
+        action === 'order' && !orderId ? unknown(noAnswer, { technical: true }) : accepted(told, { orderId });
+      result.responseMs = performance.now() - started;
+      left = afterCancel(action, body, pending);
+    } catch (error) {
+      result = failure(action, error);
+    }
+    const read = state.wrote(key, left);
+    // The callers of the other actions go on from their effect. A relay that is silent would only hold them twice.
+    if (result.outcome !== 'unknown' && action !== 'order' && !action.startsWith('cancel')) await read;
+    return result;
+  };
+}

@@ -1,0 +1,152 @@
+import { failureOf } from '../../../feeds/relays/relay-error';
+import type { AccountKey } from '../../../trading/accounts/account-key';
+import type { RithmicAccount, RithmicConnection } from '../connection';
+import { rithmicMessage } from '../relay';
+import {
+  type RithmicAccountReply,
+  type RithmicBalances,
+  type RithmicOrder,
+  type RithmicPosition,
+  toOrder,
+  toPosition,
+} from '../rows';
+
+/** The last read of an account. */
+export interface RithmicSnapshot {
+  /** It counts only while this relay serves the account. */
+  port: number;
+  time: number;
+  positions: readonly RithmicPosition[];
+  orders: readonly RithmicOrder[];
+  balances?: RithmicBalances;
+  /** The relay takes several tiers with one entry. */
+  entryBrackets: boolean;
+  positionsReady: boolean;
+  ordersReady: boolean;
+  /** A request has left since it was read: it is still shown, but qualifies no entry. */
+  outdated?: boolean;
+  /** Why the last read failed; the lists are then those of an earlier one. */
+  error?: string;
+  unreachable?: boolean;
+}
+
+/** The relays as trading reaches them. */
+export type TradingConnection = Pick<RithmicConnection, 'accounts' | 'snapshot' | 'mutate' | 'orders'>;
+
+interface Read {
+  port: number;
+  done: Promise<RithmicSnapshot | undefined>;
+}
+
+const readEvery = 1800;
+
+/** How old a snapshot may be for its account to trade. */
+const readyAge = 8000;
+
+/** Both lists of a snapshot are known. */
+export const hasLists = (snapshot: RithmicSnapshot | undefined): snapshot is RithmicSnapshot =>
+  snapshot?.positionsReady === true && snapshot.ordersReady;
+
+/** What a snapshot holds in one expiry. */
+export const holding = (snapshot: RithmicSnapshot | undefined, expiry: string | undefined) => ({
+  position: snapshot?.positions.find(({ conId }) => conId === expiry),
+  orders: snapshot?.orders.filter(({ conId }) => conId === expiry) ?? [],
+});
+
+/** Keeps one snapshot for each Rithmic account. `update` hears of every change. */
+export function createRithmicState(connection: TradingConnection, update: () => void) {
+  const snapshots = new Map<AccountKey, RithmicSnapshot>();
+  const reads = new Map<AccountKey, Read>();
+  const account = (key: AccountKey | undefined): RithmicAccount | undefined =>
+    connection.accounts().find(row => row.key === key);
+
+  function read(key: AccountKey): RithmicSnapshot | undefined {
+    const snapshot = snapshots.get(key);
+    return snapshot?.port === account(key)?.port ? snapshot : undefined;
+  }
+
+  function taken(key: AccountKey, port: number, reply: Partial<RithmicAccountReply>): RithmicSnapshot {
+    const time = Date.now();
+    const [positionsReady, ordersReady] = [reply.positions, reply.orders].map(Array.isArray);
+    const before = read(key)?.positions ?? [];
+    const held = positionsReady ? reply.positions!.filter(row => row.quantity) : [];
+    return {
+      ...{ port, time, positionsReady, ordersReady },
+      positions: held.map(row => toPosition(key, row, before, time)),
+      orders: ordersReady ? reply.orders!.map(row => toOrder(key, row)) : [],
+      balances: reply.balances,
+      entryBrackets: reply.entryBrackets === true,
+    };
+  }
+
+  const failed = (key: AccountKey, port: number, error: unknown): RithmicSnapshot => ({
+    ...(read(key) ?? { positions: [], orders: [], entryBrackets: false }),
+    ...{ port, time: Date.now(), positionsReady: false, ordersReady: false },
+    error: rithmicMessage(error, port),
+    unreachable: failureOf(error).unreachable,
+  });
+
+  /** Reads an account, or joins the read under way. Gives nothing when that fails. */
+  function refresh(key: AccountKey): Promise<RithmicSnapshot | undefined> {
+    const port = account(key)?.port;
+    if (port === undefined) return Promise.resolve(undefined);
+    const running = reads.get(key);
+    if (running?.port === port) return running.done;
+    const done: Read['done'] = connection
+      .snapshot(key)
+      .then(reply => taken(key, port, reply))
+      .catch(error => failed(key, port, error))
+      .then(snapshot => {
+        if (reads.get(key)?.done !== done) return reads.get(key)?.done ?? fresh(key);
+        reads.delete(key);
+        snapshots.set(key, snapshot);
+        update();
+        return fresh(key);
+      });
+    reads.set(key, { port, done });
+    return done;
+  }
+
+  function fresh(key: AccountKey): RithmicSnapshot | undefined {
+    const snapshot = read(key);
+    return snapshot?.error || snapshot?.outdated ? undefined : snapshot;
+  }
+
+  return {
+    account,
+    read,
+    refresh,
+    /** The last read, unless it failed or a request has left since. */
+    fresh,
+    /** The last read, also a failed one, while it is young enough to be shown. */
+    recent(key: AccountKey): RithmicSnapshot | undefined {
+      const snapshot = read(key);
+      return snapshot && Date.now() - snapshot.time <= readyAge ? snapshot : undefined;
+    },
+    ready(key: AccountKey): boolean {
+      const snapshot = read(key);
+      return account(key)?.trading === true && hasLists(snapshot) && Date.now() - snapshot.time <= readyAge;
+    },
+    /** Reads those of the accounts whose turn it is. */
+    watch(keys: readonly AccountKey[]): void {
+      for (const key of keys) if (Date.now() - (read(key)?.time ?? 0) >= readEvery) void refresh(key);
+    },
+    /** A request has ended: no read begun before counts any more. `orders` is what it is known to have left. */
+    wrote(key: AccountKey, orders?: (before: readonly RithmicOrder[]) => RithmicOrder[]) {
+      const snapshot = read(key);
+      if (snapshot)
+        snapshots.set(key, {
+          ...snapshot,
+          outdated: true,
+          orders: orders?.(snapshot.orders) ?? snapshot.orders,
+        });
+      reads.delete(key);
+      const done = refresh(key);
+      if (orders) update();
+      return done;
+    },
+  };
+}
+
+/** The snapshots of the Rithmic accounts. */
+export type RithmicState = ReturnType<typeof createRithmicState>;

@@ -1,0 +1,183 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { SteeredTape } from '../../../../desk/broker/steered-tape';
+import { newYorkTime } from '../../../../desk/clock';
+import type { AnswerFault } from '../../../../desk/faults';
+import { connectRelaysInProcess } from '../../../../desk/relays/in-process';
+import { createWorld } from '../../../../desk/world';
+import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
+import { createLimitWatch } from '../../../trading/risk/limits/limit-watch';
+import { defaultRisk } from '../../../trading/risk/limits/limits';
+import { createRiskProfiles } from '../../../trading/risk/limits/profiles';
+import type { RiskConfig } from '../../../trading/risk/types';
+import type { RelayScope } from '../../venue/types';
+import { createRithmicConnection } from '../connection';
+import type { RithmicOrderRequest } from '../rows';
+import { createRithmicCore } from './core';
+import { rithmicRequest, transmitRithmicOrder } from './entries';
+import { watchedRithmicAccount } from './liquidation';
+import { manageRithmicAccount, rithmicLineOperations } from './management';
+import { rithmicRiskMetrics } from './metrics';
+
+const tape = new SteeredTape();
+const at = '2026-03-06T10:00';
+const id = 'LT-50K-7781';
+const key = `rithmic:LucidTrading:${id}`;
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const dailyLimit: Partial<RiskConfig> = { daily: { value: 100, unit: 'usd' }, dailyAction: 'liquidate' };
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+async function open(config: Partial<RiskConfig> = {}) {
+  vi.useFakeTimers();
+  vi.setSystemTime(newYorkTime(at));
+  tape.straighten();
+  const world = createWorld({ at, tape });
+  const relays = connectRelaysInProcess(world);
+  vi.stubGlobal('fetch', relays.fetch);
+  // The platform's locks take real time, which this clock doesn't wait for.
+  vi.stubGlobal('navigator', {});
+  const health = { set() {}, failed() {} };
+  const connection = createRithmicConnection({ session: createMemoryArea(), health, changed() {} });
+  await connection.connect(8766, relays.state.running.get(8766)!.code, Promise.resolve(true));
+  const profiles = createRiskProfiles(createMemoryArea(), () => {});
+  await profiles.profile(key).loaded;
+  await profiles.save(key, { ...defaultRisk, ...config });
+  const limits = createLimitWatch({ profiles, dismissReview() {}, warn() {} });
+  const alarm = vi.fn();
+  const core = createRithmicCore({
+    ...{ connection, profiles, alarm, changed: limits.check, guarded: () => [key] },
+    ...{ review: async () => false, dismissReview() {} },
+    orderMarket: () => ({ source: () => undefined, bias: () => undefined }),
+  });
+  limits.watch(watchedRithmicAccount(core, key, () => {}));
+  setInterval(() => {
+    core.state.watch([key]);
+    limits.check();
+    core.dangers.follow();
+  }, 1000);
+  const { rithmic } = world.relayBrokers;
+  async function settled<Result>(work: Promise<Result>): Promise<Result> {
+    let isDone = false;
+    void work.finally(() => (isDone = true));
+    while (!isDone) await wait(5);
+    return work;
+  }
+  const order = (more: Partial<RithmicOrderRequest> = {}) => {
+    const request = { symbol: rithmic.mnq, side: 'BUY', type: 'MARKET', quantity: 1, ...more } as const;
+    return settled(transmitRithmicOrder(core, key, request, () => true));
+  };
+  const manage = (action: 'flat' | 'reverse') =>
+    settled(manageRithmicAccount(core, key, rithmic.mnq, action, () => true));
+  return { ...world, core, rithmic, order, manage, alarm, price: world.broker.hold() };
+}
+
+test.each<[AnswerFault, string]>([
+  [{}, 'accepted'],
+  [{ status: 409 }, 'refused'],
+  [{ status: 502, errorMessage: 'Ordre refusé par Rithmic.' }, 'refused'],
+  [{ status: 408, done: true }, 'unknown'],
+  [{ status: 500, done: true }, 'unknown'],
+  [{ answer: 'cut', done: true }, 'unknown'],
+  [{ answer: 'no-id' }, 'unknown'],
+  [{ answer: 'uncertain', status: 409, done: true }, 'unknown'],
+])('an order answered with %o is %s', async (fault, outcome) => {
+  const { order, faults, rithmic } = await open();
+  faults.set({ answers: [{ path: '/rithmic-order', ...fault }] });
+  const result = await order();
+  expect([result.outcome, result.disarm === true]).toEqual([outcome, outcome === 'unknown']);
+  expect([rithmic.sent.length, rithmic.quantity(id)]).toEqual([1, outcome === 'refused' ? 0 : 1]);
+});
+
+test('a read that began before an order cannot let a second one past the cap', async () => {
+  const { order, core, faults, rithmic } = await open({ contracts: 1 });
+  faults.set({ answers: [{ path: '/rithmic-order', delay: 50, times: 1 }] });
+  const request = { symbol: rithmic.mnq, side: 'BUY', type: 'MARKET', quantity: 1 } as const;
+  const first = transmitRithmicOrder(core, key, request, () => true);
+  while (!rithmic.sent.length) await wait(0);
+  faults.set({ answers: [{ path: '/rithmic-snapshot', delay: 500, done: true, times: 1 }] });
+  void core.state.refresh(key);
+  await wait(50);
+  await first;
+  expect((await order()).text).toContain('Maximum de 1 contrat(s)');
+  await wait(600);
+  expect([rithmic.quantity(id), core.state.read(key)?.positions.length]).toEqual([1, 1]);
+});
+
+test('tiers leave as one order, hold back further ones, and go with a reversal', async () => {
+  const { order, manage, rithmic, price } = await open();
+  const entry = { side: 'BUY', type: 'MKT', quantity: 3, price: null, limit: null } as const;
+  const lots = [
+    { quantity: 2, targetTicks: 40, stopTicks: 20 },
+    { quantity: 1, targetTicks: 80, stopTicks: 20 },
+  ];
+  await order(rithmicRequest(rithmic.mnq, entry, lots));
+  const exits = rithmic.openOrders(id).map(({ size, limit, stop }) => [size, (limit ?? stop)! - price]);
+  expect(exits).toEqual([
+    [2, 10],
+    [2, -5],
+    [1, 20],
+    [1, -5],
+  ]);
+  expect((await order()).text).toBe('Une protection Rithmic est ouverte sur l’échéance.');
+  await manage('reverse');
+  expect([rithmic.quantity(id), rithmic.openOrders(id)]).toEqual([-3, []]);
+});
+
+test('a position gets one protection, which moves and closes it when dragged across the price', async () => {
+  const { order, core, rithmic, price } = await open();
+  await order({ side: 'SELL', quantity: 2 });
+  const { protect, move, closeFromDrag } = rithmicLineOperations(core);
+  const scope = { key, contract: { symbol: rithmic.mnq, conId: rithmic.mnq } } as RelayScope;
+  const position = { scope, quantity: -2, average: price, entryPrice: price, reference: price };
+  const [yes, quote] = [() => true, () => price];
+  await protect(position, { stop: price + 10 }, yes, quote);
+  expect((await protect(position, { target: price - 10 }, yes, quote)).outcome).toBe('refused');
+  const [stop] = core.state.read(key)!.orders;
+  await move(scope, stop, price + 5, yes, quote);
+  expect(rithmic.openOrders(id)).toMatchObject([{ side: 'buy', size: 2, stop: price + 5 }]);
+  expect((await closeFromDrag(scope, position, stop, yes, () => false)).outcome).toBe('unsent');
+  await closeFromDrag(scope, position, stop, yes, yes);
+  expect([rithmic.quantity(id), rithmic.openOrders(id)]).toEqual([0, []]);
+});
+
+test('a flat that is lost is sent again, but not before it had its time', async () => {
+  const { order, faults, rithmic } = await open(dailyLimit);
+  await order();
+  faults.set({ answers: [{ path: '/rithmic-flat', status: 500, times: 1 }] });
+  rithmic.lose(id, 150);
+  const flats = () => rithmic.sent.filter(({ path }) => path === '/rithmic-flat').length;
+  await wait(3000);
+  expect(flats()).toBe(1);
+  await wait(9000);
+  expect([flats(), rithmic.quantity(id)]).toEqual([1, 1]);
+  await wait(8000);
+  expect([flats(), rithmic.quantity(id)]).toEqual([2, 0]);
+});
+
+test('a limit that only liquidates is done with when the loss was already closed', async () => {
+  const { core, rithmic } = await open(dailyLimit);
+  rithmic.place(id);
+  rithmic.lose(id, 150);
+  rithmic.place(id, { side: 'sell' });
+  await wait(4000);
+  expect(core.profiles.live(key, rithmicRiskMetrics(core.state, key))).toMatchObject({
+    ready: true,
+    reason: '',
+  });
+  expect(rithmic.sent).toEqual([]);
+});
+
+test('a close that takes the stop and leaves the position is told until the position is gone', async () => {
+  const { order, manage, faults, core, alarm } = await open();
+  await order({ stopTicks: 40 });
+  faults.set({ answers: [{ path: '/rithmic-flat', answer: 'rejected', times: 1 }] });
+  await manage('flat');
+  await wait(5000);
+  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Position sans stop'));
+  await manage('flat');
+  await wait(1000);
+  expect(core.dangers.warnings()).toEqual([]);
+});

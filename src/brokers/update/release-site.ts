@@ -1,0 +1,110 @@
+import { endpoints } from '../../shell/endpoints';
+import { checkedManifest, ReleaseDownloadError, type ReleaseManifest } from './manifest';
+
+/** Where the releases are published. */
+export const releaseSiteOrigin = (): string => endpoints.releases.url;
+
+const maximumManifestBytes = 16 * 1024;
+const timeLimit = 60_000;
+
+const unavailable = () =>
+  new ReleaseDownloadError('Le canal de mise à jour Quorvantelis est temporairement indisponible.');
+const signIn = () =>
+  new ReleaseDownloadError(
+    'Connecte-toi à Quorvantelis Web avec le compte autorisé, puis réessaie la mise à jour.',
+    true,
+  );
+
+async function requestRelease(path: string): Promise<Response> {
+  const url = new URL(releaseSiteOrigin() + path);
+  // The digests come from the same site as the code that they vouch for: nobody on the way may write either.
+  if (url.protocol !== 'https:' && url.hostname !== '127.0.0.1')
+    throw new ReleaseDownloadError('L’adresse du canal de mise à jour Quorvantelis doit être en https.');
+  const answer = await fetch(url.href, {
+    // The site serves only a trader who is signed in.
+    credentials: 'include',
+    redirect: 'manual',
+    cache: 'no-store',
+    signal: AbortSignal.timeout(timeLimit),
+  }).catch(() => {
+    throw unavailable();
+  });
+  const { status } = answer;
+  if (status === 401 || status === 403 || answer.type === 'opaqueredirect' || (status >= 300 && status < 400))
+    throw signIn();
+  if (!answer.ok || answer.redirected || answer.url !== url.href) throw unavailable();
+  if (/^text\/html/i.test(answer.headers.get('Content-Type') ?? '')) throw signIn();
+  return answer;
+}
+
+/** Reads a body into a buffer and gives back what it filled. */
+async function readBounded({ body }: Response, buffer: Uint8Array<ArrayBuffer>) {
+  if (!body)
+    throw new ReleaseDownloadError('Le canal de mise à jour Quorvantelis a renvoyé un fichier vide.');
+  const reader = body.getReader();
+  let filled = 0;
+  try {
+    for (let chunk = await reader.read(); !chunk.done; chunk = await reader.read()) {
+      if (filled + chunk.value.length > buffer.length)
+        throw new ReleaseDownloadError(
+          'La taille du téléchargement Quorvantelis dépasse la taille annoncée.',
+        );
+      buffer.set(chunk.value, filled);
+      filled += chunk.value.length;
+    }
+    return buffer.subarray(0, filled);
+  } catch (error) {
+    await reader.cancel().catch(() => {});
+    throw error instanceof ReleaseDownloadError ? error : interrupted();
+  } finally {
+    reader.releaseLock();
+  }
+}
+
+/** The failure of a download that broke off for a reason of the platform's own. */
+export const interrupted = () =>
+  new ReleaseDownloadError('Le téléchargement automatique du ZIP Quorvantelis a été interrompu.');
+
+async function matchesDigest(bytes: Uint8Array<ArrayBuffer>, expected: string): Promise<boolean> {
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
+  return Array.from(digest, byte => byte.toString(16).padStart(2, '0')).join('') === expected.toLowerCase();
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** What the site says of its newest release. */
+export async function readReleaseManifest(): Promise<ReleaseManifest> {
+  const answer = await requestRelease('/updates/latest.json');
+  const text = new TextDecoder().decode(await readBounded(answer, new Uint8Array(maximumManifestBytes)));
+  if (text.trimStart().startsWith('<')) throw signIn();
+  return checkedManifest(parsed(text));
+}
+
+/** The ZIP of a release, once every part and the whole have matched their digests. */
+export async function readReleaseArchive(
+  manifest: ReleaseManifest,
+  onStatus: (text: string) => void,
+): Promise<Uint8Array<ArrayBuffer>> {
+  const { version, bytes, sha256, parts } = checkedManifest(manifest);
+  const archive = new Uint8Array(bytes);
+  let done = 0;
+  for (const [index, part] of parts.entries()) {
+    const answer = await requestRelease(`/updates/${version}/part-${String(index + 1).padStart(2, '0')}.bin`);
+    const read = await readBounded(answer, archive.subarray(done, done + part.bytes));
+    if (read.length < part.bytes)
+      throw new ReleaseDownloadError('Le téléchargement de Quorvantelis est incomplet.');
+    if (!(await matchesDigest(read, part.sha256)))
+      throw new ReleaseDownloadError('Une partie du téléchargement Quorvantelis est endommagée.');
+    done += part.bytes;
+    onStatus(`Téléchargement de Quorvantelis v${version} · ${Math.floor((100 * done) / bytes)} %`);
+  }
+  if (!(await matchesDigest(archive, sha256)))
+    throw new ReleaseDownloadError('Le ZIP Quorvantelis ne correspond pas à l’empreinte publiée.');
+  return archive;
+}

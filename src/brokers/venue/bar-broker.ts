@@ -1,0 +1,59 @@
+import type { LiveMarketState } from '../../feeds/types';
+import type { BarBroker } from '../../trading/accounts/types';
+import { unsent } from '../../trading/action-result';
+import type { RelayDesk } from './relay-desk';
+import { modeLabel, scopeKey } from './scope';
+import { sentence } from './sentence';
+import type { BrokerChartContext, RelayScope } from './types';
+
+function describeIbkr({ access, scope, equity }: BrokerChartContext, { contract }: LiveMarketState): string {
+  if (equity) return sentence(contract?.name, contract?.kind === 'etf' ? 'FNB' : 'Action', access);
+  if (access) return access;
+  if (scope) return `${modeLabel(scope.mode)} · ${scope.contract.symbol}`;
+  return /^M?NQ[HMUZ]/i.test(contract?.name ?? '')
+    ? `Recherche de l’équivalent IBKR de ${contract?.name}…`
+    : 'Sélectionne une échéance NQ ou MNQ sur le graphique.';
+}
+
+function describeRithmic({ label, access, scope, canSend }: BrokerChartContext): string {
+  const waiting = scope
+    ? !canSend && 'Synchronisation Rithmic…'
+    : 'Sélectionne une échéance sur le graphique pour trader ici.';
+  return sentence(label, scope?.contract.symbol, access || waiting);
+}
+
+/** How the chart's bar trades the accounts of a relay. */
+export function relayBarBroker(
+  desk: RelayDesk,
+  provider: RelayScope['provider'],
+  market: () => LiveMarketState | undefined,
+): BarBroker {
+  function context(): BrokerChartContext | undefined {
+    const shown = desk.context();
+    return shown?.provider === provider ? shown : undefined;
+  }
+
+  return {
+    broker: provider === 'IBKR' ? 'ibkr' : 'rithmic',
+    cancelsAtOnce: provider === 'Rithmic',
+    scope() {
+      const shown = context();
+      if (!shown?.scope || shown.equity) return undefined;
+      const { scope, canSend, canCancel } = shown;
+      const id = provider === 'IBKR' ? scope.id : shown.label;
+      const { symbol } = scope.contract;
+      return { id, symbol, identity: scopeKey(scope), state: scope.state, canSend, canCancel };
+    },
+    describe() {
+      const [shown, live] = [context(), market()];
+      if (!shown || !live) return '';
+      return provider === 'IBKR' ? describeIbkr(shown, live) : describeRithmic(shown);
+    },
+    async manage(action, _key, active) {
+      const scope = context()?.scope;
+      return scope
+        ? desk.broker(provider).manage(action, scope, active)
+        : unsent('La sélection des comptes a changé.');
+    },
+  };
+}

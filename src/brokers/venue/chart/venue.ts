@@ -1,0 +1,62 @@
+import type { LiveMarketState } from '../../../feeds/types';
+import type { ChartLevel } from '../../../market-time/types';
+import type { ChartVenue } from '../../../trading/chart-orders/types';
+import type { RelayDesk } from '../relay-desk';
+import { scopeKey } from '../scope';
+import type { RelayScope } from '../types';
+import { ibkrChartOrderLevels } from './order-lines';
+import type { ProtectionPick } from './pick';
+import { closeIbkrChartPosition, ibkrChartPosition } from './position';
+import { routeOrder } from './route';
+
+/** What a relay's venue needs beside the desk. */
+export interface RelayVenueServices {
+  provider: RelayScope['provider'];
+  /** The chart's account is one of this relay's. */
+  active(): boolean;
+  market(): LiveMarketState | undefined;
+  pick: ProtectionPick;
+}
+
+function marginCallLine(price: number | undefined): ChartLevel[] {
+  if (price === undefined || !Number.isFinite(price)) return [];
+  return [
+    {
+      kind: 'risk-limit',
+      label: 'Appel de marge IBKR estimé',
+      tag: 'Appel marge IBKR ≈',
+      price,
+      color: '#ff6278',
+    },
+  ];
+}
+
+/** The chart's orders on an account of IBKR or of Rithmic. */
+export function createRelayVenue(
+  desk: RelayDesk,
+  { provider, active, market, pick }: RelayVenueServices,
+): ChartVenue {
+  return {
+    id: provider === 'IBKR' ? 'ibkr' : 'rithmic',
+    active,
+    scope() {
+      const scope = desk.context()?.scope;
+      return scope && scopeKey(scope);
+    },
+    menu(price) {
+      const live = market();
+      if (!live || live.contract?.microRoot) return undefined;
+      const last = (live.last ?? live.historyQuote)?.price;
+      return { family: 'relay', last, visualBracket: false, oco: false, extras: pick.menuEntries(price) };
+    },
+    route: (order, still) => routeOrder(desk, provider, order, still),
+    levels() {
+      const context = desk.context();
+      return context ? ibkrChartOrderLevels(desk, context) : [];
+    },
+    grab: at => pick.grab(at.price),
+    position: last => ibkrChartPosition(desk.context(), last),
+    close: () => void closeIbkrChartPosition(desk),
+    lossLevels: () => (provider === 'IBKR' ? marginCallLine(desk.ibkr().marginCallPrice()) : []),
+  };
+}

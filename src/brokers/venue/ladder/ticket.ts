@@ -1,0 +1,131 @@
+import { html, nothing, render } from 'lit-html';
+import { $ } from '../../../shell/lookup';
+import { paintHidden, paintText } from '../../../shell/paint';
+import { paintMessage } from '../../../trading/desk/message-line';
+import { drawMarketButtons, enable, isQuantity } from '../../../trading/dom/tickets/ticket-parts';
+import { ibkrProtectedAddAdjustment } from '../../ibkr/protection/protected-add';
+import { cancelIbkrDomOrder } from '../cancel-order';
+import { isAttached } from '../order-rules';
+import { renderIbkrBreakEven, renderIbkrManualProtection } from '../protection/buttons';
+import type { RelayDesk } from '../relay-desk';
+import type { BrokerChartContext, VenueOrder } from '../types';
+import {
+  isBareStockPosition,
+  type LadderOrder,
+  type LadderServices,
+  manageStock,
+  placeIbkrDom,
+} from './place';
+import { createLadderQuantity } from './quantity';
+import { accountLine, orderText } from './texts';
+
+/** A price or a market button can place an order; a stock's is only prepared, also without an account. */
+export const canPlace = (desk: RelayDesk, context: BrokerChartContext): boolean =>
+  !desk.busy() && Boolean(context.equity || context.canSend);
+
+/** The ladder may cancel this order. */
+export const canCancel = (desk: RelayDesk, context: BrokerChartContext, order: VenueOrder): boolean =>
+  Boolean(order.owned) && context.canCancel && !desk.exiting() && order.status !== 'PendingCancel';
+
+function possibleActions(context: BrokerChartContext, grouped: boolean) {
+  if (grouped && !context.equity) return { reverse: true, cancel: true, flat: true };
+  const hasOwn = context.orders.some(({ owned }) => owned);
+  const isHeld = context.equity ? isBareStockPosition(context) : Boolean(context.position?.quantity);
+  return {
+    reverse: context.canSend && isHeld,
+    cancel: context.canCancel && hasOwn,
+    flat: context.canSend && (isHeld || (!context.equity && hasOwn)),
+  };
+}
+
+/** The ladder's ticket for an account of IBKR or Rithmic. */
+export function createRelayTicket(desk: RelayDesk, services: LadderServices) {
+  const part = <Kind extends HTMLElement>(name: string) => $<Kind>(`dom-ibkr-${name}`)!;
+  const section = part('ticket');
+  const direct = part<HTMLInputElement>('direct');
+  const barDirect = $<HTMLInputElement>('ibkr-direct')!;
+  const quantity = createLadderQuantity(services.redraw);
+  let listed = '';
+
+  function place(order: Omit<LadderOrder, 'quantity'>): void {
+    const size = quantity.show(Boolean(desk.context()?.equity));
+    if (isQuantity(size)) placeIbkrDom(desk, services, { ...order, quantity: size });
+    else quantity.field.reportValidity();
+  }
+
+  function cancel(id: VenueOrder['id']): void {
+    const context = desk.context();
+    const order = context?.orders.find(order => order.id === id);
+    if (context && order) void cancelIbkrDomOrder(desk, context, order);
+  }
+
+  function drawOrders(context: BrokerChartContext): void {
+    const rows = context.orders.map(order => ({
+      id: order.id,
+      text: orderText(context, order),
+      label:
+        order.owned &&
+        !isAttached(order, context.orders) &&
+        `Annuler l’ordre ${context.provider} #${order.id}`,
+      enabled: canCancel(desk, context, order),
+    }));
+    const signature = JSON.stringify(rows);
+    if (signature === listed) return;
+    listed = signature;
+    const items = rows.map(
+      ({ id, text, label, enabled }) =>
+        html`<li><span>${text}</span>${
+          label
+            ? html`<button type="button" aria-label=${label} ?disabled=${!enabled} @click=${() => cancel(id)}>×</button>`
+            : nothing
+        }</li>`,
+    );
+    render(items, part('orders'));
+  }
+
+  function drawActions(context: BrokerChartContext): void {
+    const possible = possibleActions(context, desk.grouped());
+    paintText(part('reverse'), context.equity ? 'Inverser via le ticket' : 'Inverser');
+    paintText(part('flat'), context.equity ? 'Fermer via le ticket' : 'Tout liquider');
+    enable(part('reverse'), possible.reverse && !desk.busy());
+    enable(part('cancel'), possible.cancel && !desk.exiting());
+    enable(part('flat'), possible.flat && !desk.exiting());
+    const note = renderIbkrManualProtection(desk, 'dom-ibkr-protect', context);
+    paintMessage(part('protect-status'), {
+      text: ibkrProtectedAddAdjustment(context)?.message ?? note ?? '',
+    });
+    paintMessage(part('break-even-status'), {
+      text: renderIbkrBreakEven(desk, 'dom-ibkr-break-even', context) ?? '',
+    });
+  }
+
+  for (const side of ['buy', 'sell'] as const)
+    part(side).addEventListener('click', () => place({ side, type: 'market' }));
+  for (const action of ['cancel', 'flat', 'reverse'] as const)
+    part(action).addEventListener('click', () => {
+      const context = desk.context();
+      if (context?.equity) void manageStock(desk, context, action);
+      else services.manage(action);
+    });
+  direct.addEventListener('change', () => {
+    barDirect.checked = direct.checked;
+    barDirect.dispatchEvent(new Event('change'));
+  });
+
+  return {
+    place,
+    cancel,
+    draw(context: BrokerChartContext | undefined, last: number | undefined): void {
+      paintHidden(section, !context);
+      if (!context) return;
+      const equity = Boolean(context.equity);
+      const name = services.market()?.contract?.name;
+      paintText(part('position'), accountLine(context, { name, last, groupSize: services.groupSize() }));
+      direct.checked = barDirect.checked && !equity;
+      enable(direct, !equity && context.id && !barDirect.disabled);
+      drawMarketButtons(part('buy'), part('sell'), quantity.show(equity), canPlace(desk, context));
+      drawActions(context);
+      drawOrders(context);
+    },
+  };
+}

@@ -1,0 +1,120 @@
+import { roundToTick } from '../../../market-time/levels/price-grid';
+import { number } from '../../../shell/formats';
+import { refused, unsent } from '../../../trading/action-result';
+import { directionOf, fromRelaySide } from '../../../trading/sides';
+import { domStopMarketError } from '../../../trading/stop-trigger';
+import type { BracketLevel } from '../../../trading/targets/types';
+import { ibkrEntryReference, ibkrProtectionPrice } from '../quotes';
+import { brokerEntryProtection, contextOf, type RelayDesk } from '../relay-desk';
+import { tickOf } from '../scope';
+import type { Active, EntryTiers, RelayEntry, RelayResult, RelayScope } from '../types';
+import { brokerEntryProtectionLots, lotLines } from './distances';
+import { brokerEntryProtectionPlan } from './entry-plan';
+
+const texts = {
+  IBKR: {
+    type: 'Le TP/SL préparé pour IBKR s’utilise avec une entrée au marché, limite ou stop marché.',
+    update:
+      'Mets à jour le relais IBKR pour utiliser plusieurs contrats ou une entrée Stop Market avec TP/SL.',
+  },
+  Rithmic: {
+    type: 'Choisis une entrée au marché, limite ou stop pour utiliser le TP/SL préparé.',
+    update: 'Mets à jour le relais Rithmic pour utiliser plusieurs paliers TP/SL.',
+  },
+};
+const orderNames: Record<string, string> = { LMT: 'Limit', STP: 'Stop Market', 'STP LMT': 'Stop Limit' };
+const technical = (text: string): RelayResult => ({ ...refused(text), technical: true });
+
+/** Rithmic counts from the fill. IBKR wants prices, which are counted from a fresh quote or the order's own price. */
+function priceTiers(
+  desk: RelayDesk,
+  scope: RelayScope,
+  entry: RelayEntry,
+  levels: readonly BracketLevel[],
+): EntryTiers | RelayResult {
+  const isIbkr = scope.provider === 'IBKR';
+  const side = fromRelaySide(entry.side);
+  const readReference = () => ibkrEntryReference(contextOf(desk, scope));
+  const quote = isIbkr ? readReference()?.price : ibkrProtectionPrice(desk.context());
+  if (isIbkr && entry.type !== 'LMT' && quote === undefined)
+    return technical('Attends une cotation récente de cette échéance pour envoyer l’entrée IBKR.');
+  const stopError = isIbkr && entry.type === 'STP' && domStopMarketError(side, entry.price, quote);
+  if (stopError) return refused(stopError);
+
+  const base = entry.limit ?? entry.price ?? quote;
+  const shared = brokerEntryProtectionLots(levels, scope.state.contract!, entry.quantity, base);
+  if (shared.error !== undefined) return refused(shared.error);
+  const { lots } = shared;
+  const needsTiers = isIbkr ? entry.quantity !== 1 || entry.type === 'STP' : lots.length > 1;
+  if (needsTiers && !desk.broker(scope.provider).takesTiers(scope.key))
+    return technical(texts[scope.provider].update);
+  if (!isIbkr) return { lots, brackets: [], readReference };
+
+  const tick = tickOf(scope);
+  const at = (ticks: number | undefined, towards: number) =>
+    ticks ? roundToTick(base! + towards * directionOf(side) * ticks * tick, tick) : null;
+  const brackets = lots.map(({ quantity, targetTicks, stopTicks }) => ({
+    quantity,
+    target: at(targetTicks, 1),
+    stop: at(stopTicks, -1),
+  }));
+  return brackets.every(({ target, stop }) => [target, stop].every(price => price === null || price > 0))
+    ? { lots, brackets, readReference }
+    : refused('Une cotation ou un prix limite valide est requis pour préparer le TP/SL.');
+}
+
+function entryQuestion(account: string, scope: RelayScope, entry: RelayEntry, lots: string[]) {
+  const { side, quantity, type, price, limit } = entry;
+  const order = price === null ? 'au marché' : `${orderNames[type]} ${number(price)}`;
+  const limited = limit === null ? '' : ` · Limit ${number(limit)}`;
+  return {
+    title: 'Entrée avec TP/SL',
+    lines: [
+      `${account} · ${scope.contract.symbol}`,
+      `${side === 'BUY' ? 'Acheter' : 'Vendre'} ${quantity} ct ${order}${limited} ?`,
+      ...lots,
+    ],
+    yes: 'Confirmer l’ordre',
+  };
+}
+
+/** Sends an entry with the TP and SL prepared for its scope, after the trader has seen their distances. */
+export async function submitProtectedEntry(
+  desk: RelayDesk,
+  entry: RelayEntry,
+  levels: readonly BracketLevel[],
+  still: Active,
+): Promise<void> {
+  const context = desk.context();
+  const plan = brokerEntryProtectionPlan(context, desk.grouped());
+  if (plan.error !== undefined) return desk.report(refused(plan.error));
+  const { scope } = plan;
+  if (entry.type === 'TRAIL' || (entry.type === 'STP LMT' && scope.provider === 'IBKR'))
+    return desk.report(refused(texts[scope.provider].type));
+  const direct = desk.sendsDirectly();
+  function isFresh(): boolean {
+    const now = contextOf(desk, scope);
+    return (
+      still() &&
+      !desk.paused() &&
+      brokerEntryProtection(desk, now) === levels &&
+      (!direct || desk.sendsDirectly()) &&
+      !brokerEntryProtectionPlan(now, desk.grouped()).error
+    );
+  }
+
+  if (desk.paused())
+    return desk.report(unsent('Reviens au graphique actuel pour envoyer une entrée avec TP/SL.'));
+  const shown = priceTiers(desk, scope, entry, levels);
+  if ('outcome' in shown) return desk.report(shown);
+  const seen = lotLines(shown.lots);
+  if (!direct && !(await desk.ask(entryQuestion(context!.label, scope, entry, seen)))) return;
+  await desk.run('entry', async wanted => {
+    if (!isFresh()) return unsent('Le compte, l’échéance ou le réglage TP/SL a changé.');
+    const tiers = priceTiers(desk, scope, entry, levels);
+    if ('outcome' in tiers) return tiers;
+    if (!direct && lotLines(tiers.lots).join() !== seen.join())
+      return refused('La cotation a modifié les distances en ticks. Confirme les nouveaux niveaux.');
+    return desk.broker(scope.provider).place(scope, entry, () => wanted() && isFresh(), tiers);
+  });
+}

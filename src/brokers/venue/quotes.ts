@@ -1,0 +1,64 @@
+import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
+import { sameIbkrFuture } from '../../feeds/relays/ibkr-contracts';
+import type { LiveMarketState } from '../../feeds/types';
+import { recentPrice } from '../ibkr/account/metrics';
+import { ibkrAge } from '../ibkr/ages';
+import type { BrokerChartContext, Quote } from './types';
+
+/** How old in ms a quote may be for each use. */
+const quoteAges = { preferred: 5000, entry: ibkrAge.reference, mark: 15_000 } as const;
+
+function recent(quote: Quote | undefined, longest: number, now: number): Quote | undefined {
+  const isRecent = quote && quote.price > 0 && quote.time <= now && now - quote.time <= longest;
+  return isRecent && Number.isFinite(quote.price) ? { price: quote.price, time: quote.time } : undefined;
+}
+
+function relayQuote({ snapshot, scope }: BrokerChartContext): Quote | undefined {
+  const quote = snapshot?.executionQuote;
+  return scope && quote?.conId === scope.contract.conId ? quote : undefined;
+}
+
+const newer = (chart: Quote | undefined, relay: Quote | undefined) =>
+  chart && (!relay || chart.time > relay.time) ? chart : relay;
+
+/** The chart's last price while its feed is alive. */
+export const lastPrice = (market: LiveMarketState, now = Date.now()): number | undefined =>
+  recentPrice(undefined, 0, market, now);
+
+/** The price against which protections and stops are judged. */
+export function ibkrProtectionPrice(
+  context: BrokerChartContext | undefined,
+  now = Date.now(),
+): number | undefined {
+  const scope = context?.scope;
+  return scope && recentPrice(context.snapshot, Number(scope.contract.conId), scope.state, now);
+}
+
+/** The quote from which IBKR's brackets are priced. */
+export function ibkrEntryReference(
+  context: BrokerChartContext | undefined,
+  now = Date.now(),
+): Quote | undefined {
+  if (!context?.scope) return undefined;
+  const dated = (quote?: Quote) =>
+    Number.isSafeInteger(quote?.time) ? recent(quote, quoteAges.entry, now) : undefined;
+  const relay = dated(relayQuote(context));
+  if (relay && now - relay.time <= quoteAges.preferred) return relay;
+  const { feedReady, executionMark } = context.scope.state;
+  return newer(feedReady ? dated(executionMark) : undefined, relay);
+}
+
+/** The price at which an IBKR position is valued: only IBKR's own, of this very contract. */
+export function ibkrPositionMark(context: BrokerChartContext, now = Date.now()): number | undefined {
+  const { scope, position } = context;
+  const shown = scope?.state.contract;
+  if (!scope || !shown || position?.conId !== scope.contract.conId) return undefined;
+  if (shown.conId !== undefined && shown.conId !== position.conId) return undefined;
+  const { feedProvider, feedReady, executionMark } = scope.state;
+  const isOwnFeed =
+    feedProvider === 'ibkr' &&
+    feedReady &&
+    (shown.conId === position.conId || sameIbkrFuture(shown.name, scope.contract as IbkrContractRow));
+  const chart = isOwnFeed ? recent(executionMark, quoteAges.mark, now) : undefined;
+  return newer(chart, recent(relayQuote(context), quoteAges.mark, now))?.price;
+}

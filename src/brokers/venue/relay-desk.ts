@@ -1,0 +1,52 @@
+import type { AccountKey } from '../../trading/accounts/account-key';
+import type { LineDrag, OrderBoard } from '../../trading/chart-orders/types';
+import type { Question } from '../../trading/desk/question';
+import type { BracketLevel } from '../../trading/targets/types';
+import { sameIbkrChartScope, scopeKey } from './scope';
+import type { Active, BrokerChartContext, IbkrBroker, RelayBroker, RelayResult, RelayScope } from './types';
+
+/** What the orders at the relays work on. */
+export interface RelayDesk {
+  /** What the chart's account holds in the shown instrument, at this instant. */
+  context(): BrokerChartContext | undefined;
+  broker(provider: RelayScope['provider']): RelayBroker;
+  /** Only asked for a context of IBKR. */
+  ibkr(): IbkrBroker;
+  board: OrderBoard & { dragged(): LineDrag | undefined };
+  /** The chart shows the past or days to come. */
+  paused(): boolean;
+  grouped(): boolean;
+  isLinked(account: AccountKey, id: number | string): boolean;
+  /** Cancels the whole grouped entry of this order; false when it belongs to none. */
+  cancelLinked(account: AccountKey, id: number | string): boolean;
+  busy(): boolean;
+  /** Only this holds back an exit. */
+  exiting(): boolean;
+  /** "Envoi direct" is on for the scope of the moment. */
+  sendsDirectly(): boolean;
+  ask(question: Question): Promise<boolean>;
+  /** Runs an operation as the only one of its kind, and shows its result. An exit withdraws an entry. */
+  run(kind: 'entry' | 'exit', work: (wanted: Active) => Promise<RelayResult>): Promise<RelayResult>;
+  report(result: RelayResult): void;
+  breakEvenTicks(): number;
+  /** The TP and SL prepared for the next entries, by `scopeKey`. They last as long as the page. */
+  entryProtections: Map<string, readonly BracketLevel[]>;
+  changed(): void;
+}
+
+/** The chart's context, provided that it is still about this scope and can send. */
+export function contextOf(desk: Pick<RelayDesk, 'context'>, scope: RelayScope) {
+  const context = desk.context();
+  return context?.canSend && sameIbkrChartScope(scope, context.scope) ? context : undefined;
+}
+
+/** The chart still trades this scope, and can. */
+export const ibkrScopeMatches = (desk: Pick<RelayDesk, 'context'>, scope: RelayScope): boolean =>
+  contextOf(desk, scope) !== undefined;
+
+/** The TP and SL that an entry of this context would take along. */
+export function brokerEntryProtection(desk: RelayDesk, context: BrokerChartContext | undefined) {
+  return context?.scope && !context.position?.quantity
+    ? desk.entryProtections.get(scopeKey(context.scope))
+    : undefined;
+}

@@ -1,0 +1,134 @@
+import { renderIbkrAccount } from '../../brokers/ibkr/account/box';
+import { createIbkrLimits } from '../../brokers/ibkr/account/limits';
+import { ibkrBroker } from '../../brokers/ibkr/broker';
+import { createIbkrCore } from '../../brokers/ibkr/core';
+import { direct } from '../../brokers/ibkr/orders/direct';
+import { ideaMargin } from '../../brokers/ibkr/orders/margin';
+import { microObjection } from '../../brokers/ibkr/orders/micro';
+import { setupIbkrTicket } from '../../brokers/ibkr/ticket/ticket';
+import { type IbkrExecutions, readExecutions } from '../../brokers/ibkr/transport';
+import type { IbkrCore } from '../../brokers/ibkr/types';
+import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
+import { $ } from '../../shell/lookup';
+import { paintHidden } from '../../shell/paint';
+import { protectionAlertType } from '../../tables-alerts/alerts/alert-journal';
+import { ibkrAccountId, ibkrKey, isIbkrRisk } from '../../trading/accounts/account-key';
+import type { RiskMetrics } from '../../trading/risk/types';
+import type { Panel } from '../panel';
+
+/** An operation of `brokers/ibkr/orders` on this window's relay. */
+type Bound<Operation> = Operation extends (core: IbkrCore, ...rest: infer Rest) => infer Result
+  ? (...rest: Rest) => Result
+  : never;
+
+/** What ideas, strategies and statistics ask of the IBKR accounts, which they name by their ids. */
+export interface IbkrTrading {
+  direct: Bound<typeof direct>;
+  ideaMargin: Bound<typeof ideaMargin>;
+  metrics(account: string): RiskMetrics;
+  executions(): Promise<Partial<IbkrExecutions>>;
+}
+
+declare module '../panel' {
+  interface Panel {
+    /** Absent where no relay can be reached. */
+    ibkrTrading?: IbkrTrading;
+  }
+}
+
+/** Connects the orders, the ticket, the account's cards and the risk limits of IBKR. */
+export function wireIbkrTrading(panel: Panel): void {
+  const { trading, ibkr, relayVenues: venues } = panel;
+  if (!trading || !ibkr || !venues) return;
+  const { accounts, dialog } = ibkr;
+  const { risk, groups, desk } = trading;
+  const market = () => (panel.replayMarket ? undefined : panel.market);
+  const idsOf = (keys: readonly (string | undefined)[]) =>
+    keys.filter(isIbkrRisk).map(key => ibkrAccountId(key!));
+  const chartAccount = (): string | undefined =>
+    panel.replayMarket ? undefined : idsOf([trading.accounts.chartAccount()])[0];
+  const linked = () => (panel.replayMarket ? [] : idsOf(groups.keys()));
+
+  const core = createIbkrCore(accounts, {
+    ...{
+      market,
+      chartAccount,
+      profiles: risk.profiles,
+      review: risk.review,
+      dismissReview: risk.dismissReview,
+    },
+    orderMarket: known => risk.orderMarket(known ? market() : undefined),
+    microObjection: body => microObjection(venues.context(), body, venues.hasEntryProtection),
+    alarm: text =>
+      void (panel.market && panel.alerts.record(panel.market, 'IBKR', protectionAlertType, text, Date.now())),
+    changed: () => ticket.draw(),
+  });
+  const ticket = setupIbkrTicket(core, dialog, {
+    onSelection: id => void (id && chartAccount() && trading.accounts.select(ibkrKey(id))),
+    onCancel: ({ account, id }) => groups.cancelGroupedOrder(ibkrKey(account), id),
+    groupInForce: groups.inForce,
+    placeGroupedOrder: groups.placeGroupedOrder,
+    onProtectedAdd: venues.routeIbkrTicketProtectedAdd,
+    onUnknown: groups.reportIbkrAction,
+  });
+  const limits = createIbkrLimits(core, {
+    watched: () => [...new Set([chartAccount() ?? [], linked()].flat())],
+    watch: risk.watch,
+    check: risk.guardDailyLoss,
+    report(id, result) {
+      if (id === chartAccount()) groups.reportIbkrAction(result);
+      else groups.groupStatus({ ...result, text: `IBKR · ${id} · ${result.text}` });
+    },
+  });
+
+  function follow(): void {
+    const [first, ...others] = idsOf(venues!.watched());
+    accounts.watchAccount(first, market()?.contract?.name, others);
+    limits.sync();
+    if (core.dangers.follow()) panel.scheduleChartRender();
+    ticket.draw();
+  }
+  accounts.setTrader({ isWorking: () => core.lanes.busy(), ticket: ticket.subject });
+  panel.ticks.add(1000, 4, 'IBKR accounts', follow);
+  panel.followBrokers?.(() => {
+    follow();
+    if (chartAccount() || linked().length) risk.guardDailyLoss();
+  });
+  trading.accounts.onChange(({ before }) => {
+    for (const id of idsOf([before])) if (!dialog.element.open) ticket.clearSelection(id);
+    follow();
+  });
+  trading.accounts.addGuarded(departure => limits.unwatchedBy(departure, linked()));
+  risk.addBroker(limits.riskBroker);
+  desk.addWarnings(core.dangers.warnings);
+
+  let marginCall: number | undefined;
+  panel.chart?.hook('trading', () => {
+    const id = chartAccount();
+    const { connected, mode } = accounts.summary();
+    const contract = market()?.contract;
+    const account = id ? { id, mode, snapshot: connected ? accounts.snapshot() : undefined } : undefined;
+    marginCall = renderIbkrAccount(account, contract, Date.now()).price;
+    paintHidden($('open-ibkr-equity-ticket')!, !isIbkrEquity(contract) || id !== undefined);
+  });
+  for (const id of ['open-selected-ibkr-ticket', 'open-ibkr-equity-ticket'])
+    $(id)!.addEventListener('click', () => ticket.open(chartAccount(), undefined, market()?.contract?.name));
+
+  venues.addIbkr(
+    ibkrBroker(core, {
+      openTicket: ticket.open,
+      openRelayUpdate(id) {
+        ticket.open(id);
+        dialog.showUpdate();
+      },
+      marginCallPrice: () => marginCall,
+      say: dialog.say,
+    }),
+  );
+  panel.ibkrTrading = {
+    direct: (...rest) => direct(core, ...rest),
+    ideaMargin: (...rest) => ideaMargin(core, ...rest),
+    metrics: limits.metrics,
+    executions: () => readExecutions(accounts.status().code),
+  };
+}

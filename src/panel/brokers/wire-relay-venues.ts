@@ -1,0 +1,152 @@
+import { routeTicketAdd, type TicketEntry } from '../../brokers/ibkr/protection/add-contract';
+import { relayBarBroker } from '../../brokers/venue/bar-broker';
+import { setupChartControls } from '../../brokers/venue/chart/controls';
+import { createProtectionPick } from '../../brokers/venue/chart/pick';
+import { createRelayVenue } from '../../brokers/venue/chart/venue';
+import { relayGroupBroker } from '../../brokers/venue/group-broker';
+import { ibkrRelayBroker } from '../../brokers/venue/ibkr-context';
+import { createRelayRoute } from '../../brokers/venue/ladder/route';
+import { setupProtectionButtons } from '../../brokers/venue/protection/buttons';
+import { createProtectionDialog } from '../../brokers/venue/protection/dialog';
+import type { RelayDesk } from '../../brokers/venue/relay-desk';
+import { scopeKey } from '../../brokers/venue/scope';
+import type { BrokerChartContext, IbkrBroker, RelayBroker, RelayScope } from '../../brokers/venue/types';
+import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
+import { $ } from '../../shell/lookup';
+import { type AccountKey, isExternalRisk } from '../../trading/accounts/account-key';
+import { askQuestion } from '../../trading/desk/question';
+import type { Panel } from '../panel';
+import type { Trading } from '../trading/trading';
+
+/** The chart, the ladder and the groups as the relays' brokers join them. */
+export interface RelayVenues {
+  addIbkr(broker: IbkrBroker): void;
+  addRithmic(broker: RelayBroker): void;
+  /** What the chart's account holds in the shown instrument. */
+  context(): BrokerChartContext | undefined;
+  /** A broker's accounts or holdings have changed. */
+  changed(): void;
+  /** The accounts to keep fresh: the chart's first, then the group's. */
+  watched(): AccountKey[];
+  hasEntryProtection(scope: RelayScope): boolean;
+  /** True when the order adds to a protected position: the ticket must not send it. */
+  routeIbkrTicketProtectedAdd(entry: TicketEntry): boolean;
+}
+
+declare module '../panel' {
+  interface Panel {
+    /** Absent where no relay can be reached. */
+    relayVenues?: RelayVenues;
+  }
+}
+
+type Brokers = Partial<Record<RelayScope['provider'], RelayBroker>>;
+
+function ibkrDomContext(
+  panel: Panel,
+  { accounts }: Trading,
+  brokers: Brokers,
+): BrokerChartContext | undefined {
+  const { market } = panel;
+  if (!market || panel.replayMarket) return undefined;
+  const isIbkrOnly = Boolean(market.contract?.microRoot) || isIbkrEquity(market.contract);
+  const rithmic = accounts.chartAccount('rithmic');
+  if (isIbkrOnly || !rithmic) return brokers.IBKR?.context(accounts.chartAccount('ibkr'), market);
+  const isViewOnly = market.contract?.chartDataOnly || market.contract?.readOnly;
+  return isViewOnly ? undefined : brokers.Rithmic?.context(rithmic, market);
+}
+
+/** Connects the one venue of IBKR and Rithmic to the chart, its bar, the ladder and the groups. */
+export function wireRelayVenues(panel: Panel): void {
+  const { trading, chart } = panel;
+  if (!trading || !chart || !panel.ibkr) return;
+  const { accounts, groups, chartOrders, ladder } = trading;
+  const brokers: Brokers = {};
+  let ibkr: IbkrBroker | undefined;
+  let paused = false;
+  let offered = '';
+  const market = () => (panel.replayMarket ? undefined : panel.market);
+
+  const desk: RelayDesk = {
+    context: () => ibkrDomContext(panel, trading, brokers),
+    broker: provider => brokers[provider]!,
+    ibkr: () => ibkr!,
+    board: chartOrders,
+    paused: () => paused,
+    grouped: groups.inForce,
+    isLinked: groups.isLinked,
+    cancelLinked: groups.cancelGroupedOrder,
+    busy: groups.busy,
+    exiting: groups.exiting,
+    sendsDirectly: groups.barSendsDirectly,
+    ask: askQuestion,
+    run: groups.runBarAction,
+    report: groups.reportIbkrAction,
+    breakEvenTicks: trading.desk.breakEvenTicks,
+    entryProtections: new Map(),
+    changed: groups.syncIbkrChartTrading,
+  };
+  const open = createProtectionDialog(desk, panel.local);
+  const pick = createProtectionPick(desk, open);
+  const paintControls = setupChartControls(desk, pick);
+  setupProtectionButtons(desk, open);
+  chart.hook('trading', moment => {
+    paused = moment.endTime !== undefined || moment.future !== undefined;
+    paintControls(moment.live && isExternalRisk(accounts.chartAccount()));
+  });
+  ladder.addRoute(
+    createRelayRoute(desk, {
+      market,
+      route: chartOrders.prepareReplayChartOrder,
+      manage: action => void groups.manageBarAccount(action),
+      groupSize: () => groups.keys().length,
+      redraw: ladder.drawLadder,
+    }),
+  );
+  $('open-rithmic-order')!.addEventListener('click', () =>
+    brokers.Rithmic?.openTicket(accounts.chartAccount('rithmic'), market()?.contract?.name ?? ''),
+  );
+
+  function watched(): AccountKey[] {
+    const keys = [accounts.chartAccount() ?? '', ...groups.keys(), ...(groups.ticked() ?? [])];
+    return panel.replayMarket ? [] : [...new Set(keys.filter(isExternalRisk))];
+  }
+
+  /** The relays are read every second or so, mostly for no account that is shown. */
+  function changed(): void {
+    const now = JSON.stringify(Object.values(brokers).map(broker => [broker.heading(), broker.accounts()]));
+    const isNew = now !== offered;
+    offered = now;
+    if (isNew) accounts.refreshTradingAccountChoices();
+    else if (watched().length || desk.context()) groups.syncIbkrChartTrading();
+  }
+  panel.followBrokers?.(changed);
+
+  function add(provider: RelayScope['provider'], broker: RelayBroker): void {
+    brokers[provider] = broker;
+    const name = provider === 'IBKR' ? 'ibkr' : 'rithmic';
+    const active = () => accounts.chartAccount(name) !== undefined;
+    chartOrders.addVenue(createRelayVenue(desk, { provider, active, market, pick }));
+    groups.addBarBroker(relayBarBroker(desk, provider, market));
+    groups.addBroker(relayGroupBroker(desk, provider, market));
+    accounts.addSource({
+      broker: name,
+      label: broker.heading,
+      accounts: () => broker.accounts().map(({ key, text }) => ({ key, text })),
+    });
+    changed();
+  }
+
+  panel.relayVenues = {
+    addIbkr(broker) {
+      ibkr = broker;
+      add('IBKR', ibkrRelayBroker(broker, groups.inForce));
+    },
+    addRithmic: broker => add('Rithmic', broker),
+    context: desk.context,
+    changed,
+    watched,
+    hasEntryProtection: scope => desk.entryProtections.has(scopeKey(scope)),
+    routeIbkrTicketProtectedAdd: entry => routeTicketAdd(desk, entry),
+  };
+}

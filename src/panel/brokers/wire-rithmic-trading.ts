@@ -1,0 +1,121 @@
+import { rithmicExpiry } from '../../brokers/rithmic/rows';
+import { createTicketRoutes } from '../../brokers/rithmic/ticket/routes';
+import { setupRithmicTicket } from '../../brokers/rithmic/ticket/ticket';
+import { renderRithmicBalances } from '../../brokers/rithmic/trading/balances';
+import { createRithmicBroker } from '../../brokers/rithmic/trading/broker';
+import { createRithmicCore } from '../../brokers/rithmic/trading/core';
+import { rithmicRequest } from '../../brokers/rithmic/trading/entries';
+import { mayLeaveRelay, unwatchedLimits } from '../../brokers/rithmic/trading/guards';
+import { watchedRithmicAccount } from '../../brokers/rithmic/trading/liquidation';
+import { rithmicRiskMetrics } from '../../brokers/rithmic/trading/metrics';
+import { createOrderHistory } from '../../brokers/rithmic/trading/order-history';
+import type { RithmicCore } from '../../brokers/rithmic/trading/types';
+import { $ } from '../../shell/lookup';
+import { type AccountKey, isRithmic } from '../../trading/accounts/account-key';
+import type { Departure } from '../../trading/accounts/types';
+import { renderRiskStatus } from '../../trading/risk/status-line';
+import type { Panel } from '../panel';
+
+/** The Rithmic accounts as the other features of a window reach them. */
+export interface RithmicTrading {
+  core: RithmicCore;
+  readRithmicOrders: ReturnType<typeof createOrderHistory>;
+}
+
+declare module '../panel' {
+  interface Panel {
+    /** Absent where no relay can be reached. */
+    rithmicTrading?: RithmicTrading;
+  }
+}
+
+/** Connects the Rithmic accounts to the chart, the groups, the limits and their ticket. */
+export function wireRithmicTrading(panel: Panel): void {
+  const { rithmic: connection, trading, relayVenues } = panel;
+  if (!connection || !trading || !relayVenues) return;
+  const { risk, accounts, groups, desk } = trading;
+  const isReplay = () => panel.replayMarket !== undefined;
+  const chartSymbol = () => panel.market?.contract?.name;
+  const onChart = () => (isReplay() ? undefined : accounts.chartAccount('rithmic'));
+  const linked = () => (isReplay() ? [] : groups.keys().filter(isRithmic));
+  const guarded = () => [...new Set([onChart() ?? [], linked()].flat())];
+
+  const core = createRithmicCore({
+    ...{
+      connection,
+      guarded,
+      profiles: risk.profiles,
+      review: risk.review,
+      dismissReview: risk.dismissReview,
+    },
+    orderMarket: expiry =>
+      risk.orderMarket(!isReplay() && rithmicExpiry(chartSymbol()) === expiry ? panel.market : undefined),
+    alarm: text => trading.zirivez.alarm(text, 'Rithmic'),
+    changed() {
+      risk.guardDailyLoss();
+      relayVenues.changed();
+      draw();
+    },
+  });
+  const { state, dangers } = core;
+  const metrics = (key: AccountKey) => rithmicRiskMetrics(state, key);
+  const ticket = setupRithmicTicket(
+    connection,
+    state,
+    createTicketRoutes(core, { isReplay, chartSymbol, groups }),
+  );
+
+  function draw(): void {
+    const key = onChart();
+    renderRithmicBalances(state.account(key), key ? state.recent(key) : undefined);
+    renderRiskStatus($('rithmic-risk-status')!, key ? risk.profiles.live(key, metrics(key)) : undefined);
+    ticket.draw();
+    if (dangers.follow()) desk.scheduleZirivezOrderView();
+  }
+
+  const enrolled = new Set<AccountKey>();
+  function follow(): void {
+    for (const key of guarded().filter(key => !enrolled.has(key))) {
+      enrolled.add(key);
+      risk.watch(watchedRithmicAccount(core, key, groups.reportIbkrAction));
+    }
+    // The group's dialog tells of every account whether it can join.
+    const offered = groups.ticked() ? connection!.accounts().filter(row => row.trading) : [];
+    const endangered = dangers.warnings().map(({ accountId }) => String(accountId));
+    state.watch([...guarded(), ...offered.map(({ key }) => key), ...endangered]);
+    draw();
+  }
+  panel.ticks.add(1000, 4, 'Rithmic accounts', follow);
+  accounts.onChange(follow);
+
+  relayVenues.addRithmic(
+    createRithmicBroker(core, connection, (key, symbol, entry) =>
+      ticket.open(key, symbol, entry && rithmicRequest(symbol, entry)),
+    ),
+  );
+  connection.addTrading({ draw: ticket.draw, mayLeave: port => mayLeaveRelay(core, port) });
+  desk.addWarnings(dangers.warnings);
+  accounts.addGuarded(departure => {
+    const stays: Partial<Record<Departure, unknown[]>> = {
+      account: linked(),
+      group: [onChart()],
+      replay: [],
+      window: [],
+    };
+    return unwatchedLimits(
+      core,
+      guarded().filter(key => stays[departure]?.includes(key) === false),
+    );
+  });
+  risk.addBroker({
+    kind: 'rithmic',
+    chartAccount: onChart,
+    name: key => state.account(key)?.label,
+    balance: key => metrics(key).accountBalance,
+    loadBalance: key => state.refresh(key).then(() => metrics(key).accountBalance),
+    verifyPause: async () => {},
+    saved: risk.guardDailyLoss,
+  });
+  $('open-rithmic-risk')!.addEventListener('click', () => risk.openRiskSettings());
+  panel.rithmicTrading = { core, readRithmicOrders: createOrderHistory(connection, state) };
+}

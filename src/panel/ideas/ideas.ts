@@ -1,0 +1,17 @@
+import type { IdeaAccounts } from '../../ideas/accounts/types';
+import type { Review } from './wire-review';
+import type { Sizing } from './wire-sizing';
+
+declare module '../panel' {
+  interface Panel {
+    /** Trade ideas, their sizes, the automation and the strategy. It is there whole or not at all. */
+    ideas?: Ideas;
+  }
+}
+
+/** The parts of the ideas, in the order in which they are built. */
+export interface Ideas {
+  readonly accounts: IdeaAccounts;
+  readonly review: Review;
+  readonly sizing: Sizing;
+}

@@ -1,0 +1,16 @@
+import type { Panel } from '../panel';
+import type { Ideas } from './ideas';
+import { wireIdeaAccounts } from './wire-idea-accounts';
+import { wireReview } from './wire-review';
+import { wireSizing } from './wire-sizing';
+
+/** Builds the ideas. While it is built a part may use those before it; the later ones only from its callbacks. */
+export function wireIdeas(panel: Panel): void {
+  const { trading, journal } = panel;
+  if (!trading || !journal) return;
+  const ideas = {} as { -readonly [Name in keyof Ideas]: Ideas[Name] };
+  ideas.accounts = wireIdeaAccounts(panel, trading);
+  ideas.review = wireReview(panel, journal);
+  ideas.sizing = wireSizing(panel, ideas);
+  panel.ideas = ideas;
+}
