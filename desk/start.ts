@@ -24,6 +24,7 @@ async function start(): Promise<void> {
     pages,
     demoKeys: true,
     sampleArchive: true,
+    scene: true,
   });
   console.log(
     `\nQuorvantelis: ${desk.url}\nIt plays ${describeMoment(desk.clock)}. Demo keys, sample files and faults: ${desk.url}/desk\n`,

@@ -25,6 +25,8 @@ export interface WorldOptions {
   speed?: number;
   /** Another seed is another market. */
   seed?: number;
+  /** The market has the made-up edge of `market/scene.ts`. */
+  scene?: boolean;
   /** How long a session token holds, in minutes of the played time. */
   tokenMinutes?: number;
   /** The tape of an earlier world, for tests that make many: its years of days take a while. */
@@ -34,6 +36,7 @@ export interface WorldOptions {
 /** Makes a world in which everything works. */
 export function createWorld({
   seed,
+  scene,
   tokenMinutes = 24 * 60,
   tape: known,
   ...moment
@@ -42,7 +45,7 @@ export function createWorld({
   const faults = createFaults();
   const tokens = createTokens(clock, tokenMinutes);
   faults.onAction(action => action === 'expire' && tokens.endAll());
-  const tape = known ?? new SteeredTape(seed, { hasHoles: () => faults.market.holes });
+  const tape = known ?? new SteeredTape(seed, { hasHoles: () => faults.market.holes, scene });
   const contracts = createContracts(clock.now(), seed);
   return {
     tape,

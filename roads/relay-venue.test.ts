@@ -68,6 +68,7 @@ it.each(brokers)(
       await holds(0);
 
       await setDistances({ TP1: '30', SL1: '24' });
+      await page.click('#open-dom');
       await page.click('#dom-ibkr-presets [data-quantity="1"]');
       await page.click('#dom-ibkr-buy');
       await agree();

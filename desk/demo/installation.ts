@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { version } from '../../package.json';
 import type { DeskClock } from '../clock';
 import type { PlayedClock } from '../page/clock';
-import { describeNqMinutes, type NqMinutes } from '../samples/nq-minutes';
+import { describeNqMinutes, type NqMinutes, sampleYears } from '../samples/nq-minutes';
 
 /** What the workstation finds at its first start, beyond a bare installation. */
 export interface Furnishing {
@@ -33,9 +33,9 @@ export interface Installation {
 /** Makes the installation that the desk starts with. */
 export function createInstallation(
   clock: DeskClock,
-  { signedIn = true, demoKeys = false, sampleArchive = false }: Partial<Furnishing>,
+  { signedIn = true, demoKeys = false, sampleArchive = false, scene }: Partial<Furnishing> & { scene?: boolean },
 ): Installation {
-  const archive = describeNqMinutes(clock.played.at);
+  const archive = describeNqMinutes(clock.played.at, sampleYears(clock.played.at, scene));
   let now = { run: randomUUID(), signedIn, demoKeys, sampleArchive };
   return {
     facts: () => ({

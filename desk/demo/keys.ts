@@ -3,6 +3,8 @@ import type { ProviderId } from '../../src/providers/api-data/registry';
 import { createSavedCredentials } from '../../src/providers/api-data/saved-credentials';
 import { createAlphaVantageKey } from '../../src/providers/earnings/alpha-vantage-key';
 import type { ExtensionHost } from '../../src/shell/host';
+import { globexBounds } from '../../src/market-time/time/clock';
+import { startingAccounts } from '../vevozudu/accounts';
 import { demoRithmicLogin } from './rithmic-login';
 
 type Storage = ExtensionHost['storage'];
@@ -57,6 +59,14 @@ export const demoKeys: readonly DemoKey[] = [
     provider: 'Rithmic (user name; connects by itself)',
     key: demoRithmicLogin.username,
     install: ({ local }) => local.set({ rithmicAutomaticConnection: { enabled: true, ...demoRithmicLogin } }),
+  },
+  {
+    provider: 'VevozudU (account whose MLL is typed in for the day)',
+    key: 'PRACTICE-4102',
+    install({ local }, name) {
+      const { id, mll: value } = startingAccounts.find(account => account.name === name)!;
+      return local.set({ [`zirivezEnteredMll:${id}`]: { name, value, session: globexBounds(Date.now()).start } });
+    },
   },
 ];
 

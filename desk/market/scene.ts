@@ -1,9 +1,7 @@
 import type { Random } from '../random';
 import { Strip } from '../strip';
 
-/** What `/desk` says of the scene. */
-export const sceneNote =
-  'Made-up edge: every day from 10:30 New York the simulated Nasdaq-100 trends in steps, and its pullbacks between 12:00 and 12:30 mostly go on. No real market does that. It is there so that proposals can be seen.';
+// A made-up edge that no real market has: without one, no proposal would ever pass its thresholds.
 
 /** The archive must reach back to this date: proposals are calibrated on the cases before 2024. */
 export const sceneHistoryFrom = Date.UTC(2022, 6, 1);

@@ -182,6 +182,11 @@ export class Tape {
     this.hasHoles,
   );
 
+  /** The made-up edge is played. */
+  get hasScene(): boolean {
+    return this.options.scene === true;
+  }
+
   /** The same market with a trade in every minute. */
   withoutHoles(): Tape {
     return new Tape(this.seed, { ...this.options, hasHoles: undefined });

@@ -18,7 +18,7 @@ const toTick = (price: number) => Math.round(price * 4) / 4;
 const compact = (date: number) => dateText(date).replaceAll('-', '');
 
 /** The price and the delta of an option on a future. */
-function valueOf(side: 1 | -1, spot: number, strike: number, iv: number, left: number) {
+function priceOption(side: 1 | -1, spot: number, strike: number, iv: number, left: number) {
   const width = iv * Math.sqrt(left / year);
   const d = Math.log(spot / strike) / width + width / 2;
   const price = side * (spot * below(side * d) - strike * below(side * (d - width)));
@@ -63,14 +63,14 @@ export function createOptionsChain({ tape, clock, faults, contracts }: ServiceWo
     function leg(side: 1 | -1, strike: number) {
       const expires = inNewYork(expiry!, 960);
       const iv = 0.2 - 0.8 * Math.log(strike / spot) - side * 0.002;
-      const { price, delta } = valueOf(side, spot, strike, iv, expires - now);
+      const { price, delta } = priceOption(side, spot, strike, iv, expires - now);
       const crowd = (strike % 100 ? 1 : 2.5) * (symbol === 'NQ' ? 1 : 0.4);
       const lean = Math.exp(side * 40 * (spot / opening - 1) + (side * (strike - opening)) / 2000);
       return {
         bid: price - 0.25,
         ask: price + 0.5,
         last: price,
-        close: valueOf(side, opening, strike, iv, expires - start).price,
+        close: priceOption(side, opening, strike, iv, expires - start).price,
         bidTime: time,
         askTime: time,
         volume: Math.round(((time - start) / hour) * 9 * crowd * lean),

@@ -7,6 +7,7 @@ import {
   minute,
 } from '../../src/market-time/time/clock';
 import { sessionMinutes } from '../market/day-shape';
+import { sceneHistoryFrom } from '../market/scene';
 import type { Tape } from '../market/tape';
 import type { SampleFile } from './samples';
 
@@ -33,6 +34,10 @@ function tradingDates(time: number, years: number): number[] {
     if (!isWeekend(date) && closeOf(date) <= time) dates.push(date);
   return dates;
 }
+
+/** The years of the archive that is loaded from the start: with the scene, enough of them to calibrate proposals. */
+export const sampleYears = (time: number, scene = false): number =>
+  Math.max(usualYears, scene ? Math.ceil((time - sceneHistoryFrom) / (36.525 * calendarDay)) / 10 : 0);
 
 /** What the file of some years holds at a time. */
 export function describeNqMinutes(time: number, years = usualYears): NqMinutes {

@@ -2,7 +2,7 @@ import type { ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ServiceWorld } from '../world';
-import { nqMinutesFile } from './nq-minutes';
+import { nqMinutesFile, sampleYears } from './nq-minutes';
 import { nqTickFiles } from './nq-ticks';
 
 /** A file that `/desk` offers, made from the tape. */
@@ -19,7 +19,7 @@ export interface SampleFile {
 export function sampleFiles({ tape, clock, contracts }: ServiceWorld): SampleFile[] {
   const whole = tape.withoutHoles();
   const { at } = clock.played;
-  return [nqMinutesFile(whole, at), nqMinutesFile(whole, at, 18), ...nqTickFiles(tape, contracts, at)];
+  return [nqMinutesFile(whole, at, sampleYears(at, tape.hasScene)), nqMinutesFile(whole, at, 18), ...nqTickFiles(tape, contracts, at)];
 }
 
 /** Sends a sample as a download. */

@@ -14,6 +14,7 @@ import { wireFinviz } from './data/wire-finviz';
 import { wireFxMacro } from './data/wire-fxmacro';
 import { wireNasdaq100 } from './data/wire-nasdaq100';
 import { wireStatistics } from './data/wire-statistics';
+import { wireIdeas } from './ideas/wire-ideas';
 import { wireConfirmation } from './journal/wire-confirmation';
 import { wireJournal } from './journal/wire-journal';
 import { wireJournalGrades } from './journal/wire-journal-grades';
@@ -68,6 +69,7 @@ export const laterWires: Wires = {
   'replay orders': wireReplayOrders,
   'replay dialog': wireReplayDialog,
   'broker replay': wireBrokerReplay,
+  ideas: wireIdeas,
   viewport: wireViewport,
   android: wireAndroid,
 };

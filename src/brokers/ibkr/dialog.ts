@@ -46,6 +46,7 @@ export function setupIbkrDialog({ accounts, version, observeUpdate, stopped }: I
   let lastNotice = '';
   let isUpdateRequested = false;
   let opened = () => {};
+  let beforeStop = (stop: () => void) => stop();
 
   function write(id: string, text: string, keeps = false): void {
     const line = $(id)!;
@@ -91,10 +92,11 @@ export function setupIbkrDialog({ accounts, version, observeUpdate, stopped }: I
         // The status line says why.
       }
     });
-    (form.elements.namedItem('stop') as HTMLButtonElement).addEventListener('click', async () => {
+    const stop = async () => {
       stopped();
       if (await accounts.stopRelay(codeOf(form).value)) for (const one of forms) codeOf(one).value = '';
-    });
+    };
+    (form.elements.namedItem('stop') as HTMLButtonElement).addEventListener('click', () => beforeStop(stop));
   }
   check.addEventListener('click', accounts.pollNow);
   dialog.addEventListener('close', accounts.pollNow);
@@ -123,6 +125,10 @@ export function setupIbkrDialog({ accounts, version, observeUpdate, stopped }: I
     show,
     onOpen(listener: () => void): void {
       opened = listener;
+    },
+    /** Puts a question before the stop of the relay. */
+    guardStop(ask: (stop: () => void) => void): void {
+      beforeStop = ask;
     },
     /** Adds the words of an order operation to the status line. */
     say(text: string): void {

@@ -81,6 +81,7 @@ export function setupOrderJournalDialog(current: () => OrderSources, kept: () =>
   async function refresh(): Promise<void> {
     cancel();
     fetched = nothing;
+    current().pollIbkr();
     const accounts = listAccounts();
     const filter = readFilter();
     const range = period(filter);

@@ -8,6 +8,8 @@ export interface OrderSources {
   token?: string;
   zirivez: readonly { id: number; name?: string }[];
   ibkr: readonly string[];
+  /** Has the next snapshot come at once: a relay that nobody trades on is read seldom. */
+  pollIbkr(): void;
   rithmic: readonly { key: string; label: string }[];
   rithmicOrders(key: string, start: number, end: number, signal: AbortSignal): Promise<readonly unknown[]>;
   contractName(id: string): string | undefined;

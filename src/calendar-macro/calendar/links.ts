@@ -9,9 +9,11 @@ export function webAddress(value: unknown): string | undefined {
 export function safeNewsLink(value: unknown): string | undefined {
   const address = webAddress(value);
   if (!address) return undefined;
-  const { protocol, username, password, searchParams } = new URL(address);
-  const hasSecret = [...searchParams.keys()].some(name =>
-    /^(auth|key)$|api.?key|token|secret|password/i.test(name),
-  );
-  return protocol === 'https:' && !username && !password && !hasSecret ? address : undefined;
+  const url = new URL(address);
+  return url.protocol === 'https:' && !url.username && !url.password && !hasSecretQuery(url) ? address : undefined;
+}
+
+/** Whether the query of an address carries a key, a token or a password. */
+export function hasSecretQuery({ searchParams }: URL): boolean {
+  return [...searchParams.keys()].some(name => /^(auth|key)$|api.?key|token|secret|password/i.test(name));
 }

@@ -91,8 +91,8 @@ export interface IdeaAccounts {
   readPositionSizingAccounts(): SizingAccount[];
   biasAutomationPosition(): HeldPosition;
   strategyScope(): StrategyScope | undefined;
-  /** The broker's route alone: whether the idea may still be entered is the caller's `still`. */
-  sendBracket(scope: TradeIdeaScope, order: BracketOrder, still: Still): Promise<ActionResult>;
+  /** The broker's route alone: whether the idea may still be entered is the caller's `still`. The embedded page reviews it within `click`. */
+  sendBracket(scope: TradeIdeaScope, order: BracketOrder, still: Still, click?: Event): Promise<ActionResult>;
   /** A replay answers at once, unless the trader is asked about the bias. `time` is that of the signal. */
   sendStrategyOrder(
     scope: StrategyScope,

@@ -1,5 +1,12 @@
-import type { ProbabilityPolicy } from '../../journal/sizing/types';
+import type { TradeIdeaSnapshot } from '../../journal/review/types';
+import type { ProbabilityPolicy, SizingSettings } from '../../journal/sizing/types';
+import type { ArchiveClient } from '../../recognition/archive/client';
+import type { StorageArea } from '../../shell/host';
+import type { Lookup } from '../../shell/lookup';
+import type { IdeaAccounts } from '../accounts/types';
 import type { IdeaAnalysis, ProposedIdea } from '../model/types';
+import type { IdeaSender } from '../sending/sender';
+import type { ArchiveTexts } from './analysis-texts';
 
 /**
  * What happened in the dialog: a field, "Analyser" or the send button was used; it was opened; another unit is viewed;
@@ -19,4 +26,24 @@ export interface IdeaDialog {
   /** What it showed last; nothing while no idea is analysed. */
   analysis(): IdeaAnalysis | undefined;
   onChange(listener: (change: DialogChange) => void): void;
+}
+
+/** What the dialog needs of the panel. */
+export interface IdeaDialogNeeds {
+  get: Lookup;
+  storage: StorageArea;
+  /** Asks for a pass of the journal. */
+  refresh(): void;
+  sender: IdeaSender;
+  margin: IdeaAccounts['margin'];
+  sizingPolicy(): SizingSettings;
+  archive: ArchiveTexts & Pick<ArchiveClient, 'historicalPot'>;
+  canSpeak: boolean;
+}
+
+/** What its inside, which is loaded at the first opening, needs besides. */
+export interface EditorNeeds extends IdeaDialogNeeds, Pick<IdeaDialog, 'frames' | 'probabilityPolicy'> {
+  dialog: HTMLDialogElement;
+  snapshot(): TradeIdeaSnapshot | undefined;
+  announce(change: DialogChange): void;
 }

@@ -33,7 +33,12 @@ export function fullFrameSample(
   }
   const endOf = (bar: Bar) => bar.endTime ?? bar.time + frame * minute;
   const isClosed = (bar: Bar & { forming?: boolean; incomplete?: boolean }) =>
-    Number.isFinite(bar.time) && isPrice(bar.c) && !bar.forming && !bar.partial && !bar.incomplete && endOf(bar) <= now;
+    Number.isFinite(bar.time) &&
+    isPrice(bar.c) &&
+    !bar.forming &&
+    !bar.partial &&
+    !bar.incomplete &&
+    endOf(bar) <= now;
   const closed = bars.every(isClosed) ? bars : bars.filter(isClosed);
   const last = closed.at(-1);
   if (!last) return { unsupported: 'Bougies clôturées de référence indisponibles pour cette unité.' };

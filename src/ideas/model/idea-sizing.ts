@@ -3,7 +3,13 @@ import { matchingSizingAccount } from '../../journal/grades/sizing-account';
 import type { TradeBiasPlan, TradeIdeaSnapshot } from '../../journal/review/types';
 import { assessPositionSizing } from '../../journal/sizing/report';
 import { positionSizingSettings } from '../../journal/sizing/settings';
-import type { SizedContract, SizingAccount, SizingInput, SizingSettings, VarResult } from '../../journal/sizing/types';
+import type {
+  SizedContract,
+  SizingAccount,
+  SizingInput,
+  SizingSettings,
+  VarResult,
+} from '../../journal/sizing/types';
 import { closedBiasHistory } from '../../journal/statistics/closed-history';
 import { journalTradeFrame } from '../../journal/trade/durations';
 import type { TradeIdea } from '../../journal/trade/types';
@@ -26,7 +32,8 @@ export interface IdeaSizingInput
   asOf: number;
 }
 
-const wholeCount = (value: number | undefined) => (Number.isInteger(value) && value! >= 0 ? value : undefined);
+const wholeCount = (value: number | undefined) =>
+  Number.isInteger(value) && value! >= 0 ? value : undefined;
 
 /** What a position like the idea lost in the loaded past. Without bars it is unavailable, never zero. */
 export function tradeIdeaVaR(

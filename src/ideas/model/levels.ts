@@ -49,7 +49,8 @@ export function describeLevel(
     `${tag} ${number(price)}`,
     `${number(points)} pts`,
     moveShare(points / entry),
-    pointValue !== undefined && `${usd(points * pointValue)} ${tag === 'SL' ? 'de risque brut' : 'brut'} / contrat`,
+    pointValue !== undefined &&
+      `${usd(points * pointValue)} ${tag === 'SL' ? 'de risque brut' : 'brut'} / contrat`,
     tickSize > 0 && `${Math.round(points / tickSize)} ticks`,
   ]);
 }

@@ -68,7 +68,8 @@ export function opinion(
   const summary = probabilitySummary(qualification);
   if (!qualification.allowed) return warn(belowThreshold(qualification), summary);
   if (qualification.exploratory) return warn('Idée exploratoire · avantage non établi', summary);
-  if (obstacle) return warn('Prudence', `${obstacle.label} à ${number(obstacle.price)} avant le TP. ${summary}`);
+  if (obstacle)
+    return warn('Prudence', `${obstacle.label} à ${number(obstacle.price)} avant le TP. ${summary}`);
   return {
     title: 'Idée favorable selon le modèle',
     text: `Le Journal confirme le sens de l’idée. ${summary}`,
@@ -77,18 +78,27 @@ export function opinion(
 }
 
 /** What a recent reversal means for an idea, where it calls for caution. */
-export function reversalOpinion({ side }: TradeIdea, plan: TradeBiasPlan | undefined): TradeOpinion | undefined {
+export function reversalOpinion(
+  { side }: TradeIdea,
+  plan: TradeBiasPlan | undefined,
+): TradeOpinion | undefined {
   if (!plan?.recent) return undefined;
   const { reversal, active, label, kind, direction } = plan.recent;
   if (reversal === side && !active)
-    return warn('Retournement possible', `Sur ${label}, le mouvement appuie l’idée. La bougie est en formation.`);
+    return warn(
+      'Retournement possible',
+      `Sur ${label}, le mouvement appuie l’idée. La bougie est en formation.`,
+    );
   if (reversal === side && plan.direction !== side)
     return warn(
       'Retournement à surveiller',
       `Cassure confirmée sur ${label} dans le sens de l’idée. Le consensus reste partagé ou opposé.`,
     );
   if (reversal === -side && active)
-    return warn('Retournement opposé à l’idée', `Cassure confirmée sur ${label} dans le sens inverse de l’idée.`);
+    return warn(
+      'Retournement opposé à l’idée',
+      `Cassure confirmée sur ${label} dans le sens inverse de l’idée.`,
+    );
   if (kind === 'exhausted' && direction === -side)
     return warn(
       'Épuisement de la tendance opposée',
@@ -98,7 +108,10 @@ export function reversalOpinion({ side }: TradeIdea, plan: TradeBiasPlan | undef
 }
 
 /** What a break of regime means for an idea, where it calls for caution. */
-export function regimeTradeOpinion({ side }: TradeIdea, plan: TradeBiasPlan | undefined): TradeOpinion | undefined {
+export function regimeTradeOpinion(
+  { side }: TradeIdea,
+  plan: TradeBiasPlan | undefined,
+): TradeOpinion | undefined {
   if (!plan?.regimeShift) return undefined;
   const { phase, active, direction, entryExtended } = plan.regimeShift;
   const message = plan.regimeMessage || 'Rupture prix-volume locale';
@@ -108,9 +121,15 @@ export function regimeTradeOpinion({ side }: TradeIdea, plan: TradeBiasPlan | un
       `${message} · attendre une clôture ou un maintien du seuil, puis réévaluer l’entrée.`,
     );
   if (phase === 'invalidated')
-    return warn('Cassure invalidée', 'Le prix a réintégré les anciennes bornes. Le nouveau régime n’est plus confirmé.');
+    return warn(
+      'Cassure invalidée',
+      'Le prix a réintégré les anciennes bornes. Le nouveau régime n’est plus confirmé.',
+    );
   if (plan.regimeConflict)
-    return warn('Divergence de régimes', `${message} · le mouvement local et le biais de fond restent opposés.`);
+    return warn(
+      'Divergence de régimes',
+      `${message} · le mouvement local et le biais de fond restent opposés.`,
+    );
   if (active && direction === side && entryExtended)
     return warn(
       'Nouveau régime · entrée étendue',

@@ -36,7 +36,10 @@ export function typedIdeaQuality(plan: TradeBiasPlan | undefined, idea: Side): Q
 }
 
 /** What the journal's signals and the live candle add to it. */
-export function marketQuality(signals: readonly IdeaSignal[], source: JournalSource | undefined): QualityEvidence {
+export function marketQuality(
+  signals: readonly IdeaSignal[],
+  source: JournalSource | undefined,
+): QualityEvidence {
   const bar = source?.current ?? source?.closed.at(-1);
   const isSound = bar && Number.isFinite(bar.o + bar.h + bar.l + bar.c) && bar.h >= bar.l && !source?.partial;
   const regression = signals.find(

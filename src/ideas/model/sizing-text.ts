@@ -12,14 +12,14 @@ function readings({ candleSequence: candles, fibonacci }: TradeIdeaSizing): stri
   const texts: string[] = [];
   if (candles?.available)
     texts.push(
-      candles.label,
+      candles.label ?? '',
       ...candles.reasons.filter(reason => aboutExtremes.test(reason)),
       'Cette lecture des bougies ne fournit ni probabilité future ni signal de vente ou de fermeture.',
     );
   if (fibonacci?.available)
     texts.push(
-      fibonacci.label,
-      ...fibonacci.reasons,
+      fibonacci.label ?? '',
+      ...(fibonacci.reasons ?? []),
       'Le contexte Fibonacci décrit un maintien ou un rejet ; il ne fournit pas de probabilité future.',
     );
   return texts;
@@ -41,12 +41,14 @@ function history({ probability, continuation, varRisk }: SizingReport): string[]
 }
 
 function retained(row: SizingRow | undefined, quantity: number): (string | false)[] {
-  if (!row) return ['Aucun compte sélectionné : les budgets de simulation ne permettent pas d’envoyer un ordre.'];
+  if (!row)
+    return ['Aucun compte sélectionné : les budgets de simulation ne permettent pas d’envoyer un ordre.'];
   const { label, conditional, effectiveRiskPerContract: reserve } = row;
   const s = plural(quantity);
   return [
     `${label} : ${quantity} contrat${s} retenu${s}${conditional ? ' à titre conditionnel' : ''}, après les plafonds de risque, de contrats et de marge connus.`,
-    reserve !== undefined && `Risque supplémentaire estimé : ${usd(quantity * reserve)}, frais et glissement inclus.`,
+    reserve !== undefined &&
+      `Risque supplémentaire estimé : ${usd(quantity * reserve)}, frais et glissement inclus.`,
     ...row.constraints.slice(0, 2),
     conditional && 'Les contrôles du ticket et la vérification finale du courtier restent nécessaires.',
   ];

@@ -5,7 +5,12 @@ import type {
   TradeIdeaSnapshot,
   TradeProfile,
 } from '../../journal/review/types';
-import type { ProbabilityAssessment, QualityEvidence, SizingReport, SizingRow } from '../../journal/sizing/types';
+import type {
+  ProbabilityAssessment,
+  QualityEvidence,
+  SizingReport,
+  SizingRow,
+} from '../../journal/sizing/types';
 import type { OutcomeSample } from '../../journal/statistics/types';
 import type { EntryOrderDecision, TradeIdea } from '../../journal/trade/types';
 
@@ -79,7 +84,9 @@ export interface OrderSizing {
 }
 
 /** The budget's sizing under the grade, the value at risk and the margin. Without a budget its fields are absent. */
-export interface TradeIdeaSizing extends Partial<OrderSizing>, Pick<QualityEvidence, 'candleSequence' | 'fibonacci'> {
+export interface TradeIdeaSizing
+  extends Partial<OrderSizing>,
+    Pick<QualityEvidence, 'candleSequence' | 'fibonacci'> {
   /** The highest quantity that everything allows. */
   max: number;
   suggested: number;

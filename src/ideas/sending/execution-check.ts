@@ -30,7 +30,9 @@ const isSamePrice = (one: number | undefined, two: number | undefined, tickSize:
 const isWithin = (time: number, asOf: number, age: number) => time <= asOf + tradeLead && asOf - time <= age;
 
 const isImmediate = (policy: EntryOrderDecision | undefined) =>
-  policy?.orderType === 'market' && policy.marketImmediate && policy.reference.kind === 'confirmed-immediate-trigger';
+  policy?.orderType === 'market' &&
+  policy.marketImmediate &&
+  policy.reference.kind === 'confirmed-immediate-trigger';
 
 function termsRefusal(idea: SizedIdea, market: Market): string | undefined {
   const { side, entry, stop, target, quantity, orderType = 'limit', entryPolicy } = idea;
@@ -48,9 +50,14 @@ function termsRefusal(idea: SizedIdea, market: Market): string | undefined {
   if (!((entry - stop) * side > 0 && (target - entry) * side > 0))
     return 'TP et SL ne sont plus valides autour de l’entrée proposée.';
   if (entryPolicy) {
-    if (!entryPolicy.allowed || entryPolicy.orderType !== orderType || !isSamePrice(entryPolicy.entry, entry, tickSize))
+    if (
+      !entryPolicy.allowed ||
+      entryPolicy.orderType !== orderType ||
+      !isSamePrice(entryPolicy.entry, entry, tickSize)
+    )
       return 'Les métadonnées d’entrée ne correspondent plus à l’idée analysée. Réévalue la proposition.';
-    if (!currentPolicy) return 'La politique d’entrée doit être recalculée avant l’envoi de cette proposition.';
+    if (!currentPolicy)
+      return 'La politique d’entrée doit être recalculée avant l’envoi de cette proposition.';
   }
   if (currentPolicy && !currentPolicy.allowed)
     return currentPolicy.reason || 'La politique d’entrée actuelle ne permet plus cette proposition.';
@@ -61,8 +68,12 @@ function limitRefusal(
   { side, entry, marketImmediate, entryPolicy }: SizedIdea,
   { price, tickSize, currentPolicy }: Market,
 ): string | undefined {
-  if (marketImmediate) return 'Une autorisation au marché ne peut pas être réutilisée pour une idée limite modifiée.';
-  if (entryPolicy && (currentPolicy?.orderType !== 'limit' || !isSamePrice(currentPolicy.entry, entry, tickSize)))
+  if (marketImmediate)
+    return 'Une autorisation au marché ne peut pas être réutilisée pour une idée limite modifiée.';
+  if (
+    entryPolicy &&
+    (currentPolicy?.orderType !== 'limit' || !isSamePrice(currentPolicy.entry, entry, tickSize))
+  )
     return 'La zone d’entrée limite a changé depuis l’analyse. Réévalue la proposition ; aucun prix ni type d’ordre n’est modifié automatiquement.';
   if ((price - entry) * side < tickSize * (1 - dust))
     return 'Le prix limite est devenu négociable immédiatement. Repositionne et réévalue l’entrée limite ; aucun ordre au marché n’est créé.';
@@ -79,7 +90,8 @@ function marketRefusal(
     return 'Marché refusé : la confirmation immédiate doit être recalculée et encore valide au moment de l’envoi.';
   const [analysed, current] = [entryPolicy?.reference, currentPolicy?.reference];
   const age = durationMs > 0 ? Math.min(durationMs, longestSignal) : longestSignal;
-  const isSameTrigger = analysed?.time === current?.time && isSamePrice(analysed?.price, current?.price, tickSize);
+  const isSameTrigger =
+    analysed?.time === current?.time && isSamePrice(analysed?.price, current?.price, tickSize);
   if (!isSameTrigger || !isWithin(analysed?.time ?? Number.NaN, asOf, age))
     return 'Le signal immédiat a changé. Réévalue et confirme une nouvelle proposition avant un ordre au marché.';
   if (!isSamePrice(currentPolicy?.entry, entry, tickSize) || !isSamePrice(price, entry, tickSize))
@@ -91,7 +103,14 @@ function marketRefusal(
 
 /** Whether an idea may leave as it was analysed. It never changes a price or turns a limit into a market order. */
 export function validateTradeIdeaExecution(idea: SizedIdea, context: ExecutionContext): ExecutionCheck {
-  const { price = NaN, quoteTime = NaN, asOf = NaN, tickSize = NaN, maxQuoteAge = 30_000, currentPolicy } = context;
+  const {
+    price = NaN,
+    quoteTime = NaN,
+    asOf = NaN,
+    tickSize = NaN,
+    maxQuoteAge = 30_000,
+    currentPolicy,
+  } = context;
   const market = { price, quoteTime, asOf, tickSize, maxQuoteAge, currentPolicy };
   const { orderType = 'limit', entry } = idea;
   const marketImmediate = orderType === 'market';

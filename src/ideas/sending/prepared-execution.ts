@@ -18,7 +18,12 @@ export function ideaExecutionFingerprint(idea: Terms, contract: string | undefin
   return JSON.stringify([contract, idea.side, idea.entry, idea.stop, idea.target, idea.durationMs]);
 }
 
-function copyOf({ orderType = 'limit', marketImmediate, entryPolicy, entryNow }: IdeaExecution): IdeaExecution {
+function copyOf({
+  orderType = 'limit',
+  marketImmediate,
+  entryPolicy,
+  entryNow,
+}: IdeaExecution): IdeaExecution {
   const execution = { orderType, marketImmediate: marketImmediate === true };
   try {
     return entryPolicy ? { ...execution, entryPolicy: structuredClone(entryPolicy), entryNow } : execution;

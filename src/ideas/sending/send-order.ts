@@ -16,7 +16,7 @@ export interface IdeaRoute {
 
 function inspect(route: IdeaRoute, { key, state }: TradeIdeaScope, idea: SizedIdea): ExecutionCheck {
   const isReplay = key === 'replay';
-  const quote = state.last ?? (isReplay ? state.historyQuote : undefined);
+  const quote = state.last ?? (isReplay ? (state as LiveMarketState).historyQuote : undefined);
   let currentPolicy: EntryOrderDecision | undefined;
   try {
     if (idea.orderType === 'market' || idea.entryPolicy) currentPolicy = route.entryPolicyFor(idea, state);
@@ -38,6 +38,7 @@ export async function sendTradeIdeaOrder(
   scope: TradeIdeaScope,
   idea: SizedIdea,
   active: Still,
+  click?: Event,
 ): Promise<ActionResult> {
   if (!active()) return unsent(biasChanged);
   if (scope.key !== 'replay') {
@@ -51,5 +52,5 @@ export async function sendTradeIdeaOrder(
   if (!check.allowed) return refused(check.error);
   const { side, entry, stop, target, quantity } = idea;
   const order = { side, entry, stop, target, quantity, type: check.orderType };
-  return route.sendBracket(scope, order, () => active() && inspect(route, scope, idea).allowed);
+  return route.sendBracket(scope, order, () => active() && inspect(route, scope, idea).allowed, click);
 }

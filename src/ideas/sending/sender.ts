@@ -13,6 +13,8 @@ export interface IdeaSending {
   idea: SizedIdea;
   /** The caller's own conditions; that the account is still this one and free is tested here. */
   still: Still;
+  /** The trader's click, by which an embedded page places its review. */
+  click?: Event;
   /** Shown first: only a confirmation goes on. */
   review?: BiasReview;
   /** French texts for a declined review, and for conditions that no longer hold after it. */
@@ -61,7 +63,12 @@ function submissionKey({ key, state }: Pick<TradeIdeaScope, 'key' | 'state'>, id
 }
 
 /** The sender of a window. */
-export function createIdeaSender({ accounts: source, review, entryPolicyFor, changed }: IdeaSenderNeeds): IdeaSender {
+export function createIdeaSender({
+  accounts: source,
+  review,
+  entryPolicyFor,
+  changed,
+}: IdeaSenderNeeds): IdeaSender {
   const route: IdeaRoute = { sendBracket: (...order) => source.sendBracket(...order), entryPolicyFor };
   const sent = new Set<string>();
   let sending = false;
@@ -88,7 +95,7 @@ export function createIdeaSender({ accounts: source, review, entryPolicyFor, cha
     if (!still()) return { text: request.changed ?? biasChanged, locked: false };
     sent.add(key);
     request.onLeave?.();
-    const { outcome, text, completed } = await sendTradeIdeaOrder(route, scope, idea, still);
+    const { outcome, text, completed } = await sendTradeIdeaOrder(route, scope, idea, still, request.click);
     const locked = outcome === 'accepted' || outcome === 'unknown' || completed === true;
     if (!locked) sent.delete(key);
     return { text: text || 'Compte indisponible pour cet ordre.', locked };

@@ -60,7 +60,8 @@ function readExtension(
   return extension && { ...extension, unit: frameName(key) };
 }
 
-function readFoundation(market: PassMarket, mainKey: string | undefined): FoundationCue | undefined {
+/** The long averages of a unit, else those of the first longer one that has them. */
+export function readFoundation(market: PassMarket, mainKey: string | undefined): FoundationCue | undefined {
   const keys = new Set(mainKey === undefined ? foundationUnits : [mainKey, ...foundationUnits]);
   for (const key of keys) {
     const cue = foundationAverageCue(key, closedHistory(market, key), market.quote?.price);

@@ -13,10 +13,10 @@ import type {
   JournalRow,
   JournalSettings,
   JournalSource,
+  UnitWeights,
 } from '../types';
 
-/** Weights by unit key. */
-export type UnitWeights = Readonly<Record<string, number>>;
+export type { UnitWeights };
 
 /** The bias of any set of units for a trade of some duration. */
 export interface TradeBiasPlan

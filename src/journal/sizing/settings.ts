@@ -15,7 +15,8 @@ export const positionSizingDefaults: Readonly<SizingSettings> = Object.freeze({
   simulationRiskBudgets: Object.freeze([25, 50, 100]),
 });
 
-type Field = Exclude<keyof SizingSettings, 'mode' | 'accountType'>;
+/** A setting that the trader types. */
+export type SizingField = Exclude<keyof SizingSettings, 'mode' | 'accountType'>;
 
 interface Rule {
   accepts(value: unknown): boolean;
@@ -32,7 +33,7 @@ const isPositive = (most: number) => (value: unknown) =>
 const isCount = (value: unknown) => Number.isInteger(value) && between(1, 100)(value);
 
 /** What a field must be like, in the order of the warnings. */
-const rules: Readonly<Record<Field, Rule>> = {
+const rules: Readonly<Record<SizingField, Rule>> = {
   accountSize: {
     accepts: isPositive(largestAmount),
     warning: 'Taille du compte invalide : montant positif requis pour une simulation personnalisée.',
@@ -68,13 +69,16 @@ const rules: Readonly<Record<Field, Rule>> = {
   },
 };
 
+/** Whether a field takes a value. */
+export const acceptsSetting = (field: SizingField, value: unknown): boolean => rules[field].accepts(value);
+
 /** The settings that the sizing computes with: a refused field is as by default, with a warning. */
 export function positionSizingSettings(value: unknown): CheckedSizingSettings {
   const given = (value ?? {}) as Partial<Record<keyof SizingSettings, unknown>>;
   if (given.mode !== 'custom') return { ...positionSizingDefaults, warnings: [] };
-  const accepted: Partial<Record<Field, unknown>> = {};
+  const accepted: Partial<Record<SizingField, unknown>> = {};
   const warnings: string[] = [];
-  for (const field of Object.keys(rules) as Field[]) {
+  for (const field of Object.keys(rules) as SizingField[]) {
     const asked = given[field];
     const isLeftOut = field === 'requestedQuantity' && (asked === null || asked === '');
     if (asked === undefined || isLeftOut) continue;

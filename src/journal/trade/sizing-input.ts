@@ -6,7 +6,7 @@ import type { OutcomeSample, PassStudy } from '../statistics/types';
 import type { JournalRow } from '../types';
 import { frameName } from '../units';
 import { dailyTradeSelection, journalTradeFrame } from './durations';
-import type { TradeIdea } from './types';
+import type { PassTrade, TradeIdea } from './types';
 
 /** The trade to size and what was found of it. */
 export interface SizedIdea {
@@ -18,6 +18,7 @@ export interface SizedIdea {
   isCalled: boolean;
   durationMs: number;
   setupRow: JournalRow;
+  exit?: PassTrade['exit'];
 }
 
 function dataQuality({ market }: JournalPass, { bar, partial }: JournalRow): QualityEvidence['dataQuality'] {
@@ -25,7 +26,7 @@ function dataQuality({ market }: JournalPass, { bar, partial }: JournalRow): Qua
   return partial || bar.partial ? 'limited' : 'good';
 }
 
-function readQuality(pass: JournalPass, { idea, isCounted, setupRow }: SizedIdea): QualityEvidence {
+function readQuality(pass: JournalPass, { idea, isCounted, setupRow, exit }: SizedIdea): QualityEvidence {
   const { direction, regimeConflict } = pass.bias.plan;
   const { biasVotes, candleSequence, fibonacciContext: fibonacci } = setupRow;
   const isAgainst = (fibonacci?.vote ?? 0) * (idea?.side ?? 0) < 0;
@@ -33,7 +34,8 @@ function readQuality(pass: JournalPass, { idea, isCounted, setupRow }: SizedIdea
   const isWeak = candleSequence?.available && candleSequence.strength === 'weak';
   return {
     trendDirection: direction,
-    momentumDirection: biasVotes?.regression,
+    momentumDirection: exit?.shortTrend?.direction || biasVotes?.regression,
+    reclaim: exit?.code === 'reclaim-holds',
     dataQuality: dataQuality(pass, setupRow),
     countertrend: idea !== undefined && Boolean(direction) && idea.side !== direction,
     candleSequence,

@@ -24,24 +24,27 @@ function requestFor({ market }: JournalPass, side: TradeSide, targets: JournalTa
 }
 
 /**
- * The trade to size, with its levels: that of the trade call, else the one that the bias would make now. A target of the
+ * The trade to size, with its levels: that of the trade call, else the one that an open position's short trend or the bias would make now. A target of the
  * trader that can't be placed keeps the levels that tell why.
  */
 export function ideaToSize(
   pass: JournalPass,
   { counted, blocked, policy, levels }: EntryAnswer,
   targets: JournalTargets,
+  exit: PassTrade['exit'],
 ): { idea?: TradeIdea; levels?: TradeLevelProjection } {
   const { market, bias } = pass;
-  const side = bias.plan.direction;
+  const side = exit?.shortTrend?.direction || bias.plan.direction;
   if (counted) return { idea: counted.idea, levels };
+  // The entry that was found is that of the bias.
+  const order = side === bias.plan.direction ? policy : undefined;
   if (!market.live || blocked || !isSide(side) || policy?.allowed === false) return { levels };
   const request = requestFor(pass, side, targets);
   if (request.manualTarget && levels?.side === side) return { levels };
   const projection = sizingProjectionForDuration(market.sources.execution, {
     ...request,
-    entry: policy?.entry ?? request.entry,
-    invalidationPrice: policy?.invalidationPrice,
+    entry: order?.entry ?? request.entry,
+    invalidationPrice: order?.invalidationPrice,
   });
   const isTold = projection.ready || request.manualTarget !== undefined;
   return { idea: projection.idea, levels: levels ?? (isTold ? projection : undefined) };

@@ -4,6 +4,7 @@ import { dailyFibonacciChoice } from '../arguments/sequence-cues';
 import { studyUnit } from '../pass/context';
 import type { JournalPass } from '../pass/record';
 import type { JournalReaders } from '../readers';
+import { positionExitContext } from '../sizing/position-exit-context';
 import { closedBiasHistory } from '../statistics/closed-history';
 import { commentaryScoresForHistory } from '../statistics/history-scores';
 import { createBiasStatistics } from '../statistics/study-reader';
@@ -27,6 +28,7 @@ import type {
   JournalSetup,
   JournalTargets,
   NamedSignal,
+  OpenPosition,
   PassTrade,
   ReadTradeStudy,
 } from './types';
@@ -120,6 +122,16 @@ function immediateConfirmation(
     time: confirmedAt,
     frameMs: fast.frameMs,
   };
+}
+
+/** What the last minutes say of leaving the open position. */
+function readExit({ market }: JournalPass, position: OpenPosition | undefined): PassTrade['exit'] {
+  const { live, quote, sources, now, tickSize } = market;
+  if (!position || !live || !quote) return undefined;
+  const minutes = sources.chart('1m') ?? sources.of('1m');
+  const bars = minutes ? closedBiasHistory(minutes) : [];
+  const { side: positionSide, entry: average } = position;
+  return positionExitContext({ positionSide, average, price: quote.price, bars, now, tickSize });
 }
 
 /** Keeps the studies of one pass: to know that a study still holds, its reader looks at all bars. */
@@ -234,7 +246,8 @@ export function createTradeStep(needs: TradeStepNeeds): TradeStep {
     };
     const answer = decide(pass, facts);
     const { counted, ...call } = answer;
-    const { idea, levels } = ideaToSize(pass, answer, targets);
+    const exit = readExit(pass, facts.position);
+    const { idea, levels } = ideaToSize(pass, answer, targets, exit);
     return {
       ...facts,
       ...call,
@@ -246,6 +259,7 @@ export function createTradeStep(needs: TradeStepNeeds): TradeStep {
       fibonacci: dailyFibonacciChoice(entry.dailyFibonacci),
       levels,
       idea,
+      exit,
       size: counted?.size,
       historyPending: counted?.historyPending ?? false,
       sizing: readSizingInput(
@@ -257,6 +271,7 @@ export function createTradeStep(needs: TradeStepNeeds): TradeStep {
           isCalled: call.decision !== undefined,
           durationMs,
           setupRow,
+          exit,
         },
         readers,
       ),

@@ -4,6 +4,7 @@ import type { Bar } from '../../market-time/types';
 import type { EntryConfluence, EntryRange } from '../outlook/types';
 import type { DailyFibonacciReaction } from '../readings/daily-fibonacci';
 import type { FastAverageExtension } from '../readings/fast-average-extension';
+import type { ExitContext } from '../sizing/position-exit-context';
 import type { JournalSizingInput, SizingReport } from '../sizing/types';
 import type { ReadBiasStudy } from '../statistics/study-reader';
 import type { ForecastCue, OutcomeSample, SessionOdds, StatisticalSignal } from '../statistics/types';
@@ -650,6 +651,8 @@ export interface PassTrade {
   /** By side, what a target of the trader gives; only while its dialog is open. */
   readonly previews: Readonly<Partial<Record<TradeSide, TradeLevelProjection>>>;
   readonly position?: OpenPosition;
+  /** Whether the market speaks for leaving it. */
+  readonly exit?: ExitContext;
   readonly realtime?: RealtimeTrade;
   /** Reads each study once in this pass. */
   readonly readStudy: ReadTradeStudy;

@@ -2,8 +2,6 @@ import { renderIbkrAccount } from '../../brokers/ibkr/account/box';
 import { createIbkrLimits } from '../../brokers/ibkr/account/limits';
 import { ibkrBroker } from '../../brokers/ibkr/broker';
 import { createIbkrCore } from '../../brokers/ibkr/core';
-import { direct } from '../../brokers/ibkr/orders/direct';
-import { ideaMargin } from '../../brokers/ibkr/orders/margin';
 import { microObjection } from '../../brokers/ibkr/orders/micro';
 import { setupIbkrTicket } from '../../brokers/ibkr/ticket/ticket';
 import { type IbkrExecutions, readExecutions } from '../../brokers/ibkr/transport';
@@ -11,20 +9,15 @@ import type { IbkrCore } from '../../brokers/ibkr/types';
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { $ } from '../../shell/lookup';
 import { paintHidden } from '../../shell/paint';
-import { protectionAlertType } from '../../tables-alerts/alerts/alert-journal';
 import { ibkrAccountId, ibkrKey, isIbkrRisk } from '../../trading/accounts/account-key';
+import { createDepartures } from '../../trading/accounts/departures';
+import { askQuestion } from '../../trading/desk/question';
 import type { RiskMetrics } from '../../trading/risk/types';
 import type { Panel } from '../panel';
 
-/** An operation of `brokers/ibkr/orders` on this window's relay. */
-type Bound<Operation> = Operation extends (core: IbkrCore, ...rest: infer Rest) => infer Result
-  ? (...rest: Rest) => Result
-  : never;
-
 /** What ideas, strategies and statistics ask of the IBKR accounts, which they name by their ids. */
 export interface IbkrTrading {
-  direct: Bound<typeof direct>;
-  ideaMargin: Bound<typeof ideaMargin>;
+  core: IbkrCore;
   metrics(account: string): RiskMetrics;
   executions(): Promise<Partial<IbkrExecutions>>;
 }
@@ -59,8 +52,7 @@ export function wireIbkrTrading(panel: Panel): void {
     },
     orderMarket: known => risk.orderMarket(known ? market() : undefined),
     microObjection: body => microObjection(venues.context(), body, venues.hasEntryProtection),
-    alarm: text =>
-      void (panel.market && panel.alerts.record(panel.market, 'IBKR', protectionAlertType, text, Date.now())),
+    alarm: text => trading.zirivez.alarm(text, 'IBKR'),
     changed: () => ticket.draw(),
   });
   const ticket = setupIbkrTicket(core, dialog, {
@@ -98,7 +90,13 @@ export function wireIbkrTrading(panel: Panel): void {
     for (const id of idsOf([before])) if (!dialog.element.open) ticket.clearSelection(id);
     follow();
   });
-  trading.accounts.addGuarded(departure => limits.unwatchedBy(departure, linked()));
+  // The end of this relay concerns no other broker, and the end of another relay not this one.
+  trading.accounts.addGuarded(departure =>
+    departure === 'relay' ? [] : limits.unwatchedBy(departure, linked()),
+  );
+  const stopping = createDepartures(askQuestion);
+  stopping.addGuarded(departure => limits.unwatchedBy(departure, linked()));
+  dialog.guardStop(stop => stopping.depart('relay', stop));
   risk.addBroker(limits.riskBroker);
   desk.addWarnings(core.dangers.warnings);
 
@@ -126,8 +124,7 @@ export function wireIbkrTrading(panel: Panel): void {
     }),
   );
   panel.ibkrTrading = {
-    direct: (...rest) => direct(core, ...rest),
-    ideaMargin: (...rest) => ideaMargin(core, ...rest),
+    core,
     metrics: limits.metrics,
     executions: () => readExecutions(accounts.status().code),
   };

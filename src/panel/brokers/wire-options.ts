@@ -8,7 +8,7 @@ import type { Panel } from '../panel';
 /** Lets the options on the Nasdaq-100 futures weigh on the journal's bias. */
 export function wireOptions(panel: Panel): void {
   if (panel.mode.detached) return;
-  const shownName = () => panel.market?.contract.name ?? '';
+  const shownName = () => panel.market?.contract?.name ?? '';
   const needed = () => !panel.replayMarket && /^M?NQ[HMUZ]\d{1,4}$/i.test(shownName());
   const chain = setupOptionsAnalysis({
     settings: panel.settings,

@@ -4,20 +4,20 @@ import type { Panel } from '../panel';
 /** Gives the order journal the accounts of all brokers. */
 export function wireOrderJournal(panel: Panel): void {
   if (panel.mode.detached) return;
-  const ibkrSnapshot = () => panel.ibkr?.accounts.snapshot();
   const journal = setupOrderJournal(panel.local, () => {
-    const ibkr = ibkrSnapshot();
+    const ibkr = panel.ibkr?.accounts.summary();
     return {
       token: panel.token,
       zirivez: panel.zirivezAccounts,
       ibkr: ibkr?.connected ? ibkr.accounts : [],
+      pollIbkr: () => panel.ibkr?.accounts.pollNow(),
       rithmic: panel.rithmic?.accounts() ?? [],
       rithmicOrders: (...asked) => panel.rithmicTrading!.readRithmicOrders(...asked),
       contractName: id => panel.contracts.find(contract => contract.id === id)?.name,
     };
   });
   panel.followBrokers?.(() => {
-    journal.capture(ibkrSnapshot());
+    journal.capture(panel.ibkr?.accounts.snapshot());
     journal.draw();
   });
 }

@@ -12,6 +12,7 @@ import type { RelayDesk } from '../../brokers/venue/relay-desk';
 import { scopeKey } from '../../brokers/venue/scope';
 import type { BrokerChartContext, IbkrBroker, RelayBroker, RelayScope } from '../../brokers/venue/types';
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
+import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import { type AccountKey, isExternalRisk } from '../../trading/accounts/account-key';
 import { askQuestion } from '../../trading/desk/question';
@@ -26,6 +27,7 @@ export interface RelayVenues {
   context(): BrokerChartContext | undefined;
   /** A broker's accounts or holdings have changed. */
   changed(): void;
+  onChange(listener: () => void): void;
   /** The accounts to keep fresh: the chart's first, then the group's. */
   watched(): AccountKey[];
   hasEntryProtection(scope: RelayScope): boolean;
@@ -65,6 +67,7 @@ export function wireRelayVenues(panel: Panel): void {
   let ibkr: IbkrBroker | undefined;
   let paused = false;
   let offered = '';
+  const listeners: (() => void)[] = [];
   const market = () => (panel.replayMarket ? undefined : panel.market);
 
   const desk: RelayDesk = {
@@ -119,6 +122,7 @@ export function wireRelayVenues(panel: Panel): void {
     offered = now;
     if (isNew) accounts.refreshTradingAccountChoices();
     else if (watched().length || desk.context()) groups.syncIbkrChartTrading();
+    for (const listener of listeners) guard('relay accounts', listener);
   }
   panel.followBrokers?.(changed);
 
@@ -145,6 +149,7 @@ export function wireRelayVenues(panel: Panel): void {
     addRithmic: broker => add('Rithmic', broker),
     context: desk.context,
     changed,
+    onChange: listener => void listeners.push(listener),
     watched,
     hasEntryProtection: scope => desk.entryProtections.has(scopeKey(scope)),
     routeIbkrTicketProtectedAdd: entry => routeTicketAdd(desk, entry),

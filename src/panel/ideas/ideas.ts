@@ -1,6 +1,9 @@
 import type { IdeaAccounts } from '../../ideas/accounts/types';
+import type { IdeaDialog } from '../../ideas/dialog/types';
+import type { IdeaSender } from '../../ideas/sending/sender';
 import type { Review } from './wire-review';
 import type { Sizing } from './wire-sizing';
+import type { Voice } from './wire-voice';
 
 declare module '../panel' {
   interface Panel {
@@ -14,4 +17,7 @@ export interface Ideas {
   readonly accounts: IdeaAccounts;
   readonly review: Review;
   readonly sizing: Sizing;
+  readonly sender: IdeaSender;
+  readonly dialog: IdeaDialog;
+  readonly voice: Voice;
 }

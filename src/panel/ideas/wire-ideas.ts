@@ -1,8 +1,10 @@
 import type { Panel } from '../panel';
 import type { Ideas } from './ideas';
 import { wireIdeaAccounts } from './wire-idea-accounts';
+import { wireIdeaDialog, wireIdeaSender } from './wire-idea-dialog';
 import { wireReview } from './wire-review';
 import { wireSizing } from './wire-sizing';
+import { wireVoice } from './wire-voice';
 
 /** Builds the ideas. While it is built a part may use those before it; the later ones only from its callbacks. */
 export function wireIdeas(panel: Panel): void {
@@ -12,5 +14,8 @@ export function wireIdeas(panel: Panel): void {
   ideas.accounts = wireIdeaAccounts(panel, trading);
   ideas.review = wireReview(panel, journal);
   ideas.sizing = wireSizing(panel, ideas);
+  ideas.sender = wireIdeaSender(panel, trading, ideas);
+  ideas.dialog = wireIdeaDialog(panel, ideas);
+  ideas.voice = wireVoice(panel, ideas.review);
   panel.ideas = ideas;
 }

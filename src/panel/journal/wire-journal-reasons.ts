@@ -44,7 +44,7 @@ export function wireJournalReasons(panel: Panel): void {
   if (!chart || !journal || !choices || !focus) return;
   journal.group('reasons', pass => readReasons(pass, readers));
   panel.entryReferences = realtimeEntryReferences;
-  panel.realtimeReading = pass => realtimeTechnicalReading(pass, readers, panel.journalPlayer?.includes);
+  panel.realtimeReading = pass => realtimeTechnicalReading(pass, panel.journalPlayer?.includes);
 
   panel.tradeReasons = (market, now) => {
     const pass = journal.latest(market, now, readingLife);

@@ -17,7 +17,11 @@ declare module '../panel' {
     /** The journal's own buy or sell on the chart. */
     chartSignal?(market: MarketState | undefined, now: number): JournalSignal | undefined;
     /** Whether a trade may be entered now and how, asked again just before its order is prepared. */
-    entryPolicyFor?(idea: TradeIdea, market?: MarketState): EntryOrderDecision;
+    entryPolicyFor?(
+      idea: TradeIdea,
+      market?: MarketState,
+      decide?: (price: number, asOf: number) => EntryOrderDecision,
+    ): EntryOrderDecision;
     /** The prices that an entry of real-time speech may wait for. */
     entryReferences?: ReadEntryReferences;
   }
@@ -44,10 +48,10 @@ export function wireJournalTrade(panel: Panel): void {
   const entry = createChartEntry(targets);
   journal.view('chart entry', entry.follow);
   journal.onReset(entry.forget);
-  panel.entryPolicyFor = (idea, market = panel.displayMarket()) => {
+  panel.entryPolicyFor = (idea, market = panel.displayMarket(), decide) => {
     const now = market?.replayTime ?? Date.now();
     const pass = journal.latest(market, now);
-    return currentJournalEntryPolicy(pass && entrySnapshot(pass), idea, market, now);
+    return currentJournalEntryPolicy(pass && entrySnapshot(pass), idea, market, now, decide);
   };
 
   panel.chartSignal = (market, now) => {

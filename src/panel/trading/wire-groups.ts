@@ -9,7 +9,7 @@ import { createGroupDialog } from '../../trading/groups/group-dialog';
 import { createGroupVenue } from '../../trading/groups/group-venue';
 import { createGroups } from '../../trading/groups/groups';
 import type { Operation } from '../../trading/groups/operations';
-import type { GroupAction, GroupBroker, GroupOrder } from '../../trading/groups/types';
+import type { GroupAction, GroupBroker, GroupedAccount, GroupOrder } from '../../trading/groups/types';
 import { zirivezGroupBroker } from '../../trading/groups/zirivez-group';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
@@ -20,6 +20,8 @@ export interface Groups {
   inForce(): boolean;
   /** The accounts of the group in force, which must be kept fresh and watched. */
   keys(): readonly AccountKey[];
+  /** Every account that may join a group. */
+  accounts(): readonly GroupedAccount[];
   /** The accounts that are ticked in the open dialog; absent while it is closed. */
   ticked(): readonly AccountKey[] | undefined;
   /** An operation of the group or of the broker bar is under way. */
@@ -141,6 +143,7 @@ export function wireGroups(panel: Panel, trading: () => Trading): Groups {
   return {
     ...routes,
     keys,
+    accounts: context.accounts,
     ticked: dialog.ticked,
     busy: operations.busy,
     exiting: operations.exiting,

@@ -12,6 +12,7 @@ export interface WebOrder {
     event: Event | undefined,
     draft: ZirivezDraft,
     execute: () => Promise<ActionResult>,
+    ended?: () => void,
   ): Promise<boolean>;
   /** Throws when the embedded page is about to write what the trader hasn't confirmed. */
   authorize(scope: ZirivezScope, path: string, body: object, record: ZirivezAccount | undefined): void;

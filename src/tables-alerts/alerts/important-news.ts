@@ -1,3 +1,5 @@
+import { titleKey } from '../../shell/title-key';
+
 /** What the alerts read of a news article. */
 export interface NewsHeadline {
   headline: string;
@@ -63,11 +65,7 @@ export function recentImportantNews(
     .map(item => {
       const { headline, provider = '', tone } = item;
       return {
-        key: headline
-          .toLowerCase()
-          .normalize('NFKC')
-          .replace(/[^\p{L}\p{N}]+/gu, ' ')
-          .trim(),
+        key: titleKey(headline),
         time: item.time!,
         name: headline,
         value: (item.public ? item.publisherName : providers[provider]) || provider,

@@ -37,6 +37,7 @@ export interface WebOrderContext {
 interface Review {
   operation: WebOrderOperation;
   execute(): Promise<ActionResult>;
+  ended?(): void;
   timer?: ReturnType<typeof setTimeout>;
   /** From the trader's confirmation on. It ends with the review. */
   permit?: WebOrderPermit;
@@ -63,6 +64,7 @@ export function setupZirivezWebOrder({ area, account, status }: WebOrderContext)
 
   function close(): void {
     clearTimeout(open?.timer);
+    open?.ended?.();
     open = undefined;
     view.hide();
   }
@@ -76,6 +78,7 @@ export function setupZirivezWebOrder({ area, account, status }: WebOrderContext)
     event: Event | undefined,
     draft: ZirivezDraft,
     execute: Review['execute'],
+    ended?: () => void,
   ): Promise<boolean> {
     if (hasLocalLevels(draft))
       return refuse('Configure les protections locales dans la fenêtre de l’extension Quorvantelis.');
@@ -85,7 +88,7 @@ export function setupZirivezWebOrder({ area, account, status }: WebOrderContext)
     const operation = snapshotIntent(draft);
     if (!operation || String(operation.accountId) !== account()) return refuse(unavailableMessage);
 
-    const started: Review = { operation, execute };
+    const started: Review = { operation, execute, ended };
     open = started;
     try {
       await view.show(operation.summary, event.target);

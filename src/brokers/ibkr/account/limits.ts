@@ -86,7 +86,7 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check, report
       const chart = services.chartAccount();
       function leaves(id: string): boolean {
         if (departure === 'account') return id === chart && !linked.includes(id);
-        return departure === 'group' ? id !== chart : departure === 'replay' || departure === 'window';
+        return departure === 'group' ? id !== chart : ['replay', 'window', 'relay'].includes(departure);
       }
       const isGuarded = (id: string) =>
         held(id).positions.some(isFuture) && services.profiles.live(ibkrKey(id), metrics(id)).active;

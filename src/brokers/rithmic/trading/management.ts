@@ -28,6 +28,7 @@ export function manageRithmicAccount(
   symbol: string,
   action: BarAction,
   wanted: Active,
+  marks?: Pick<RithmicOrderRequest, 'auto'>,
 ): Promise<ActionResult> {
   const { state, lanes, mutate } = core;
   const active = onSameRelay(core, key, wanted);
@@ -41,7 +42,7 @@ export function manageRithmicAccount(
   const work: Work = async turn => {
     const snapshot = await state.refresh(key);
     if (!snapshot || !turn.active() || !state.ready(key)) return unsent(changed);
-    if (action === 'flat') return mutate(key, 'flat', { symbol });
+    if (action === 'flat') return mutate(key, 'flat', { symbol, ...marks });
     const expiry = rithmicExpiry(symbol);
     const held = holding(snapshot, expiry).position?.quantity;
     if (!held) return unsent('Aucune position à inverser.');

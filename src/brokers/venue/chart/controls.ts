@@ -18,6 +18,7 @@ export function setupChartControls(desk: RelayDesk, pick: ProtectionPick): (isSh
     paintHidden(group, !isShown);
     if (!isShown) return;
     const context = desk.context();
+    paintAttribute(group, 'data-provider', context?.provider ?? '');
     const pause = desk.paused() ? 'Reviens au graphique actuel pour placer un TP ou un SL.' : undefined;
     const note = renderIbkrManualProtection(desk, 'chart-open-ibkr-protection', context, pause);
     const actions = context && ibkrProtectionContext(context) ? ibkrChartProtectionActions(context) : {};

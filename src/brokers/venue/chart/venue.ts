@@ -18,7 +18,7 @@ export interface RelayVenueServices {
   pick: ProtectionPick;
 }
 
-function marginCallLine(price: number | undefined): ChartLevel[] {
+function marginCallLine(price: number | undefined, last: number | undefined): ChartLevel[] {
   if (price === undefined || !Number.isFinite(price)) return [];
   return [
     {
@@ -26,6 +26,8 @@ function marginCallLine(price: number | undefined): ChartLevel[] {
       label: 'Appel de marge IBKR estimé',
       tag: 'Appel marge IBKR ≈',
       price,
+      // It often lies thousands of points away, and would press the candles flat.
+      scalePrice: last,
       color: '#ff6278',
     },
   ];
@@ -57,6 +59,7 @@ export function createRelayVenue(
     grab: at => pick.grab(at.price),
     position: last => ibkrChartPosition(desk.context(), last),
     close: () => void closeIbkrChartPosition(desk),
-    lossLevels: () => (provider === 'IBKR' ? marginCallLine(desk.ibkr().marginCallPrice()) : []),
+    lossLevels: () =>
+      provider === 'IBKR' ? marginCallLine(desk.ibkr().marginCallPrice(), market()?.last?.price) : [],
   };
 }

@@ -1,3 +1,4 @@
+import { titleKey } from '../../../shell/title-key';
 import type { VoicePart } from '../../arguments/types';
 import type { AnnouncedEvent, PublishedNews, PublishedRelease } from '../types';
 
@@ -29,14 +30,6 @@ export function importantLivePublication(event: AnnouncedEvent): boolean {
   const { title, dateOnly, allDay, cancelled, stars = 0 } = event;
   return !dateOnly && !allDay && !cancelled && (majorRelease.test(title) || stars >= importantStars);
 }
-
-/** The title in few words, so that the same headline of two sources is one. */
-const plainTitle = (title: string) =>
-  title
-    .normalize('NFKC')
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, ' ')
-    .trim();
 
 function cutHeadline(title: string): string {
   if (title.length <= headlineLength) return title;
@@ -71,7 +64,7 @@ export function newsCall(row: PublishedNews): NewsCall | undefined {
   const title = cutHeadline(row.title.trim());
   const text = `Nouvelle importante. ${title}${/[.!?…]$/.test(title) ? '' : '.'}`;
   return {
-    ...call(`headline:${plainTitle(row.title)}`, text),
+    ...call(`headline:${titleKey(row.title)}`, text),
     ...(row.translate && { speechHeadlines: [{ title, ...row.translate }] }),
   };
 }

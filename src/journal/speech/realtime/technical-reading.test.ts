@@ -19,7 +19,7 @@ function readUnit(key: string, of: JournalPass = pass, row = of.units.chartRow(k
     resistances: [],
   };
   const message = 'Rien à signaler. Attendre.';
-  return realtimeTechnicalReading(withTrade(of, { realtime, message }), {});
+  return realtimeTechnicalReading(withTrade(of, { realtime, message }));
 }
 
 test.each(['1m', '5m', '15m', 'last-1h', 'last-4h'])(

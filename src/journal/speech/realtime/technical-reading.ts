@@ -3,7 +3,6 @@ import type { VoicePart } from '../../arguments/types';
 import { technicalFactors } from '../../bias-weights';
 import { currentRangeBar } from '../../outlook/range-position';
 import type { JournalPass } from '../../pass/record';
-import type { JournalReaders } from '../../readers';
 import { journalEntryGuard } from '../../trade/entry/entry-guards';
 import type { JournalRow, TechnicalVotes } from '../../types';
 import { candleFrameWindow } from '../../unit-window';
@@ -98,7 +97,6 @@ function windowPart(row: JournalRow, rolling: string): VoicePart {
  */
 export function realtimeTechnicalReading(
   pass: JournalPass,
-  readers: JournalReaders,
   includes: (section: string) => boolean = () => true,
 ): LiveReading | undefined {
   const { market, trade } = pass;
@@ -128,7 +126,7 @@ export function realtimeTechnicalReading(
   const breakout = unitBreakout(moment);
   const past = archivedWindow(moment);
   const signals = [
-    ...tradeSignals(moment, breakout, readers),
+    ...tradeSignals(moment, breakout),
     ...marketSignals(moment, breakout, past).map(signal => unitSignal(moment, signal)),
     ...sessionSignals(moment, past),
   ];

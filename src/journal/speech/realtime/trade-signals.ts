@@ -2,7 +2,6 @@ import type { VoicePart } from '../../arguments/types';
 import { spokenPrice } from '../../formats';
 import { commentaryRangePosition } from '../../outlook/range-position';
 import type { RangeBreakout } from '../../outlook/types';
-import type { JournalReaders } from '../../readers';
 import { closedBiasHistory } from '../../statistics/closed-history';
 import { journalEntryGuard } from '../../trade/entry/entry-guards';
 import { classifyJournalSetup } from '../../trade/setup';
@@ -143,7 +142,6 @@ function waitSignal({ pass, trade, entry, direction }: LiveMoment): Signal | und
 export function tradeSignals(
   moment: LiveMoment,
   breakout: RangeBreakout | undefined,
-  readers: JournalReaders,
 ): VoicePart[] {
   const { pass, row, trade } = moment;
   const parts: VoicePart[] = [];
@@ -154,7 +152,7 @@ export function tradeSignals(
     const title = 'Statistiques TP et SL';
     if (text) parts.push(unitSignal(moment, { section: 'trade', priority: 77, id, text, title }));
   }
-  const position = spokenPosition(pass, readers)?.management;
+  const position = spokenPosition(pass)?.management;
   if (position && urgentCodes.includes(position.code))
     parts.push({
       ...position,

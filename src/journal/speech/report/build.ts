@@ -123,7 +123,7 @@ export function createReport(readers: JournalReaders): JournalReport {
     if (key.startsWith('report:')) return reportSection(key, entry, isSpoken);
     switch (key) {
       case 'trade-call':
-        return tradePart(pass, spokenPosition(pass, readers), part('setup-qualification', snapshot, scope));
+        return tradePart(pass, spokenPosition(pass), part('setup-qualification', snapshot, scope));
       case 'setup-qualification':
         return setupQualification(pass);
       case 'selected-trend':

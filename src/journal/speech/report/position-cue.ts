@@ -1,38 +1,10 @@
-import type { Bar } from '../../../market-time/types';
 import { number } from '../../../shell/formats';
 import { type SpokenCue, voiceLevels } from '../../arguments/spoken-forms';
 import type { JournalPass } from '../../pass/record';
-import type { JournalReaders } from '../../readers';
-import { closedBiasHistory } from '../../statistics/closed-history';
-import type { TradeSide } from '../../trade/types';
-import type { CueLine, JournalRow, PriceBounds, ProtectionLevel } from '../../types';
+import type { ExitContext } from '../../sizing/position-exit-context';
+import type { CueLine, JournalRow, ProtectionLevel } from '../../types';
 import { visualCue } from '../../visual-cues';
 import { joinSentences, sideWord, spokenQuantity } from './subject';
-
-/** What the exit of an open position is judged by. */
-export interface PositionMoment {
-  positionSide: TradeSide;
-  price: number;
-  /** Bars of one minute. */
-  bars: readonly Bar[];
-  now: number;
-  tickSize?: number;
-  /** The mean price of the entries. */
-  average: number;
-}
-
-/** Whether the market speaks for leaving an open position. */
-export interface PositionAssessment {
-  code: string;
-  /** French sentence. */
-  message: string;
-  /** An exit may be proposed. */
-  allowed: boolean;
-  profitPoints?: number;
-  /** The short range, and its bound that was broken and taken back. */
-  range?: PriceBounds;
-  reclaim?: { level: number; extreme: number; active: boolean; confirmedAt: number };
-}
 
 /** What the market says for or against holding a position. */
 export interface ManagementCue extends SpokenCue {
@@ -48,7 +20,7 @@ export interface SpokenPosition {
   management?: ManagementCue;
 }
 
-function positionLines({ reclaim, range }: PositionAssessment): CueLine[] {
+function positionLines({ reclaim, range }: ExitContext): CueLine[] {
   const lines: CueLine[] = [];
   if (reclaim) {
     const label = reclaim.active ? 'Borne réintégrée' : 'Borne reprise puis perdue';
@@ -66,7 +38,7 @@ function positionLines({ reclaim, range }: PositionAssessment): CueLine[] {
 
 /** Tells what an open position has gained or lost and whether the market speaks for leaving it. */
 export function positionManagementCueForVoice(
-  assessment: PositionAssessment | undefined,
+  assessment: ExitContext | undefined,
   row: Pick<JournalRow, 'key' | 'label'> | undefined,
   side: number,
 ): ManagementCue | undefined {
@@ -92,32 +64,19 @@ export function positionManagementCueForVoice(
 }
 
 /** Reads the open position of a pass with the stop and the target of the outlook. */
-export function spokenPosition(
-  { market, bias, trade }: JournalPass,
-  { positionAssessment }: Pick<JournalReaders, 'positionAssessment'>,
-): SpokenPosition | undefined {
+export function spokenPosition({ market, bias, trade }: JournalPass): SpokenPosition | undefined {
   const position = trade?.position;
   if (!position || !market.live || !market.quote) return undefined;
   const { side, entry, quantity } = position;
-  const { sources, now, tickSize, quote } = market;
   const { tp, sl } = bias.general ? bias.unitPlan('15m', true) : bias.technical;
   const levels = [
     { tag: 'TP indicatif', price: tp?.price ?? Number.NaN },
     { tag: 'SL indicatif', price: sl?.price ?? Number.NaN },
   ].filter(({ price }) => price > 0);
-  const minutes = sources.chart('1m') ?? sources.of('1m');
-  const assessment = positionAssessment?.({
-    positionSide: side,
-    price: quote.price,
-    bars: minutes ? closedBiasHistory(minutes) : [],
-    now,
-    tickSize,
-    average: entry,
-  });
   const size = quantity > 0 ? `, ${spokenQuantity(market, quantity)}` : '';
   return {
     text: `Position ouverte ${sideWord(side)}${size}.`,
     levels: voiceLevels(levels, entry, side),
-    management: positionManagementCueForVoice(assessment, bias.main, side),
+    management: positionManagementCueForVoice(trade.exit, bias.main, side),
   };
 }

@@ -55,14 +55,11 @@ test('says why there is no trade', () => {
 });
 
 test('puts the open position before a new trade', () => {
-  const held = withTrade(pass, { position: { side: -1, entry: 20_000, quantity: 3 } });
-  const sentence = 'La structure tient.';
-  const position = spokenPosition(held, {
-    positionAssessment: ({ average, price }) => ({
-      ...{ code: 'holds', allowed: false, message: sentence },
-      profitPoints: average - price > 0 ? 12 : -12,
-    }),
-  })!;
+  const held = withTrade(pass, {
+    position: { side: -1, entry: 20_000, quantity: 3 },
+    exit: { code: 'await-confirmation', allowed: false, message: 'La structure tient.', profitPoints: 12 },
+  });
+  const position = spokenPosition(held)!;
   const { text } = tradeCallForVoice(held, position);
   expect(text).toMatch(/^Position ouverte Short, 3 contrats\. /);
   expect(text).toMatch(

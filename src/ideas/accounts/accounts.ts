@@ -1,0 +1,100 @@
+import { marketNow } from '../../feeds/market-clock';
+import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
+import type { MarketState } from '../../feeds/types';
+import { messageOf } from '../../shell/net/failures';
+import { type AccountKey, type Broker, brokerOf } from '../../trading/accounts/account-key';
+import { type ActionResult, unknown, unsent } from '../../trading/action-result';
+import { replayProfile } from '../../trading/risk/limits/profiles';
+import { biasChanged } from '../../trading/risk/orders/order-block';
+import { heldPosition } from './inventory';
+import { type IdeaSource, unlisted } from './source';
+import type { IdeaAccounts, StrategyScope, TradeIdeaScope } from './types';
+
+/** What the accounts of the ideas need of the panel. */
+export interface IdeaAccountsNeeds {
+  /** Absent where a venue isn't built. */
+  sources: Partial<Record<Broker | 'replay', IdeaSource>>;
+  market(): MarketState | undefined;
+  chartAccount(): AccountKey | undefined;
+  /** The accounts of the group in force. */
+  linked(): readonly AccountKey[];
+  show(result: ActionResult): void;
+  onChange: IdeaAccounts['onChange'];
+}
+
+/** Chooses the venue of the shown market for each question of the ideas. */
+export function createIdeaAccounts(needs: IdeaAccountsNeeds): IdeaAccounts {
+  const { sources, market } = needs;
+  const isReplay = () => market()?.replayTime !== undefined;
+
+  function chartSource(): IdeaSource | undefined {
+    const key = needs.chartAccount();
+    return sources[isReplay() ? 'replay' : key ? brokerOf(key) : 'zirivez'];
+  }
+
+  function tradeIdeaOrderScope(): TradeIdeaScope | undefined {
+    const state = market();
+    const contract = state?.contract;
+    return contract && !contract.readOnly && !isIbkrEquity(contract) ? chartSource()?.scope(state) : undefined;
+  }
+
+  function strategyScope(): StrategyScope | undefined {
+    const [state, source] = [market(), chartSource()];
+    if (!state?.contract || !source || isIbkrEquity(state.contract)) return undefined;
+    return {
+      ...source.strategy(state),
+      state,
+      now: state.replayTime === undefined ? marketNow(state) : state.replayTime,
+      position: () => heldPosition(source.held()).quantity,
+    };
+  }
+
+  /** The source of a scope, while that is still the chart's. */
+  function sourceOf({ key, state }: TradeIdeaScope): IdeaSource | undefined {
+    const current = tradeIdeaOrderScope();
+    return current?.key === key && current.state === state ? chartSource() : undefined;
+  }
+
+  function failed(error: unknown): ActionResult {
+    const result = unknown(`État de l’envoi à vérifier dans les ordres ouverts. ${messageOf(error)}`);
+    needs.show(result);
+    return result;
+  }
+
+  return {
+    tradeIdeaOrderScope,
+    strategyScope,
+    onChange: needs.onChange,
+    biasAutomationPosition: () => (market()?.contract ? heldPosition(chartSource()?.held()) : {}),
+    readPositionSizingAccounts() {
+      const [state, now] = [market(), Date.now()];
+      if (isReplay()) return sources.replay ? [sources.replay.sizing(replayProfile, state, now)] : [];
+      const keys = needs.linked().length ? needs.linked() : [needs.chartAccount() || []].flat();
+      return keys.map(key => sources[brokerOf(key)]?.sizing(key, state, now) ?? unlisted(key));
+    },
+    async sendBracket(scope, order, still, click) {
+      const source = sourceOf(scope);
+      if (!source) return unsent(biasChanged);
+      return source.sendBracket(scope, order, () => sourceOf(scope) === source && still(), click).catch(failed);
+    },
+    sendStrategyOrder(scope, order, time, still) {
+      const applies = () => {
+        const { state, accountId, instrumentId, permitted } = strategyScope() ?? {};
+        const isSame = state === scope.state && accountId === scope.accountId;
+        return isSame && instrumentId === scope.instrumentId && permitted === true && still();
+      };
+      if (!applies()) return unsent('Automatisation désactivée avant l’envoi.');
+      try {
+        const result = chartSource()!.sendStrategyOrder(scope, order, time, applies);
+        return result instanceof Promise ? result.catch(failed) : result;
+      } catch (error) {
+        return failed(error);
+      }
+    },
+    async margin(scope, idea, quantity, still) {
+      const failure = { error: 'Aperçu de marge IBKR indisponible.' };
+      const preview = sourceOf(scope)?.margin?.(scope, idea, quantity, () => !!sourceOf(scope) && still());
+      return preview?.catch(() => failure) ?? failure;
+    },
+  };
+}

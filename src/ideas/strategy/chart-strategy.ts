@@ -1,0 +1,116 @@
+import type { StorageArea } from '../../shell/host';
+import { $ } from '../../shell/lookup';
+import { paintDisabled, paintHidden, paintText } from '../../shell/paint';
+import { type ChartStrategy, storedStrategy, strategyProblem } from './definition';
+import { createStrategyForm } from './form';
+import { createStrategyRunner, type RunnerNeeds } from './runner';
+
+const storageKey = 'zirivezChartStrategy';
+
+/** Runs the strategy's switch and dialog, and gives what the market drives it by. The arming is never stored. */
+export function setupChartStrategy(storage: StorageArea, needs: Omit<RunnerNeeds, 'say' | 'changed'>) {
+  const toggle = $<HTMLInputElement>('chart-strategy-enabled')!;
+  const edit = $('chart-strategy-edit')!;
+  const badge = $('chart-strategy-armed')!;
+  const dialog = $<HTMLDialogElement>('strategy-dialog')!;
+  const formElement = $<HTMLFormElement>('strategy-form')!;
+  const submit = $<HTMLButtonElement>('strategy-save')!;
+  const automatic = $<HTMLInputElement>('strategy-auto')!;
+  const scopeLabel = $('strategy-scope')!;
+  const status = $('strategy-status')!;
+
+  const say = (text: string) => paintText(status, text);
+  const runner = createStrategyRunner({ ...needs, say, changed: () => draw() });
+  let form: ReturnType<typeof createStrategyForm> | undefined;
+  let strategy: ChartStrategy | undefined;
+  /** The stored record is being read or written. */
+  let busy = true;
+
+  function draw(): void {
+    const { enabled, armed } = runner;
+    toggle.checked = enabled;
+    automatic.checked = armed;
+    paintDisabled(toggle, busy);
+    paintDisabled(submit, busy);
+    paintHidden(edit, !enabled);
+    paintHidden(badge, !armed);
+    paintText(edit, armed ? 'Auto actif · Modifier' : 'Modifier la stratégie');
+    if (!dialog.open) return;
+    const scope = needs.getScope();
+    paintDisabled(automatic, !enabled || !scope?.permitted || busy);
+    paintText(scopeLabel, scope?.label ?? 'Choisis un compte de trading autorisé ou charge un Replay.');
+  }
+
+  function sync(): void {
+    if (runner.armed) runner.sync();
+    if (dialog.open) draw();
+  }
+
+  function open(): void {
+    form ??= createStrategyForm(formElement);
+    form.fill(strategy);
+    if (!dialog.open) dialog.showModal();
+    sync();
+  }
+
+  async function load(): Promise<void> {
+    try {
+      const stored = (await storage.get(storageKey))[storageKey] as { strategy?: object; enabled?: unknown } | undefined;
+      strategy = stored?.strategy && storedStrategy(stored.strategy);
+      if (stored?.enabled === true) runner.run(strategy);
+    } catch {
+      say('Impossible de charger la stratégie.');
+    }
+    busy = false;
+    draw();
+  }
+
+  async function save(next: ChartStrategy, enabled: boolean): Promise<boolean> {
+    if (busy) return false;
+    busy = true;
+    if (runner.armed) say('Automatisation désactivée.');
+    runner.disarm();
+    try {
+      await storage.set({ [storageKey]: { strategy: next, enabled } });
+      strategy = next;
+      runner.run(enabled ? next : undefined);
+      return true;
+    } catch {
+      say('Impossible d’enregistrer la stratégie.');
+      return false;
+    } finally {
+      busy = false;
+      draw();
+    }
+  }
+
+  toggle.addEventListener('change', async () => {
+    const wanted = toggle.checked;
+    if (!wanted) {
+      // It stops at once, whatever becomes of the write.
+      if (runner.armed) say('Automatisation désactivée.');
+      runner.run(undefined);
+    }
+    if (strategy) await save(strategy, wanted);
+    if (wanted) open();
+  });
+  for (const button of [edit, badge]) button.addEventListener('click', open);
+  formElement.addEventListener('submit', async event => {
+    event.preventDefault();
+    const typed = form!.read();
+    const problem = strategyProblem(typed);
+    if (problem) say(problem);
+    else if (formElement.reportValidity() && (await save(typed, true)))
+      say('Stratégie enregistrée. Les prochains signaux apparaîtront sur le graphique.');
+  });
+  automatic.addEventListener('change', () => {
+    if (!automatic.checked) {
+      runner.disarm();
+      say('Automatisation désactivée.');
+    } else if (!busy) runner.arm();
+    draw();
+  });
+  void load();
+
+  return { observe: runner.observe, marks: runner.marks, sync, isArmed: () => runner.armed };
+}

@@ -1,0 +1,52 @@
+import { technicalRiskData } from '../../chart/series/unit-source';
+import { marketNow } from '../../feeds/market-clock';
+import type { IdeaAccounts } from '../../ideas/accounts/types';
+import { setupChartStrategy } from '../../ideas/strategy/chart-strategy';
+import { createDangers } from '../../ideas/strategy/dangers';
+import type { ReadBias } from '../../ideas/strategy/types';
+import { closedBiasHistory } from '../../journal/statistics/closed-history';
+import { recentPriceAge } from '../../tables-alerts/technical/technical-summary';
+import type { Panel } from '../panel';
+import type { Trading } from '../trading/trading';
+
+/** What the live feed tells the strategy. */
+export interface Strategy {
+  /** A trade or a history has come in. */
+  observe(time: number): void;
+  /** The feed has opened or closed. */
+  sync(): void;
+}
+
+/** Drives the strategy by the live market and the replay, and shows its marks and its dangers. */
+export function wireStrategy(panel: Panel, trading: Trading, accounts: IdeaAccounts): Strategy {
+  const readBias: ReadBias = (state, now) => {
+    const isFresh = state.feedReady && Math.abs(now - (state.last?.time ?? 0)) <= recentPriceAge;
+    if (state.replayTime === undefined && !isFresh) return undefined;
+    return panel.confirmedTradeBias?.(state, now, key => {
+      const source = technicalRiskData(state, key, now);
+      return source ? closedBiasHistory(source) : [];
+    });
+  };
+  const dangers = createDangers(panel.scheduleChartRender);
+  const { observe, marks, sync, isArmed } = setupChartStrategy(panel.local, {
+    getScope: () => accounts.strategyScope(),
+    send: (...order) => accounts.sendStrategyOrder(...order),
+    readBias,
+    dangers,
+    redraw: panel.scheduleChartRender,
+  });
+  function observeLive(time: number): void {
+    const { market, replayMarket } = panel;
+    if (market?.historyLoaded && !market.refreshingAlertHistory && !replayMarket) observe(market, time);
+  }
+
+  trading.desk.addWarnings(dangers.warnings);
+  panel.chartMarks?.add('strategy', () => marks(panel.displayMarket()));
+  accounts.onChange(sync);
+  panel.replay?.observe({ enter: sync, leave: sync, rules: observe, needsIndicators: isArmed });
+  panel.ticks.add(1000, 60, 'strategy', () => {
+    sync();
+    if (panel.market) observeLive(marketNow(panel.market));
+  });
+  return { observe: observeLive, sync };
+}
