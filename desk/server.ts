@@ -29,7 +29,7 @@ export async function createDesk(options: DeskOptions = {}): Promise<Desk> {
   if (options.demoKeys) for (const company of companies) dayOf(company, world.clock.now());
   const { tape, clock, faults } = world;
 
-  const installation = createInstallation(world.clock, options);
+  const installation = createInstallation(world, options);
   // Each service answers below its own path; the pages take the rest.
   const services: [base: string, service: Service][] = [
     ['/desk', createControl(world, installation)],

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { version } from '../../package.json';
-import type { DeskClock } from '../clock';
 import type { PlayedClock } from '../page/clock';
 import { describeNqMinutes, type NqMinutes, sampleYears } from '../samples/nq-minutes';
+import type { ServiceWorld } from '../world';
 
 /** What the workstation finds at its first start, beyond a bare installation. */
 export interface Furnishing {
@@ -32,15 +32,20 @@ export interface Installation {
 
 /** Makes the installation that the desk starts with. */
 export function createInstallation(
-  clock: DeskClock,
-  { signedIn = true, demoKeys = false, sampleArchive = false, scene }: Partial<Furnishing> & { scene?: boolean },
+  { clock, faults }: Pick<ServiceWorld, 'clock' | 'faults'>,
+  {
+    signedIn = true,
+    demoKeys = false,
+    sampleArchive = false,
+    scene,
+  }: Partial<Furnishing> & { scene?: boolean },
 ): Installation {
   const archive = describeNqMinutes(clock.played.at, sampleYears(clock.played.at, scene));
   let now = { run: randomUUID(), signedIn, demoKeys, sampleArchive };
   return {
     facts: () => ({
       ...now,
-      clock: clock.played,
+      clock: { ...clock.played, at: clock.played.at + faults.browser.clockAhead },
       version,
       sampleArchive: now.sampleArchive ? archive : undefined,
     }),

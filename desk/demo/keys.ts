@@ -1,9 +1,9 @@
 import { createFxMacroKey } from '../../src/calendar-macro/fxmacro/key/key';
+import { globexBounds } from '../../src/market-time/time/clock';
 import type { ProviderId } from '../../src/providers/api-data/registry';
 import { createSavedCredentials } from '../../src/providers/api-data/saved-credentials';
 import { createAlphaVantageKey } from '../../src/providers/earnings/alpha-vantage-key';
 import type { ExtensionHost } from '../../src/shell/host';
-import { globexBounds } from '../../src/market-time/time/clock';
 import { startingAccounts } from '../vevozudu/accounts';
 import { demoRithmicLogin } from './rithmic-login';
 
@@ -65,7 +65,9 @@ export const demoKeys: readonly DemoKey[] = [
     key: 'PRACTICE-4102',
     install({ local }, name) {
       const { id, mll: value } = startingAccounts.find(account => account.name === name)!;
-      return local.set({ [`zirivezEnteredMll:${id}`]: { name, value, session: globexBounds(Date.now()).start } });
+      return local.set({
+        [`zirivezEnteredMll:${id}`]: { name, value, session: globexBounds(Date.now()).start },
+      });
     },
   },
 ];

@@ -8,14 +8,21 @@ export const sceneHistoryFrom = Date.UTC(2022, 6, 1);
 
 /** The scene's first quarter of an hour in the session (10:30), its length, and the quarters in which the tape comes back. */
 const firstQuarter = 66;
-const sceneQuarters = 11;
-const returnQuarters = 11;
+const sceneQuarters = 12;
+const returnQuarters = 10;
 
-/** One step of the trend, minute by minute from a quarter hour: a last dip, the push, a pause, the pullback. */
-const step = [-0.3, -0.2, 1.3, 1.2, 0.9, -0.3, 0.9, 0.5, -0.4, 0.3, -0.6, -0.7, 0.2, -0.7, -0.6];
-/** From this minute of the scene (12:17) the trend runs, for so many minutes. */
-const runFrom = 107;
-const runLength = 50;
+/** One step of the trend, minute by minute from a quarter hour: the pullback, the push, a pause. */
+const step = [-0.6, -0.7, 0.2, -0.8, -0.5, 1.2, 1.1, -0.2, 0.9, 0.5, -0.3, 0.4, -0.3, 0.9, -0.4];
+/** The same with shallow pullbacks and two pushes, for trades on one minute. */
+const quickStep = [-0.6, -0.6, 1.2, 0.5, 0.3, 0.2, -0.4, -0.4, 0.1, -0.5, 1.2, 0.3, -0.3, -0.3, 0.9];
+
+/** The acts, by the minute at which each ends. In a run the trend goes on, or on a failing day turns back. */
+const acts = [
+  { until: 110, step, size: 1, run: 0 },
+  { until: 140, step, size: 0.6, run: 0.4 },
+  { until: 167, step: quickStep, size: 1, run: 0 },
+  { until: 180, step: quickStep, size: 1, run: 0.3 },
+];
 const failingDays = 0.15;
 /** The unit of all moves, as a share of the price. */
 const unitShare = 0.0004;
@@ -25,12 +32,12 @@ function sceneMinutes(quarters: Strip, random: Random): Strip {
   const open = quarters.o[firstQuarter];
   const side = open >= quarters.o[0] ? 1 : -1;
   const unit = open * unitShare;
-  const run = random.next() < failingDays ? -0.45 : 0.4;
+  const outcome = random.next() < failingDays ? -1.2 : 1;
   const usualTrades = quarters.trades[firstQuarter + 2] / 15;
   let [course, noise, price] = [0, 0, open];
   for (let at = 0; at < minutes.length; at++) {
-    const isRunning = at >= runFrom && at < runFrom + runLength;
-    const move = isRunning ? step[at % 15] * 0.6 + run : step[at % 15];
+    const act = acts.find(({ until }) => at < until)!;
+    const move = act.step[at % 15] * act.size + act.run * outcome;
     course += move;
     noise = 0.5 * noise + 0.3 * random.normal();
     const close = Math.round(open + side * unit * (course + noise));

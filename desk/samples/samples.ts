@@ -19,7 +19,11 @@ export interface SampleFile {
 export function sampleFiles({ tape, clock, contracts }: ServiceWorld): SampleFile[] {
   const whole = tape.withoutHoles();
   const { at } = clock.played;
-  return [nqMinutesFile(whole, at, sampleYears(at, tape.hasScene)), nqMinutesFile(whole, at, 18), ...nqTickFiles(tape, contracts, at)];
+  return [
+    nqMinutesFile(whole, at, sampleYears(at, tape.hasScene)),
+    nqMinutesFile(whole, at, 18),
+    ...nqTickFiles(tape, contracts, at),
+  ];
 }
 
 /** Sends a sample as a download. */

@@ -8,9 +8,11 @@ export interface BrowserFaults {
   refuseFinviz: boolean;
   /** The browser can't ask him. */
   failPrompt: boolean;
+  /** By how many ms the clock of a page that opens, also on the phone, is ahead of the market's. */
+  clockAhead: number;
 }
 
-const sound: BrowserFaults = { withholdFinviz: false, refuseFinviz: false, failPrompt: false };
+const sound: BrowserFaults = { withholdFinviz: false, refuseFinviz: false, failPrompt: false, clockAhead: 0 };
 
 /** The switches of the browser. */
 export const browserSwitches = switchGroup({
@@ -20,5 +22,6 @@ export const browserSwitches = switchGroup({
     withholdFinviz: 'Finviz not allowed yet',
     refuseFinviz: 'the trader refuses it',
     failPrompt: 'the question fails',
+    clockAhead: 'the device’s clock is ahead by ms; below 0 behind (reload the workstation)',
   },
 });

@@ -6,7 +6,6 @@ import type { BiasEvidence, IndexFundSnapshot } from './adjustments/types';
 import type { TechnicalRisk } from './grades/types';
 import type { PassMarket } from './pass/record';
 import type { ReasonArgument } from './reasons/types';
-import type { IdeaSignal } from './review/types';
 import type { ProbabilityPolicy, SizingAccount, SizingSettings } from './sizing/types';
 import type { RecognitionVoiceInput } from './speech/report/recognition';
 import type { JournalAnnouncements, NewsTranslator } from './speech/types';
@@ -44,8 +43,6 @@ export interface JournalReaders {
   tradeCandles?(key: string, now: number): JournalSource | undefined;
   /** The open position in the shown contract. */
   position?(): { side: 1 | -1; entry: number; quantity: number } | undefined;
-  /** What the options say, as an argument of trade ideas. */
-  optionsArgument?(): IdeaSignal | undefined;
   /** What the study of past NQ days says for or against a trade. */
   studyReasons?(market: PassMarket): readonly ReasonArgument[] | undefined;
   /** What the chart recognition says of the shown chart. */

@@ -487,6 +487,16 @@ export interface DecisionCue {
   durationMs?: number;
 }
 
+/** An operation that the automation proposes. A closing has neither a stop nor a target. */
+export interface ProposalCue extends Pick<DecisionCue, 'side' | 'time' | 'entry'> {
+  stop?: number;
+  target?: number;
+  quantity?: number;
+  action?: 'close' | 'reinforce';
+  /** Minutes. */
+  horizon?: number;
+}
+
 /** One way in which the market may go on; `frequency` runs from 0 to 1. */
 export interface ForecastScenario {
   key: 'continuation' | 'correction' | 'reversal' | 'other';
@@ -577,6 +587,8 @@ export interface VisualCue {
   };
 
   decision?: DecisionCue;
+  /** Drawn like a decision. */
+  proposal?: ProposalCue;
   protectionLevels?: readonly ProtectionLevel[];
   setupGrade?: SetupGradeCue;
 

@@ -73,7 +73,7 @@ export interface NewsArticle {
   /** The publication behind it; it counts as verified evidence, so no outside row may bring one. */
   release?: CalendarEvent;
   /** Forecast, previous and actual value as they are shown. */
-  releaseValues?: readonly [string, string, string];
+  releaseValues?: { forecast: string; previous: string; actual: string };
   /** How its importance was set, in French. */
   importanceBasis?: string;
 

@@ -25,6 +25,7 @@ import { wireJournalSpeech } from './journal/wire-journal-speech';
 import { wireJournalStatistics } from './journal/wire-journal-statistics';
 import { wireJournalTrade } from './journal/wire-journal-trade';
 import { wireStockHistory } from './market/wire-stock-history';
+import { wireNewsJournal } from './news/wire-news-journal';
 import { wireBrokerReplay } from './replay/wire-broker-replay';
 import { wireReplay } from './replay/wire-replay';
 import { wireReplayDialog } from './replay/wire-replay-dialog';
@@ -52,6 +53,7 @@ export const laterWires: Wires = {
   'journal panel': wireJournalPanel,
   'journal statistics': wireJournalStatistics,
   'journal speech': wireJournalSpeech,
+  'journal news': wireNewsJournal,
   'journal grades': wireJournalGrades,
   'journal reasons': wireJournalReasons,
   'journal trade': wireJournalTrade,

@@ -67,6 +67,7 @@ export const endpoints = {
   dowJones: { url: 'https://api.dowjones.com', grant: 'click' },
   ap: { url: 'https://api.ap.org', grant: 'click' },
   afp: { url: 'https://api.afp.example', grant: 'click' },
+  financialJuice: { url: 'https://feed.financialjuice.com', grant: 'click', bridged: false },
   benzinga: { url: 'https://api.benzinga.com', grant: 'click', bridged: false },
 
   // On Android the web view itself asks for translations.

@@ -107,6 +107,7 @@ export interface ExtensionHost {
   };
   windows?: {
     create(window: HostWindow): Promise<unknown>;
+    update?(id: number, change: { focused: boolean }): Promise<unknown>;
     getCurrent?(filter: { windowTypes: string[] }): Promise<{ id?: number; type?: string; state?: string }>;
   };
   /** There once the trader has allowed it. */

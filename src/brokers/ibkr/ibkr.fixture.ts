@@ -102,7 +102,7 @@ export async function openIbkr() {
   const quote = () => ({ price, time: Date.now() });
 
   return {
-    ...{ core, relay, page, price, instrument, send, quote, wait, settled, profiles },
+    ...{ core, world, relays, relay, page, price, instrument, send, quote, wait, settled, profiles },
     faults: world.faults,
     broker: world.broker,
     target: { account: leader, instrument },

@@ -13,7 +13,14 @@ import {
 import { ibkrAccountId, ibkrKey } from '../../trading/accounts/account-key';
 import { limitedIdeaCushion } from '../../trading/desk/idea-cushion';
 import { toRelaySide } from '../../trading/sides';
-import { closeHeld, enterFlat, heldAtRelay, isQuoted, type RelayIdeaNeeds, relayHoldings } from '../venue/idea-routes';
+import {
+  closeHeld,
+  enterFlat,
+  heldAtRelay,
+  isQuoted,
+  type RelayIdeaNeeds,
+  relayHoldings,
+} from '../venue/idea-routes';
 import { modeLabel } from '../venue/scope';
 import type { RelayScope } from '../venue/types';
 import { holdingsOf } from './account/holdings';
@@ -40,7 +47,12 @@ function funds({ accounts, services }: IbkrCore, id: string, now: number) {
 }
 
 /** The exposure in futures. A row that may be a future or not makes it unknown. */
-function futuresInventory(snapshot: IbkrRelaySnapshot, id: string, state: MarketState | undefined, now: number): Inventory & { inventoryComplete?: boolean } {
+function futuresInventory(
+  snapshot: IbkrRelaySnapshot,
+  id: string,
+  state: MarketState | undefined,
+  now: number,
+): Inventory & { inventoryComplete?: boolean } {
   const chartId = relayFuture(snapshot, state?.contract?.name ?? '', now)?.conId;
   const { positions, orders } = holdingsOf(snapshot, id);
   type Row = { secType?: string; conId: number };
@@ -152,7 +164,13 @@ export function ibkrIdeaSource(core: IbkrCore, needs: RelayIdeaNeeds): IdeaSourc
     async margin(_scope, { side, entry }, quantity, still) {
       const scope = needs.context()?.scope;
       if (!scope) return { error: noFuture };
-      return ideaMargin(core, scope.id, instrumentOf(scope), { side: sideOf(side), price: entry, quantity }, still);
+      return ideaMargin(
+        core,
+        scope.id,
+        instrumentOf(scope),
+        { side: sideOf(side), price: entry, quantity },
+        still,
+      );
     },
   };
 }

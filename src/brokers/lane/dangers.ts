@@ -9,10 +9,14 @@ export interface Danger {
   text: string;
   /** It is still there, or nobody can tell. */
   stands(): boolean;
+  /** It isn't there yet, but a request that has left may still bring it about. */
+  looms?(): boolean;
 }
 
 /** A close that has just left needs this long to show in a snapshot. */
 const grace = 2500;
+/** For how long a request may still take effect at the broker. */
+const afterEffect = 30_000;
 
 /** Keeps dangers on the screen until they have passed, and rings each once. */
 export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (text: string) => void) {
@@ -30,6 +34,7 @@ export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (
         // While a close is under way its position is without a stop by design.
         if (isBusy(danger.account)) continue;
         if (!danger.stands()) {
+          if (!danger.told && Date.now() < danger.from + afterEffect && danger.looms?.()) continue;
           dangers.delete(key);
           changed ||= danger.told;
         } else if (!danger.told && Date.now() >= danger.from) {

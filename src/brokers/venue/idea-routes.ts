@@ -32,7 +32,10 @@ const stopTypes: readonly string[] = ['STP', 'STP LMT', 'TRAIL'];
 const contractKey = ({ key, contract }: RelayScope) => `${key}:${contract.conId}`;
 
 /** The rows of a relay as the ideas count them. */
-export const relayHoldings = (positions: readonly VenuePosition[], orders: readonly VenueOrder[]): Holdings => ({
+export const relayHoldings = (
+  positions: readonly VenuePosition[],
+  orders: readonly VenueOrder[],
+): Holdings => ({
   positions: positions.map(({ conId, quantity, entryPrice, average }) => ({
     contractId: conId,
     quantity,
@@ -54,10 +57,16 @@ export const heldAtRelay = (context: BrokerChartContext | undefined): Holdings |
 
 /** Whether the chart has a price that an automatic order may rest on. */
 export const isQuoted = ({ state }: RelayScope): boolean =>
-  Math.abs(Date.now() + clockSkew(state) - state.last?.time!) <= maxAge.price;
+  Math.abs(Date.now() + clockSkew(state) - (state.last?.time ?? 0)) <= maxAge.price;
 
 /** Sends an entry unless something is open or on its way in the contract. */
-export function enterFlat(needs: RelayIdeaNeeds, scope: RelayScope, atMarket: boolean, still: Active, send: Send) {
+export function enterFlat(
+  needs: RelayIdeaNeeds,
+  scope: RelayScope,
+  atMarket: boolean,
+  still: Active,
+  send: Send,
+) {
   return needs.run('entry', wanted =>
     needs.entries.enter({
       ...{ key: contractKey(scope), atMarket, send },

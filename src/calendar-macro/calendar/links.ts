@@ -10,7 +10,9 @@ export function safeNewsLink(value: unknown): string | undefined {
   const address = webAddress(value);
   if (!address) return undefined;
   const url = new URL(address);
-  return url.protocol === 'https:' && !url.username && !url.password && !hasSecretQuery(url) ? address : undefined;
+  return url.protocol === 'https:' && !url.username && !url.password && !hasSecretQuery(url)
+    ? address
+    : undefined;
 }
 
 /** Whether the query of an address carries a key, a token or a password. */

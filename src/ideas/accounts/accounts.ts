@@ -35,7 +35,9 @@ export function createIdeaAccounts(needs: IdeaAccountsNeeds): IdeaAccounts {
   function tradeIdeaOrderScope(): TradeIdeaScope | undefined {
     const state = market();
     const contract = state?.contract;
-    return contract && !contract.readOnly && !isIbkrEquity(contract) ? chartSource()?.scope(state) : undefined;
+    return contract && !contract.readOnly && !isIbkrEquity(contract)
+      ? chartSource()?.scope(state)
+      : undefined;
   }
 
   function strategyScope(): StrategyScope | undefined {
@@ -75,7 +77,9 @@ export function createIdeaAccounts(needs: IdeaAccountsNeeds): IdeaAccounts {
     async sendBracket(scope, order, still, click) {
       const source = sourceOf(scope);
       if (!source) return unsent(biasChanged);
-      return source.sendBracket(scope, order, () => sourceOf(scope) === source && still(), click).catch(failed);
+      return source
+        .sendBracket(scope, order, () => sourceOf(scope) === source && still(), click)
+        .catch(failed);
     },
     sendStrategyOrder(scope, order, time, still) {
       const applies = () => {

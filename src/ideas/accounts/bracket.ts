@@ -4,7 +4,9 @@ import type { BracketOrder } from './types';
 
 /** An idea's order in the terms of the brokers: its exits as distances in ticks. */
 export function bracketTerms({ side, entry, stop, target, type, quantity }: BracketOrder, tickSize: number) {
-  const [targetTicks, stopTicks] = [target, stop].map(price => Math.round(Math.abs(price - entry) / tickSize));
+  const [targetTicks, stopTicks] = [target, stop].map(price =>
+    Math.round(Math.abs(price - entry) / tickSize),
+  );
   const levels: BracketLevel[] = [
     { tag: 'TP1', value: targetTicks, unit: 'ticks' },
     { tag: 'SL1', value: stopTicks, unit: 'ticks' },

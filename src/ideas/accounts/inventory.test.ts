@@ -9,7 +9,10 @@ const sell = (quantity: number, stopPrice?: number): InventoryOrder => ({
   ...{ contractId: 'NQ', side: 'sell' },
   ...{ quantity, stopPrice },
 });
-const buy = (quantity: number, stopPrice?: number): InventoryOrder => ({ ...sell(quantity, stopPrice), side: 'buy' });
+const buy = (quantity: number, stopPrice?: number): InventoryOrder => ({
+  ...sell(quantity, stopPrice),
+  side: 'buy',
+});
 
 test.each([
   ['flat', [], [], 0, 0],

@@ -51,7 +51,8 @@ const total = (rows: readonly { quantity: number }[]) => rows.reduce((sum, row) 
 function coveringStop(quantity: number, orders: readonly InventoryOrder[]): number | undefined {
   const exit = quantity > 0 ? 'sell' : 'buy';
   const stops = orders.filter(
-    ({ side, stopPrice = 0, quantity }) => side === exit && stopPrice > 0 && stopPrice < Infinity && quantity > 0,
+    ({ side, stopPrice = 0, quantity }) =>
+      side === exit && stopPrice > 0 && stopPrice < Infinity && quantity > 0,
   );
   if (!quantity || total(stops) < Math.abs(quantity)) return undefined;
   return (quantity > 0 ? Math.min : Math.max)(...stops.map(({ stopPrice }) => stopPrice!));
@@ -97,7 +98,8 @@ export function inventory(
   const { last, contract, feedReady } = market ?? {};
   const perPoint = dollarsPerPoint(contract) ?? 0;
   const stop = coveringStop(position, orders);
-  const isQuoted = feedReady && last && Number.isFinite(last.price) && Math.abs(now - last.time) <= maxAge.price;
+  const isQuoted =
+    feedReady && last && Number.isFinite(last.price) && Math.abs(now - last.time) <= maxAge.price;
   const hasEntry = orders.some(({ side, quantity }) => !reducingOrder(position, side, quantity));
   if (other || id !== chartId || hasEntry || stop === undefined || !isQuoted || !contract || !(perPoint > 0))
     return { existingQuantity };

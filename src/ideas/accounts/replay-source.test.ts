@@ -19,7 +19,14 @@ test('an idea enters the replay once, with its stop, whatever account is chosen'
   const { accounts, bar, exits } = open();
   const scope = accounts.tradeIdeaOrderScope()!;
   expect(scope).toMatchObject({ key: 'replay', equity: 50_000, contracts: 3, error: '' });
-  const order = { side: 1, type: 'limit', quantity: 2, entry: 19_990, stop: 19_985, target: 20_002.5 } as const;
+  const order = {
+    side: 1,
+    type: 'limit',
+    quantity: 2,
+    entry: 19_990,
+    stop: 19_985,
+    target: 20_002.5,
+  } as const;
   const send = async (still = true) => (await accounts.sendBracket(scope, order, () => still)).outcome;
   expect([await send(false), await send(), await send()]).toEqual(['refused', 'accepted', 'refused']);
   expect(accounts.tradeIdeaOrderScope()!.errorKind).toBe('occupied');

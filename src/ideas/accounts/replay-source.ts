@@ -45,7 +45,13 @@ function sendSignal(
   const refusal = replayEntryError(host, state, entry, { time });
   if (refusal) return refused(refusal);
 
-  const decision = replayBiasDecision(host.profile().config, state, position, entry, host.market(price, time));
+  const decision = replayBiasDecision(
+    host.profile().config,
+    state,
+    position,
+    entry,
+    host.market(price, time),
+  );
   if (decision && (decision.mode !== 'warn' || decision.signature !== approved)) {
     if (decision.mode === 'warn' && approved !== undefined) return refused(biasChanged);
     const review = { ...decision, order: replayBiasOrder(state, side, quantity, 'Stratégie · Market') };
@@ -98,7 +104,12 @@ export function replaySource(host: AccountHost): IdeaSource {
       const contractId = state.contract.id;
       const orders = currentReplayTargetLevels(state)
         .filter(({ tag }) => tag.startsWith('SL'))
-        .map(stop => ({ contractId, side: closingSide(quantity), quantity: stop.quantity, stopPrice: stop.price }));
+        .map(stop => ({
+          contractId,
+          side: closingSide(quantity),
+          quantity: stop.quantity,
+          stopPrice: stop.price,
+        }));
       return { positions: [{ contractId, quantity, average }], orders };
     },
     sizing(key) {

@@ -17,7 +17,16 @@ import type {
 } from '../../trading/zirivez/types';
 import { bracketTerms } from './bracket';
 import { type Holdings, inventory, isUnverified } from './inventory';
-import { type IdeaSource, ideaCap, notes, ownCap, scopeError, smallest, unavailable, unlisted } from './source';
+import {
+  type IdeaSource,
+  ideaCap,
+  notes,
+  ownCap,
+  scopeError,
+  smallest,
+  unavailable,
+  unlisted,
+} from './source';
 
 /** What the VevozudU accounts of the ideas need of the panel. */
 export interface ZirivezSourceNeeds {
@@ -129,7 +138,12 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
         return unavailable(key, label, 'Compte VevozudU en cours de synchronisation.');
       const { accountPositions: positions, accountOrders: orders, contract, risk } = view;
       const { equity, dmll, dayLeft, cushion } = funds(view, needs.limits(account), now);
-      const held = inventory(positions && orders && holdings(positions, orders, allStops), contract.id, state, now);
+      const held = inventory(
+        positions && orders && holdings(positions, orders, allStops),
+        contract.id,
+        state,
+        now,
+      );
       const profile = needs.profile(account.id);
       const objection =
         (accountRights(account) !== 'all' && 'Ce compte VevozudU n’autorise pas le trading.') ||
@@ -152,14 +166,20 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
       const controller = needs.chart();
       if (!controller) return refuse('Compte indisponible pour cet ordre.');
       const { order, levels } = bracketTerms(bracket, state.contract!.tickSize);
-      const draft = controller.prepare({ ...order, levels, chartBracketPrice: bracket.entry, requireOco: true });
+      const draft = controller.prepare({
+        ...order,
+        levels,
+        chartBracketPrice: bracket.entry,
+        requireOco: true,
+      });
       if (draft.error !== undefined) return refuse(draft.error);
       return needs.reviewed(draft, () => controller.place(draft, still), click);
     },
     sendStrategyOrder({ accountId, state }, { side, quantity, close }, _time, still) {
       const controller = needs.chart();
       const view = controller?.get();
-      const isThere = view && zirivezKey(view.account.id) === accountId && view.contract.id === state.contract?.id;
+      const isThere =
+        view && zirivezKey(view.account.id) === accountId && view.contract.id === state.contract?.id;
       if (!controller || !isThere || !(close ? view.canClose : view.canSend))
         return refuse('Compte ou cotation VevozudU indisponible pour cet ordre.');
       if (close) return controller.closeStrategyPosition(controller.prepareManagement('close'), still);

@@ -5,7 +5,7 @@ import { number } from '../../shell/formats';
 import type { TradeIdeaScope } from '../accounts/types';
 import { joinParts, plural, usd } from '../model/formats';
 import { assessTradeIdeaSizing, type IdeaSizingInput } from '../model/idea-sizing';
-import { reversalOpinion, technicalBlock } from '../model/opinion';
+import { ideaEntryRestriction, reversalOpinion, technicalBlock } from '../model/opinion';
 import { marketQuality, typedIdeaQuality } from '../model/quality';
 import type { TradeIdeaSizing } from '../model/types';
 import type { MarginReading } from '../sending/margin-preview';
@@ -75,6 +75,18 @@ function budgetLine({
   ]);
 }
 
+/** The constraints are many: those that alone leave no quantity come first. */
+function constraintsLine({ idea, plan, snapshot }: Findings, { row }: TradeIdeaSizing): string {
+  const restriction = ideaEntryRestriction(idea, plan, snapshot.now);
+  const reasons = new Set([
+    !restriction.allowed && restriction.reason,
+    (!row || (row.riskQuantity === 0 && row.existingReserve === 0)) &&
+      'Budget modulé insuffisant pour un contrat.',
+    ...(row?.constraints ?? []),
+  ]);
+  return joinParts(' ', [...reasons]);
+}
+
 function sizingStatus(found: Findings, { scope, margin }: OrderConditions, sizing: TradeIdeaSizing): string {
   const { budget, maximum, needsMargin, max, row } = sizing;
   if (budget === undefined)
@@ -85,7 +97,7 @@ function sizingStatus(found: Findings, { scope, margin }: OrderConditions, sizin
     if (!margin || margin.pending) return 'Calcul de la marge initiale IBKR…';
     return margin.error || (max ? '' : 'Quantité nulle après les contrôles de risque et de marge.');
   }
-  if (!max) return row?.constraints.join(' ') || 'Budget modulé insuffisant pour un contrat.';
+  if (!max) return constraintsLine(found, sizing);
   return row?.conditional
     ? 'Quantité conditionnelle : vérification finale du ticket et du courtier requise.'
     : '';

@@ -16,7 +16,7 @@ export interface IdeaRoute {
 
 function inspect(route: IdeaRoute, { key, state }: TradeIdeaScope, idea: SizedIdea): ExecutionCheck {
   const isReplay = key === 'replay';
-  const quote = state.last ?? (isReplay ? (state as LiveMarketState).historyQuote : undefined);
+  const quote = state.last;
   let currentPolicy: EntryOrderDecision | undefined;
   try {
     if (idea.orderType === 'market' || idea.entryPolicy) currentPolicy = route.entryPolicyFor(idea, state);

@@ -8,7 +8,10 @@ import type { BiasFor, StrategyMark } from './types';
 
 /** Tells the sides that have just become admissible. The first look at a market, or after a gap, only notes them. */
 export function createStrategyBiasSignals() {
-  const observations = new WeakMap<MarketState, { stamp: string; time: number; admissible: readonly Side[] }>();
+  const observations = new WeakMap<
+    MarketState,
+    { stamp: string; time: number; admissible: readonly Side[] }
+  >();
 
   return (
     state: MarketState,
@@ -37,6 +40,8 @@ export function createStrategyBiasSignals() {
     observations.set(state, { stamp, time: now, admissible });
     if (!before) return [];
     const time = Math.max(...biases.map(bias => bias!.confirmedAt!)) - 1;
-    return admissible.filter(side => !before.admissible.includes(side)).map(side => ({ side, time, observedAt: now }));
+    return admissible
+      .filter(side => !before.admissible.includes(side))
+      .map(side => ({ side, time, observedAt: now }));
   };
 }

@@ -55,7 +55,9 @@ export function setupChartStrategy(storage: StorageArea, needs: Omit<RunnerNeeds
 
   async function load(): Promise<void> {
     try {
-      const stored = (await storage.get(storageKey))[storageKey] as { strategy?: object; enabled?: unknown } | undefined;
+      const stored = (await storage.get(storageKey))[storageKey] as
+        | { strategy?: object; enabled?: unknown }
+        | undefined;
       strategy = stored?.strategy && storedStrategy(stored.strategy);
       if (stored?.enabled === true) runner.run(strategy);
     } catch {

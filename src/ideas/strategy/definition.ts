@@ -51,7 +51,15 @@ export function storedStrategy(stored: Partial<ChartStrategy>): ChartStrategy {
   const { name = '', quantity = 1, mode = 'long', buy = [], sell = [] } = stored;
   if (!isQuantity(quantity) || ![...buy, ...sell].every(isCondition)) throw new Error('Damaged strategy');
   const biasSelection = normalizeTradeBiasSelection(stored.biasSelection);
-  return { name, quantity, mode, buy, sell, biasSelection, biasEntryEnabled: stored.biasEntryEnabled === true };
+  return {
+    name,
+    quantity,
+    mode,
+    buy,
+    sell,
+    biasSelection,
+    biasEntryEnabled: stored.biasEntryEnabled === true,
+  };
 }
 
 /** The order for a signal: it opens a position or closes all of it, and never adds or reverses. */

@@ -19,7 +19,11 @@ export interface DecidedEntry {
 }
 
 /** What the table of biases has against an entry, in French. */
-export function biasObjection(strategy: ChartStrategy, side: Side, biasFor: BiasFor | undefined): string | undefined {
+export function biasObjection(
+  strategy: ChartStrategy,
+  side: Side,
+  biasFor: BiasFor | undefined,
+): string | undefined {
   const { biasSelection, biasEntryEnabled: directional } = strategy;
   return tradeBiasSelectionRestriction(biasSelection, side, biasFor, { directional })?.message;
 }
@@ -36,6 +40,8 @@ export function entryApplies(
   const { state, now } = scope;
   // A replay sets its clock only after it has run the bars.
   const isTimely =
-    state.replayTime === undefined ? now + clockTolerance >= time : now >= time || (immediate && now === clock);
+    state.replayTime === undefined
+      ? now + clockTolerance >= time
+      : now >= time || (immediate && now === clock);
   return isTimely && !biasObjection(strategy, side, now > time ? readBias(state, now) : biasFor);
 }

@@ -61,10 +61,13 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
   /** The order that is on its way, or that the account doesn't show yet. */
   function pending(scope: StrategyScope): Flight | undefined {
     if (flight?.acceptedAt === undefined) return flight;
-    const position = scope.position();
-    const isLagging = scope.now - flight.acceptedAt < positionLag && (position ?? flight.before) === flight.before;
-    if (!isLagging || !isSameScope(flight.scope, scope)) flight = undefined;
-    return flight;
+    const { before, order, acceptedAt } = flight;
+    const isUnseen = isSameScope(flight.scope, scope) && (scope.position() ?? before) === before;
+    if (isUnseen && scope.now - acceptedAt < positionLag) return flight;
+    if (isUnseen && order.close)
+      dangers.raise('close missed', scope, 'La fermeture n’apparaît pas sur le compte.');
+    flight = undefined;
+    return undefined;
   }
 
   /** Disarms unless this is still the scope that the trader armed. */
@@ -121,6 +124,30 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     else dangers.raise('close missed', scope, closeDuringEntry);
   }
 
+  function place(
+    strategy: ChartStrategy,
+    scope: StrategyScope,
+    before: number,
+    signal: StrategyMark,
+    biasFor: BiasFor,
+  ): void {
+    const { side, observedAt: time } = signal;
+    const order = strategyOrder(side, strategy.mode, strategy.quantity, before);
+    if (!order) return;
+    const objection = order.close ? undefined : biasObjection(strategy, side, biasFor);
+    if (objection) {
+      say(objection);
+      return;
+    }
+    const entry = { side, time, clock: scope.now, biasFor, immediate: true };
+    dispatch(
+      { scope, order, before },
+      time,
+      now => order.close || entryApplies(strategy, entry, now, readBias),
+    );
+    entry.immediate = false;
+  }
+
   function refuse(scope: StrategyScope, text: string, mayHold: boolean): void {
     say(text);
     if (mayHold) dangers.raise('close missed', scope, text);
@@ -144,22 +171,20 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
       return isEntering ? directionOf(waiting.order.side) * waiting.order.quantity : scope.position();
     },
     /** Sends the order that the signals of one moment ask for. */
-    act(strategy: ChartStrategy, scope: StrategyScope, signals: readonly StrategyMark[], biasFor: BiasFor): void {
+    act(
+      strategy: ChartStrategy,
+      scope: StrategyScope,
+      signals: readonly StrategyMark[],
+      biasFor: BiasFor,
+    ): void {
       if (!arming) return;
       const waiting = pending(scope);
-      if (waiting) return passOver(waiting, signals);
       const position = scope.position();
-      if (signals.length > 1) return refuse(scope, 'BUY et SELL simultanés · aucun ordre envoyé.', position !== 0);
-      if (position === undefined) return refuse(scope, 'Position inconnue · aucun ordre envoyé.', true);
-      const [{ side, observedAt: time }] = signals;
-      const order = strategyOrder(side, strategy.mode, strategy.quantity, position);
-      if (!order) return;
-      const objection = order.close ? undefined : biasObjection(strategy, side, biasFor);
-      if (objection) return say(objection);
-
-      const entry = { side, time, clock: scope.now, biasFor, immediate: true };
-      dispatch({ scope, order, before: position }, time, now => order.close || entryApplies(strategy, entry, now, readBias));
-      entry.immediate = false;
+      if (waiting) passOver(waiting, signals);
+      else if (signals.length > 1)
+        refuse(scope, 'BUY et SELL simultanés · aucun ordre envoyé.', position !== 0);
+      else if (position === undefined) refuse(scope, 'Position inconnue · aucun ordre envoyé.', true);
+      else place(strategy, scope, position, signals[0], biasFor);
     },
   };
 }

@@ -11,12 +11,16 @@ export function createMarks() {
   const lists = new WeakMap<object, StrategyMark[]>();
   const knownAt = (state: MarketState, now: number) => {
     const marks = lists.get(ownerOf(state)) ?? [];
-    return marks.at(-1)?.observedAt! > now ? marks.filter(({ observedAt }) => observedAt <= now) : marks;
+    return (marks.at(-1)?.observedAt ?? 0) > now
+      ? marks.filter(({ observedAt }) => observedAt <= now)
+      : marks;
   };
   return {
     add(state: MarketState, signals: readonly StrategyMark[]): void {
       const marks = lists.get(ownerOf(state)) ?? [];
-      const fresh = signals.filter(({ side, time }) => !marks.some(mark => mark.side === side && mark.time === time));
+      const fresh = signals.filter(
+        ({ side, time }) => !marks.some(mark => mark.side === side && mark.time === time),
+      );
       const all = [...marks, ...fresh].sort((a, b) => a.observedAt - b.observedAt);
       lists.set(ownerOf(state), all.slice(-mostMarks));
     },

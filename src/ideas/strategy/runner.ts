@@ -75,6 +75,7 @@ export function createStrategyRunner(needs: RunnerNeeds) {
     /** Disarms when the chart has left what was armed. */
     sync,
     observe,
-    marks: (state: MarketState | undefined): readonly StrategyMark[] => (state && running?.marks.of(state)) ?? [],
+    marks: (state: MarketState | undefined): readonly StrategyMark[] =>
+      (state && running?.marks.of(state)) ?? [],
   };
 }

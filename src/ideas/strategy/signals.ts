@@ -35,9 +35,11 @@ export function createSignalReader(strategy: ChartStrategy, readBias: ReadBias) 
   const detect = createStrategyBiasSignals();
   const checkedSeconds = new WeakMap<MarketState, number>();
   const fired: StrategyMark[] = [];
-  const evaluate = createCompositeAlertEvaluator<(typeof rules)[number]>((_state, { side }, now, _tone, changed) => {
-    fired.push({ side, time: signalTime(changed, now), observedAt: now });
-  });
+  const evaluate = createCompositeAlertEvaluator<(typeof rules)[number]>(
+    (_state, { side }, now, _tone, changed) => {
+      fired.push({ side, time: signalTime(changed, now), observedAt: now });
+    },
+  );
 
   return (state: MarketState, now: number, { prime, rebuilding }: ObserveOptions): Signals | undefined => {
     evaluate(state, rules, now, prime);

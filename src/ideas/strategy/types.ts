@@ -11,7 +11,9 @@ export interface StrategyMark {
 }
 
 /** The bias of a horizon from closed candles. */
-export type BiasFor = (horizon: string) => (TableBias & { confirmedAt?: number; closedStamp?: string }) | undefined;
+export type BiasFor = (
+  horizon: string,
+) => (TableBias & { confirmedAt?: number; closedStamp?: string }) | undefined;
 
 /** The biases of a market at a time; nothing while its quotes can't be trusted. */
 export type ReadBias = (state: MarketState, now: number) => BiasFor | undefined;

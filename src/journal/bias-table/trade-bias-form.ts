@@ -44,5 +44,6 @@ export function readTradeBiasSelection(data: FormData, prefix: string): TradeBia
 export function fillTradeBiasTable(form: HTMLFormElement, selection: unknown, prefix: string): void {
   const allowed = normalizeTradeBiasSelection(selection);
   for (const box of form.querySelectorAll<HTMLInputElement>('[data-trade-bias]'))
-    if (box.dataset.tradeBias === prefix) box.checked = allowed[box.dataset.horizon!]?.includes(box.value) ?? false;
+    if (box.dataset.tradeBias === prefix)
+      box.checked = allowed[box.dataset.horizon!]?.includes(box.value) ?? false;
 }

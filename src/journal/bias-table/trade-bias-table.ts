@@ -35,7 +35,11 @@ export const tradeBiasStates: readonly { key: string; label: string; tone: strin
 ];
 
 const states = new Map(tradeBiasStates.map(state => [state.key, state]));
-const frenchStrengths: Readonly<Record<string, string>> = { faible: 'weak', normale: 'normal', forte: 'strong' };
+const frenchStrengths: Readonly<Record<string, string>> = {
+  faible: 'weak',
+  normale: 'normal',
+  forte: 'strong',
+};
 const sideTones: Readonly<Record<string, string>> = { buy: 'bull', sell: 'bear' };
 
 function stateOf({ direction, strength = '' }: TableBias = {}) {
@@ -74,13 +78,20 @@ export function tradeBiasSelectionRestriction(
     state: stateOf(biasFor?.(horizon)),
   }));
   const unread = rows.find(({ state }) => !state);
-  if (unread) return { code: 'unavailable', message: `${unread.name} indisponible sur les bougies clôturées.` };
+  if (unread)
+    return { code: 'unavailable', message: `${unread.name} indisponible sur les bougies clôturées.` };
   for (const { name, allowed, state } of rows) {
     const { key, label, tone } = state!;
     if (!allowed.includes(key) || (directional && key !== 'mixed' && tone !== sideTones[side]))
-      return { code: 'selection', message: `${name} · ${label}. Les cases cochées ne permettent pas cette entrée.` };
+      return {
+        code: 'selection',
+        message: `${name} · ${label}. Les cases cochées ne permettent pas cette entrée.`,
+      };
   }
   if (directional && !rows.some(({ state }) => state!.tone === sideTones[side]))
-    return { code: 'selection', message: 'Le signal de biais requiert au moins un horizon directionnel aligné.' };
+    return {
+      code: 'selection',
+      message: 'Le signal de biais requiert au moins un horizon directionnel aligné.',
+    };
   return undefined;
 }

@@ -30,7 +30,9 @@ function closedDailyRow({ bars, biasDirection }: DailyBiasContext, { tickSize, s
 }
 
 /** Reads the daily bias again only when its minute, its days or the trader's weights have changed. */
-export function createDailyBias(readers: Pick<JournalReaders, 'archive'>): (market: PassMarket) => ClosedDailyBias {
+export function createDailyBias(
+  readers: Pick<JournalReaders, 'archive'>,
+): (market: PassMarket) => ClosedDailyBias {
   let known: (ClosedDailyBias & { fingerprint: string }) | undefined;
   return market => {
     const { now, nasdaq, settings, sources } = market;

@@ -12,7 +12,9 @@ function snapshotOf(future = false, readers: JournalReaders = {}) {
   const { journal, run } = testJournal(() => market);
   journal.group('trade', createTradeStep({ readers: {}, targets: () => ({}), refresh() {} }).read);
   run();
-  return createTradeReview({ readers, readArchive: () => undefined, refresh() {} })(journal.latest(market, now)!)!;
+  return createTradeReview({ readers, readArchive: () => undefined, refresh() {} })(
+    journal.latest(market, now)!,
+  )!;
 }
 
 test('the bias of one unit is that unit’s, with its arguments, its levels and the guards of the pass', () => {
@@ -29,7 +31,9 @@ test('the bias of one unit is that unit’s, with its arguments, its levels and 
 test('a replay’s future changes no analysis', () => {
   const read = (future: boolean) => {
     const { analysisFor } = snapshotOf(future);
-    return JSON.stringify([daily, { weights: { '5m': 100 }, resolution: '5m' }].map(one => analysisFor(one).plan));
+    return JSON.stringify(
+      [daily, { weights: { '5m': 100 }, resolution: '5m' }].map(one => analysisFor(one).plan),
+    );
   };
   expect(read(true)).toBe(read(false));
 });
@@ -38,7 +42,9 @@ test.each([
   [true, 'Chargement du biais 1J depuis l’archive'],
   [undefined, 'Biais 1J indisponible'],
 ])('too few closed days give no daily direction (archive pending: %s)', (pending, label) => {
-  const archive = { historicalDailyBars: () => ({ bars: [], pending }) } as unknown as JournalReaders['archive'];
+  const archive = {
+    historicalDailyBars: () => ({ bars: [], pending }),
+  } as unknown as JournalReaders['archive'];
   const snapshot = snapshotOf(false, { archive });
   snapshot.pass.market.sources.of = () => undefined;
   expect(snapshot.analysisFor(daily).plan).toMatchObject({ direction: undefined, label });

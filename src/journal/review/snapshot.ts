@@ -5,6 +5,7 @@ import { commentaryScoresForHistory } from '../statistics/history-scores';
 import { createSourceStudies } from '../statistics/source-studies';
 import { createBiasStatistics } from '../statistics/study-reader';
 import type { PassTrade } from '../trade/types';
+import { ideaArchiveLimit } from './archive-limit';
 import { createDailyBias } from './daily-bias';
 import { type TradeBiasQuestion, tradeBias } from './trade-bias';
 import { tradeJournal } from './trade-journal';
@@ -23,14 +24,13 @@ export interface ReviewNeeds {
 
 /** Bars that a study looks ahead for the levels that were touched. */
 const touchBars = 650;
-const archiveBars = 12_000;
 
 /** Makes a bias when it is asked for, and keeps it for the pass. */
 function biasReader(pass: JournalPass, trade: PassTrade, readers: JournalReaders) {
   const known = new Map<string, ReturnType<typeof read>>();
   function read(question: TradeBiasQuestion) {
     const { plan, rows } = tradeBias(pass, trade.entry, question, readers);
-    return { plan, journal: () => tradeJournal(pass, rows, plan, readers.optionsArgument?.()) };
+    return { plan, journal: () => tradeJournal(pass, rows, plan) };
   }
   return (question: TradeBiasQuestion) => {
     const key = JSON.stringify({ ...question, override: question.override?.key });
@@ -42,7 +42,12 @@ function biasReader(pass: JournalPass, trade: PassTrade, readers: JournalReaders
 /** Makes what turns a pass into the snapshot of ideas and automation. A stock has none. */
 export function createTradeReview({ readers, readArchive, refresh }: ReviewNeeds) {
   const readIdeaStudy = createSourceStudies(createBiasStatistics(commentaryScoresForHistory, refresh));
-  const readIdeaArchiveStudy = createBiasStatistics(commentaryScoresForHistory, refresh, archiveBars, archiveBars);
+  const readIdeaArchiveStudy = createBiasStatistics(
+    commentaryScoresForHistory,
+    refresh,
+    ideaArchiveLimit,
+    ideaArchiveLimit,
+  );
   const readDaily = createDailyBias(readers);
 
   function analyse(
@@ -53,11 +58,21 @@ export function createTradeReview({ readers, readArchive, refresh }: ReviewNeeds
   ): TradeProfileAnalysis {
     const { sources, settings, contract, now } = market;
     const daily = isDaily ? readDaily(market) : undefined;
-    const { plan, journal } = readBias({ weights, resolution: biasResolution, durationMs, override: daily?.row });
+    const { plan, journal } = readBias({
+      weights,
+      resolution: biasResolution,
+      durationMs,
+      override: daily?.row,
+    });
     const analysis: TradeProfileAnalysis = {
       plan,
       journal,
-      study: readIdeaStudy(resolution, sources.of(resolution) ?? sources.chart(resolution), settings, touchBars).study,
+      study: readIdeaStudy(
+        resolution,
+        sources.of(resolution) ?? sources.chart(resolution),
+        settings,
+        touchBars,
+      ).study,
       archive() {
         const archive = readArchive(resolution, contract!.name, now);
         if (!archive?.bars?.length || archive.pending) return archive;
@@ -77,11 +92,15 @@ export function createTradeReview({ readers, readArchive, refresh }: ReviewNeeds
     const { state, contract, quote, now, live, replay, equity, choices, sources } = market;
     if (!state || !contract || !trade || equity) return undefined;
     const readBias = biasReader(pass, trade, readers);
+    const time = state.replayTime === undefined ? marketNow(state, now) : now;
+    const forecast = trade.forecast?.visual.forecast;
     return {
       ...{ state, contract, live, replay, pass, price: quote?.price, time: quote?.time },
-      now: state.replayTime === undefined ? marketNow(state, now) : now,
+      now: time,
       minimumRewardRisk: choices.rewardRisk,
-      forecast: trade.forecast?.visual.forecast,
+      // It is dated by this computer's clock: where that is fast, every entry would refuse it as one of the future.
+      forecast:
+        forecast && forecast.asOf <= now ? { ...forecast, asOf: Math.min(forecast.asOf, time) } : forecast,
       fastEntry: trade.fastEntry,
       entryConfirmation: trade.confirmation,
       legacyKey: trade.setupFrame,

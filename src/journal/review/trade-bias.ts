@@ -29,10 +29,20 @@ const primaryRow = ({ consensus }: JournalPlan) =>
     .filter(({ row, direction }) => row && Number.isFinite(direction))
     .toSorted((a, b) => b.weight - a.weight)[0]?.row;
 
-function isExhausted({ market }: JournalPass, row: JournalRow, isOverride: boolean, side: number | undefined) {
+function isExhausted(
+  { market }: JournalPass,
+  row: JournalRow,
+  isOverride: boolean,
+  side: number | undefined,
+) {
   const source = market.sources.of(row.key);
   const closed = isOverride ? row.averageSource?.closed : source && closedBiasHistory(source);
-  const run = streakExhaustion(closed ?? [], market.quote?.price, row.extremes ?? { oscillator: null }, row.range);
+  const run = streakExhaustion(
+    closed ?? [],
+    market.quote?.price,
+    row.extremes ?? { oscillator: null },
+    row.range,
+  );
   return run.extreme === true && run.direction === side;
 }
 
@@ -57,7 +67,9 @@ export function tradeBias(
   const primary = primaryRow(proposal);
   const studied = resolution ?? proposal.recent?.key ?? primary?.key;
   const studiedRow = studied && (rows.find(({ key }) => key === studied) ?? units.chartRow(studied));
-  const sessionOdds = studiedRow ? context.oddsFor(studied, studiedRow, proposal.recent, durationMs) : undefined;
+  const sessionOdds = studiedRow
+    ? context.oddsFor(studied, studiedRow, proposal.recent, durationMs)
+    : undefined;
   const range = live ? rangeEntryContext(technical, proposal, primary, price, now, tickSize) : undefined;
   const plan: TradeBiasPlan = {
     ...proposal,

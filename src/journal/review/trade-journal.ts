@@ -65,7 +65,6 @@ export function tradeJournal(
   { market, session, bias, context }: JournalPass,
   rows: readonly JournalRow[],
   { foundation, sessionBias }: Pick<JournalPlan, 'sessionBias'> & { foundation?: FoundationCue },
-  options: IdeaSignal | undefined,
 ): TradeJournal {
   const news = (context.news?.items ?? []).map(({ key, title, pointsLabel, direction }) => ({
     ...{ key, direction },
@@ -81,9 +80,10 @@ export function tradeJournal(
     text: `${foundation.unit} · SMA/EMA 200 High, Close et Low · ${foundation.context}`,
     ...{ speech: foundation.text, direction, visual },
   };
+  const options = bias.plan.optionsContext;
   const putCall = options && {
-    ...options,
-    visual: { title: 'Options · contexte put/call', summary: [options.text ?? ''] },
+    ...{ text: options.text, speech: options.speech, direction: options.direction },
+    visual: { title: 'Options · contexte put/call', summary: [options.text] },
   };
   return {
     signals: [

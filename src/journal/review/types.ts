@@ -19,9 +19,7 @@ import type {
 export type { UnitWeights };
 
 /** The bias of any set of units for a trade of some duration. */
-export interface TradeBiasPlan
-  extends JournalPlan,
-    Pick<JournalRow, 'candleSequence' | 'fibonacciContext'> {
+export interface TradeBiasPlan extends JournalPlan, Pick<JournalRow, 'candleSequence' | 'fibonacciContext'> {
   durationMs?: number;
   forecast?: JournalForecast;
   /** What `journalEntryGuard` reads: the readings of the pass with this plan's own range. */

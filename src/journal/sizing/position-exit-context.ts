@@ -76,7 +76,9 @@ const worstOf = (bars: readonly Bar[], side: number) =>
 
 function isClosedMinute({ time, endTime, o, h, l, c, partial, forming }: Bar): boolean {
   const isSound = [o, h, l, c].every(isPrice) && h >= Math.max(o, c) && l <= Math.min(o, c);
-  return isSound && time % minute === 0 && (endTime ?? time + minute) === time + minute && !partial && !forming;
+  return (
+    isSound && time % minute === 0 && (endTime ?? time + minute) === time + minute && !partial && !forming
+  );
 }
 
 /** The latest unbroken run of closed minutes of one contract. */
@@ -138,11 +140,20 @@ function falseBreaks(run: readonly Bar[], side: number, price: number, tick: num
   return found;
 }
 
-function judgeStructure(run: readonly Bar[], side: number, price: number, tick: number, trend: number): ExitContext {
+function judgeStructure(
+  run: readonly Bar[],
+  side: number,
+  price: number,
+  tick: number,
+  trend: number,
+): ExitContext {
   const close = run.at(-1)!.c;
   const breaks = falseBreaks(run, side, price, tick);
-  const isCarried = trend === side && (close - price) * side <= Math.max(tick, Math.abs(close - run.at(-4)!.c));
-  const holding = breaks.find(({ reclaim }) => isCarried && reclaim.active && (close - reclaim.bar.c) * side >= tick);
+  const isCarried =
+    trend === side && (close - price) * side <= Math.max(tick, Math.abs(close - run.at(-4)!.c));
+  const holding = breaks.find(
+    ({ reclaim }) => isCarried && reclaim.active && (close - reclaim.bar.c) * side >= tick,
+  );
   if (holding)
     return {
       ...holding,
@@ -152,7 +163,10 @@ function judgeStructure(run: readonly Bar[], side: number, price: number, tick: 
     };
   const lost = breaks.find(({ reclaim }) => !reclaim.active);
   const reference = lost?.reclaim.level ?? worstOf(run.slice(-8, -2), side);
-  if (trend === -side && [run.at(-2)!.c, close, price].every(reached => (reference - reached) * side > tick / 2))
+  if (
+    trend === -side &&
+    [run.at(-2)!.c, close, price].every(reached => (reference - reached) * side > tick / 2)
+  )
     return {
       ...{ ...lost, direction: -side, reference },
       allowed: true,
@@ -179,7 +193,15 @@ function judgeStructure(run: readonly Bar[], side: number, price: number, tick: 
 
 /** An opposite bias alone closes nothing: the stop must be reached, or the short structure lost. */
 export function positionExitContext(question: Partial<ExitQuestion> = {}): ExitContext {
-  const { positionSide: side = 0, price, bars = [], now = Number.NaN, tickSize = 0.25, average, stop } = question;
+  const {
+    positionSide: side = 0,
+    price,
+    bars = [],
+    now = Number.NaN,
+    tickSize = 0.25,
+    average,
+    stop,
+  } = question;
   const unavailable = (message: string): ExitContext => ({ allowed: false, code: 'unavailable', message });
   if (Math.abs(side) !== 1 || !isPrice(price) || !Number.isFinite(now) || !(tickSize > 0))
     return unavailable('Suivi de position indisponible : cotation, sens ou horodatage manquant.');

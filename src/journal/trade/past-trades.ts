@@ -10,7 +10,7 @@ import { journalTradeStatisticsFrame } from './durations';
 import type { ReadTradeStudy, TradeIdea, TradeLevelProjection } from './types';
 
 /** Cases since 2024 judge what the older ones have set. */
-const calibrationSplit = Date.UTC(2024, 0, 1);
+export const calibrationSplit = Date.UTC(2024, 0, 1);
 
 /** Asks the archive of minutes how past trades like an idea ended. */
 export type RequestHistory = ArchiveClient['historicalPot'];

@@ -26,8 +26,9 @@ export function chosenSignal(
   signal: JournalSignal | undefined,
   blockedSides: ReadonlySet<number> | undefined,
 ): ShownMark | undefined {
-  const isHeld = cue?.decision && blockedSides?.has(sideOf(cue.decision));
-  if (cue?.decision && !isHeld) return { ...cue.decision, audio: true };
+  const call = cue?.decision ?? cue?.proposal;
+  const isHeld = call && blockedSides?.has(sideOf(call));
+  if (call && !isHeld) return { ...call, audio: true };
   if (!signal || (cue?.protectionLevels && !isHeld)) return undefined;
   if ('audio' in signal) return blockedSides?.has(sideOf(signal)) ? undefined : signal;
   return signal.setupOnly ? signal : { ...signal, statistical: true };

@@ -59,13 +59,18 @@ function marketOf({ korvane, macro, index, company, nasdaq, europe, asia, post }
   return post ? 'korvane' : 'macro';
 }
 
-function toneOf(article: NewsArticle, { macro, company, nasdaq }: Subjects, action?: AnalystAction): NewsTone {
+function toneOf(
+  article: NewsArticle,
+  { macro, company, nasdaq }: Subjects,
+  action?: AnalystAction,
+): NewsTone {
   if (action) return action.direction > 0 ? 'bull' : action.direction < 0 ? 'bear' : 'neutral';
   const worded = headlineMarketTone(article.headline) ?? headlineSurpriseTone(article.headline);
   if (worded) return worded;
   const { sourceKind, sentimentPolarity: polarity = 0 } = article;
   // Good words about the economy can be bad news for stocks.
-  if (sourceKind !== 'eodhd-news' || macro || !(company || nasdaq) || Math.abs(polarity) > 1) return 'neutral';
+  if (sourceKind !== 'eodhd-news' || macro || !(company || nasdaq) || Math.abs(polarity) > 1)
+    return 'neutral';
   return polarity > 0.1 ? 'bull' : polarity < -0.1 ? 'bear' : 'neutral';
 }
 

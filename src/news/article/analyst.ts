@@ -61,7 +61,8 @@ export function parseAnalystAction({
   const target = amountOf(newTarget, headline);
   const hasTarget = target !== undefined;
   const priorTarget = hasTarget ? amountOf(oldTarget, headline) : undefined;
-  const isAnalysts = firm || hasTarget || (toRating && fromRating) || /BRFUPDN|analyst actions/i.test(provider);
+  const isAnalysts =
+    firm || hasTarget || (toRating && fromRating) || /BRFUPDN|analyst actions/i.test(provider);
   if (!isAnalysts || (!toRating && otherSubject.test(headline))) return undefined;
 
   const action = actionOf(headline, hasTarget);
@@ -70,5 +71,15 @@ export function parseAnalystAction({
   // A rating and a target that go opposite ways cancel out.
   const direction = Math.sign(rated + moved);
   const firmKey = firm && firmKeyOf(firm);
-  return { action, firm, firmKey, fromRating, toRating, target, priorTarget, direction, label: labels[action] };
+  return {
+    action,
+    firm,
+    firmKey,
+    fromRating,
+    toRating,
+    target,
+    priorTarget,
+    direction,
+    label: labels[action],
+  };
 }

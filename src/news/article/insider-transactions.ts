@@ -40,7 +40,8 @@ function dateOf(value: unknown): string | undefined {
 function readEntry(entry: Entry, symbol: string, now: number): InsiderTransaction | undefined {
   const transactionDate = dateOf(entry.transaction_date);
   if (!transactionDate || now - Date.parse(transactionDate) > 91 * calendarDay) return undefined;
-  if (transactionDate > sessionClock(now).date || textOf(entry.ticker).toUpperCase() !== symbol) return undefined;
+  if (transactionDate > sessionClock(now).date || textOf(entry.ticker).toUpperCase() !== symbol)
+    return undefined;
   const executive = textOf(entry.executive);
   const shares = numberOf(entry.shares);
   if (!executive || shares === undefined) return undefined;

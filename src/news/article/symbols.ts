@@ -1,6 +1,6 @@
 import { ndxConstituents } from '../../market-time/nasdaq-roster';
 import { ndxNewsWeights } from '../nasdaq-scope';
-import { normalWords } from './words';
+import { anyOf, normalWords } from './words';
 
 const legalForm =
   /\b(?:inc|incorporated|corp|corporation|company|holdings|ltd|limited|group|plc|cl|class|cmn|ordinary|adr|new)\b.*/;
@@ -10,7 +10,9 @@ const ambiguousTickers = new Set('APP ARM COST DASH FAST FER HON LIN MAR META RO
 const alphabetClasses = ['GOOG', 'GOOGL'];
 
 const rosterAliases = ndxConstituents
-  .map(([symbol, name]) => [normalWords(name.split(/[,.]/)[0]).replace(legalForm, '').trim(), symbol] as const)
+  .map(
+    ([symbol, name]) => [normalWords(name.split(/[,.]/)[0]).replace(legalForm, '').trim(), symbol] as const,
+  )
   .filter(([alias]) => alias.length >= 4 && !ordinaryWords.includes(alias));
 
 const knownAliases = {
@@ -29,11 +31,16 @@ const knownAliases = {
   'booking holdings': 'BKNG',
 };
 
-/** Each name between blanks, so that only whole words match. */
-const aliases = [...new Map([...rosterAliases, ...Object.entries(knownAliases)])].map(([alias, symbol]) => ({
-  words: ` ${alias} `,
-  symbol,
-}));
+const aliases = new Map([...rosterAliases, ...Object.entries(knownAliases)]);
+const aliasOrder = [...aliases.keys()];
+const anyAlias = new RegExp(anyOf(aliasOrder.toSorted((a, b) => b.length - a.length).join('|')), 'g');
+
+function namedSymbols(words: string): string[] {
+  const found = words.match(anyAlias) ?? [];
+  return found
+    .sort((a, b) => aliasOrder.indexOf(a) - aliasOrder.indexOf(b))
+    .map(alias => aliases.get(alias)!);
+}
 
 function explicitSymbols(headline: string): string[] {
   const marked = headline.matchAll(/(?:\$|\bnasdaq\s*:\s*)([a-z][a-z\d]{0,7})\b/gi);
@@ -58,11 +65,13 @@ function namedClasses(explicit: string[], words: string): string[] {
 export function companySymbols(headline: string, words: string, supplied?: readonly unknown[]): string[] {
   const padded = ` ${words} `.replace(/\bmeta analys(?:is|es|e)\b/g, ' ');
   const explicit = explicitSymbols(headline);
-  const named = aliases.filter(alias => padded.includes(alias.words)).map(({ symbol }) => symbol);
+  const named = namedSymbols(padded);
   const classes = namedClasses(explicit, padded);
   const alphabet = !classes.length && / (?:alphabet|google) /.test(padded) ? alphabetClasses : classes;
   const given = (Array.isArray(supplied) ? supplied : [])
     .flatMap(symbol => (typeof symbol === 'string' ? symbol.trim().toUpperCase() : []))
     .filter(symbol => !classes.length || !alphabetClasses.includes(symbol));
-  return [...new Set([...explicit, ...named, ...alphabet, ...given])].filter(symbol => ndxNewsWeights.has(symbol));
+  return [...new Set([...explicit, ...named, ...alphabet, ...given])].filter(symbol =>
+    ndxNewsWeights.has(symbol),
+  );
 }

@@ -19,7 +19,13 @@ export interface NewsTiming extends Partial<Record<NewsClock, number | string | 
 export const newsBiasWindow = 180 * minute;
 
 /** Bases of a time that is not that of a publication. */
-export const unpublishedBases: readonly string[] = ['date', 'observation', 'first-seen', 'received', 'capture'];
+export const unpublishedBases: readonly string[] = [
+  'date',
+  'observation',
+  'first-seen',
+  'received',
+  'capture',
+];
 
 const contentClocks: readonly NewsClock[] = ['knownAt', 'actualKnownAt', 'updatedAt'];
 const allClocks: readonly NewsClock[] = [...contentClocks, 'fetchedAt', 'valuesFetchedAt'];
@@ -36,7 +42,8 @@ export function isKnownPublication(
   clocks: readonly NewsClock[] = contentClocks,
 ): boolean {
   if (!Number.isFinite(row.time) || !(row.time! <= now)) return false;
-  if (row.cancelled || row.withdrawn || row.allDay || row.dateOnly || row.timePrecision === 'day') return false;
+  if (row.cancelled || row.withdrawn || row.allDay || row.dateOnly || row.timePrecision === 'day')
+    return false;
   return !refusedBases.includes(row.timeBasis ?? '') && !clocks.some(clock => clockTime(row[clock]) > now);
 }
 
@@ -47,6 +54,7 @@ export function isTimedBiasNews(row: NewsTiming, now: number): boolean {
 
 /** The time of a date text that tells its zone, by "Z" or by an offset with or without a colon. */
 export function offsetTime(value: unknown): number | undefined {
-  const time = typeof value === 'string' && /(Z|[+-]\d\d:?\d\d)$/i.test(value) ? Date.parse(value) : Number.NaN;
+  const time =
+    typeof value === 'string' && /(Z|[+-]\d\d:?\d\d)$/i.test(value) ? Date.parse(value) : Number.NaN;
   return Number.isFinite(time) ? time : undefined;
 }

@@ -16,8 +16,16 @@ function isRecentTrade({ direction, firstSeen, transactionDate }: InsiderTransac
   return direction !== 0 && isNew && now - Date.parse(transactionDate) <= 30 * calendarDay;
 }
 
-function companyContext(symbol: string, rows: InsiderTransaction[], now: number, weight: number): BiasEvidence {
-  const amount = rows.reduce((sum, { direction, value }) => sum + value! * (direction > 0 ? 1 : -saleShare), 0);
+function companyContext(
+  symbol: string,
+  rows: InsiderTransaction[],
+  now: number,
+  weight: number,
+): BiasEvidence {
+  const amount = rows.reduce(
+    (sum, { direction, value }) => sum + value! * (direction > 0 ? 1 : -saleShare),
+    0,
+  );
   const time = Math.max(...rows.map(({ firstSeen }) => firstSeen));
   const direction = Math.sign(amount);
   const size = Math.min(1, Math.log10(1 + Math.abs(amount) / leastValue) / 2);
@@ -48,7 +56,11 @@ export function insiderEvidence(
   weights?: IndexWeights,
 ): BiasEvidence[] {
   const counted = rows.filter(
-    row => row.common && row.value! >= leastValue && isRecentTrade(row, now) && Date.parse(row.transactionDate) <= now,
+    row =>
+      row.common &&
+      row.value! >= leastValue &&
+      isRecentTrade(row, now) &&
+      Date.parse(row.transactionDate) <= now,
   );
   const pieces = [...new Set(counted.map(({ symbol }) => symbol))].map(symbol => {
     const own = counted.filter(row => row.symbol === symbol);

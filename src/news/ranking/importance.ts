@@ -24,7 +24,8 @@ type Floor = [stars: number, reason: string];
 
 const macroWord =
   /\b(?:fomc|federal reserve|cpi|pce|nonfarm|payrolls|inflation|taux directeur|ipc|pib|gdp|pmi|ism)\b/i;
-const majorWord = /\b(?:fomc|federal funds|fed (?:interest )?rate|cpi|pce|nonfarm|nfp|payrolls|taux directeur|ipc)\b/i;
+const majorWord =
+  /\b(?:fomc|federal funds|fed (?:interest )?rate|cpi|pce|nonfarm|nfp|payrolls|taux directeur|ipc)\b/i;
 const resultsWord = /\b(?:earnings|guidance|r[ée]sultats)\b/i;
 const heavyWeight = 5;
 
@@ -41,8 +42,14 @@ function companyFloors(item: RatedItem, title: string, weights?: IndexWeights): 
   const isHeavy = exposure >= heavyWeight;
   const floors: Floor[] = [];
   if (exposure > 0)
-    floors.push([isHeavy ? 4 : exposure >= 2 ? 3 : 2, `Poids cumulé dans le Nasdaq-100 ${exposure.toFixed(2)} %`]);
-  if (isHeavy && (item.categories?.includes('earnings') || item.kind === 'earnings' || resultsWord.test(title)))
+    floors.push([
+      isHeavy ? 4 : exposure >= 2 ? 3 : 2,
+      `Poids cumulé dans le Nasdaq-100 ${exposure.toFixed(2)} %`,
+    ]);
+  if (
+    isHeavy &&
+    (item.categories?.includes('earnings') || item.kind === 'earnings' || resultsWord.test(title))
+  )
     floors.push([5, 'Résultats ou perspectives d’une pondération majeure']);
   if (item.analystAction) floors.push([isHeavy ? 4 : 2, 'Révision d’analyste']);
   return floors;
@@ -53,7 +60,8 @@ export function newsImportance(item: RatedItem, weights?: IndexWeights): NewsRat
   const title = item.headline ?? item.title ?? '';
   const supplied = Number.isFinite(item.importance) ? Math.min(100, item.importance!) : 0;
   const floors: Floor[] = [];
-  if (supplied > 0) floors.push([Math.ceil(supplied / 20), `Importance du classement ${Math.round(supplied)}/100`]);
+  if (supplied > 0)
+    floors.push([Math.ceil(supplied / 20), `Importance du classement ${Math.round(supplied)}/100`]);
   const macro = macroFloor(item, title);
   if (macro) floors.push(macro);
   floors.push(...companyFloors(item, title, weights));
@@ -66,12 +74,16 @@ export function newsImportance(item: RatedItem, weights?: IndexWeights): NewsRat
 /** Which copy of an item goes first: 2 for the economy as FXMacroData tells it, 1 as others do, 0 for the rest. */
 export function newsSourcePriority(item: Omit<RatedItem, 'importance'>): number {
   const { economicRelease, kind, publicCategory, categories, provider, source } = item;
-  if (!economicRelease && kind !== 'macro' && publicCategory !== 'macro' && !categories?.includes('macro')) return 0;
+  if (!economicRelease && kind !== 'macro' && publicCategory !== 'macro' && !categories?.includes('macro'))
+    return 0;
   return provider === 'FXMacroData' || String(source).startsWith('FXMacroData') ? 2 : 1;
 }
 
 /** Draws a rating as a row of stars; an unchanged one isn't drawn again. */
-export function renderNewsRating<Node extends HTMLElement>(element: Node, { stars, reasons }: NewsRating): Node {
+export function renderNewsRating<Node extends HTMLElement>(
+  element: Node,
+  { stars, reasons }: NewsRating,
+): Node {
   const score = `${stars}/5`;
   const title = [`Importance estimée ${score}`, ...reasons].join(' · ');
   if (element.title === title) return element;

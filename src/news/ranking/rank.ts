@@ -23,7 +23,8 @@ function ageTest(now: number, maxAgeHours: number | undefined): (article: NewsAr
   const hours = Number.isFinite(maxAgeHours) ? Math.min(24 * 366, Math.max(1, maxAgeHours!)) : usualHours;
   const oldest = now - hours * hour;
   const today = sessionClock(now).date;
-  const oldestDay = hours === usualHours ? dateText(newYorkDate(now) - calendarDay) : sessionClock(oldest).date;
+  const oldestDay =
+    hours === usualHours ? dateText(newYorkDate(now) - calendarDay) : sessionClock(oldest).date;
   return article => {
     const { time, timePrecision } = article;
     if (timePrecision !== 'day') return typeof time === 'number' && time >= oldest && time <= now + clockLead;
@@ -32,7 +33,12 @@ function ageTest(now: number, maxAgeHours: number | undefined): (article: NewsAr
   };
 }
 
-function ranked(article: NewsArticle, analysis: ArticleAnalysis, now: number, weights?: IndexWeights): RankedArticle {
+function ranked(
+  article: NewsArticle,
+  analysis: ArticleAnalysis,
+  now: number,
+  weights?: IndexWeights,
+): RankedArticle {
   const { symbols, categories, marketCategory, tone, analystAction, points } = analysis;
   const exposure = symbols.reduce((sum, symbol) => sum + newsWeightOf(symbol, weights), 0);
   const importance = points + Math.min(30, 2.5 * exposure);

@@ -15,7 +15,10 @@ const frenchWord =
   /(?<![\p{L}\p{N}])(?:(?:les|des|aux|une|dans|selon|après|pour|baisse|haussiers?|baissiers?)(?![\p{L}\p{N}])|[ld]['’])/iu;
 
 /** The headline of an English item for the translator; only one that everybody may read is public. */
-export function newsSpeechHeadline(item: SpokenItem, title = item.headline ?? item.title): SpeechHeadline | undefined {
+export function newsSpeechHeadline(
+  item: SpokenItem,
+  title = item.headline ?? item.title,
+): SpeechHeadline | undefined {
   if (!title) return undefined;
   const language = String(item.language || item.locale || item.lang || '').split(/[-_]/)[0];
   const isEnglish = language ? language.toLowerCase() === 'en' : !frenchWord.test(title);

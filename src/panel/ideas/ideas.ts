@@ -3,6 +3,7 @@ import type { IdeaDialog } from '../../ideas/dialog/types';
 import type { IdeaSender } from '../../ideas/sending/sender';
 import type { Review } from './wire-review';
 import type { Sizing } from './wire-sizing';
+import type { Strategy } from './wire-strategy';
 import type { Voice } from './wire-voice';
 
 declare module '../panel' {
@@ -20,4 +21,5 @@ export interface Ideas {
   readonly sender: IdeaSender;
   readonly dialog: IdeaDialog;
   readonly voice: Voice;
+  readonly strategy: Strategy;
 }

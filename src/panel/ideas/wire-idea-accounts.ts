@@ -29,7 +29,9 @@ function wireZirivezSource(panel: Panel, trading: Trading): IdeaSource {
     show: desk.showResult,
     reviewed: (draft, send, click) =>
       embedded
-        ? afterReview(send, (execute, ended) => webOrder.reviewEmbeddedZirivezAction(click, draft, execute, ended))
+        ? afterReview(send, (execute, ended) =>
+            webOrder.reviewEmbeddedZirivezAction(click, draft, execute, ended),
+          )
         : send(),
   });
 }

@@ -1,8 +1,8 @@
 import { sizeAudioTrade } from '../../ideas/accounts/size-call';
+import type { JournalPass } from '../../journal/pass/record';
 import { setupPositionSizing } from '../../journal/sizing/dialog/dialog';
 import { createSizingPolicy } from '../../journal/sizing/dialog/policy';
 import { readSizing } from '../../journal/sizing/dialog/snapshot';
-import type { JournalPass } from '../../journal/pass/record';
 import type { SizingSettings } from '../../journal/sizing/types';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';

@@ -27,7 +27,10 @@ export function wireStrategy(panel: Panel, trading: Trading, accounts: IdeaAccou
       return source ? closedBiasHistory(source) : [];
     });
   };
-  const dangers = createDangers(panel.scheduleChartRender);
+  const dangers = createDangers(raised => {
+    if (raised) trading.zirivez.alarm(raised, 'Stratégie');
+    panel.scheduleChartRender();
+  });
   const { observe, marks, sync, isArmed } = setupChartStrategy(panel.local, {
     getScope: () => accounts.strategyScope(),
     send: (...order) => accounts.sendStrategyOrder(...order),

@@ -1,6 +1,3 @@
-import { publicationIdentity } from '../../calendar-macro/calendar/event-names';
-import type { TimedEvent } from '../../calendar-macro/calendar/types';
-import { economicReleaseValues } from '../../calendar-macro/calendar/values';
 import { type ChartFocus, createChartFocus } from '../../journal/chart/focus';
 import { journalFocusLayer } from '../../journal/chart/focus-layer';
 import { drawFocusTexts } from '../../journal/chart/focus-texts';
@@ -10,11 +7,9 @@ import { createAudioBar } from '../../journal/speech/audio-bar';
 import { createSpeechEngine } from '../../journal/speech/engine';
 import { setupJournalAudioSelection } from '../../journal/speech/filter-menu';
 import { createJournalPlayer, type JournalPlayer } from '../../journal/speech/player';
-import { importantLivePublication, newsLife } from '../../journal/speech/realtime/news';
 import { createReport } from '../../journal/speech/report/build';
 import { voiceSnapshot } from '../../journal/speech/take-pass';
-import type { JournalAnnouncements, LiveReading, PublishedRelease } from '../../journal/speech/types';
-import { missing } from '../../shell/formats';
+import type { LiveReading } from '../../journal/speech/types';
 import { $ } from '../../shell/lookup';
 import type { Panel } from '../panel';
 
@@ -32,7 +27,6 @@ declare module '../panel' {
 
 /** Changes after which what was said no longer holds. */
 const restarting: readonly ChoiceChange[] = ['rewardRisk', 'duration', 'waves', 'squeeze', 'targets'];
-const impactStars: Readonly<Partial<Record<TimedEvent['impact'], number>>> = { High: 4, Medium: 3 };
 
 /** Connects the voice of the journal, and shows on the chart what it speaks of. */
 export function wireJournalSpeech(panel: Panel): void {
@@ -42,7 +36,6 @@ export function wireJournalSpeech(panel: Panel): void {
     return;
   }
   wireFocus(panel);
-  readers.announcements ??= realtime => readAnnouncements(panel, realtime);
 
   const engine = createSpeechEngine();
   const selection = setupJournalAudioSelection({
@@ -124,36 +117,4 @@ function wireFocus(panel: Panel): void {
     // Without a drawing, as on a day to come, there is nothing to explain.
     after: layout => drawFocusTexts($, layout && focus.shown.cue),
   });
-}
-
-/** What the economic calendar alone can announce: its next events and, live, its fresh results. */
-function readAnnouncements(panel: Panel, realtime: boolean): JournalAnnouncements | undefined {
-  const { economicCalendar: calendar, replayMarket } = panel;
-  if (!calendar || (!replayMarket && !panel.market?.contract)) return undefined;
-  const time = replayMarket?.replayTime ?? Date.now();
-  const replay = replayMarket !== undefined;
-  const events = calendar.upcomingAnnouncements(time, !replay).map(rated);
-  if (!realtime || replay) return { time, replay, events };
-  const news = calendar
-    .getEvents()
-    .filter(event => event.time <= time && time - event.time < newsLife)
-    .filter(event => importantLivePublication(rated(event)))
-    .map(readRelease);
-  return { time, replay, events, news };
-}
-
-const rated = (event: TimedEvent) => ({ ...event, stars: impactStars[event.impact] ?? 2 });
-
-function readRelease(event: TimedEvent): PublishedRelease {
-  const { time, title, currency, source, unit } = event;
-  const [forecast, , actual] = economicReleaseValues(event).map(text =>
-    text === missing ? undefined : text,
-  );
-  return {
-    ...{ kind: 'macro', time, title, currency, source, actual, forecast },
-    identity: publicationIdentity(event),
-    unit: unit ?? undefined,
-    // Whoever interrupts the reading is important.
-    stars: Math.max(4, rated(event).stars),
-  };
 }

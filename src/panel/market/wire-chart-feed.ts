@@ -138,6 +138,7 @@ function wireRelayFeeds(
       reload: state => void panel.live?.loadMarket(state.miniSelection),
       refreshChartHistory: refreshSelectedChartHistory,
       fillChart,
+      syncStrategy: () => panel.ideas?.strategy.sync(),
       extendedHours: () => extendedHours.checked,
       async readRithmic(...poll) {
         if (!panel.rithmic?.connected) await panel.rithmic?.ensure();

@@ -36,6 +36,8 @@ export function wireMarket(panel: Panel): void {
     chartFrame: () => panel.chart?.unitKey() ?? '5m',
     chartBarCount: () => panel.chart?.barCount() ?? 60,
     observeLocalLevels: (price, time) => panel.trading?.zirivez.observeLocalLevels(price, time),
+    observeStrategy: time => panel.ideas?.strategy.observe(time),
+    syncStrategy: () => panel.ideas?.strategy.sync(),
     guardDailyLoss: () => panel.trading?.risk.guardDailyLoss(),
     drawLadder: () => panel.trading?.ladder.drawLadder(),
     renderContractPicker: id => panel.picker?.renderContractPicker(id),

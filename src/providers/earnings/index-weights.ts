@@ -1,5 +1,6 @@
-import { ndxConstituents, ndxRosterDate, ndxWeightStorageKey } from '../../market-time/nasdaq-roster';
+import { ndxConstituents, ndxRosterDate } from '../../market-time/nasdaq-roster';
 import { sessionClock } from '../../market-time/time/clock';
+import { followObservedWeights } from '../../news/observed-weights';
 import type { StorageArea } from '../../shell/host';
 
 /** A company's share of the index in per cent, and the New York date of that weight. */
@@ -12,21 +13,11 @@ const rosterWeights = new Map(ndxConstituents.map(([symbol, , weight]) => [symbo
 
 /** Follows the observed weights of the index; until there are some, those of the built-in roster hold. */
 export function createIndexWeights(area: StorageArea, changed: () => void): (symbol: string) => IndexWeight {
-  let observed: { weights: Map<string, number>; date: string } | undefined;
-
-  function take(stored: unknown): void {
-    const { entries, time } = (stored ?? {}) as { entries?: [string, number][]; time?: number };
-    observed =
-      Array.isArray(entries) && Number.isFinite(time)
-        ? { weights: new Map(entries), date: sessionClock(time!).date }
-        : undefined;
+  let observed: { weights: ReadonlyMap<string, number>; date: string } | undefined;
+  followObservedWeights(area, found => {
+    observed = found?.time === undefined ? undefined : { weights: found.weights, date: sessionClock(found.time).date };
     changed();
-  }
-  area.onChanged.addListener(({ [ndxWeightStorageKey]: change }) => change && take(change.newValue));
-  void area.get(ndxWeightStorageKey).then(
-    ({ [ndxWeightStorageKey]: stored }) => stored && take(stored),
-    () => {},
-  );
+  });
 
   return symbol => {
     const weight = observed?.weights.get(symbol);

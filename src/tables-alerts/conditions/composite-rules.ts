@@ -5,7 +5,8 @@ import type { AlertCondition, CompositeAlertRule } from './types';
 const knownTypes = new Set(alertConditionTypes.map(({ key }) => key));
 const frameLabels = new Map(frames.map(({ key, label }) => [key, label]));
 
-const isCondition = (row: Partial<AlertCondition> | null): row is AlertCondition =>
+/** Whether something stored is a condition of a known type and unit. */
+export const isCondition = (row: Partial<AlertCondition> | null): row is AlertCondition =>
   knownTypes.has(row?.type ?? '') && frameLabels.has(row?.frame ?? '');
 
 /** The sound ones among stored rules. */

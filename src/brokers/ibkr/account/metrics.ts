@@ -1,3 +1,4 @@
+import { marketNow } from '../../../feeds/market-clock';
 import type { LiveMarketState } from '../../../feeds/types';
 import { dollarsPerPoint } from '../../../market-time/levels/price-grid';
 import { globexBounds } from '../../../market-time/time/clock';
@@ -20,12 +21,14 @@ const near = <Mark extends Quote>(mark: Mark | undefined, now: number) =>
 export function recentPrice(
   snapshot: IbkrRelaySnapshot | undefined,
   conId: number,
-  chart: Pick<LiveMarketState, 'feedReady' | 'last'> | undefined,
+  chart: Pick<LiveMarketState, 'feedReady' | 'last' | 'clockReadings'> | undefined,
   now: number,
 ): number | undefined {
   const quote = snapshot?.executionQuote;
   const own = near(quote?.conId === conId ? quote : undefined, now);
-  return (own ?? near(chart?.feedReady ? chart.last : undefined, now))?.price;
+  if (own || !chart?.feedReady) return own?.price;
+  // A last price bears the market's date, but never one ahead of this computer's clock.
+  return near(chart.last, Math.min(now, marketNow(chart, now)))?.price;
 }
 
 /** An account as its risk limits read it, in US dollars. */

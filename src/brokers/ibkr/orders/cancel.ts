@@ -40,13 +40,15 @@ export function watchLostStop(
   const isStop = ({ type, side: way, status }: RelayOrder) =>
     type !== 'LMT' && type !== 'MKT' && way === (side > 0 ? 'SELL' : 'BUY') && status !== 'PendingCancel';
   if (!side || !held().orders.some(isStop)) return () => {};
-  const isBare = () => Math.sign(held().position?.quantity ?? 0) === side && !held().orders.some(isStop);
+  const isOpen = () => Math.sign(held().position?.quantity ?? 0) === side;
+  const isBare = () => isOpen() && !held().orders.some(isStop);
   const watch = () =>
     dangers.watch({
       account: ibkrKey(account),
       name: `bare ${conId}`,
       text: `IBKR · ${account} · ${symbol} · Position SANS STOP : ses stops sont annulés et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
       stands: () => !accounts.isFresh(account) || isBare(),
+      looms: isOpen,
     });
   watch();
   return watch;

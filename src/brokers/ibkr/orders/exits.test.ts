@@ -115,3 +115,25 @@ test('a lost close is sent again after twelve seconds, also for a linked account
   await wait(6000);
   expect([relay.quantity(follower), relay.sent.length]).toEqual([0, 2]);
 });
+
+test('a loss limit cancels a resting order for the whole position, and closes', async () => {
+  const { send, settled, setRisk, relay, wait, price } = await openIbkr();
+  await settled(send());
+  await settled(send({ side: 'SELL', type: 'LMT', price: price + 50 }));
+  await setRisk(daily);
+  relay.lose(leader, 40);
+  await wait(4000);
+  expect([relay.quantity(leader), relay.openOrders(leader)]).toEqual([0, []]);
+});
+
+test('a cancel that lands after its close was given up leaves the staying line', async () => {
+  const { core, target, buyProtected, settled, faults, wait, page, relay } = await openIbkr();
+  await buyProtected();
+  faults.set({ answers: [{ path: '/ibkr-order:cancel', status: 500 }] });
+  await settled(manageIbkrAccount(core, 'flat', target, always));
+  await wait(4000);
+  expect(page.alarms).toEqual([]);
+  for (const { id } of relay.openOrders(leader).filter(({ stop }) => stop)) relay.book.cancel(leader, id);
+  await wait(4000);
+  expect([relay.quantity(leader), page.alarms]).toEqual([1, [expect.stringContaining('SANS STOP')]]);
+});

@@ -5,6 +5,7 @@ import type { BiasApproval } from '../../../trading/risk/types';
 import type { Work } from '../../lane/lanes';
 import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
+import { ibkrRiskMetrics } from '../account/metrics';
 import { runChange } from '../core';
 import { relayFuture } from '../snapshot';
 import type { IbkrCore, Instrument, PlainOrder } from '../types';
@@ -66,6 +67,10 @@ function groupLeg(
       runChange(core, account, active, async () => {
         // An exit of this account since its check has called the order back.
         if (!approved?.turn.active()) return unsent(selectionChanged);
+        // The checks of the other accounts have taken time, in which a pause or a lock may have begun.
+        const metrics = ibkrRiskMetrics(core.accounts.snapshot(), account, core.services.market());
+        const { reason } = core.services.profiles.live(key, metrics);
+        if (reason && !approved.decision.reduceOnly) return refused(reason);
         const request = { ...body, ...approved.decision, action: 'send' };
         const { id } = await post(core, request, 'résultat incertain, vérifie TWS');
         return accepted(`ordre #${id} transmis`, { orderId: id });

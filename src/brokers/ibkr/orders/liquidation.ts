@@ -96,9 +96,10 @@ async function advance(run: Run, snapshot: IbkrRelaySnapshot): Promise<boolean> 
   for (const { id } of foreign) problems.add(`Ordre #${id} à annuler dans TWS`);
   const stuck = positions.filter(({ conId }) => foreign.some(order => order.conId === conId));
   for (const position of stuck) warnOfForeignOrder(run, position);
-  const stays = ({ id, conId, owned, protection, expectedQuantity }: RelayOrder) =>
+  const stays = ({ id, conId, type, owned, protection, expectedQuantity }: RelayOrder) =>
     !owned ||
-    expectedQuantity === 0 ||
+    // A close that rests at a price may never fill, and no other can leave beside it.
+    (expectedQuantity === 0 && type === 'MKT') ||
     closing.get(conId)?.id === id ||
     (stuck.some(row => row.conId === conId) && (protection || !entries.has(id)));
   const due = orders.filter(order => !stays(order));

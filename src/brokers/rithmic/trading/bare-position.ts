@@ -28,6 +28,7 @@ export function watchingCloses(mutate: Mutate, state: RithmicState, dangers: Pic
           const { quantity, hasStop } = held();
           return quantity * before.quantity > 0 && !hasStop;
         },
+        looms: () => held().quantity * before.quantity > 0,
       });
     return result;
   };

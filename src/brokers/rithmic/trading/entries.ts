@@ -50,7 +50,7 @@ async function whenChecked(
 ): Promise<ActionResult> {
   let warning: string | undefined;
   const work: Work = async turn => {
-    const snapshot = await core.state.refresh(key);
+    const snapshot = await core.state.reread(key);
     if (!turn.active()) return unsent(biasChanged);
     const verdict = checkRithmicOrder(core, key, request, snapshot);
     warning = verdict.warning?.message;

@@ -74,7 +74,9 @@ export function rithmicIdeaSource(core: RithmicCore, needs: RelayIdeaNeeds): Ide
         accountId: key,
         instrumentId: scope?.contract.conId,
         label: `${core.state.account(key)?.label ?? 'Rithmic'} · ${contract?.name}`,
-        permitted: Boolean(canSend && scope?.state.feedReady && profiles.profile(key).ready && !needs.grouped()),
+        permitted: Boolean(
+          canSend && scope?.state.feedReady && profiles.profile(key).ready && !needs.grouped(),
+        ),
       };
     },
     sizing(key, state, now) {
@@ -136,7 +138,9 @@ export function rithmicIdeaSource(core: RithmicCore, needs: RelayIdeaNeeds): Ide
           manageRithmicAccount(core, key, symbol, 'flat', active, { auto: true }),
         );
       const request = { symbol, side: toRelaySide(side), type: 'MARKET', quantity, auto: true } as const;
-      return enterFlat(needs, scope, true, applies, active => transmitRithmicOrder(core, key, request, active));
+      return enterFlat(needs, scope, true, applies, active =>
+        transmitRithmicOrder(core, key, request, active),
+      );
     },
   };
 }

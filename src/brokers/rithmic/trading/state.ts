@@ -1,4 +1,5 @@
 import { failureOf } from '../../../feeds/relays/relay-error';
+import { pause } from '../../../shell/abortable';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { RithmicAccount, RithmicConnection } from '../connection';
 import { rithmicMessage } from '../relay';
@@ -39,6 +40,9 @@ interface Read {
 }
 
 const readEvery = 1800;
+
+/** After this a read is asked a second time: everything waits for it, and a lost one fails only after 25 s. */
+const readPatience = 3000;
 
 /** How old a snapshot may be for its account to trade. */
 const readyAge = 8000;
@@ -86,14 +90,19 @@ export function createRithmicState(connection: TradingConnection, update: () => 
     unreachable: failureOf(error).unreachable,
   });
 
+  function ask(key: AccountKey) {
+    const answered = new AbortController();
+    const again = pause(readPatience, answered.signal).then(() => connection.snapshot(key));
+    return Promise.race([connection.snapshot(key), again]).finally(() => answered.abort());
+  }
+
   /** Reads an account, or joins the read under way. Gives nothing when that fails. */
   function refresh(key: AccountKey): Promise<RithmicSnapshot | undefined> {
     const port = account(key)?.port;
     if (port === undefined) return Promise.resolve(undefined);
     const running = reads.get(key);
     if (running?.port === port) return running.done;
-    const done: Read['done'] = connection
-      .snapshot(key)
+    const done: Read['done'] = ask(key)
       .then(reply => taken(key, port, reply))
       .catch(error => failed(key, port, error))
       .then(snapshot => {
@@ -107,6 +116,12 @@ export function createRithmicState(connection: TradingConnection, update: () => 
     return done;
   }
 
+  /** Reads an account anew: a read under way may be older than an order of another window. */
+  function reread(key: AccountKey): Promise<RithmicSnapshot | undefined> {
+    reads.delete(key);
+    return refresh(key);
+  }
+
   function fresh(key: AccountKey): RithmicSnapshot | undefined {
     const snapshot = read(key);
     return snapshot?.error || snapshot?.outdated ? undefined : snapshot;
@@ -116,6 +131,7 @@ export function createRithmicState(connection: TradingConnection, update: () => 
     account,
     read,
     refresh,
+    reread,
     /** The last read, unless it failed or a request has left since. */
     fresh,
     /** The last read, also a failed one, while it is young enough to be shown. */
@@ -140,8 +156,7 @@ export function createRithmicState(connection: TradingConnection, update: () => 
           outdated: true,
           orders: orders?.(snapshot.orders) ?? snapshot.orders,
         });
-      reads.delete(key);
-      const done = refresh(key);
+      const done = reread(key);
       if (orders) update();
       return done;
     },

@@ -47,16 +47,19 @@ async function open(config: Partial<RiskConfig> = {}) {
   await profiles.save(key, { ...defaultRisk, ...config });
   const limits = createLimitWatch({ profiles, dismissReview() {}, warn() {} });
   const alarm = vi.fn();
+  function changed(): void {
+    limits.check();
+    core.dangers.follow();
+  }
   const core = createRithmicCore({
-    ...{ connection, profiles, alarm, changed: limits.check, guarded: () => [key] },
+    ...{ connection, profiles, alarm, changed, guarded: () => [key] },
     ...{ review: async () => false, dismissReview() {} },
     orderMarket: () => ({ source: () => undefined, bias: () => undefined }),
   });
   limits.watch(watchedRithmicAccount(core, key, () => {}));
   setInterval(() => {
     core.state.watch([key]);
-    limits.check();
-    core.dangers.follow();
+    changed();
   }, 1000);
   const { rithmic } = world.relayBrokers;
   async function settled<Result>(work: Promise<Result>): Promise<Result> {
@@ -180,4 +183,35 @@ test('a close that takes the stop and leaves the position is told until the posi
   await manage('flat');
   await wait(1000);
   expect(core.dangers.warnings()).toEqual([]);
+});
+
+test('a close without an answer that takes the stop later is told too', async () => {
+  const { order, manage, faults, rithmic, alarm } = await open();
+  await order({ stopTicks: 40 });
+  faults.set({ answers: [{ path: '/rithmic-flat', status: 500, times: 1 }] });
+  await manage('flat');
+  await wait(4000);
+  expect(alarm).not.toHaveBeenCalled();
+  rithmic.book.cancel(id, rithmic.openOrders(id)[0].id);
+  await wait(4000);
+  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Position sans stop'));
+});
+
+test('one read that is never answered does not hold a loss limit back', async () => {
+  const { order, faults, rithmic } = await open(dailyLimit);
+  await order();
+  await wait(100);
+  faults.set({ answers: [{ path: '/rithmic-snapshot', answer: 'silence', times: 1 }] });
+  rithmic.lose(id, 150);
+  await wait(7000);
+  expect(rithmic.quantity(id)).toBe(0);
+});
+
+test('a read that began before the order of another window cannot let one past the cap', async () => {
+  const { order, core, faults, rithmic } = await open({ contracts: 1 });
+  faults.set({ answers: [{ path: '/rithmic-snapshot', delay: 500, done: true, times: 1 }] });
+  void core.state.refresh(key);
+  await wait(50);
+  rithmic.place(id);
+  expect([(await order()).outcome, rithmic.quantity(id)]).toEqual(['refused', 1]);
 });

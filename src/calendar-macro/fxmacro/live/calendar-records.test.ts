@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { attachFxReleaseValues, normalizeFxCalendar, normalizeFxPressReleases } from './calendar-records';
-import { createFxSseParser, type SseFrame } from './sse-parser';
+import type { SseFrame } from '../../../shell/net/event-stream';
+import { createFxSseParser } from './sse-parser';
 
 const fetchedAt = Date.parse('2026-03-06T14:00:00Z');
 const seconds = Date.parse('2026-03-06T13:30:00Z') / 1000;

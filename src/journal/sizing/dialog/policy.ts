@@ -1,7 +1,11 @@
 import type { StorageArea } from '../../../shell/host';
 import { createSharedValue } from '../../../shell/shared-value';
 import type { SizingSettings } from '../types';
-import { effectiveSettings, normalizePositionSizingSettings, positionSizingSettingsKey } from './saved-settings';
+import {
+  effectiveSettings,
+  normalizePositionSizingSettings,
+  positionSizingSettingsKey,
+} from './saved-settings';
 
 /** The trader's sizing, the same in all windows. */
 export interface SizingPolicy {

@@ -29,15 +29,15 @@ function accountRows(row: SizingRow, isSimulated: boolean): TemplateResult {
   return html`
     <tr data-conditional=${conditional} data-blocked=${quantity === 0}>
       <th scope="row">${label || key || 'Compte'}${notes((row.simulated || isSimulated) && 'Simulation')}</th>
-      <td>${money(row.equity)}${notes(
+      <td data-label="Capital / coussin">${money(row.equity)}${notes(
         amount('Coussin', row.cushion),
         row.manualDrawdownUsed && 'Drawdown saisi appliqué comme plafond',
       )}</td>
-      <td>${propFirm ? 'Non requise · prop firm' : money(row.availableMargin)}${notes(
+      <td data-label="Marge disponible">${propFirm ? 'Non requise · prop firm' : money(row.availableMargin)}${notes(
         amount('Requise', row.marginRequired),
         row.manualMarginUsed && 'Marge saisie appliquée comme plafond',
       )}</td>
-      <td><strong class="sizing-quantity">${quantity}</strong>${notes(
+      <td data-label="Quantité proposée"><strong class="sizing-quantity">${quantity}</strong>${notes(
         conditional && doubt,
         riskQuantity !== quantity && `Capacité de risque : ${riskQuantity}`,
       )}</td>
@@ -56,4 +56,6 @@ export const sizingRows = ({ rows, simulated }: SizingView): unknown =>
 
 /** The arguments of the grade. */
 export const reasonItems = (reasons: readonly string[] = []): unknown =>
-  (reasons.length ? reasons : ['Aucun argument exploitable pour le moment.']).map(text => html`<li>${text}</li>`);
+  (reasons.length ? reasons : ['Aucun argument exploitable pour le moment.']).map(
+    text => html`<li>${text}</li>`,
+  );

@@ -31,7 +31,8 @@ function budgets(value: unknown): unknown {
 /** A typed or stored value of a field; nothing when the field doesn't take it. */
 export function readSetting(field: SizingField, given: unknown): number | number[] | undefined {
   const value = field === 'simulationRiskBudgets' ? budgets(given) : numeric(given);
-  if (!acceptsSetting(field, value) || (field === 'slippageTicks' && !Number.isInteger(value))) return undefined;
+  if (!acceptsSetting(field, value) || (field === 'slippageTicks' && !Number.isInteger(value)))
+    return undefined;
   return Array.isArray(value) ? [...new Set<number>(value)] : (value as number);
 }
 

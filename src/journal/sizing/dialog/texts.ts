@@ -27,7 +27,9 @@ function continuationTexts({ continuation }: SizingSnapshot) {
       Number.isFinite(n) ? `${n} cas historiques` : 'Nombre de cas non fourni',
       definition,
       !aligned && 'Mesure dans le sens opposé au setup.',
-      isShare(lower) && isShare(upper) && `Intervalle observé ${journalPercent(lower)}–${journalPercent(upper)}`,
+      isShare(lower) &&
+        isShare(upper) &&
+        `Intervalle observé ${journalPercent(lower)}–${journalPercent(upper)}`,
       'Fréquence descriptive, non calibrée pour le prochain trade.',
     ]),
   };
@@ -73,20 +75,24 @@ export function sizingView({ accounts = [], scenarios = [] }: SizingSnapshot, se
     ...{ rows, simulated, capital, isCustom, isTyped },
     onlyPropFirms: rows.length > 0 && rows.every(row => row.propFirm),
     lacksCapital: isTyped && !(capital! > 0),
-    lacksDrawdown: wantsDrawdown && !(rows[0]?.cushion! >= 0),
-    needsDrawdown: wantsDrawdown && !(rows[0]?.brokerCushion! >= 0),
+    lacksDrawdown: wantsDrawdown && (rows[0]?.cushion ?? -1) < 0,
+    needsDrawdown: wantsDrawdown && (rows[0]?.brokerCushion ?? -1) < 0,
   };
 }
 
 /** What the dialog makes of a report's rows. */
 export type SizingView = ReturnType<typeof sizingView>;
 
-function tableHint({ simulationFallback, accounts }: SizingSnapshot, { simulated, isCustom }: SizingView): string {
+function tableHint(
+  { simulationFallback, accounts }: SizingSnapshot,
+  { simulated, isCustom }: SizingView,
+): string {
   if (simulationFallback)
     return 'Données du compte indisponibles. Le dimensionnement simulé utilise le capital et le drawdown de référence affichés ci-dessous.';
   if (!simulated)
     return 'Capital et limites reçus des comptes, en lecture seule. La marge initiale n’est pas requise pour un compte prop firm identifié. Les fonds de plusieurs comptes ne sont jamais regroupés pour augmenter une position.';
-  if (accounts?.length) return 'Compte Replay simulé : les limites saisies ne représentent pas un compte réel.';
+  if (accounts?.length)
+    return 'Compte Replay simulé : les limites saisies ne représentent pas un compte réel.';
   return isCustom
     ? 'Aucun compte sélectionné. La simulation utilise le capital retenu et le pourcentage de risque choisi.'
     : 'Aucun compte sélectionné. Ces budgets de risque sont simulés ; ils ne représentent pas un solde réel.';

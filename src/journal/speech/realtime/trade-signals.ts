@@ -139,10 +139,7 @@ function waitSignal({ pass, trade, entry, direction }: LiveMoment): Signal | und
 }
 
 /** The trade of now, the open position, and what an entry may wait for. */
-export function tradeSignals(
-  moment: LiveMoment,
-  breakout: RangeBreakout | undefined,
-): VoicePart[] {
+export function tradeSignals(moment: LiveMoment, breakout: RangeBreakout | undefined): VoicePart[] {
   const { pass, row, trade } = moment;
   const parts: VoicePart[] = [];
   if (trade) {

@@ -1,5 +1,4 @@
-import { readVolatilityFile } from '../../../market-time/minute-file/read';
-import { inNewYork } from '../../../market-time/time/clock';
+import { scanTestOhlcv } from '../../../market-time/minute-file/scan';
 import { countGaps, nyOffsets } from '../new-york';
 import type { ArchiveZone, ImportedNqArchive } from '../types';
 
@@ -37,16 +36,9 @@ export async function readImportedNqArchive(
   if (!Object.hasOwn(zoneNames, zone)) throw new Error('Indique le fuseau des horodatages du fichier.');
 
   const rows = collectRows();
-  const hourStart = hourStarts();
-  await readVolatilityFile(
-    file,
-    zone,
-    progress,
-    undefined,
-    (date, hour, elapsed, o, h, l, c, v, utc) =>
-      rows.add(utc ?? hourStart(date, hour) + elapsed, o, h, l, c, v),
-    { includeUtc: true },
-  );
+  await scanTestOhlcv(file, -Infinity, Infinity, undefined, progress, rows.add, zone, {
+    includeOutsideGlobex: true,
+  });
   const { columns, volumeRows } = rows.finish();
 
   const { time } = columns;
@@ -67,21 +59,6 @@ export async function readImportedNqArchive(
       utcOffsets,
       volumeRows,
     },
-  };
-}
-
-/** The time at which an hour of New York starts; a file asks for the same one up to sixty times in a row. */
-function hourStarts(): (date: string, hour: number) => number {
-  let known = '';
-  let knownHour = -1;
-  let start = 0;
-  return (date, hour) => {
-    if (date !== known || hour !== knownHour) {
-      start = inNewYork(Date.parse(date), hour * 60);
-      known = date;
-      knownHour = hour;
-    }
-    return start;
   };
 }
 

@@ -34,7 +34,7 @@ export async function answerTickJob(
 }
 
 /** The reader's own failures are plain errors in French; those of the browser speak English. */
-function failureText(error: unknown): string {
+export function failureText(error: unknown): string {
   if (error instanceof Error && error.name === 'Error') return error.message;
   return error instanceof RangeError
     ? 'Mémoire insuffisante pour cette plage. Choisis une durée plus courte.'

@@ -1,0 +1,122 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { walk } from './open';
+
+const account = 4101;
+const soon = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 40_000 });
+
+async function chooseAccount(page: Page): Promise<void> {
+  await page.locator('#market:not([inert], [hidden])').waitFor();
+  await page.selectOption('#zirivez-chart-account', String(account));
+  await page.waitForFunction(() => panel.market?.historyLoaded && panel.trading?.zirivez.view()?.canSend);
+}
+
+async function arm(page: Page): Promise<void> {
+  await page.dispatchEvent('#chart-strategy-edit', 'reveal');
+  await page.click('#chart-strategy-edit');
+  await page.check('#strategy-auto');
+  await page.click('#strategy-dialog .options-header button');
+}
+
+/** Waits until a candle of 5 s has closed at this price. */
+const closedAt = (page: Page, price: number) =>
+  page.waitForFunction(price => panel.market?.series.get('5s')?.closed.at(-1)?.c === price, price);
+
+test('two armed windows enter once, and what goes wrong stays on screen', { timeout: 240_000 }, () =>
+  walk({ at: '2026-03-06T09:40' }, async ({ page, desk, press, reads }) => {
+    const { broker, faults } = desk;
+    const price = broker.hold();
+    await chooseAccount(page);
+    await press('chart-strategy-enabled');
+    await page.fill('#strategy-form [name=quantity]', '1.5');
+    await page.click('#strategy-save');
+    await reads('strategy-status', /^Indique un nom et un nombre entier de contrats\.$/);
+    await page.fill('#strategy-form [name=quantity]', '2');
+    for (const [side, level] of [
+      ['buy', price + 2],
+      ['sell', price - 2],
+    ]) {
+      const row = page.locator(`#strategy-${side}-conditions`);
+      await row.locator('.condition-type select').selectOption('price-level');
+      await row.getByLabel('Timeframe').selectOption('5s');
+      await row.getByLabel('Seuil').fill(String(level));
+    }
+    await page.click('#strategy-save');
+    await reads('strategy-status', /^Stratégie enregistrée/);
+    await page.click('#strategy-dialog .options-header button');
+    await arm(page);
+
+    const [other] = await Promise.all([
+      page.waitForEvent('popup'),
+      page.evaluate(() => void open('/', '', 'width=1300,height=800')),
+    ]);
+    await chooseAccount(other);
+    expect(await other.isHidden('#chart-strategy-armed')).toBe(true);
+    await arm(other);
+    await Promise.all([page, other].map(window => closedAt(window, price)));
+
+    faults.set({ broker: { listLag: 3000, eventDelay: 1500 } });
+    broker.moveTo(price + 4);
+    await soon(() => broker.quantity(account)).toBe(2);
+    for (const window of [page, other])
+      await soon(() => window.textContent('#strategy-status')).not.toMatch(/^Ordres automatiques actifs/);
+    expect([broker.quantity(account), broker.book.orders.length]).toEqual([2, 1]);
+    await other.close();
+
+    faults.set({
+      broker: { listLag: 0, eventDelay: 0 },
+      answers: [{ path: '/Position/closeContract', answer: 'cut' }],
+    });
+    await page.waitForFunction(() => panel.ideas?.accounts.strategyScope()?.position() === 2);
+    broker.moveTo(price - 4);
+    await soon(() => page.textContent('#zirivez-warnings')).toMatch(
+      /Stratégie · .*Automatisation désactivée/,
+    );
+    expect(await page.isHidden('#chart-strategy-armed')).toBe(true);
+
+    // Armed again on a SELL that is true already, it waits for the next one.
+    faults.set({ answers: [] });
+    await arm(page);
+    broker.moveTo(price);
+    await closedAt(page, price);
+    expect(broker.quantity(account)).toBe(2);
+    broker.moveTo(price - 4);
+    await soon(() => broker.quantity(account)).toBe(0);
+    await page.selectOption('#zirivez-chart-account', '4102');
+    await reads('strategy-status', /après un changement de contexte/);
+  }),
+);
+
+test('in a replay the bias opens a position, and a step back disarms, keeps the marks and sends nothing', () =>
+  walk({ at: '2026-03-06T10:31' }, async ({ page, press, reads }) => {
+    await reads('status', /^Flux connecté$/);
+    await press('chart-open-replay');
+    await page.fill('#replay-start', '2026-03-05T09:30');
+    await page.selectOption('#replay-duration', '60');
+    await page.selectOption('#replay-timeframe', '1m');
+    await page.click('#replay-load-button');
+    await reads('chart-title', /^Graphique · Replay$/);
+    await press('chart-strategy-enabled');
+    await page.selectOption('#strategy-form [name=mode]', 'both');
+    for (const state of ['Haussier modéré', 'Haussier fort', 'Baissier modéré', 'Baissier fort'])
+      await page.getByLabel(`1 min · ${state}`, { exact: true }).first().check();
+    await page.check('#strategy-form [name=biasEntryEnabled]');
+    await page.click('#strategy-save');
+    await page.check('#strategy-auto');
+    await reads('strategy-status', /^Ordres automatiques actifs · Replay · /);
+
+    const move = (steps: number, direction: 1 | -1) =>
+      page.evaluate(
+        ([steps, direction]) => {
+          for (let step = 0; step < steps; step++) panel.replay!.moveReplayByBar(direction, '1m');
+          return { held: panel.ideas!.accounts.strategyScope()!.position(), marks: panel.chartMarks!.read() };
+        },
+        [steps, direction] as const,
+      );
+    const straight = await move(40, 1);
+    await reads('strategy-status', /^Stratégie · (BUY|SELL) 1 · prochaine cotation en Replay\.$/);
+    expect([straight.marks.length > 0, Math.abs(straight.held!) <= 1]).toEqual([true, true]);
+    await move(1, 1);
+    expect(await move(1, -1)).toEqual(straight);
+    await reads('strategy-status', /après un changement de contexte/);
+  }));

@@ -1,0 +1,121 @@
+import { pause } from '../../../shell/abortable';
+import { timeFormat } from '../../../shell/formats';
+import type { StorageArea } from '../../../shell/host';
+import type { Lookup } from '../../../shell/lookup';
+import { paintAttribute, paintDisabled, paintText } from '../../../shell/paint';
+import { fieldsOf } from '../../../shell/records';
+import { newsSites } from '../sites';
+import { type BenzingaIbkrState, benzingaIbkrState } from './benzinga-state';
+import { failedCheck, leaveBy, type RelayWatch, type SubscriptionNeeds, watchRelay } from './relay-watch';
+
+/** The dialog of Benzinga through IBKR. */
+export interface BenzingaIbkr extends Omit<RelayWatch, 'heard'> {
+  open(): void;
+  state(): BenzingaIbkrState;
+  /** Whether the relay's news must keep coming for it. */
+  needed(): boolean;
+  /** Reads the stored choice, and connects when the trader has asked for that. */
+  restore(): Promise<void>;
+}
+
+/** Where the local area keeps whether to connect at the start. */
+export const benzingaIbkrSettingsKey = 'benzingaIbkrConnectionV1';
+
+function lastLine({ lastLiveReceived, lastPublished, relayVersion }: BenzingaIbkrState): string {
+  return [
+    lastLiveReceived
+      ? `Dernière réception directe : ${timeFormat(lastLiveReceived)} NY`
+      : 'Aucune réception directe Benzinga confirmée pour cette session TWS.',
+    lastPublished && `Dernière publication : ${timeFormat(lastPublished)} NY`,
+    relayVersion && `Relais ${relayVersion}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+async function giveUp(): Promise<never> {
+  await pause(12_000);
+  throw new Error('Connexion trop longue');
+}
+
+/** Wires the dialog "Benzinga via IBKR". */
+export function setupBenzingaIbkr(get: Lookup, storage: StorageArea, needs: SubscriptionNeeds): BenzingaIbkr {
+  const part = (name: string) => get<HTMLInputElement>(`benzinga-ibkr-${name}`)!;
+  const dialog = get<HTMLDialogElement>('benzinga-ibkr-dialog')!;
+  const { heard, ...watch } = watchRelay(paint);
+  const state = () => benzingaIbkrState(heard.snapshot, heard);
+  /** Undefined until the trader or the storage has chosen. */
+  let autoConnect: boolean | undefined;
+  let wasAsked = false;
+  let isBusy = false;
+  let told = '';
+
+  function paint(): void {
+    const now = state();
+    if (dialog.open) {
+      const isChecking = isBusy && heard.transport?.kind !== 'error' && heard.transport?.kind !== 'offline';
+      paintAttribute(dialog, 'data-state', now.state);
+      paintText(part('status'), isChecking ? 'Vérification de Benzinga BZ auprès du relais IBKR…' : now.message);
+      paintText(
+        part('counts'),
+        `BZ · réceptions directes ${now.liveReceived} · réceptions historiques ${now.historicalReceived} · manchettes ${now.headlines}`,
+      );
+      paintText(part('last'), lastLine(now));
+      paintDisabled(part('connect'), isBusy);
+      paintDisabled(part('show-news'), !now.entitlementConfirmed && !now.headlines);
+    }
+    const before = told;
+    told = JSON.stringify(now);
+    if (told !== before) needs.onChange();
+  }
+
+  function keepChoice(): void {
+    autoConnect = part('auto').checked;
+    storage.set({ [benzingaIbkrSettingsKey]: { autoConnect } }).catch(() => {});
+  }
+
+  async function connect(): Promise<void> {
+    if (isBusy) return;
+    isBusy = true;
+    wasAsked = true;
+    keepChoice();
+    paint();
+    try {
+      await Promise.race([needs.connectNews('BZ'), giveUp()]);
+    } catch {
+      heard.transport = failedCheck;
+    }
+    isBusy = false;
+    paint();
+    needs.refreshNews();
+  }
+
+  part('subscriptions').setAttribute('href', newsSites.ibkrSubscriptions);
+  part('connect').addEventListener('click', connect);
+  leaveBy(get('close-benzinga-ibkr')!);
+  leaveBy(part('manage'), needs.openIbkr);
+  leaveBy(part('show-news'), () => needs.showNews('BZ'));
+  part('auto').addEventListener('change', () => {
+    keepChoice();
+    needs.refreshNews();
+  });
+
+  return {
+    ...watch,
+    open() {
+      if (!dialog.open) dialog.showModal();
+      paint();
+      needs.refreshNews();
+    },
+    state,
+    needed: () => wasAsked || autoConnect === true || dialog.open,
+    async restore() {
+      const stored = await storage.get(benzingaIbkrSettingsKey).catch(() => undefined);
+      const record = stored?.[benzingaIbkrSettingsKey];
+      if (autoConnect !== undefined || !record) return;
+      autoConnect = fieldsOf(record).autoConnect === true;
+      part('auto').checked = autoConnect;
+      if (autoConnect) await connect();
+    },
+  };
+}
