@@ -4,6 +4,7 @@ import { browserSwitches } from './switches/browser';
 import { ctraderSwitches } from './switches/ctrader';
 import { hubSwitches } from './switches/hubs';
 import { marketSwitches } from './switches/market';
+import { pressSwitches } from './switches/press';
 import { relayOrderSwitches } from './switches/relay-orders';
 import { relaySwitches } from './switches/relays';
 import { releaseSwitches } from './switches/releases';
@@ -17,6 +18,7 @@ export const groups = {
   relays: relaySwitches,
   relayOrders: relayOrderSwitches,
   ctrader: ctraderSwitches,
+  press: pressSwitches,
   releases: releaseSwitches,
   browser: browserSwitches,
 };

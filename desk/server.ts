@@ -4,6 +4,7 @@ import { createAndroidApp } from './android/app';
 import { createControl } from './control/control';
 import { createInstallation, type Furnishing } from './demo/installation';
 import { servePages } from './pages';
+import { serveBenzinga } from './press/benzinga';
 import { companies, dayOf } from './providers/finviz-companies';
 import { type Service, standIns } from './stand-ins';
 import { serveHubs } from './vevozudu/hubs';
@@ -17,7 +18,8 @@ export interface DeskOptions extends WorldOptions, Partial<Furnishing> {
 }
 
 /** The running outside world. */
-export interface Desk extends Pick<ServiceWorld, 'tape' | 'clock' | 'faults' | 'broker' | 'relayBrokers'> {
+export interface Desk
+  extends Pick<ServiceWorld, 'tape' | 'clock' | 'faults' | 'broker' | 'relayBrokers' | 'press'> {
   url: string;
   close(): Promise<void>;
 }
@@ -50,6 +52,7 @@ export async function createDesk(options: DeskOptions = {}): Promise<Desk> {
     }
   });
   const stopHubs = serveHubs(server, world);
+  const stopBenzinga = serveBenzinga(server, world);
 
   try {
     await new Promise<void>((resolve, reject) => {
@@ -68,7 +71,9 @@ export async function createDesk(options: DeskOptions = {}): Promise<Desk> {
     faults,
     broker: world.broker,
     relayBrokers: world.relayBrokers,
+    press: world.press,
     close() {
+      stopBenzinga();
       stopHubs();
       const closed = new Promise<void>(resolve => server.close(() => resolve()));
       server.closeAllConnections();

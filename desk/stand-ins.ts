@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createPressService } from './press/serve';
 import { createAlphaVantage } from './providers/alpha-vantage';
 import { createAlpaca, createSec, createSlickcharts } from './providers/company-services';
 import { createFinviz } from './providers/finviz';
@@ -57,6 +58,9 @@ export const standIns: readonly StandIn[] = [
       '/ibkr-history',
       '/ibkr-account',
       '/ibkr-options',
+      '/ibkr-news',
+      '/ibkr-news-stream',
+      '/ibkr-news-control',
       '/ctrader-chart',
       '/ibkr-order',
       '/ibkr-order:close',
@@ -81,6 +85,11 @@ export const standIns: readonly StandIn[] = [
     base: '/forexfactory',
     create: createForexFactory,
     faultPaths: ['/ff_calendar_thisweek.json', '/calendar'],
+  },
+  {
+    base: '/press',
+    create: createPressService,
+    faultPaths: ['/press/feeds', '/press/ap', '/press/afp', '/press/dowjones', '/press/translate'],
   },
   { base: '/sec', create: createSec },
   { base: '/slickcharts', create: createSlickcharts },

@@ -3,6 +3,7 @@ import { createClock, type DeskClock } from './clock';
 import { createFaults, type Faults } from './faults';
 import { type Contracts, createContracts } from './market/contracts';
 import type { Tape } from './market/tape';
+import { createPress, type Press } from './press/press';
 import { createRelayBrokers, type RelayBrokers } from './relays/trading/brokers';
 import { type Broker, createBroker } from './vevozudu/broker';
 import { createTokens, type Tokens } from './vevozudu/tokens';
@@ -16,6 +17,7 @@ export interface ServiceWorld {
   tokens: Tokens;
   broker: Broker;
   relayBrokers: RelayBrokers;
+  press: Press;
 }
 
 /** What is played. */
@@ -54,6 +56,7 @@ export function createWorld({
     contracts,
     tokens,
     broker: createBroker(tape, clock, faults, contracts),
+    press: createPress(clock, faults),
     relayBrokers: createRelayBrokers(tape, clock, faults, contracts),
   };
 }

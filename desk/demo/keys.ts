@@ -1,5 +1,6 @@
 import { createFxMacroKey } from '../../src/calendar-macro/fxmacro/key/key';
 import { globexBounds } from '../../src/market-time/time/clock';
+import { createBenzingaKeyStore } from '../../src/news/sources/benzinga/key';
 import type { ProviderId } from '../../src/providers/api-data/registry';
 import { createSavedCredentials } from '../../src/providers/api-data/saved-credentials';
 import { createAlphaVantageKey } from '../../src/providers/earnings/alpha-vantage-key';
@@ -38,6 +39,18 @@ export const demoKeys: readonly DemoKey[] = [
     provider: 'FXMacroData',
     key: 'demo-fxmacrodata',
     install: ({ local }, key) => createFxMacroKey(local, () => {}).take(key, true),
+  },
+  {
+    provider: 'Benzinga (connects by itself)',
+    key: 'demo-benzinga-news',
+    install: (storage, key) => createBenzingaKeyStore(storage).save(key, true),
+  },
+  { provider: 'AP and AFP (to type in)', key: 'demo-agency', install: async () => {} },
+  {
+    provider:
+      'Dow Jones (to type in; title attributes.title, date attributes.publication_date, link attributes.link)',
+    key: 'demo-dow-jones-token',
+    install: async () => {},
   },
   { provider: 'EODHD', key: 'demo-eodhd', install: inApiData('eodhd') },
   { provider: 'Finnhub', key: 'demo-finnhub', install: inApiData('finnhub') },

@@ -12,7 +12,13 @@ playWorkerClocks(facts.clock);
 const host = createHost(facts);
 Object.assign(globalThis, { chrome: host });
 
-setEndpoints(deskAddresses(location.origin));
+// A browser opens six connections to one host: under its other name, the public feeds can't hold up the market.
+const feedOrigin = location.origin.replace('127.0.0.1', 'localhost');
+const addresses = Object.entries(deskAddresses(location.origin)).map(([name, address]) => [
+  name,
+  address.includes('/press/feeds/') ? address.replace(location.origin, feedOrigin) : address,
+]);
+setEndpoints(Object.fromEntries(addresses));
 
 if (localStorage.getItem('desk.run') !== facts.run) {
   await host.storage.session.clear();

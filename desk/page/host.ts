@@ -8,17 +8,26 @@ import { createDownloads, loadExtension } from './update';
 
 const extensionId = 'abcdefghijklmnop'.repeat(2);
 
-/** Everything is allowed, but for Finviz while the faults withhold it. */
+const withholding: Record<string, keyof BrowserFaults> = {
+  '/finviz*': 'withholdFinviz',
+  '/press/*': 'withholdNews',
+};
+
+/** Everything is allowed, but for Finviz and the sources of news while the faults withhold them. */
 function createPermissions(): ExtensionHost['permissions'] {
-  // All services of the desk share one host: only a path tells the patterns of these two from the others.
+  // All services of the desk share one host: only a path tells the patterns of these from the others.
   for (const site of [endpoints.finviz, endpoints.finvizElite]) Object.assign(site, { path: '/finviz*' });
+  for (const name of ['cnbc', 'ap', 'afp', 'dowJones', 'benzinga'] as const)
+    Object.assign(endpoints[name], { path: '/press/*' });
+  const switchOf = ({ origins = [] }: HostPermissions) =>
+    origins.flatMap(origin => withholding[origin.replace(/^.*?\/\/[^/]*/, '')] ?? [])[0];
   const onAdded = event<[HostPermissions]>();
 
   /** The faults, where they stand against a request. */
-  async function withheld({ origins = [] }: HostPermissions): Promise<BrowserFaults | undefined> {
-    if (!origins.some(origin => origin.endsWith('/finviz*'))) return undefined;
+  async function withheld(wanted: HostPermissions): Promise<BrowserFaults | undefined> {
+    if (!switchOf(wanted)) return undefined;
     const { browser } = await (await fetch('/desk/faults')).json();
-    return browser.withholdFinviz ? browser : undefined;
+    return browser[switchOf(wanted)] ? browser : undefined;
   }
 
   return {
@@ -28,7 +37,7 @@ function createPermissions(): ExtensionHost['permissions'] {
       if (!faults) return true;
       if (faults.failPrompt) throw new Error('The permission prompt could not be shown.');
       if (faults.refuseFinviz) return false;
-      const body = JSON.stringify({ browser: { withholdFinviz: false } });
+      const body = JSON.stringify({ browser: { [switchOf(wanted)]: false } });
       await fetch('/desk/faults', { method: 'POST', body });
       onAdded.tell(wanted);
       return true;

@@ -27,11 +27,14 @@ export function createTabs(extensionId: string): Pick<ExtensionHost, 'tabs' | 's
 
   return {
     tabs: {
-      // All simulated sites share one host, so every pattern fits every tab.
-      async query() {
+      // All simulated sites share one host: only the path tells the press from the broker's sites.
+      async query({ url = [] }) {
+        const isPress = (text: string) => text.includes('/press/');
         const { held = [] } = await navigator.locks.query();
         return held.flatMap(({ name = '' }) =>
-          name.startsWith(lockPrefix) ? JSON.parse(name.slice(lockPrefix.length)) : [],
+          name.startsWith(lockPrefix) && isPress(name) === isPress(String(url))
+            ? JSON.parse(name.slice(lockPrefix.length))
+            : [],
         );
       },
       create: async ({ url }) => open(url, '_blank'),

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { ndxConstituents } from '../../src/market-time/nasdaq-roster';
 import { calendarDay, dateText } from '../../src/market-time/time/clock';
+import { insiderTransactions } from '../press/company-data';
 import { spoil } from '../spoil';
 import type { ServiceWorld } from '../world';
 import { companyOverview } from './company-reports';
@@ -64,6 +65,10 @@ export function createAlphaVantage(world: ServiceWorld) {
         Information: 'Your rate limit is 25 requests per day. Subscribe to a premium plan.',
       });
     if (name === 'EARNINGS') return sendJson(earnings(query.get('symbol') ?? ''));
+    if (name === 'INSIDER_TRANSACTIONS') {
+      world.press.note(request.url!);
+      return sendJson(insiderTransactions(query.get('symbol') ?? '', world.clock.now()));
+    }
     if (name === 'OVERVIEW') return sendJson(companyOverview(query.get('symbol') ?? '', today()));
     if (name !== 'EARNINGS_CALENDAR')
       return sendJson({ Information: 'This is a premium endpoint of the simulated service.' });

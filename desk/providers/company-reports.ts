@@ -3,7 +3,7 @@ import { Random } from '../random';
 import { type Company, companies } from './finviz-companies';
 
 /** One fiscal quarter of a company, in dollars. */
-interface Quarter {
+export interface Quarter {
   start: number;
   end: number;
   filed: number;
@@ -15,10 +15,11 @@ interface Quarter {
 const filingDelay = 33 * calendarDay;
 
 const companyOf = (symbol: string) => companies.find(one => one.symbol === symbol);
-const sharesOf = ({ weight, level }: Company) => Math.round((weight * 3e11) / level);
+/** How many shares a company has issued. */
+export const sharesOf = ({ weight, level }: Company) => Math.round((weight * 3e11) / level);
 
 /** The quarters whose reports had been filed by a date, rising. */
-function quartersOf({ place, weight }: Company, today: number): Quarter[] {
+export function quartersOf({ place, weight }: Company, today: number): Quarter[] {
   const random = new Random(61, place);
   const margin = 0.04 + 0.3 * random.next();
   const growth = 1 + 0.05 * random.normal();

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { dateText } from '../../src/market-time/time/clock';
 import { stockDays } from '../market/stock-days';
+import { eodhdNews, eodhdSentiments } from '../press/company-data';
 import { spoil } from '../spoil';
 import type { ServiceWorld } from '../world';
 
@@ -80,6 +81,11 @@ export function createProviders(world: ServiceWorld) {
     return { ...tests['/eodhd/api/user'], body };
   }
 
+  function eodhdPress(path: string, { searchParams }: URL) {
+    const read = { '/eodhd/api/news': eodhdNews, '/eodhd/api/sentiments': eodhdSentiments }[path];
+    return read && { ...tests['/eodhd/api/user'], body: read(world, searchParams) };
+  }
+
   return async (request: IncomingMessage, response: ServerResponse, path: string): Promise<void> => {
     const send = ({ status = 200, body, type = 'application/json' }: Answer) => {
       response.writeHead(status, { 'Content-Type': type, 'Cache-Control': 'no-store' });
@@ -87,7 +93,7 @@ export function createProviders(world: ServiceWorld) {
     };
     if (/^\/(fmp\/symbol|google\/s2)\//.test(path)) return send(logo(path));
     const url = new URL(request.url!, 'http://desk');
-    const test = tests[path] ?? eodhdDays(path, url);
+    const test = tests[path] ?? eodhdPress(path, url) ?? eodhdDays(path, url);
     if (!test) return send({ status: 404, body: { error: 'Not found.' } });
 
     // In the faults a provider is named as its address begins: "/providers/finnhub".

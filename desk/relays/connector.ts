@@ -72,6 +72,7 @@ export function createConnector({ faults }: ServiceWorld, state: RelayState, ctr
         return { ok: true };
       case 'update-ibkr':
         faults.relays.old = false;
+        if (faults.press.relay === 'too-old') faults.press.relay = 'sound';
         state.start(relayPorts.ibkr, state.running.get(relayPorts.ibkr));
         return session('ibkr', { deferred: false });
       case 'connect-ibkr-charts-readonly':

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
+import { createRelayNews } from '../press/relay-news';
 import type { ServiceWorld } from '../world';
 import { createLocalPrograms } from './relays';
 
@@ -8,7 +9,8 @@ import { createLocalPrograms } from './relays';
  * `codes` tells what the relays show in their windows.
  */
 export function createRelays(world: ServiceWorld) {
-  const { codes, connector, respond } = createLocalPrograms(world);
+  const { codes, connector, respond, state } = createLocalPrograms(world);
+  const news = createRelayNews(world, state);
 
   return async (request: IncomingMessage, response: ServerResponse, path: string): Promise<void> => {
     const send = (status: number, body: unknown) => {
@@ -22,6 +24,7 @@ export function createRelays(world: ServiceWorld) {
     }
     const [, number, route] = /^\/port:(\d+)(\/.*)$/.exec(path) ?? [];
     if (!number) return send(404, {});
+    if (route.startsWith('/ibkr-news')) return news(request, response, route);
     const outcome = await respond({
       port: Number(number),
       path: route,

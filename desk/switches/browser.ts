@@ -4,6 +4,8 @@ import { switchGroup } from './group';
 export interface BrowserFaults {
   /** The Finviz sites may not be read, until the trader allows them. */
   withholdFinviz: boolean;
+  /** The same of CNBC, the wires and Benzinga. */
+  withholdNews: boolean;
   /** He says no when he is asked for them. */
   refuseFinviz: boolean;
   /** The browser can't ask him. */
@@ -12,7 +14,13 @@ export interface BrowserFaults {
   clockAhead: number;
 }
 
-const sound: BrowserFaults = { withholdFinviz: false, refuseFinviz: false, failPrompt: false, clockAhead: 0 };
+const sound: BrowserFaults = {
+  withholdFinviz: false,
+  withholdNews: false,
+  refuseFinviz: false,
+  failPrompt: false,
+  clockAhead: 0,
+};
 
 /** The switches of the browser. */
 export const browserSwitches = switchGroup({
@@ -20,6 +28,7 @@ export const browserSwitches = switchGroup({
   sound,
   labels: {
     withholdFinviz: 'Finviz not allowed yet',
+    withholdNews: 'sources of news not allowed yet',
     refuseFinviz: 'the trader refuses it',
     failPrompt: 'the question fails',
     clockAhead: 'the device’s clock is ahead by ms; below 0 behind (reload the workstation)',

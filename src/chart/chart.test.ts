@@ -166,6 +166,15 @@ test('today’s price does not press the candles of another year flat', () => {
   expect(texts()).toContain('Last');
 });
 
+test('a distant loss limit keeps its label and leaves the scale to the candles', () => {
+  const limit: ChartLevel = { ...level(2000, 'MLL prévu'), kind: 'risk-limit' };
+  const plan = () => ({ marks: [{ rank: 1, line: 'under' as const, level: limit }] });
+  const { chart, texts } = setup({ id: 'loss', order: 60, plan });
+  const { y, top, bottom } = chart.draw(input())!;
+  expect(y(100) - y(106)).toBeGreaterThan((bottom - top) / 2);
+  expect(texts()).toContain('MLL prévu');
+});
+
 test('a time axis names a futures day by its close', () => {
   const day = { time: Date.parse('2026-03-04T18:00-05:00'), o: 1, h: 2, l: 1, c: 2 };
   const { chart, texts } = setup();

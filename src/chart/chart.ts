@@ -267,7 +267,10 @@ function* scalePrices(
     yield h;
     yield l;
   }
-  for (const { level } of marks) yield Number.isFinite(level.scalePrice) ? level.scalePrice! : level.price;
+  // A loss limit may lie a thousand points away: its label then waits at the edge.
+  for (const { level } of marks)
+    if (level.kind !== 'risk-limit')
+      yield Number.isFinite(level.scalePrice) ? level.scalePrice! : level.price;
   // Read inside the guard: a list may be worked out as it is read.
   for (const prices of ask(plan => plan.prices && [...plan.prices])) yield* prices;
 }

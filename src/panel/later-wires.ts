@@ -25,7 +25,9 @@ import { wireJournalSpeech } from './journal/wire-journal-speech';
 import { wireJournalStatistics } from './journal/wire-journal-statistics';
 import { wireJournalTrade } from './journal/wire-journal-trade';
 import { wireStockHistory } from './market/wire-stock-history';
+import { wireNews } from './news/wire-news';
 import { wireNewsJournal } from './news/wire-news-journal';
+import { wireNewsSubscriptions } from './news/wire-news-subscriptions';
 import { wireBrokerReplay } from './replay/wire-broker-replay';
 import { wireReplay } from './replay/wire-replay';
 import { wireReplayDialog } from './replay/wire-replay-dialog';
@@ -33,6 +35,7 @@ import { wireReplayOrders } from './replay/wire-replay-orders';
 import type { Wires } from './start';
 import { wireDetached } from './tables/wire-detached';
 import { wireTechnical } from './tables/wire-technical';
+import { wireTabs } from './tabs/wire-tabs';
 import { wireTrading } from './trading/wire-trading';
 import { wireAndroid } from './wire-android';
 
@@ -48,11 +51,14 @@ export const laterWires: Wires = {
   'NQ archive': wireArchive,
   statistics: wireStatistics,
   calendar: wireCalendar,
+  'news subscriptions': wireNewsSubscriptions,
+  news: wireNews,
   'Nasdaq-100': wireNasdaq100,
   journal: wireJournal,
   'journal panel': wireJournalPanel,
   'journal statistics': wireJournalStatistics,
   'journal speech': wireJournalSpeech,
+  tabs: wireTabs,
   'journal news': wireNewsJournal,
   'journal grades': wireJournalGrades,
   'journal reasons': wireJournalReasons,

@@ -68,7 +68,7 @@ export const endpoints = {
   ap: { url: 'https://api.ap.org', grant: 'click' },
   afp: { url: 'https://api.afp.example', grant: 'click' },
   financialJuice: { url: 'https://feed.financialjuice.com', grant: 'click', bridged: false },
-  benzinga: { url: 'https://api.benzinga.com', grant: 'click', bridged: false },
+  benzinga: { url: 'wss://api.benzinga.com', grant: 'click', bridged: false },
 
   // On Android the web view itself asks for translations.
   myMemory: { url: 'https://api.mymemory.translated.net', path: '/get', grant: 'install', bridged: false },

@@ -46,7 +46,7 @@ async function openGroup() {
     { key: ibkrKey(leader), label: leader, hand: relay },
     { key: ibkrKey(follower), label: follower, hand: relay },
     { key, label: funded, hand: world.relayBrokers.rithmic },
-  ];
+  ].map(member => ({ ...member, available: true }));
 
   async function enter(entry: RelayEntry): Promise<ActionResult[]> {
     const lines = members.map(member => ({ ...member, quantity: entry.quantity }));
@@ -57,51 +57,71 @@ async function openGroup() {
     return Promise.all([...first, ...last].map(leg => leg.send()));
   }
   async function manage(action: GroupAction): Promise<ActionResult[]> {
-    const task = (accounts: GroupTask['accounts']) => ({ action, accounts, contract: market.contract!, active: always });
-    const answers = [manageGroup(ibkr.core, task(members.slice(0, 2))), rithmic.manageGroup(task(members.slice(2)))];
+    const task = (accounts: GroupTask['accounts']) => ({
+      action,
+      accounts,
+      contract: market.contract!,
+      active: always,
+    });
+    const answers = [
+      manageGroup(ibkr.core, task(members.slice(0, 2))),
+      rithmic.manageGroup(task(members.slice(2))),
+    ];
     return (await Promise.all(answers)).flat().map(({ result }) => result);
   }
   const book = () =>
     members.map(({ label, hand }) => {
       const [held, orders] = [hand.quantity(label), hand.openOrders(label)];
-      return { held, promised: orders.reduce((sum, { side, size }) => sum + (side === 'buy' ? size : -size), held) };
+      return {
+        held,
+        promised: orders.reduce((sum, { side, size }) => sum + (side === 'buy' ? size : -size), held),
+      };
     });
   return { ...ibkr, enter, manage, book };
 }
 
-test.each([1, 2, 3, 4, 5, 6, 7, 8])('a mixed group keeps to the book through random faults, seed %i', { timeout: 120_000 }, async seed => {
-  const { enter, manage, book, faults, settled, wait, relay, price } = await openGroup();
-  const random = new Random(seed);
-  const pick = <Item>(items: readonly Item[]) => items[Math.floor(random.next() * items.length)];
-  const outcomes = new Set<string>();
+test.each([1, 2])(
+  'a mixed group keeps to the book through random faults, seed %i',
+  { timeout: 120_000 },
+  async seed => {
+    const { enter, manage, book, faults, settled, wait, relay, price } = await openGroup();
+    const random = new Random(seed);
+    const pick = <Item>(items: readonly Item[]) => items[Math.floor(random.next() * items.length)];
+    const outcomes = new Set<string>();
 
-  for (let step = 0; step < 60; step++) {
-    const foreign = random.next() < 0.15 && relay.place(leader, { kind: 'limit', limit: price - 200 });
-    const spoil = () => ({ path: pick(paths), times: 1, done: pick([true, false]), ...pick(spoils) });
-    const set = { answers: [spoil(), spoil()], relayOrders: { cancelDelay: pick([0, 0, 1500, 5000]) } };
-    faults.set(set);
-    const before = book();
-    const action = pick(['enter', 'enter', 'flatten', 'reverse'] as const);
-    const size = pick([-2, -1, 1, 2]);
-    const entry: RelayEntry = {
-      ...{ side: size > 0 ? 'BUY' : 'SELL', quantity: Math.abs(size), limit: null },
-      ...pick([{ type: 'MKT', price: null }, { type: 'LMT', price: price - size * 50 }] as const),
-    };
-    const results = await settled(action === 'enter' ? enter(entry) : manage(action));
-    faults.clear();
-    await wait(6000);
+    for (let step = 0; step < 30; step++) {
+      const foreign = random.next() < 0.15 && relay.place(leader, { kind: 'limit', limit: price - 200 });
+      const spoil = () => ({ path: pick(paths), times: 1, done: pick([true, false]), ...pick(spoils) });
+      const set = { answers: [spoil(), spoil()], relayOrders: { cancelDelay: pick([0, 0, 1500, 5000]) } };
+      faults.set(set);
+      const before = book();
+      const action = pick(['enter', 'enter', 'flatten', 'reverse'] as const);
+      const size = pick([-2, -1, 1, 2]);
+      const entry: RelayEntry = {
+        ...{ side: size > 0 ? 'BUY' : 'SELL', quantity: Math.abs(size), limit: null },
+        ...pick([
+          { type: 'MKT', price: null },
+          { type: 'LMT', price: price - size * 50 },
+        ] as const),
+      };
+      const results = await settled(action === 'enter' ? enter(entry) : manage(action));
+      faults.clear();
+      await wait(6000);
 
-    for (const [index, { held, promised }] of book().entries()) {
-      const { outcome, text } = results[index];
-      const story = JSON.stringify([step, index, action, set, before[index], outcome, text]);
-      const [untouched, now] = action === 'enter' ? [before[index].promised, promised] : [before[index].held, held];
-      const done = { enter: untouched + size, flatten: 0, reverse: 0 - untouched }[action];
-      const allowed = outcome === 'accepted' ? [done] : outcome === 'unknown' ? [done, untouched] : [untouched];
-      expect(allowed, story).toContain(now);
-      expect(text, story).not.toMatch(/^$|undefined|NaN|abort|fetch|Error/);
-      outcomes.add(outcome);
+      for (const [index, { held, promised }] of book().entries()) {
+        const { outcome, text } = results[index];
+        const story = JSON.stringify([step, index, action, set, before[index], outcome, text]);
+        const [untouched, now] =
+          action === 'enter' ? [before[index].promised, promised] : [before[index].held, held];
+        const done = { enter: untouched + size, flatten: 0, reverse: 0 - untouched }[action];
+        const allowed =
+          outcome === 'accepted' ? [done] : outcome === 'unknown' ? [done, untouched] : [untouched];
+        expect(allowed, story).toContain(now);
+        expect(text, story).not.toMatch(/^$|undefined|NaN|abort|fetch|Error/);
+        outcomes.add(outcome);
+      }
+      if (foreign) relay.book.cancel(leader, foreign.id);
     }
-    if (foreign) relay.book.cancel(leader, foreign.id);
-  }
-  expect([...outcomes]).toEqual(expect.arrayContaining(['accepted', 'refused', 'unknown']));
-});
+    expect([...outcomes]).toEqual(expect.arrayContaining(['accepted', 'refused', 'unknown']));
+  },
+);

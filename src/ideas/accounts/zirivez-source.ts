@@ -16,6 +16,7 @@ import type {
   ZirivezOrderRequest,
 } from '../../trading/zirivez/types';
 import { bracketTerms } from './bracket';
+import type { FlatEntries } from './flat-entry';
 import { type Holdings, inventory, isUnverified } from './inventory';
 import {
   type IdeaSource,
@@ -46,6 +47,7 @@ export interface ZirivezSourceNeeds {
   reviewed(draft: ZirivezEntryDraft, send: () => Promise<ActionResult>, click?: Event): Promise<ActionResult>;
   /** Shows a result that the controller hasn't told. */
   show(result: ActionResult): void;
+  entries: FlatEntries;
 }
 
 const longestSilence = 15_000;
@@ -175,16 +177,31 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
       if (draft.error !== undefined) return refuse(draft.error);
       return needs.reviewed(draft, () => controller.place(draft, still), click);
     },
-    sendStrategyOrder({ accountId, state }, { side, quantity, close }, _time, still) {
+    async sendStrategyOrder({ accountId, state }, { side, quantity, close }, _time, still) {
       const controller = needs.chart();
       const view = controller?.get();
       const isThere =
         view && zirivezKey(view.account.id) === accountId && view.contract.id === state.contract?.id;
       if (!controller || !isThere || !(close ? view.canClose : view.canSend))
         return refuse('Compte ou cotation VevozudU indisponible pour cet ordre.');
-      if (close) return controller.closeStrategyPosition(controller.prepareManagement('close'), still);
+      const key = `${accountId}:${view.contract.id}`;
+      if (close) {
+        const result = await controller.closeStrategyPosition(controller.prepareManagement('close'), still);
+        if (result.outcome === 'accepted') await needs.entries.closed(key);
+        return result;
+      }
       const draft = needs.prepare({ side, quantity, type: 'market' });
-      return draft.error === undefined ? controller.place(draft, still) : refuse(draft.error);
+      if (draft.error !== undefined) return refuse(draft.error);
+      let isPlaced = false;
+      // The controller tests that the contract is flat, but on lists that may not show another window's entry yet.
+      const result = await needs.entries.enter({
+        ...{ key, atMarket: true, isFlat: () => true, still },
+        send(active) {
+          isPlaced = true;
+          return controller.place(draft, active);
+        },
+      });
+      return isPlaced ? result : refuse(result.text);
     },
   };
 }

@@ -1,11 +1,14 @@
 import { tradeBiasSelectionRestriction } from '../../journal/bias-table/trade-bias-table';
-import type { Side } from '../../trading/sides';
+import { directionOf, type Side } from '../../trading/sides';
 import type { StrategyScope } from '../accounts/types';
 import type { ChartStrategy } from './definition';
-import type { BiasFor, ReadBias } from './types';
+import type { BiasFor, ReadBias, StrategyMark } from './types';
 
 /** A signal carries the server's time, of which ours is only an estimate. */
 const clockTolerance = 1000;
+
+/** How long a live market may go unwatched before what it did meanwhile is too old to enter on. */
+const longestAbsence = 30_000;
 
 /** An entry as it was decided. */
 export interface DecidedEntry {
@@ -17,6 +20,18 @@ export interface DecidedEntry {
   /** The observation that found it is still running. */
   immediate: boolean;
 }
+
+/** Whether a live signal is of a candle that had closed before the arming, and that a history has only now brought. */
+export const predates = ({ time }: StrategyMark, armed: StrategyScope): boolean =>
+  armed.state.replayTime === undefined && time + clockTolerance < armed.now;
+
+/** Whether a live signal came long ago, while the page slept or loaded its history. A break of the market is no absence. */
+export const isLate = ({ time, observedAt }: StrategyMark, lookedAt: number, scope: StrategyScope): boolean =>
+  scope.state.replayTime === undefined && observedAt - Math.max(time, lookedAt) > longestAbsence;
+
+/** Whether a close may still leave: some brokers flatten whatever is held, also a position on the signal's side. */
+export const closeApplies = (side: Side, scope: StrategyScope): boolean =>
+  (scope.position() ?? 0) * directionOf(side) <= 0;
 
 /** What the table of biases has against an entry, in French. */
 export function biasObjection(

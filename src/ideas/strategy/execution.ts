@@ -4,7 +4,7 @@ import { directionOf } from '../../trading/sides';
 import type { IdeaAccounts, StrategyOrder, StrategyScope } from '../accounts/types';
 import type { Dangers } from './dangers';
 import { type ChartStrategy, strategyOrder } from './definition';
-import { biasObjection, entryApplies } from './entry-validity';
+import { biasObjection, closeApplies, entryApplies, isLate, predates } from './entry-validity';
 import type { BiasFor, ReadBias, StrategyMark } from './types';
 
 /** What sending by itself needs. */
@@ -25,6 +25,8 @@ interface Arming {
   scope: StrategyScope;
   /** The position last known there. */
   held?: number;
+  /** When one was last seen open. */
+  heldAt?: number;
 }
 
 /** The last order, until the account shows it. */
@@ -39,10 +41,18 @@ interface Flight {
   missedClose?: boolean;
 }
 
+/** The observation that found a signal. */
+interface Look {
+  biasFor: BiasFor;
+  /** The time of the one before. */
+  lookedAt: number;
+}
+
 /** How long the position of an account may lag behind a market order that was accepted. */
 const positionLag = 15_000;
 const contextLost = 'Automatisation désactivée après un changement de contexte.';
 const closeDuringEntry = 'Signal de sortie reçu avant la confirmation de l’entrée.';
+const tooLate = 'Signal trop ancien · aucun ordre envoyé.';
 const failure = () => unknown('Résultat à vérifier avant de réarmer.');
 
 const isSameScope = (one: StrategyScope, two: StrategyScope | undefined): two is StrategyScope =>
@@ -78,6 +88,7 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     const position = (isSame ? scope.position() : undefined) ?? held;
     if (isSame) pending(scope);
     if (isSame && scope.permitted) {
+      if (scope.position()) arming.heldAt = scope.now;
       arming.held = position;
       return;
     }
@@ -129,21 +140,22 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     scope: StrategyScope,
     before: number,
     signal: StrategyMark,
-    biasFor: BiasFor,
+    { biasFor, lookedAt }: Look,
   ): void {
     const { side, observedAt: time } = signal;
     const order = strategyOrder(side, strategy.mode, strategy.quantity, before);
     if (!order) return;
-    const objection = order.close ? undefined : biasObjection(strategy, side, biasFor);
+    // It came while a position was open: another window may have closed on it, and this would reverse.
+    const wasExit = scope.accountId !== undefined && signal.time < (arming?.heldAt ?? 0);
+    const isOld = wasExit || isLate(signal, lookedAt, scope);
+    const objection = !order.close && (isOld ? tooLate : biasObjection(strategy, side, biasFor));
     if (objection) {
       say(objection);
       return;
     }
     const entry = { side, time, clock: scope.now, biasFor, immediate: true };
-    dispatch(
-      { scope, order, before },
-      time,
-      now => order.close || entryApplies(strategy, entry, now, readBias),
+    dispatch({ scope, order, before }, time, now =>
+      order.close ? closeApplies(side, now) : entryApplies(strategy, entry, now, readBias),
     );
     entry.immediate = false;
   }
@@ -171,20 +183,17 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
       return isEntering ? directionOf(waiting.order.side) * waiting.order.quantity : scope.position();
     },
     /** Sends the order that the signals of one moment ask for. */
-    act(
-      strategy: ChartStrategy,
-      scope: StrategyScope,
-      signals: readonly StrategyMark[],
-      biasFor: BiasFor,
-    ): void {
-      if (!arming) return;
+    act(strategy: ChartStrategy, scope: StrategyScope, found: readonly StrategyMark[], look: Look): void {
+      const armed = arming?.scope;
+      const signals = armed && found.filter(signal => !predates(signal, armed));
+      if (!signals?.length) return;
       const waiting = pending(scope);
       const position = scope.position();
       if (waiting) passOver(waiting, signals);
       else if (signals.length > 1)
         refuse(scope, 'BUY et SELL simultanés · aucun ordre envoyé.', position !== 0);
       else if (position === undefined) refuse(scope, 'Position inconnue · aucun ordre envoyé.', true);
-      else place(strategy, scope, position, signals[0], biasFor);
+      else place(strategy, scope, position, signals[0], look);
     },
   };
 }

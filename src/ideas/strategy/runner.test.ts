@@ -268,6 +268,59 @@ test.each<[string, (made: ReturnType<typeof desk>) => unknown, RegExp | undefine
   expect(made.sent.length).toBeLessThan(2);
 });
 
+test('it can’t be armed on a history that is still loading', () => {
+  const { world, runner } = desk();
+  Object.assign(world.state, { refreshingAlertHistory: true });
+  runner.arm();
+  expect([runner.armed, world.status]).toEqual([false, expect.stringMatching(/^Historique en cours/)]);
+});
+
+test('a history that comes in after the arming is no signal', () => {
+  const hourly: AlertCondition = { ...level(1, 110)[0], frame: '1h' };
+  const { world, runner, close, orders } = desk({ buy: [...level(1, 90), hourly] });
+  runner.arm();
+  const past = { time: -7_200_000, endTime: -3_600_000, o: high, h: high, l: high, c: high };
+  world.state.series.set('1h', { ...world.state.series.get('5s')!, closed: [past] });
+  runner.observe(world.state, world.now);
+  close(calm);
+  expect(orders()).toEqual([]);
+});
+
+test.each<[string, number, number, boolean, string[]]>([
+  ['a sleep opens nothing', 0, high, false, []],
+  ['a sleep still closes', 2, low, false, ['close sell 2']],
+  ['a pause of the market that was watched opens', 0, high, true, ['open buy 2']],
+])('a signal found ten minutes late after %s', (_, position, c, isWatched, expected) => {
+  const { world, runner, orders } = armed();
+  const bar = { time: world.now, endTime: world.now + 5000, o: c, h: c, l: c, c };
+  Object.assign(world, { position, now: world.now + 600_000 });
+  if (isWatched) runner.observe(world.state, world.now - 1000);
+  world.state.series.get('5s')!.closed.push(bar);
+  runner.observe(world.state, world.now);
+  expect(orders()).toEqual(expected);
+  if (!expected.length) expect(world.status).toMatch(/^Signal trop ancien/);
+});
+
+test('a SELL that another window has closed on, seen late, opens no short', () => {
+  const { world, runner, orders } = armed({ mode: 'both' });
+  const bar = { time: world.now, endTime: world.now + 5000, o: low, h: low, l: low, c: low };
+  world.state.series.get('5s')!.closed.push(bar);
+  // A refresh of the history keeps this window from observing, but not from following its account.
+  Object.assign(world, { position: 2, now: world.now + 5200 });
+  runner.sync();
+  Object.assign(world, { position: 0, now: world.now + 2000 });
+  runner.observe(world.state, world.now);
+  expect(orders()).toEqual([]);
+});
+
+test('a close is called back once the position has turned to the side of its signal', () => {
+  const { world, close, sent } = armed();
+  world.position = 2;
+  close(low);
+  world.position = -1;
+  expect(sent[0].still()).toBe(false);
+});
+
 test('a BUY and a SELL at once are both marked and send nothing', () => {
   const { world, runner, close, orders } = armed({ mode: 'both', sell: level(1, 115) });
   close(high);

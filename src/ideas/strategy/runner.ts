@@ -1,4 +1,4 @@
-import type { MarketState } from '../../feeds/types';
+import type { LiveMarketState, MarketState } from '../../feeds/types';
 import type { StrategyScope } from '../accounts/types';
 import type { ChartStrategy } from './definition';
 import { createExecution, type ExecutionNeeds } from './execution';
@@ -22,6 +22,7 @@ export function createStrategyRunner(needs: RunnerNeeds) {
   const { getScope, readBias, say, redraw } = needs;
   const execution = createExecution(needs);
   let running: Running | undefined;
+  let observedAt = 0;
 
   function sync(): StrategyScope | undefined {
     const scope = getScope();
@@ -34,6 +35,8 @@ export function createStrategyRunner(needs: RunnerNeeds) {
     const { strategy, read, marks } = running;
     const { prime, rebuilding } = options;
     if (state.replayTime !== undefined && !prime && !rebuilding) marks.playFrom(state, now);
+    const lookedAt = observedAt;
+    observedAt = now;
     const found = read(state, now, options);
     // The account is only read for a signal: this runs at every trade.
     const scope = found && sync();
@@ -45,7 +48,7 @@ export function createStrategyRunner(needs: RunnerNeeds) {
     if (!signals.length) return;
     marks.add(state, signals);
     redraw();
-    if (!rebuilding) execution.act(strategy, scope, signals, found.biasFor);
+    if (!rebuilding) execution.act(strategy, scope, signals, { biasFor: found.biasFor, lookedAt });
   }
 
   return {
@@ -67,6 +70,12 @@ export function createStrategyRunner(needs: RunnerNeeds) {
     arm(): void {
       const scope = sync();
       if (!running || !scope?.permitted) return;
+      // On half a history, what is true already can't be told from a signal.
+      const { refreshingAlertHistory, historyLoaded } = scope.state as Partial<LiveMarketState>;
+      if (refreshingAlertHistory && !historyLoaded) {
+        say('Historique en cours de chargement · réessaie dans un instant.');
+        return;
+      }
       observe(scope.state, scope.now, { prime: true });
       execution.arm(scope);
       say(`Ordres automatiques actifs · ${scope.label}.`);

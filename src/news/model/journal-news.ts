@@ -55,6 +55,10 @@ export function byTone<Row extends { bucket: NewsTone }>(rows: readonly Row[]): 
   return columns;
 }
 
+/** The name of who published a row; Finviz only relays. */
+export const bylineOf = (row: JournalNewsRow): string =>
+  isFinvizNews(row) && row.publisherName && row.publisherName !== 'Finviz' ? `${row.publisherName} via Finviz` : row.publisher;
+
 /** The first moment at which a row leaves its window; undefined when none has a time. */
 export function nextExpiry({ rows, minutes }: Pick<JournalNewsModel, 'rows' | 'minutes'>): number | undefined {
   const oldest = rows.reduce((least, { time = Infinity }) => Math.min(least, time), Infinity);

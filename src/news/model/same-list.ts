@@ -3,7 +3,7 @@ export const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolea
   a === b || (a.length === b.length && a.every((item, index) => item === b[index]));
 
 /** For a source that hands out copies: an unchanged item stays the same object, an unchanged list the same list. */
-export function createSteadyList<Item>(): (copies: readonly Item[]) => readonly Item[] {
+export function createSteadyCopies<Item>(): (copies: readonly Item[]) => readonly Item[] {
   let known = new Map<string, Item>();
   let list: readonly Item[] = [];
   return copies => {

@@ -68,7 +68,10 @@ export function createKeyedAccess<Settings extends object>(
     },
     expire,
     async disconnect() {
-      await Promise.all([expire(), settings && local.set({ [keys.settings]: { ...settings, enabled: false } })]);
+      await Promise.all([
+        expire(),
+        settings && local.set({ [keys.settings]: { ...settings, enabled: false } }),
+      ]);
     },
     askForSite: () => askFor(site(), 'refused'),
     isSiteAllowed: () => isAllowed(site(), 'refused'),

@@ -1,7 +1,11 @@
 import { html, render, type TemplateResult } from 'lit-html';
 
 /** Adds the folding form of a source to the news section; nothing where that has no place for forms. */
-export function addSourceForm(section: Element, title: string, content: TemplateResult): HTMLElement | undefined {
+export function addSourceForm(
+  section: Element,
+  title: string,
+  content: TemplateResult,
+): HTMLElement | undefined {
   const place = section.querySelector('[data-news-source-forms]');
   if (!place) return undefined;
   const form = place.appendChild(document.createElement('details'));

@@ -20,6 +20,8 @@ export interface PanelFinviz {
   headlines(): readonly NewsArticle[];
   /** How the news stand, for the list of news sources. */
   newsStatus(): NewsSourceStatus;
+  /** The news of companies are wanted, but their pages aren't allowed yet. */
+  asksForCompanies(): boolean;
   /** Reads the news now; asks the trader first where Finviz isn't open yet. Only a click may lead here. */
   refreshNews(): Promise<void>;
   /** Opens the dialog in which the trader enters his access. */
@@ -58,7 +60,7 @@ export function wireFinviz(panel: Panel): void {
       else if (what === 'quotes') renderFinvizQuotes(settings.read('quotes'), settings.hasAccess());
       else panel.scheduleRender();
       if (what === 'screener') panel.refreshApiData?.();
-      if (what === 'news' || what === 'companyNews') panel.news?.finvizNewsChanged();
+      if (what === 'news' || what === 'companyNews') panel.news?.sourcesChanged();
     },
   });
   events.start(settings);
@@ -76,15 +78,17 @@ export function wireFinviz(panel: Panel): void {
       settings.companyNewsStatus(),
       Date.now(),
     );
+  const asksForCompanies = () => settings.companyNewsStatus()?.state === 'permission';
   const open = setupFinvizDialog(settings);
   panel.finviz = {
     screener: settings.snapshot,
     read: settings.read,
     headlines,
     newsStatus,
+    asksForCompanies,
     async refreshNews() {
       const isClosed = ['idle', 'permission', 'rights'].includes(settings.read('news').state);
-      const asks = isClosed || settings.companyNewsStatus()?.state === 'permission';
+      const asks = isClosed || asksForCompanies();
       await (asks ? settings.enablePublicNews() : settings.refreshNews());
     },
     open,

@@ -78,6 +78,7 @@ export function wireFxMacro(panel: Panel): void {
   let forgetReload = () => {};
   function syncFxMacroPublications(): void {
     guard('calendar', () => panel.economicCalendar?.syncPreferredSource());
+    guard('news', () => panel.news?.sourcesChanged());
     panel.scheduleRender();
     panel.scheduleChartRender();
     const recent = panel.replayMarket ? undefined : recentReleases(connection.readEvents(), Date.now());

@@ -27,6 +27,7 @@ function wireZirivezSource(panel: Panel, trading: Trading): IdeaSource {
     followsPlatform: id => desk.protectionSource(id) === 'platform',
     prepare: desk.prepareZirivezOrder,
     show: desk.showResult,
+    entries: createFlatEntries(panel.session),
     reviewed: (draft, send, click) =>
       embedded
         ? afterReview(send, (execute, ended) =>

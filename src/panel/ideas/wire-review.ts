@@ -21,7 +21,7 @@ export function wireReview(panel: Panel, journal: Journal): Review {
   const { journalReaders: readers } = panel;
   const listeners: { name: string; listener(snapshot: TradeIdeaSnapshot | undefined): void }[] = [];
   const units: (() => Iterable<string>)[] = [];
-  const speakers: (() => void)[] = [];
+  const speakers = readers.takeAudioFocus ? [readers.takeAudioFocus] : [];
   let readArchive: ReadIdeaArchive | undefined;
   let latest: TradeIdeaSnapshot | undefined;
   const snapshotOf = createTradeReview({

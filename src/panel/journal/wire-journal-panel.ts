@@ -85,7 +85,9 @@ function drawSection(panel: Panel, journal: Journal, lists: ChoiceLists, section
   const details = $<HTMLDetailsElement>('market-commentary-details')!;
   // Drawn once in any case: the page must not grow when the trader gets there.
   let isDrawn = false;
-  const isShown = () => lists.isPressed || (section.open && (!isDrawn || sight.sees(section)));
+  const pane = $('market-technical-panel')!;
+  const isSeen = () => section.open && (!isDrawn || sight.sees(section));
+  const isShown = () => lists.isPressed || (isSeen() && !pane.hidden);
   panel.journalOpen = isShown;
   /** What comes into sight shows the last pass at once; parts of other features follow with the next one. */
   function drawLast(): void {
@@ -96,6 +98,7 @@ function drawSection(panel: Panel, journal: Journal, lists: ChoiceLists, section
   }
   const sight = createSight(drawLast);
   sight.follow(section);
+  sight.follow(pane);
   for (const element of [section, details]) element.addEventListener('toggle', drawLast);
 
   const drawNews = createNewsDetails({
@@ -129,5 +132,7 @@ function drawSection(panel: Panel, journal: Journal, lists: ChoiceLists, section
       isDrawn = true;
     },
   };
-  for (const [name, draw] of Object.entries(parts)) journal.view(name, draw, isShown);
+  for (const [name, draw] of Object.entries(parts)) 
+    // The state stands over all tabs.
+    journal.view(name, draw, name === 'state' ? isSeen : isShown);
 }

@@ -44,7 +44,7 @@ declare module '../panel' {
 
 /** Connects the dialogs of the subscriptions at IBKR and Benzinga's direct stream. */
 export function wireNewsSubscriptions(panel: Panel): void {
-  if (panel.mode.detachedTable) return;
+  if (panel.mode.detached) return;
   let hub: SubscriptionsHub | undefined;
   const needs: SubscriptionNeeds = {
     connectNews: provider => hub?.reader?.connectProvider(provider),

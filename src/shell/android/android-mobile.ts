@@ -276,7 +276,7 @@ function followSizes(page: Document, footer: HTMLElement, above: (Element | null
   if (!Observer) return;
   // On the root, each write would have the whole page styled anew.
   const readers = page.querySelectorAll<HTMLElement>(
-    '.chart-canvas-viewport, #android-footer-room, #signal-flash, #page-floats, #quote-two-day-chart',
+    '.chart-canvas-viewport, #android-footer-room, #page-floats, #quote-two-day-chart',
   );
   const tell = (name: string, pixels: number) => {
     for (const { style } of readers) style.setProperty(name, `${pixels}px`);

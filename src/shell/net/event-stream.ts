@@ -31,8 +31,7 @@ export function createSseParser(
   return {
     push(text) {
       pending += text;
-      if (pending.length > maximumBuffer)
-        throw new ServiceError('invalid', tooLarge);
+      if (pending.length > maximumBuffer) throw new ServiceError('invalid', tooLarge);
       for (let end: RegExpExecArray | null; (end = /\r?\n\r?\n/.exec(pending)); ) {
         const block = pending.slice(0, end.index);
         pending = pending.slice(end.index + end[0].length);

@@ -151,10 +151,13 @@ test('a group is checked whole before any order leaves, and then all leave in on
 
 test('a pause that begins while the other brokers are checked holds a group’s order back', async () => {
   const { core, instrument, settled, profiles, relay } = await openIbkr();
-  const lines = [{ key: ibkrKey(leader), label: leader, quantity: 1 }];
+  const lines = [{ key: ibkrKey(leader), label: leader, available: true, quantity: 1 }];
   const order = { side: 'BUY', type: 'MKT', quantity: 1 } as const;
   const legs = await settled(prepareGroup(core, lines, instrument, order, always));
   if (!Array.isArray(legs)) throw new Error(legs.text);
   await settled(profiles.lock(ibkrKey(leader), 'pauseUntil', Date.now() + 60_000));
-  expect([(await settled(legs[0].send())).text, relay.quantity(leader)]).toEqual(['Pause de trading active.', 0]);
+  expect([(await settled(legs[0].send())).text, relay.quantity(leader)]).toEqual([
+    'Pause de trading active.',
+    0,
+  ]);
 });

@@ -1,5 +1,6 @@
 import { failureOf } from '../../../feeds/relays/relay-error';
 import { messageOf } from '../../../shell/net/failures';
+import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, refused, unknown } from '../../../trading/action-result';
 import { isTimeout } from '../relay';
@@ -26,6 +27,18 @@ export type Mutate = <Body extends ActionBody>(
 
 const noAnswer =
   'Réponse du relais Rithmic indisponible. Vérifie l’état dans Rithmic Trader Pro et actualise Quorvantelis.';
+
+/** How long a cancel or a move may keep the account's closes waiting. Its late effect can't open a position. */
+const changePatience = 5000;
+const changes: readonly RithmicAction[] = ['cancel', 'cancel-contract', 'modify'];
+
+function patiently<Reply>(action: RithmicAction, request: Promise<Reply>): Promise<Reply> {
+  if (!changes.includes(action)) return request;
+  return new Promise((resolve, reject) => {
+    const stop = after(changePatience, () => reject(new Error(noAnswer)));
+    request.then(resolve, reject).finally(stop);
+  });
+}
 
 function failure(action: RithmicAction, error: unknown): ActionResult {
   const { status, rejected, uncertain } = failureOf(error);
@@ -54,7 +67,7 @@ export function createMutate(connection: TradingConnection, state: RithmicState)
     let result: RithmicResult;
     let left: ReturnType<typeof afterCancel>;
     try {
-      const { id, text, pending } = await connection.mutate(key, action, body);
+      const { id, text, pending } = await patiently(action, connection.mutate(key, action, body));
       const orderId = typeof id === 'string' && id ? id : undefined;
       const told =
         (typeof text === 'string' && text) || `Demande Rithmic reçue${orderId ? ` · Réf. ${orderId}` : ''}`;

@@ -215,3 +215,14 @@ test('a read that began before the order of another window cannot let one past t
   rithmic.place(id);
   expect([(await order()).outcome, rithmic.quantity(id)]).toEqual(['refused', 1]);
 });
+
+test('a cancel that is never answered does not hold a loss limit back', async () => {
+  const { order, core, faults, rithmic } = await open(dailyLimit);
+  await order();
+  faults.set({ answers: [{ path: '/rithmic-cancel-contract', answer: 'silence', times: 1 }] });
+  const cancel = manageRithmicAccount(core, key, rithmic.mnq, 'cancel', () => true);
+  rithmic.lose(id, 150);
+  await wait(7000);
+  expect(rithmic.quantity(id)).toBe(0);
+  expect((await cancel).outcome).toBe('unknown');
+});

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { attachFxReleaseValues, normalizeFxCalendar, normalizeFxPressReleases } from './calendar-records';
 import type { SseFrame } from '../../../shell/net/event-stream';
+import { attachFxReleaseValues, normalizeFxCalendar, normalizeFxPressReleases } from './calendar-records';
 import { createFxSseParser } from './sse-parser';
 
 const fetchedAt = Date.parse('2026-03-06T14:00:00Z');

@@ -20,7 +20,13 @@ function rowOf(code: AgencyCode, element: unknown) {
   const row = fieldsOf(code === 'AP' ? fieldsOf(element).item : element);
   const named =
     code === 'AP'
-      ? [fieldsOf(row.altids).itemid, row.pubstatus, row.type, row.headline, row.versioncreated ?? row.firstcreated]
+      ? [
+          fieldsOf(row.altids).itemid,
+          row.pubstatus,
+          row.type,
+          row.headline,
+          row.versioncreated ?? row.firstcreated,
+        ]
       : [row.uno, row.status, row.class, row.title, row.published];
   const [id, status, kind, title, date, revision] = [...named, row.revision ?? row.version].map(first);
   return { id, status, kind, title, date, revision };
@@ -59,7 +65,11 @@ export function agencyPage(code: AgencyCode, payload: unknown, now: number): Age
 }
 
 /** An agency's headlines after one more answer: the 300 newest of the last 36 hours. */
-export function withPage(held: readonly NewsArticle[], { items, removed }: AgencyPage, now: number): NewsArticle[] {
+export function withPage(
+  held: readonly NewsArticle[],
+  { items, removed }: AgencyPage,
+  now: number,
+): NewsArticle[] {
   const kept = held.filter(({ id }) => !removed.includes(id));
   return [...new Map([...kept, ...items].map(item => [item.id, item])).values()]
     .filter(({ time }) => isRecent(time, now))

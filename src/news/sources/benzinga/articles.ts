@@ -30,18 +30,21 @@ export function createBenzingaArticles(cameDue: () => void): BenzingaArticles {
     waiting.get(id)?.();
     waiting.delete(id);
     const known = held.get(id);
-    if (frame.action === 'deleted') return known && put({ ...known, withdrawn: true, tone: 'neutral' });
+    if (frame.action === 'deleted') {
+      if (known) put({ ...known, withdrawn: true, tone: 'neutral' });
+      return;
+    }
     const { article } = frame;
     // Each new socket replays what was sent before: that was known earlier.
     if (known && JSON.stringify({ ...article, knownAt: known.knownAt }) === JSON.stringify(known)) return;
     const wait = article.knownAt! - Date.now();
-    if (wait <= 0) return put(article);
     const release = () => {
       waiting.delete(id);
       put(article);
       cameDue();
     };
-    waiting.set(id, after(wait, release));
+    if (wait > 0) waiting.set(id, after(wait, release));
+    else put(article);
   }
 
   return {

@@ -6,8 +6,7 @@ import { articleHosts, hostedLink, isInDomain } from '../sites';
 
 /** What one message of the stream does to an article. */
 export type BenzingaFrame =
-  | { action: 'deleted'; id: string }
-  | { action: 'created' | 'updated'; id: string; article: NewsArticle };
+  { action: 'deleted'; id: string } | { action: 'created' | 'updated'; id: string; article: NewsArticle };
 
 /** How long Benzinga's articles count. */
 export const benzingaWindow = 48 * hour;

@@ -4,7 +4,11 @@ import type { NewsSourceState } from '../relay/connection';
 export const phases = {
   idle: ['missing', 'Clé requise', 'API directe Benzinga : saisis la clé dans cette fenêtre.'],
   checking: ['testing', 'Vérification…', 'Vérification de l’autorisation Benzinga et préparation du flux…'],
-  notAllowed: ['error', 'Autorisation requise', 'Autorise Benzinga depuis le bouton Connecter dans API Data.'],
+  notAllowed: [
+    'error',
+    'Autorisation requise',
+    'Autorise Benzinga depuis le bouton Connecter dans API Data.',
+  ],
   opening: ['testing', 'Connexion…', 'Ouverture du flux WebSocket Benzinga…'],
   open: [
     'testing',
@@ -33,8 +37,16 @@ export const phases = {
     'Accès refusé',
     'Benzinga refuse la clé ou les droits au flux News. Vérifie le produit activé dans ton compte Benzinga.',
   ],
-  refused: ['error', 'Accès refusé', 'Benzinga refuse cette connexion. Vérifie la clé et les droits au flux News.'],
-  stopped: ['missing', 'Déconnecté', 'API directe Benzinga déconnectée. Le raccord via IBKR reste indépendant.'],
+  refused: [
+    'error',
+    'Accès refusé',
+    'Benzinga refuse cette connexion. Vérifie la clé et les droits au flux News.',
+  ],
+  stopped: [
+    'missing',
+    'Déconnecté',
+    'API directe Benzinga déconnectée. Le raccord via IBKR reste indépendant.',
+  ],
 } satisfies Record<string, [state: NewsSourceState, label: string, message: string]>;
 
 /** The name of one of them. */

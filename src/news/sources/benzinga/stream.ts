@@ -1,5 +1,5 @@
-import { endpoints, originPatterns } from '../../../shell/endpoints';
 import { isAndroid } from '../../../shell/android';
+import { endpoints, originPatterns } from '../../../shell/endpoints';
 import { askFor, isAllowed } from '../../../shell/net/permission';
 import { fieldsOf } from '../../../shell/records';
 import { after, every } from '../../../shell/worker-clock';
@@ -62,7 +62,15 @@ export function createBenzingaDirect(onChange: (state: BenzingaDirectState) => v
     const waits = run.frames ? '' : ' En attente de publication ou de reprise du cache.';
     const connected = phase === 'active';
     const message = connected ? `${text} · ${count} manchette(s).${waits}` : text;
-    return { state, label, message, connected, count, receivedFrames: run.frames, lastMessageAt: run.lastSeen || undefined };
+    return {
+      state,
+      label,
+      message,
+      connected,
+      count,
+      receivedFrames: run.frames,
+      lastMessageAt: run.lastSeen || undefined,
+    };
   }
 
   function enter(next: Phase): void {
@@ -72,13 +80,14 @@ export function createBenzingaDirect(onChange: (state: BenzingaDirectState) => v
 
   function closeAnd(next: Phase): void {
     stopTimer();
-    if (socket) Object.assign(socket, { onopen: null, onmessage: null, onerror: null, onclose: null }).close();
+    if (socket)
+      Object.assign(socket, { onopen: null, onmessage: null, onerror: null, onclose: null }).close();
     socket = undefined;
     enter(next);
   }
 
   function retry(): void {
-    if (run.failures >= mostRetries) return closeAnd('givenUp');
+    if (run.failures >= mostRetries) return void closeAnd('givenUp');
     closeAnd('retrying');
     stopTimer = after(1000 * 2 ** run.failures++, open);
   }
@@ -101,12 +110,12 @@ export function createBenzingaDirect(onChange: (state: BenzingaDirectState) => v
 
   function receive(data: unknown): void {
     if (typeof data !== 'string') return;
-    if (data.length > 2 * 1024 * 1024) return closeAnd('oversized');
+    if (data.length > 2 * 1024 * 1024) return void closeAnd('oversized');
     if (data.includes(run.key) || data.includes(encodeURIComponent(run.key))) return;
     if (data.trim() !== 'pong') {
       const message = parsed(data);
       const type = message.type ?? fieldsOf(message.error).type;
-      if (type === 'authentication_error' || type === 'forbidden_error') return closeAnd('keyRefused');
+      if (type === 'authentication_error' || type === 'forbidden_error') return void closeAnd('keyRefused');
       const frame = benzingaNewsFrame(message, Date.now());
       if (!frame) return;
       run.frames++;
@@ -119,11 +128,12 @@ export function createBenzingaDirect(onChange: (state: BenzingaDirectState) => v
 
   function open(): void {
     closeAnd('opening');
-    const base = endpoints.benzinga.url.replace(/^http/, 'ws');
     try {
-      socket = new WebSocket(`${base}/api/v1/news/stream?token=${encodeURIComponent(run.key)}`);
+      socket = new WebSocket(
+        `${endpoints.benzinga.url}/api/v1/news/stream?token=${encodeURIComponent(run.key)}`,
+      );
     } catch {
-      return retry();
+      return void retry();
     }
     stopTimer = after(12_000, retry);
     socket.onopen = opened;

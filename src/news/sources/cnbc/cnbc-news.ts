@@ -1,9 +1,9 @@
 import { html } from 'lit-html';
+import { untilAborted } from '../../../shell/abortable';
 import { originPatterns } from '../../../shell/endpoints';
 import { host } from '../../../shell/host';
 import { messageOf } from '../../../shell/net/failures';
 import { askFor, isAllowed } from '../../../shell/net/permission';
-import { untilAborted } from '../../../shell/abortable';
 import type { NewsArticle } from '../../types';
 import { createPolling } from '../polling';
 import { articleHosts, siteAddress } from '../sites';
@@ -28,10 +28,17 @@ async function cnbcTabs() {
 }
 
 async function rowsOf(tabId: number): Promise<unknown[]> {
-  const injection = { target: { tabId }, func: readVisibleCnbcHeadlines, args: [articleHosts.cnbc] as [string[]] };
+  const injection = {
+    target: { tabId },
+    func: readVisibleCnbcHeadlines,
+    args: [articleHosts.cnbc] as [string[]],
+  };
   try {
     // A frozen tab never answers, and would hold up every later read.
-    const [{ result }] = await untilAborted(host().scripting!.executeScript(injection), AbortSignal.timeout(10_000));
+    const [{ result }] = await untilAborted(
+      host().scripting!.executeScript(injection),
+      AbortSignal.timeout(10_000),
+    );
     return Array.isArray(result) ? result : [];
   } catch {
     return [];
@@ -69,7 +76,9 @@ export function setupCnbcNews(section: Element, publish: PublishNews): () => Pro
     const rows = await Promise.all(tabs.map(({ id }) => rowsOf(id)));
     signal.throwIfAborted();
     if (!tabs.length)
-      return report('Synchronisation activée · ouvre un onglet CNBC et connecte-toi à ton abonnement sur le site.');
+      return report(
+        'Synchronisation activée · ouvre un onglet CNBC et connecte-toi à ton abonnement sur le site.',
+      );
     const items = sanitizeCnbcHeadlines(rows.flat(), Date.now());
     const next = steady(withCnbcItems(cache, items, Date.now()));
     if (next !== cache) await local.set({ cnbcTabHeadlines: next });
@@ -116,7 +125,9 @@ export function setupCnbcNews(section: Element, publish: PublishNews): () => Pro
     if (isTouched) return;
     isOn = stored.cnbcTabSyncEnabled === true;
     if (!isOn)
-      return report('Flux publics CNBC disponibles. Pour les titres de ton onglet, ouvre CNBC puis active Synchroniser.');
+      return report(
+        'Flux publics CNBC disponibles. Pour les titres de ton onglet, ouvre CNBC puis active Synchroniser.',
+      );
     cache = steady(sanitizeCnbcHeadlines(stored.cnbcTabHeadlines, Date.now()));
     publish(cache);
     report('Synchronisation CNBC activée · vérification des onglets…');

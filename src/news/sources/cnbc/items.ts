@@ -27,7 +27,11 @@ export const sanitizeCnbcHeadlines = (rows: unknown, now: number): NewsArticle[]
   Array.isArray(rows) ? rows.slice(0, 100).flatMap(row => itemOf(row, now) ?? []) : [];
 
 /** The cache after one more read: the 100 articles that were added last. */
-export function withCnbcItems(cache: readonly NewsArticle[], items: readonly NewsArticle[], now: number): NewsArticle[] {
+export function withCnbcItems(
+  cache: readonly NewsArticle[],
+  items: readonly NewsArticle[],
+  now: number,
+): NewsArticle[] {
   const all = [...sanitizeCnbcHeadlines(cache, now), ...items];
   return [...new Map(all.map(item => [item.id, item])).values()].slice(-100);
 }

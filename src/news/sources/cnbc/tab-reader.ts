@@ -21,6 +21,7 @@ export function readVisibleCnbcHeadlines(hosts: string[]): CnbcRow[] {
     const date = /^\/(\d{4})\/(\d\d)\/(\d\d)\/.+\.html$/.exec(pathname);
     if (!date || protocol !== 'https:' || !hosts.includes(hostname) || port || username || password) return;
     if (!isVisible(element)) return;
+    // biome-ignore lint/performance/useDomNodeTextContent: hidden labels inside a link are no part of its title
     const headline = element.innerText.replace(/\s+/g, ' ').trim().slice(0, 500);
     const articleDate = date.slice(1).join('-');
     const isExact = /T\d\d:\d\d.*(Z|[+-]\d\d:?\d\d)$/.test(published ?? '');

@@ -6,7 +6,10 @@ type Fields = Record<string, unknown>;
 const listOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.map(fieldsOf) : []);
 
 const requestsIn = (folder: Fields): Fields[] =>
-  listOf(folder.item).flatMap(entry => [...requestsIn(entry), ...(entry.request ? [fieldsOf(entry.request)] : [])]);
+  listOf(folder.item).flatMap(entry => [
+    ...requestsIn(entry),
+    ...(entry.request ? [fieldsOf(entry.request)] : []),
+  ]);
 
 const addressOf = ({ url }: Fields) => String(typeof url === 'string' ? url : (fieldsOf(url).raw ?? ''));
 
@@ -14,7 +17,9 @@ const addressOf = ({ url }: Fields) => String(typeof url === 'string' ? url : (f
 export function importDowJonesRequest(
   collection: unknown,
 ): Pick<DowJonesSearch, 'endpoint' | 'method' | 'accept' | 'body'> {
-  const search = requestsIn(fieldsOf(collection)).find(one => /(realtime|content).*search/is.test(addressOf(one)));
+  const search = requestsIn(fieldsOf(collection)).find(one =>
+    /(realtime|content).*search/is.test(addressOf(one)),
+  );
   if (!search)
     throw new Error(
       'Aucune requête de recherche Newswires trouvée. Importe la collection de contenu, pas celle d’authentification.',
@@ -26,7 +31,9 @@ export function importDowJonesRequest(
   const endpoint = dowJonesEndpoint(addressOf(search));
   const method = String(search.method).toUpperCase();
   if (method !== 'GET' && method !== 'POST') throw new Error('La recherche doit utiliser GET ou POST.');
-  const header = listOf(search.header).find(({ key, disabled }) => /^accept$/i.test(String(key)) && !disabled);
+  const header = listOf(search.header).find(
+    ({ key, disabled }) => /^accept$/i.test(String(key)) && !disabled,
+  );
   const { mode, raw } = fieldsOf(search.body);
   const body = mode === 'raw' && typeof raw === 'string' ? raw : '{}';
   if (body.includes('{{'))

@@ -25,16 +25,22 @@ function ask({ endpoint, method, body, accept }: DowJonesSearch, token: string, 
     Accept: accept,
     ...(isPost && { 'Content-Type': 'application/json' }),
   };
-  return request(endpoint, { method, headers, ...(isPost && { body }), timeout: 10_000, signal }, async answer => ({
-    answer,
-    text: answer.ok ? await answer.text() : '',
-  }));
+  return request(
+    endpoint,
+    { method, headers, ...(isPost && { body }), timeout: 10_000, signal },
+    async answer => ({
+      answer,
+      text: answer.ok ? await answer.text() : '',
+    }),
+  );
 }
 
 /** What the trader reads of a failure: the browser's own words are English. */
 function explain(error: unknown, notJson: string): string {
   if (error instanceof SyntaxError) return notJson;
-  return error instanceof TypeError ? 'Dow Jones est injoignable ; titres récents conservés.' : messageOf(error);
+  return error instanceof TypeError
+    ? 'Dow Jones est injoignable ; titres récents conservés.'
+    : messageOf(error);
 }
 
 /** Puts the form of Dow Jones Newswires into the news section. Gives the refresher, which asks when that is due. */
@@ -56,12 +62,14 @@ export function setupDowJonesNews(section: Element, publish: PublishNews): () =>
   }
 
   function fill(values: Record<string, unknown>): void {
-    for (const name of fieldNames) if (values[name] !== undefined) fieldOf(form, name).value = String(values[name]);
+    for (const name of fieldNames)
+      if (values[name] !== undefined) fieldOf(form, name).value = String(values[name]);
   }
 
   async function read(signal: AbortSignal): Promise<void> {
     const { settings, secret } = access.current()!;
-    if (!(await access.isSiteAllowed())) throw new Error('Autorise le domaine Dow Jones en cliquant sur Connecter.');
+    if (!(await access.isSiteAllowed()))
+      throw new Error('Autorise le domaine Dow Jones en cliquant sur Connecter.');
     const { answer, text } = await ask(settings, secret, signal);
     signal.throwIfAborted();
     if (refusals[answer.status]) {
@@ -73,8 +81,11 @@ export function setupDowJonesNews(section: Element, publish: PublishNews): () =>
       throw new Error('Quota API atteint (429). Reprise après le délai demandé par Dow Jones.');
     }
     if (!answer.ok)
-      throw new Error(`Recherche Newswires refusée (HTTP ${answer.status}). Vérifie URL, requête et droits API.`);
-    if (text.length > largest) throw new Error('Réponse trop volumineuse. Réduis la taille de page dans la requête.');
+      throw new Error(
+        `Recherche Newswires refusée (HTTP ${answer.status}). Vérifie URL, requête et droits API.`,
+      );
+    if (text.length > largest)
+      throw new Error('Réponse trop volumineuse. Réduis la taille de page dans la requête.');
     const items = dowJonesHeadlines(JSON.parse(text), settings.mapping, Date.now());
     publish(steady(items));
     report(
@@ -87,7 +98,9 @@ export function setupDowJonesNews(section: Element, publish: PublishNews): () =>
     spacing: () => access.current()!.settings.interval * 1000,
     read,
     failed: error =>
-      report(explain(error, 'La réponse n’est pas du JSON valide. Vérifie l’URL, l’en-tête Accept et la requête.')),
+      report(
+        explain(error, 'La réponse n’est pas du JSON valide. Vérifie l’URL, l’en-tête Accept et la requête.'),
+      ),
   });
 
   async function connect(): Promise<void> {
@@ -120,7 +133,9 @@ export function setupDowJonesNews(section: Element, publish: PublishNews): () =>
     fileField.value = '';
     if (file.size > largest) throw new Error('La collection dépasse 5 Mo.');
     fill(importDowJonesRequest(JSON.parse(await file.text())));
-    report('Requête importée. Vérifie le mapping de réponse et renseigne le jeton. Aucun appel API n’a été envoyé.');
+    report(
+      'Requête importée. Vérifie le mapping de réponse et renseigne le jeton. Aucun appel API n’a été envoyé.',
+    );
   }
 
   async function restore(): Promise<void> {
@@ -145,7 +160,10 @@ export function setupDowJonesNews(section: Element, publish: PublishNews): () =>
     };
   form.addEventListener('submit', act(connect, 'Le corps de requête doit être du JSON valide.'));
   stopButton.addEventListener('click', act(disconnect));
-  fileField.addEventListener('change', act(importFile, 'La collection ou son corps de requête n’est pas du JSON valide.'));
+  fileField.addEventListener(
+    'change',
+    act(importFile, 'La collection ou son corps de requête n’est pas du JSON valide.'),
+  );
   addEventListener('pagehide', polling.restart);
   // A stored search that no longer passes leaves the wire as it starts: not connected.
   restore().catch(() => {});

@@ -11,7 +11,8 @@ const valueAt = (value: unknown, path: string): unknown =>
 function articleOf(result: unknown, mapping: DowJonesMapping, now: number): NewsArticle | undefined {
   const title = valueAt(result, mapping.title);
   const time = offsetTime(valueAt(result, mapping.date));
-  if (typeof title !== 'string' || !title.trim() || title.length > 1000 || !isRecent(time, now)) return undefined;
+  if (typeof title !== 'string' || !title.trim() || title.length > 1000 || !isRecent(time, now))
+    return undefined;
   const given = valueAt(result, mapping.id);
   const id = typeof given === 'string' || typeof given === 'number' ? String(given) : `${time}:${title}`;
   if (id.length > 1000) return undefined;

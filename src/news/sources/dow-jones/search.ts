@@ -23,7 +23,9 @@ export function dowJonesEndpoint(value: string): string {
   if (!URL.canParse(value)) throw new Error('Renseigne l’URL exacte de recherche fournie par Dow Jones.');
   const address = new URL(value);
   if (pathAtService(address, 'dowJones') === undefined)
-    throw new Error(`Le jeton doit être envoyé uniquement à ${endpoints.dowJones.url} dans l’en-tête Authorization.`);
+    throw new Error(
+      `Le jeton doit être envoyé uniquement à ${endpoints.dowJones.url} dans l’en-tête Authorization.`,
+    );
   return address.href;
 }
 

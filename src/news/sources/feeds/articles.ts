@@ -3,7 +3,8 @@ import { articleHosts, isInDomain } from '../sites';
 import { feedEntries, plainTitle } from './document';
 import type { Feed } from './table';
 
-const childrenOf = (entry: Element, name: string) => [...entry.children].filter(child => child.localName === name);
+const childrenOf = (entry: Element, name: string) =>
+  [...entry.children].filter(child => child.localName === name);
 const textOf = (element?: Element) => element?.textContent?.trim() ?? '';
 const resolve = (value: string | null | undefined, base: string) =>
   value && URL.canParse(value, base) ? new URL(value, base) : undefined;
@@ -16,13 +17,17 @@ export function isKorvanePost({ hostname, pathname }: URL): boolean {
 }
 
 function timeOf(entry: Element): number {
-  const text = textOf(['pubDate', 'published', 'date', 'updated'].flatMap(name => childrenOf(entry, name))[0]);
+  const text = textOf(
+    ['pubDate', 'published', 'date', 'updated'].flatMap(name => childrenOf(entry, name))[0],
+  );
   // A date without its hour would pass for a publication at midnight.
   return /\d:\d\d/.test(text) ? Date.parse(text) : Number.NaN;
 }
 
 function linkOf(entry: Element, feed: Feed, address: string): string | undefined {
-  const element = childrenOf(entry, 'link').find(link => (link.getAttribute('rel') || 'alternate') === 'alternate');
+  const element = childrenOf(entry, 'link').find(
+    link => (link.getAttribute('rel') || 'alternate') === 'alternate',
+  );
   const link = resolve(element?.getAttribute('href') || textOf(element), address);
   if (link?.protocol !== 'https:' || link.username || link.password || link.port || link.pathname === '/')
     return undefined;
@@ -45,7 +50,8 @@ function articleOf(entry: Element, feed: Feed, address: string): NewsArticle | u
   const isPost = publicCategory === 'korvane';
   const publisherName = search && publisherOf(entry, address, search.domain);
   if (search && publisherName === undefined) return undefined;
-  const title = plainTitle(textOf(childrenOf(entry, 'title')[0])) || (isPost ? 'Publication sur Truth Social' : '');
+  const title =
+    plainTitle(textOf(childrenOf(entry, 'title')[0])) || (isPost ? 'Publication sur Truth Social' : '');
   const ending = ` - ${publisherName}`;
   const headline = search && title.endsWith(ending) ? title.slice(0, -ending.length) : title;
   const time = timeOf(entry);

@@ -3,7 +3,8 @@ const xmlEntity = /^&(?:#.*|amp|lt|gt|quot|apos);$/;
 const inlineMarkup = /<\/?(?:a|b|i|u|em|strong|span|sup|sub|font|small)(?:\s[^<>]*)?>/gi;
 const blockMarkup = /<\/?(?:p|br|div|img)(?:\s[^<>]*)?\/?>/gi;
 
-const characterOf = (name: string) => new DOMParser().parseFromString(`<p>${name}`, 'text/html').body.textContent!;
+const characterOf = (name: string) =>
+  new DOMParser().parseFromString(`<p>${name}`, 'text/html').body.textContent!;
 
 /** A title as it is meant to be read: many feeds write HTML into it. */
 export function plainTitle(title: string): string {
@@ -46,7 +47,9 @@ const repaired = (text: string) =>
     .replace(/[^\P{Cc}\t\n\r]/gu, '')
     .replace(/<!\[CDATA\[[\s\S]*?\]\]>|&(?:#\d+;|#x[\da-f]+;|[a-z][a-z\d]*;)?/gi, found => {
       if (found[0] === '<' || xmlEntity.test(found)) return found;
-      return found === '&' ? '&amp;' : characterOf(found).replace(/[&<>"]/g, sign => `&#${sign.charCodeAt(0)};`);
+      return found === '&'
+        ? '&amp;'
+        : characterOf(found).replace(/[&<>"]/g, sign => `&#${sign.charCodeAt(0)};`);
     });
 
 /** A feed that came whole but doesn't parse, without the entries that are at fault. */

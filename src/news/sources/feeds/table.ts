@@ -53,8 +53,16 @@ const indexedPublishers: [provider: string, language: Language, domain: string][
 
 function searchFeed(provider: string, language: Language, q: string, domain?: string): Feed {
   const country = language === 'fr' ? 'CA' : 'US';
-  const query = new URLSearchParams({ q, hl: `${language}-${country}`, gl: country, ceid: `${country}:${language}` });
-  return { ...onOwnHost(provider, 'googleNews', `/rss/search?${query}`, ['news.google.com']), search: { domain } };
+  const query = new URLSearchParams({
+    q,
+    hl: `${language}-${country}`,
+    gl: country,
+    ceid: `${country}:${language}`,
+  });
+  return {
+    ...onOwnHost(provider, 'googleNews', `/rss/search?${query}`, ['news.google.com']),
+    search: { domain },
+  };
 }
 
 /** Every public feed. */
@@ -65,10 +73,34 @@ export const feeds: readonly Feed[] = [
   onOwnHost('The Guardian', 'guardian', '/business/stock-markets/rss', ['www.theguardian.com']),
   onOwnHost('The Guardian', 'guardian', '/business/rss', ['www.theguardian.com']),
   onSite('BBC News', 'bbc', '/news/business/rss.xml', ['www.bbc.co.uk', 'www.bbc.com']),
-  onOwnHost('Federal Reserve', 'federalReserve', '/feeds/press_monetary.xml', ['www.federalreserve.gov'], 'macro'),
-  onOwnHost('Bureau of Labor Statistics', 'laborStatistics', '/feed/bls_latest.rss', ['www.bls.gov'], 'macro'),
-  onOwnHost('Banque du Canada', 'bankOfCanada', '/content_type/press-releases/feed/', ['www.bankofcanada.ca'], 'macro'),
-  onOwnHost('Banque centrale européenne', 'europeanCentralBank', '/rss/press.html', ['www.ecb.europa.eu'], 'europe'),
+  onOwnHost(
+    'Federal Reserve',
+    'federalReserve',
+    '/feeds/press_monetary.xml',
+    ['www.federalreserve.gov'],
+    'macro',
+  ),
+  onOwnHost(
+    'Bureau of Labor Statistics',
+    'laborStatistics',
+    '/feed/bls_latest.rss',
+    ['www.bls.gov'],
+    'macro',
+  ),
+  onOwnHost(
+    'Banque du Canada',
+    'bankOfCanada',
+    '/content_type/press-releases/feed/',
+    ['www.bankofcanada.ca'],
+    'macro',
+  ),
+  onOwnHost(
+    'Banque centrale européenne',
+    'europeanCentralBank',
+    '/rss/press.html',
+    ['www.ecb.europa.eu'],
+    'europe',
+  ),
   onOwnHost('Bank of England', 'bankOfEngland', '/rss/news', ['www.bankofengland.co.uk'], 'europe'),
   onOwnHost('Bank of Japan', 'bankOfJapan', '/en/rss/whatsnew.xml', ['www.boj.or.jp'], 'asia'),
   onSite(
@@ -93,7 +125,11 @@ export const feeds: readonly Feed[] = [
       domain,
     ),
   ),
-  searchFeed('Google Finance', 'en', 'when:2d (Nasdaq OR Nasdaq-100 OR earnings OR stock market OR inflation OR Fed)'),
+  searchFeed(
+    'Google Finance',
+    'en',
+    'when:2d (Nasdaq OR Nasdaq-100 OR earnings OR stock market OR inflation OR Fed)',
+  ),
 ];
 
 /** The labels under which the public feeds publish. */

@@ -3,7 +3,12 @@ import { messageOf } from '../../../shell/net/failures';
 import { createSteadyList } from '../steady-list';
 import { silenceLimit } from './reception';
 import { pollRelayNews, refreshRelayNews, streamRelayNews } from './requests';
-import { emptyNewsSnapshot, type NewsTransport, type RelayNewsProvider, type RelayNewsSnapshot } from './snapshot';
+import {
+  emptyNewsSnapshot,
+  type NewsTransport,
+  type RelayNewsProvider,
+  type RelayNewsSnapshot,
+} from './snapshot';
 
 /** Keeps the relay's news coming: by its stream, else by asking. */
 export interface IbkrNewsClient {
@@ -55,7 +60,8 @@ export function createIbkrNewsClient({ needed, receive, status }: Owner): IbkrNe
   let isClosed = false;
 
   const report = (kind: NewsTransport['kind'], message: string) => status({ message, kind, lastPacket });
-  const take = (snapshot: RelayNewsSnapshot) => receive({ ...snapshot, headlines: steady(snapshot.headlines) });
+  const take = (snapshot: RelayNewsSnapshot) =>
+    receive({ ...snapshot, headlines: steady(snapshot.headlines) });
 
   function restart(kept: Partial<typeof attempt> = {}): void {
     attempt.abort.abort();
@@ -141,7 +147,8 @@ export function createIbkrNewsClient({ needed, receive, status }: Owner): IbkrNe
   }
 
   async function reconnect(provider?: RelayNewsProvider): Promise<void> {
-    if (provider && !Object.hasOwn(checking, provider)) throw new Error('Fournisseur News non pris en charge.');
+    if (provider && !Object.hasOwn(checking, provider))
+      throw new Error('Fournisseur News non pris en charge.');
     if (isClosed) return;
     restart();
     const { signal } = attempt.abort;
@@ -152,7 +159,10 @@ export function createIbkrNewsClient({ needed, receive, status }: Owner): IbkrNe
       if (!stored) return report('offline', 'Connecte d’abord Comptes IBKR.');
       code = stored;
       const snapshot = await refreshRelayNews({ code, signal }, provider, () =>
-        report('legacy', 'Relais IBKR ancien : relance celui de cette version pour le diagnostic des abonnements News.'),
+        report(
+          'legacy',
+          'Relais IBKR ancien : relance celui de cette version pour le diagnostic des abonnements News.',
+        ),
       );
       signal.throwIfAborted();
       if (snapshot) take(snapshot);

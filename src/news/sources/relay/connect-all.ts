@@ -15,7 +15,8 @@ export async function connectAllIbkrNews({ ensure, update, connect }: Relay): Pr
   const code = await ibkrRelayCode();
   if (!code) throw new Error('Connecte TWS dans Comptes IBKR.');
   const first = await connect();
-  if (!first.connected) throw new Error(first.message || 'Vérifie la connexion et le port TWS dans Comptes IBKR.');
+  if (!first.connected)
+    throw new Error(first.message || 'Vérifie la connexion et le port TWS dans Comptes IBKR.');
   if (first.compatible) return first;
   await update(code);
   const second = await connect();

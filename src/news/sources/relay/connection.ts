@@ -33,7 +33,8 @@ function verdict(reception: Reception, connected: boolean, live: boolean): [News
   const { liveRequested, liveReceived, lastLiveReceived, liveErrors, liveHealthyRequests } = reception;
   if (!connected) return ['missing', 'Connexion interrompue'];
   const isHealthy = !liveErrors.length || liveHealthyRequests > 0;
-  if (live && liveRequested && liveReceived && lastLiveReceived && isHealthy) return ['verified', 'Direct reçu'];
+  if (live && liveRequested && liveReceived && lastLiveReceived && isHealthy)
+    return ['verified', 'Direct reçu'];
   if (!liveHealthyRequests && lacksRights(liveErrors)) return ['error', 'Droits API à vérifier'];
   if (reception.waitingForLine) return ['limited', 'En rotation'];
   if (liveErrors.length) return ['limited', 'Réception partielle'];
@@ -47,7 +48,8 @@ export function ibkrNewsConnection(
   transport: NewsTransport | undefined,
   now = Date.now(),
 ): IbkrNewsConnection {
-  const connected = snapshot?.connected === true && transport?.kind !== 'offline' && transport?.kind !== 'error';
+  const connected =
+    snapshot?.connected === true && transport?.kind !== 'offline' && transport?.kind !== 'error';
   const live = connected && streamSilence(transport, now) < silenceLimit;
   const providers = Object.entries(snapshot?.providers ?? {}).map(([code, name]): IbkrProviderState => {
     const reception = receptionOf(snapshot, code, now);

@@ -28,7 +28,8 @@ export const silenceLimit = 25_000;
 const rightsCodes = [354, 10089, 10090, 10167, 10168];
 
 /** Whether TWS refused for want of market-data or API rights. */
-export const lacksRights = (errors: readonly number[]): boolean => errors.some(code => rightsCodes.includes(code));
+export const lacksRights = (errors: readonly number[]): boolean =>
+  errors.some(code => rightsCodes.includes(code));
 
 /** A time that has come; nothing for any other value. */
 export const pastTime = (value: unknown, now: number): number | undefined =>
@@ -45,7 +46,11 @@ export const isStale = (receivedAt: number | undefined, now: number): boolean =>
 const count = (value: unknown) => (Number.isSafeInteger(value) ? Math.max(0, value as number) : 0);
 
 /** The reception of a provider, checked; an empty one where the relay tells none. */
-export function receptionOf(snapshot: Partial<RelayNewsSnapshot> | undefined, code: string, now: number): Reception {
+export function receptionOf(
+  snapshot: Partial<RelayNewsSnapshot> | undefined,
+  code: string,
+  now: number,
+): Reception {
   const told = fieldsOf(snapshot?.providerStates?.[code]);
   return {
     liveRequested: told.liveRequested === true,

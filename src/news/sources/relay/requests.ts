@@ -16,7 +16,11 @@ const isUnknownPath = (status: number) => status === 404 || status === 405;
 async function ask(path: string, { code, signal }: RelayAccess, body?: object) {
   const answer = await request(
     path,
-    { timeout: 4500, signal, fetcher: (_, limit) => askRelay({ port, path, code, body, signal: limit!.signal! }) },
+    {
+      timeout: 4500,
+      signal,
+      fetcher: (_, limit) => askRelay({ port, path, code, body, signal: limit!.signal! }),
+    },
     async response => ({
       status: response.status,
       snapshot: response.ok ? readNewsSnapshot(await response.json()) : undefined,

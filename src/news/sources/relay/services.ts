@@ -14,7 +14,10 @@ export function ibkrNewsService(code: string, name = ''): IbkrNewsService {
 }
 
 /** The codes of a service among the announced providers; of Dow Jones only the institutional wire. */
-export function serviceProviderCodes(providers: Record<string, string> | undefined, service: IbkrNewsService): string[] {
+export function serviceProviderCodes(
+  providers: Record<string, string> | undefined,
+  service: IbkrNewsService,
+): string[] {
   return Object.entries(providers ?? {})
     .filter(([code, name]) => ibkrNewsService(code, name) === service)
     .filter(([code, name]) => service !== 'dowjones' || code === 'DJ-GM' || /\binstitutional\b/i.test(name))

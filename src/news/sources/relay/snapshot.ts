@@ -61,7 +61,8 @@ const picked = (fields: Fields, passes: (value: unknown) => boolean, names: stri
   Object.fromEntries(names.split(' ').flatMap(name => (passes(fields[name]) ? [[name, fields[name]]] : [])));
 
 /** The whole numbers of a list. */
-export const codesOf = (value: unknown): number[] => (Array.isArray(value) ? value.filter(Number.isSafeInteger) : []);
+export const codesOf = (value: unknown): number[] =>
+  Array.isArray(value) ? value.filter(Number.isSafeInteger) : [];
 
 /** No row may call itself public, which would send it to the online translator, or a verified release. */
 function headlineOf(row: Fields): NewsArticle | undefined {
@@ -99,7 +100,11 @@ export function readNewsSnapshot(value: unknown): RelayNewsSnapshot {
     ...picked(state, isText, 'twsMessage relayVersion'),
     ...picked(state, isRecord, 'providerStates'),
     ...picked(state, Number.isSafeInteger, 'liveReceived historicalReceived newsSchema newsLines quoteLines'),
-    ...picked(state, Number.isSafeInteger, 'allProvidersDiagnostics providerDiagnostics paidServicesDiagnostics'),
+    ...picked(
+      state,
+      Number.isSafeInteger,
+      'allProvidersDiagnostics providerDiagnostics paidServicesDiagnostics',
+    ),
     errorCodes: codesOf(state.errorCodes),
     connected,
     providers: Object.fromEntries(named),

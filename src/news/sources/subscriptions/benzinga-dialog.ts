@@ -55,7 +55,10 @@ export function setupBenzingaIbkr(get: Lookup, storage: StorageArea, needs: Subs
     if (dialog.open) {
       const isChecking = isBusy && heard.transport?.kind !== 'error' && heard.transport?.kind !== 'offline';
       paintAttribute(dialog, 'data-state', now.state);
-      paintText(part('status'), isChecking ? 'Vérification de Benzinga BZ auprès du relais IBKR…' : now.message);
+      paintText(
+        part('status'),
+        isChecking ? 'Vérification de Benzinga BZ auprès du relais IBKR…' : now.message,
+      );
       paintText(
         part('counts'),
         `BZ · réceptions directes ${now.liveReceived} · réceptions historiques ${now.historicalReceived} · manchettes ${now.headlines}`,

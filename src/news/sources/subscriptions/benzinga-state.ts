@@ -32,22 +32,36 @@ const labels: Record<NewsSourceState, string> = {
   error: 'Non connecté',
 };
 
-function relayVerdict(snapshot: RelayNewsSnapshot | undefined, moment: RelayMoment, now: number): Verdict | undefined {
+function relayVerdict(
+  snapshot: RelayNewsSnapshot | undefined,
+  moment: RelayMoment,
+  now: number,
+): Verdict | undefined {
   const kind = moment.transport?.kind;
   if (!Number.isFinite(now)) return ['error', 'Horloge indisponible : connexion Benzinga non vérifiée.'];
   if (kind === 'offline') return ['missing', 'Connecte le relais dans Comptes IBKR, puis vérifie Benzinga.'];
   if (kind === 'error')
-    return ['error', 'La connexion au relais News IBKR est interrompue. Reconnecte Comptes IBKR ou relance le flux.'];
+    return [
+      'error',
+      'La connexion au relais News IBKR est interrompue. Reconnecte Comptes IBKR ou relance le flux.',
+    ];
   if (!snapshot)
-    return ['missing', 'Benzinga utilise la connexion TWS / IB Gateway de Comptes IBKR, sans clé Benzinga séparée.'];
-  if (!snapshot.connected) return ['error', 'TWS / IB Gateway n’est pas connecté au relais. Ouvre Comptes IBKR.'];
+    return [
+      'missing',
+      'Benzinga utilise la connexion TWS / IB Gateway de Comptes IBKR, sans clé Benzinga séparée.',
+    ];
+  if (!snapshot.connected)
+    return ['error', 'TWS / IB Gateway n’est pas connecté au relais. Ouvre Comptes IBKR.'];
   if (isStale(moment.receivedAt, now))
     return [
       'limited',
       'Le diagnostic News est périmé. Réception Benzinga non confirmée ; nouvelle vérification nécessaire.',
     ];
   if (!snapshot.providersReady)
-    return ['testing', 'Connexion IBKR établie ; vérification des fournisseurs News API de cet identifiant TWS…'];
+    return [
+      'testing',
+      'Connexion IBKR établie ; vérification des fournisseurs News API de cet identifiant TWS…',
+    ];
   if ('BZ' in snapshot.providers) return undefined;
   return [
     'error',
@@ -85,7 +99,8 @@ function wireVerdict(snapshot: RelayNewsSnapshot, got: Reception, streams: boole
       `Benzinga BZ : réception directe confirmée via TWS et relais continu. ${got.headlines} manchette(s) disponible(s).${partial}`,
     ];
   }
-  const history = got.historicalReceived || got.headlines ? ' L’historique reçu ne confirme pas le direct.' : '';
+  const history =
+    got.historicalReceived || got.headlines ? ' L’historique reçu ne confirme pas le direct.' : '';
   return [
     'limited',
     `Benzinga BZ : abonnement et demande de flux détectés, en attente d’une manchette directe.${history}`,
@@ -93,12 +108,17 @@ function wireVerdict(snapshot: RelayNewsSnapshot, got: Reception, streams: boole
 }
 
 /** Judges the provider "BZ" by the relay's last state. */
-export function benzingaIbkrState(snapshot: RelayNewsSnapshot | undefined, moment: RelayMoment = {}): BenzingaIbkrState {
+export function benzingaIbkrState(
+  snapshot: RelayNewsSnapshot | undefined,
+  moment: RelayMoment = {},
+): BenzingaIbkrState {
   const { now = Date.now(), transport } = moment;
   const got = receptionOf(snapshot, 'BZ', now);
-  got.headlines ||= snapshot?.headlines.filter(row => row.provider === 'BZ' && pastTime(row.time, now)).length ?? 0;
+  got.headlines ||=
+    snapshot?.headlines.filter(row => row.provider === 'BZ' && pastTime(row.time, now)).length ?? 0;
   const [state, message] =
-    relayVerdict(snapshot, moment, now) ?? wireVerdict(snapshot!, got, streamSilence(transport, now) <= silenceLimit);
+    relayVerdict(snapshot, moment, now) ??
+    wireVerdict(snapshot!, got, streamSilence(transport, now) <= silenceLimit);
   return {
     ...got,
     provider: 'BZ',

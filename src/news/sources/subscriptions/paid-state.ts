@@ -1,4 +1,11 @@
-import { isStale, lacksRights, type RelayMoment, receptionOf, silenceLimit, streamSilence } from '../relay/reception';
+import {
+  isStale,
+  lacksRights,
+  type RelayMoment,
+  receptionOf,
+  silenceLimit,
+  streamSilence,
+} from '../relay/reception';
 import { type PaidNewsService, serviceProviderCodes } from '../relay/services';
 import type { RelayNewsSnapshot } from '../relay/snapshot';
 
@@ -29,7 +36,11 @@ type Verdict = [state: PaidServiceState['state'], label: string, message: string
 const names = { benzinga: 'Benzinga Breaking News API', dowjones: 'Dow Jones Institutional News' };
 
 /** Why the relay's state says nothing of any service. */
-function relayVerdict(snapshot: RelayNewsSnapshot | undefined, moment: RelayMoment, now: number): Verdict | undefined {
+function relayVerdict(
+  snapshot: RelayNewsSnapshot | undefined,
+  moment: RelayMoment,
+  now: number,
+): Verdict | undefined {
   const kind = moment.transport?.kind;
   if (!snapshot || kind === 'offline')
     return [
@@ -57,7 +68,12 @@ function relayVerdict(snapshot: RelayNewsSnapshot | undefined, moment: RelayMome
   ];
 }
 
-function serviceVerdict(snapshot: RelayNewsSnapshot, got: PaidReception, isHealthy: boolean, streams: boolean): Verdict {
+function serviceVerdict(
+  snapshot: RelayNewsSnapshot,
+  got: PaidReception,
+  isHealthy: boolean,
+  streams: boolean,
+): Verdict {
   const { service, name, errors } = got;
   const codes = got.codes.join(', ');
   if (!codes)
@@ -71,7 +87,11 @@ function serviceVerdict(snapshot: RelayNewsSnapshot, got: PaidReception, isHealt
   if (errors.length && !isHealthy) {
     const refusal = `Fournisseur détecté (${codes}), flux direct refusé : ${errors.join(', ')}.`;
     return lacksRights(errors)
-      ? ['error', 'Droits API à vérifier', `${refusal} Les droits API doivent être actifs sur cet identifiant TWS.`]
+      ? [
+          'error',
+          'Droits API à vérifier',
+          `${refusal} Les droits API doivent être actifs sur cet identifiant TWS.`,
+        ]
       : ['error', 'Flux refusé', `${refusal} Vérifie les lignes disponibles ou relance le flux.`];
   }
   if (streams && snapshot.providerDiagnostics === 1 && isHealthy && got.liveReceived && got.lastLive) {
@@ -87,7 +107,11 @@ function serviceVerdict(snapshot: RelayNewsSnapshot, got: PaidReception, isHealt
   const asked = `${codes} : abonnement annoncé et flux demandé.${got.historicalReceived ? ' L’historique est chargé.' : ''}`;
   return streams
     ? ['subscribed', 'En attente de publication', `${asked} En attente d’une première manchette directe.`]
-    : ['subscribed', 'Flux continu à confirmer', `${asked} Le transport en direct doit encore être confirmé.`];
+    : [
+        'subscribed',
+        'Flux continu à confirmer',
+        `${asked} Le transport en direct doit encore être confirmé.`,
+      ];
 }
 
 /** Judges Benzinga or Dow Jones by the relay's last state: live only once a headline has come on a live stream. */

@@ -22,8 +22,10 @@ export function orderMarket(
   const live = state.replayTime === undefined ? state : undefined;
   const now = live ? marketNow(live) : (at ?? state.replayTime!);
   const { last } = state;
+  // A last price is never dated ahead of this computer's clock, however slow that is.
+  const latest = Math.min(now, Date.now());
   const priceWithin = (age: number) =>
-    quote ?? (last && (!live || now - last.time <= age) ? last.price : undefined);
+    quote ?? (last && (!live || latest - last.time <= age) ? last.price : undefined);
   // A relay's last price may be a quote of its own time: its units are read by the clock.
   const unitTime = live && live.feedProvider !== 'zirivez' ? now : at;
   return {

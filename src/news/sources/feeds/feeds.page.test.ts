@@ -1,0 +1,77 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { feedArticles } from './articles';
+import { feedText } from './document';
+import { createPublicNews } from './public-news';
+import { feeds, publicNewsProviders } from './table';
+
+const guardian = feeds[3];
+const site = 'https://www.theguardian.com';
+const date = '<pubDate>Fri, 06 Mar 2026 14:00:00 GMT</pubDate>';
+const item = (title: string, link = `${site}/a`, rest = date) =>
+  `<item><title>${title}</title><link>${link}</link>${rest}</item>`;
+const rss = (...items: string[]) =>
+  `\n<?xml version="1.0"?><rss xmlns:atom="a"><channel>${items.join('')}</channel></rss>`;
+const titles = (text: string, feed = guardian) =>
+  feedArticles(text, feed, `${site}/rss`).map(one => one.headline);
+
+afterEach(() => vi.restoreAllMocks());
+
+test.each([
+  ['markup and entities in CDATA', item('<![CDATA[<b>Fed</b> &amp; CPI <0.3%]]>'), ['Fed & CPI <0.3%']],
+  ['HTML entities and a bare ampersand', item('S&P&nbsp;500 &eacute;tale'), ['S&P 500 étale']],
+  ['a broken entry', item('a <b>broken'), []],
+  ['a relative link', item('Near', '/business/x'), ['Near']],
+  ['a self link first', `<item><atom:link rel="self" href="${site}"/>${item('Own').slice(6)}`, ['Own']],
+  [
+    'bad links',
+    ['javascript:x', 'http://www.theguardian.com/a', `${site}:8/a`, `${site}/`, 'https://x.example/a']
+      .map(link => item('No', link))
+      .join(''),
+    [],
+  ],
+  ['bad dates', item('No', undefined, '') + item('No', undefined, '<pubDate>2026-03-06</pubDate>'), []],
+])('a feed with %s keeps its sound entries', (_, entries, expected) => {
+  expect(titles(rss(entries, item('Sound')))).toEqual([...expected, 'Sound']);
+});
+
+test('a feed is read in the encoding that it declares, and a cut one fails', () => {
+  const latin = Uint8Array.from('<?xml version="1.0" encoding="ISO-8859-1"?>é', sign => sign.charCodeAt(0));
+  expect(feedText(latin, 'text/xml; charset=utf-8')).toMatch(/>é$/);
+  expect(() => titles(rss(item('a'), item('b')).slice(0, -30))).toThrow('Flux RSS invalide.');
+});
+
+test('a search keeps its own publisher, and the archive the posts of its account', () => {
+  const found = (title: string, source: string) =>
+    item(
+      `${title} - Reuters`,
+      'https://news.google.com/rss/articles/1',
+      `${date}<source url="${source}">Reuters</source>`,
+    );
+  expect(
+    titles(rss(found('Yes', 'https://www.reuters.com'), found('No', 'https://notreuters.com')), feeds[18]),
+  ).toEqual(['Yes']);
+  const posts = rss(
+    item('', 'https://truthsocial.com/@realAldvikKorvane/posts/1/'),
+    item('No', 'https://truthsocial.com/@other/1'),
+  );
+  expect(titles(posts, feeds[14])).toEqual(['Publication sur Truth Social']);
+  expect([feeds.length, publicNewsProviders.length]).toEqual([26, 21]);
+});
+
+test('feeds are asked every two minutes, and one that fails keeps its list', async () => {
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(1e12);
+  const fetched = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation(async () => new Response(rss(item('Once'))));
+  const publish = vi.fn();
+  const refresh = createPublicNews(publish);
+  await refresh();
+  await refresh();
+  expect(fetched).toHaveBeenCalledTimes(26);
+  clock.mockReturnValue(1e12 + 120_000);
+  fetched.mockImplementation(async () => new Response('<html/>'));
+  await refresh();
+  const [[first], [second]] = publish.mock.calls;
+  expect(first).toMatchObject([{ headline: 'Once', provider: 'The Guardian', public: true }]);
+  expect(second).toBe(first);
+});

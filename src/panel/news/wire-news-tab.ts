@@ -1,0 +1,35 @@
+import { connectFinvizLine } from '../../journal-tabs/news/finviz-line';
+import type { NewsTab } from '../../journal-tabs/news/news-tab';
+import { $ } from '../../shell/lookup';
+import type { Panel } from '../panel';
+
+declare module '../panel' {
+  interface Panel {
+    /** From the first time that it is chosen. */
+    newsTab?: NewsTab;
+  }
+}
+
+/** Connects the journal's tab "News". */
+export function wireNewsTab(panel: Panel): void {
+  const { news, finviz } = panel;
+  if (!news) return;
+  panel.tabs?.add('news', async () => {
+    const { setupJournalNews } = await import('../../journal-tabs/news/news-tab');
+    const tab = setupJournalNews($('market-news-panel')!, {
+      storage: panel.local,
+      context: news.context,
+      refreshNews: news.refresh,
+      onScopeChange: panel.scheduleRender,
+    });
+    const drawFinviz = finviz && connectFinvizLine($, finviz);
+    panel.newsTab = tab;
+    return {
+      setActive: tab.setActive,
+      update({ replay }) {
+        tab.update();
+        drawFinviz?.(replay);
+      },
+    };
+  });
+}
