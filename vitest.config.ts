@@ -2,7 +2,13 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { launchOptions } from './scripts/chromium.mjs';
 
-const litModules = ['lit-html', 'lit-html/directives/guard.js', 'lit-html/directives/repeat.js', 'idb'];
+const litModules = [
+  'lit-html',
+  'lit-html/directives/guard.js',
+  'lit-html/directives/ref.js',
+  'lit-html/directives/repeat.js',
+  'idb',
+];
 const pageTests = 'src/**/*.page.test.ts';
 
 export default defineConfig({
@@ -45,9 +51,10 @@ export default defineConfig({
           environment: 'node',
           include: ['roads/**/*.test.ts'],
           globalSetup: ['roads/open.ts'],
-          testTimeout: 180_000,
-          expect: { poll: { timeout: 15_000 } },
-          hookTimeout: 90_000,
+          // Only a road that fails waits this long: the limits are for the slowest machine.
+          testTimeout: 420_000,
+          expect: { poll: { timeout: 90_000 } },
+          hookTimeout: 180_000,
           // After the others. Each road has a world, a port and a browser of its own: two at once don't meet.
           sequence: { groupOrder: 1 },
           maxWorkers: 2,

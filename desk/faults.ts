@@ -2,6 +2,7 @@ import { androidSwitches } from './switches/android';
 import { brokerSwitches } from './switches/broker';
 import { browserSwitches } from './switches/browser';
 import { ctraderSwitches } from './switches/ctrader';
+import { eodhdSwitches } from './switches/eodhd';
 import { hubSwitches } from './switches/hubs';
 import { marketSwitches } from './switches/market';
 import { pressSwitches } from './switches/press';
@@ -19,6 +20,7 @@ export const groups = {
   relayOrders: relayOrderSwitches,
   ctrader: ctraderSwitches,
   press: pressSwitches,
+  eodhd: eodhdSwitches,
   releases: releaseSwitches,
   browser: browserSwitches,
 };

@@ -1,8 +1,10 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createAndroidApp } from './android/app';
+import type { SteeredTape } from './broker/steered-tape';
 import { createControl } from './control/control';
 import { createInstallation, type Furnishing } from './demo/installation';
+import { serveEodhdTrades } from './eodhd/trades';
 import { servePages } from './pages';
 import { serveBenzinga } from './press/benzinga';
 import { companies, dayOf } from './providers/finviz-companies';
@@ -18,9 +20,9 @@ export interface DeskOptions extends WorldOptions, Partial<Furnishing> {
 }
 
 /** The running outside world. */
-export interface Desk
-  extends Pick<ServiceWorld, 'tape' | 'clock' | 'faults' | 'broker' | 'relayBrokers' | 'press'> {
+export interface Desk extends Pick<ServiceWorld, 'clock' | 'faults' | 'broker' | 'relayBrokers' | 'press'> {
   url: string;
+  tape: SteeredTape;
   close(): Promise<void>;
 }
 
@@ -53,6 +55,7 @@ export async function createDesk(options: DeskOptions = {}): Promise<Desk> {
   });
   const stopHubs = serveHubs(server, world);
   const stopBenzinga = serveBenzinga(server, world);
+  const stopEodhd = serveEodhdTrades(server, world);
 
   try {
     await new Promise<void>((resolve, reject) => {
@@ -74,6 +77,7 @@ export async function createDesk(options: DeskOptions = {}): Promise<Desk> {
     press: world.press,
     close() {
       stopBenzinga();
+      stopEodhd();
       stopHubs();
       const closed = new Promise<void>(resolve => server.close(() => resolve()));
       server.closeAllConnections();

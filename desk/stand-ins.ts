@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createEodhd } from './eodhd/serve';
 import { createPressService } from './press/serve';
 import { createAlphaVantage } from './providers/alpha-vantage';
 import { createAlpaca, createSec, createSlickcharts } from './providers/company-services';
@@ -7,6 +8,7 @@ import { createForexFactory } from './providers/forex-factory';
 import { createFxMacroData } from './providers/fxmacrodata';
 import { createProviders } from './providers/providers';
 import { createSmsService } from './providers/sms';
+import { createFred } from './providers/us-series';
 import { createRelays } from './relays/serve';
 import { createReleases } from './releases/serve';
 import { createBrokerConsole } from './vevozudu/console';
@@ -58,6 +60,7 @@ export const standIns: readonly StandIn[] = [
       '/ibkr-history',
       '/ibkr-account',
       '/ibkr-options',
+      '/ibkr-wsh',
       '/ibkr-news',
       '/ibkr-news-stream',
       '/ibkr-news-control',
@@ -79,8 +82,10 @@ export const standIns: readonly StandIn[] = [
   { base: '/site', create: createSite, faultPaths: [] },
   { base: '/sms', create: createSmsService, faultPaths: ['/Messages.json'] },
   { base: '/fxmacrodata', create: createFxMacroData, faultPaths: ['/fxmacrodata', '/fxmacrodata/stream'] },
+  { base: '/fred', create: createFred },
   { base: '/alphavantage', create: createAlphaVantage },
-  { base: '/providers', create: createProviders, faultPaths: ['/providers/eodhd'] },
+  { base: '/providers/eodhd', create: createEodhd },
+  { base: '/providers', create: createProviders, faultPaths: [] },
   {
     base: '/forexfactory',
     create: createForexFactory,

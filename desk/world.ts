@@ -29,6 +29,8 @@ export interface WorldOptions {
   seed?: number;
   /** The market has the made-up edge of `market/scene.ts`. */
   scene?: boolean;
+  /** The press has stories of its own; so it has unless told otherwise. Without them it tells only what it is given. */
+  news?: boolean;
   /** How long a session token holds, in minutes of the played time. */
   tokenMinutes?: number;
   /** The tape of an earlier world, for tests that make many: its years of days take a while. */
@@ -39,10 +41,11 @@ export interface WorldOptions {
 export function createWorld({
   seed,
   scene,
+  news = true,
   tokenMinutes = 24 * 60,
   tape: known,
   ...moment
-}: WorldOptions = {}): ServiceWorld {
+}: WorldOptions = {}): ServiceWorld & { tape: SteeredTape } {
   const clock = createClock(moment);
   const faults = createFaults();
   const tokens = createTokens(clock, tokenMinutes);
@@ -56,7 +59,7 @@ export function createWorld({
     contracts,
     tokens,
     broker: createBroker(tape, clock, faults, contracts),
-    press: createPress(clock, faults),
+    press: createPress(clock, faults, news),
     relayBrokers: createRelayBrokers(tape, clock, faults, contracts),
   };
 }

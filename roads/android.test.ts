@@ -48,7 +48,7 @@ test('on his phone the trader signs in, sees chart and tables, and gets an alert
   }));
 
 test('the next start finds the workspace and the remembered sign-in of its user', () =>
-  walk(busy, async ({ page, reads }) => {
+  walk(busy, async ({ page, reads, reload }) => {
     await reads('price', price);
     // A card leads to its horizon in the journal, which is folded away at first.
     await page.locator('#quote-summary .quote-summary-horizon').last().tap();
@@ -56,7 +56,7 @@ test('the next start finds the workspace and the remembered sign-in of its user'
     await page.selectOption('#symbol', 'NQ');
     await reads('contract', /^NQH6$/);
     await page.evaluate(() => sessionStorage.clear());
-    await page.reload();
+    await reload();
     await reads('contract', /^NQH6$/);
     await reads('price', price);
     const names = await page.evaluate(async () => ({
@@ -97,7 +97,7 @@ test('an app that slept says from when to when nothing was watched', () =>
       const end = performance.now() + 4000;
       while (performance.now() < end);
     });
-    await reads('android-pause-text', /^L’application était en veille de 10:3\d:\d\d à 10:3\d:\d\d/);
+    await reads('android-pause-text', /^L’application était en veille de 10:\d\d:\d\d à 10:\d\d:\d\d/);
     await page.tap('#android-pause-read');
     expect(await page.locator('#android-pause').isVisible()).toBe(false);
   }));

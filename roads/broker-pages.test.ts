@@ -1,11 +1,9 @@
 import type { Page } from 'playwright-core';
-import { expect, test, vi } from 'vitest';
-import { walk } from './open';
+import { expect, test } from 'vitest';
+import { started, walk } from './open';
+import { chooseAccount } from './steps';
 
 const at = '2026-03-04T10:00';
-
-// Each road opens several pages, one after the other.
-vi.setConfig({ testTimeout: 120_000 });
 
 async function openTab(page: Page, path: string): Promise<Page> {
   const [tab] = await Promise.all([page.waitForEvent('popup'), page.evaluate(path => void open(path), path)]);
@@ -14,7 +12,7 @@ async function openTab(page: Page, path: string): Promise<Page> {
 
 test('the MLL is the typed one, then the trade page’s, then the linked dashboard’s', () =>
   walk({ at }, async ({ desk, page, reads }) => {
-    await page.selectOption('#zirivez-chart-account', '4101');
+    await chooseAccount(page, 4101);
     await page.click('#zirivez-mll-card summary');
     await page.click('#zirivez-enter-mll');
     await page.selectOption('#zirivez-mll-input-type', 'distance');
@@ -55,16 +53,18 @@ test('the embedded panel sends only what was confirmed in full screen, and nothi
       await embedded.locator(`#zirivez-embedded-${answer}`).click();
       await review.waitFor({ state: 'hidden' });
     }
+    await started(embedded);
     await embedded.locator('#zirivez-chart-account').selectOption('4101');
 
     await buy('cancel');
     await buy('confirm');
-    expect(sent.map(({ path, body }) => [path, body.accountId, body.size])).toEqual([
-      ['/Order/place', 4101, 1],
-    ]);
+    await expect
+      .poll(() => sent.map(({ path, body }) => [path, body.accountId, body.size]))
+      .toEqual([['/Order/place', 4101, 1]]);
 
     desk.faults.set({ answers: [{ path: '/Order/place', times: 1, status: 500 }] });
     await buy('confirm');
+    await expect.poll(() => sent.length).toBe(2);
     await buy('confirm');
     expect(sent).toHaveLength(2);
     await embedded.locator('#zirivez-embedded-reconcile').click();

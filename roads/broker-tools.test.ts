@@ -1,7 +1,7 @@
 import { test } from 'vitest';
 import { nextVersion } from '../desk/releases/release';
 import { version } from '../package.json';
-import { walk } from './open';
+import { started, walk } from './open';
 
 const at = '2026-03-06T09:40';
 
@@ -37,7 +37,7 @@ test('a spoiled release is refused, and the next try ends in the new version', (
     desk.faults.clear();
     await Promise.all([page.waitForEvent('load'), press('extension-update-retry')]);
     await reads('program-version', new RegExp(nextVersion(version)));
-    await page.locator('#market:not([inert], [hidden])').waitFor();
+    await started(page);
     await press('open-extension-update');
     await reads('extension-update-status', /est à jour/);
     await reads('extension-update-path', /^C:.*\.zip$/);

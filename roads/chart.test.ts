@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import { walk } from './open';
 
 test('the trader sees the candles move, looks back, and changes unit and contract', () =>
-  walk({ at: '2026-03-06T10:31', speed: 5 }, async ({ page, reads }) => {
+  walk({ at: '2026-03-06T10:31', speed: 5 }, async ({ page, reads, reload }) => {
     /** The last bar on screen, as the chart holds it. */
     const lastBar = () => page.evaluate(() => ({ ...panel.chart!.view.visibleBars.at(-1)! }));
-    await page.waitForFunction(() => globalThis.panel?.chart?.view.visibleBars.length === 60);
+    await page.waitForFunction(() => panel.chart?.view.visibleBars.length === 60);
     const first = await lastBar();
     await expect.poll(async () => (await lastBar()).c).not.toBe(first.c);
 
@@ -15,7 +15,12 @@ test('the trader sees the candles move, looks back, and changes unit and contrac
     const past = await lastBar();
     expect(past.time).toBeLessThan(first.time);
     // The market goes on, the view stays.
-    await page.waitForTimeout(500);
+    const { time, price } = await page.evaluate(() => ({ ...panel.market!.last! }));
+    await page.waitForFunction(
+      ([time, price]) => panel.market!.last!.time > time + 2500 && panel.market!.last!.price !== price,
+      [time, price],
+    );
+    await page.evaluate(() => new Promise(requestAnimationFrame));
     expect(await lastBar()).toEqual(past);
 
     await page.click('#chart-history-max');
@@ -30,7 +35,7 @@ test('the trader sees the candles move, looks back, and changes unit and contrac
     await page.waitForFunction(() => panel.chart!.view.plot);
 
     // The choices are there again in the next window.
-    await page.reload();
+    await reload();
     await reads('chart-title', /^Graphique en direct · NQH6$/);
     expect(await page.inputValue('#chart-frame')).toBe('1h');
     expect(await page.textContent('#chart-history-status')).toBe('');

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
 import { newYorkTime } from '../desk/clock';
-import { walk } from './open';
+import { started, walk } from './open';
 
 const at = '2026-03-06T09:40';
-const patient = { timeout: 40_000 };
 
 test.each(['/', '/android'])('%s finds the sample archive without a click', path =>
   walk({ at, path, demoKeys: true, sampleArchive: true }, async ({ page }) => {
@@ -12,18 +11,17 @@ test.each(['/', '/android'])('%s finds the sample archive without a click', path
       await page.locator('#open-nq-archive').dispatchEvent('click');
       return page.locator('#nq-archive-active').textContent();
     };
-    await expect.poll(activeArchive, patient).toMatch(/simule.*721\s740 bougies/);
+    await expect.poll(activeArchive).toMatch(/simule.*721\s740 bougies/);
   }),
 );
 
 test('the demo keys fill the Nasdaq-100, and the switch at /desk leaves a bare installation', () =>
   walk({ at, demoKeys: true }, async ({ page, desk }) => {
-    await page.waitForFunction(() => globalThis.panel?.loadFundamentals);
     await page.locator('#chart-open-nasdaq100').dispatchEvent('click');
     await page.locator('#journal-fundamental-sources summary').click();
     await page.locator('[data-ndx=source-provider]').selectOption('finviz');
     const status = page.locator('[data-ndx=source-status]');
-    await expect.poll(() => status.textContent(), patient).toMatch(/^101\/101 titres/);
+    await expect.poll(() => status.textContent()).toMatch(/^101\/101 titres/);
 
     await page.goto(`${desk.url}/desk`);
     await page.getByText('demo-finviz-elite').waitFor();
@@ -32,7 +30,7 @@ test('the demo keys fill the Nasdaq-100, and the switch at /desk leaves a bare i
       page.locator('#bare').check(),
     ]);
     await page.goto(desk.url);
-    await page.waitForFunction(() => globalThis.panel?.earnings);
+    await started(page);
     const left = await page.evaluate(async () => [
       await panel.earnings!.alphaVantageCredential(),
       panel.finviz?.screener(),
@@ -42,17 +40,14 @@ test('the demo keys fill the Nasdaq-100, and the switch at /desk leaves a bare i
   }));
 
 test('the storage holds more than web storage would', () =>
-  walk({ at }, async ({ page }) => {
-    await page.waitForFunction(() => globalThis.panel);
+  walk({ at }, async ({ page, reload }) => {
     await page.evaluate(() => panel.local.set({ large: 'x'.repeat(12e6) }));
-    await page.reload();
-    await page.waitForFunction(() => globalThis.panel);
+    await reload();
     expect(await page.evaluate(async () => String((await panel.local.get('large')).large).length)).toBe(12e6);
   }));
 
 test('the Daily cards go with the Globex close', () =>
   walk({ at: '2026-03-11T16:55' }, async ({ page }) => {
-    await page.waitForFunction(() => globalThis.panel?.journalGrades);
     await page.evaluate(() => {
       panel.journal!.demand('predictions', () => true);
       panel.journalChoices!.set({ tradeMinutes: 1440 });
@@ -64,7 +59,7 @@ test('the Daily cards go with the Globex close', () =>
 
 test('on the IBKR feed the journal gets its days', () =>
   walk({ at }, async ({ page }) => {
-    await page.waitForFunction(() => globalThis.panel?.market?.historyLoaded);
+    await page.waitForFunction(() => panel.market?.historyLoaded);
     await page.locator('#chart-data-feed').selectOption('ibkr', { force: true });
     await page.waitForFunction(
       () => panel.market?.feedProvider === 'ibkr' && panel.market.series.get('1d')!.closed.length >= 60,
@@ -79,13 +74,12 @@ test('a question for Finviz that the browser can’t put is not told as a refusa
       prepare: ({ faults }) => faults.set({ browser: { withholdFinviz: true, failPrompt: true } }),
     },
     async ({ page }) => {
-      await page.waitForFunction(() => globalThis.panel?.loadFundamentals);
       await page.locator('#chart-open-nasdaq100').dispatchEvent('click');
       const connect = async () => {
         // Until the view has read the key, the button opens the form for one.
         await page.locator('[data-ndx=connect]').dispatchEvent('click');
         return page.locator('[data-ndx=status]').textContent();
       };
-      await expect.poll(connect, patient).toBe('Impossible de connecter Finviz Elite.');
+      await expect.poll(connect).toBe('Impossible de connecter Finviz Elite.');
     },
   ));

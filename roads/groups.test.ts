@@ -1,22 +1,21 @@
 import { expect, test } from 'vitest';
 import { type Road, walk } from './open';
+import { chooseAccount, linkedAccount } from './steps';
 
 const world = { at: '2026-03-06T09:40' };
 const accounts = [4101, 4102, 4103];
-const patient = { timeout: 15_000 };
 
 /** Links three accounts: the chart's leads, the second follows at a half, the third at one and a half. */
 async function linkAccounts({ page, desk, reads, press }: Road): Promise<void> {
-  await reads('status', /^Flux connecté$/);
   desk.broker.hold();
-  await page.selectOption('#zirivez-chart-account', '4101');
+  await chooseAccount(page, '4101');
   await press('ibkr-multi');
   await reads('ibkr-multi-message', /^Coche au moins deux comptes\.$/);
   for (const [key, ratio] of [
     ['4102', '0.5'],
     ['4103', '1.5'],
   ]) {
-    await page.check(`.linked-account:has([data-key="${key}"]) [type="checkbox"]`);
+    await linkedAccount(page, key).getByRole('checkbox').check();
     await page.fill(`[data-key="${key}"]`, ratio);
   }
   await page.click('#ibkr-multi-apply');
@@ -37,20 +36,20 @@ test('one click trades three linked accounts by their ratios, cancels their orde
 
     await page.fill('#dom-zirivez-quantity', '3');
     await page.click('#dom-zirivez-buy-market');
-    await expect.poll(held, patient).toEqual([3, 1, 4]);
+    await expect.poll(held).toEqual([3, 1, 4]);
     await reads(
       'multi-trading-status',
       /3 ct · Demande acceptée.*1 ct · Demande acceptée.*4 ct · Demande acceptée/,
     );
     await page.click('#dom-zirivez-flatten');
-    await expect.poll(held, patient).toEqual([0, 0, 0]);
+    await expect.poll(held).toEqual([0, 0, 0]);
 
     await page.click('#dom-zirivez-ticket summary');
     await page.fill('#dom-zirivez-price', String(desk.broker.price() - 20));
     await page.click('#dom-zirivez-buy');
-    await expect.poll(working, patient).toEqual([1, 1, 1]);
+    await expect.poll(working).toEqual([1, 1, 1]);
     await page.click('#dom-zirivez-orders [aria-label^="Annuler"]');
-    await expect.poll(working, patient).toEqual([0, 0, 0]);
+    await expect.poll(working).toEqual([0, 0, 0]);
   }));
 
 test('after an unknown result no entry leaves, and the exit still reaches every account', () =>
@@ -62,12 +61,12 @@ test('after an unknown result no entry leaves, and the exit still reaches every 
     await page.fill('#dom-zirivez-quantity', '2');
     await page.click('#dom-zirivez-sell-market');
     await reads('ibkr-multi', /suspendu/);
-    await expect.poll(held, patient).toEqual([-2, -1, -3]);
+    await expect.poll(held).toEqual([-2, -1, -3]);
 
     await page.click('#dom-zirivez-sell-market');
     await reads('risk-order-block', /Groupe suspendu/);
     await page.click('#risk-order-block button');
     await page.click('#dom-zirivez-flatten');
-    await expect.poll(held, patient).toEqual([0, 0, 0]);
+    await expect.poll(held).toEqual([0, 0, 0]);
     expect(desk.broker.sent.filter(({ path }) => path === '/Order/place')).toHaveLength(3);
   }));

@@ -8,8 +8,7 @@ test('the trader opens the whole IBKR history from the chart, and a refused page
     await reads('chart-data-feed-status', /^IBKR · connecté et stable$/);
     await page.click('#chart-history-max');
     const part = (name: string) => page.locator(`#ibkr-history-dialog [data-archive="${name}"]`);
-    const says = (name: string, text: RegExp) =>
-      expect.poll(() => part(name).textContent(), { timeout: 15_000 }).toMatch(text);
+    const says = (name: string, text: RegExp) => expect.poll(() => part(name).textContent()).toMatch(text);
     await says('title', /^Historique IBKR · MNQH6$/);
     await says('status', /^5 mars 2026, .* au 6 mars 2026, 10 h 3\d NY$/);
 

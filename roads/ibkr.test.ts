@@ -1,16 +1,15 @@
 import { expect, test } from 'vitest';
 import { walk } from './open';
+import { chooseAccount } from './steps';
 
 const account = 'DU4100112';
-const patient = { timeout: 20_000 };
 
 test('an IBKR order is previewed, sent and cancelled from the ticket, and the loss limit closes the position', () =>
   walk({ at: '2026-03-06T09:40', demoKeys: true }, async ({ page, desk, reads }) => {
     const relay = desk.relayBrokers.ibkr;
     const field = (name: string) => page.locator(`#ibkr-order-form [name=${name}]`);
-    await reads('status', /^Flux connecté$/);
     const price = desk.broker.hold();
-    await page.selectOption('#zirivez-chart-account', `ibkr:${account}`);
+    await chooseAccount(page, `ibkr:${account}`);
     await reads('ibkr-pnl-account', /^DU4100112 · Paper$/);
 
     await page.click('#open-selected-ibkr-ticket');
@@ -25,7 +24,7 @@ test('an IBKR order is previewed, sent and cancelled from the ticket, and the lo
     await reads('ibkr-relay-status', /Ticket #\d+ transmis au relais · DU4100112 · Préparation/);
     await reads('ibkr-ticket-orders', /MNQH6 · BUY 2 · Submitted/);
     await page.click('#ibkr-ticket-orders button');
-    await expect.poll(() => relay.openOrders(account), patient).toEqual([]);
+    await expect.poll(() => relay.openOrders(account)).toEqual([]);
     await page.click('#ibkr-ticket-dialog .options-header button');
 
     await page.click('#open-ibkr-risk');

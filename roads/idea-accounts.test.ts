@@ -1,15 +1,14 @@
 import { expect, test } from 'vitest';
 import { walk } from './open';
-
-const patient = { timeout: 30_000 };
+import { chooseAccount } from './steps';
 
 test.each([
   ['ibkr', 'ibkr:DU4100112', 'DU4100112'],
   ['rithmic', 'rithmic:LucidTrading:LT-50K-7781', 'LT-50K-7781'],
 ] as const)('%s takes one automatic entry, its close, and an idea with its exits', (name, key, id) =>
-  walk({ at: '2026-03-06T09:40', demoKeys: true }, async ({ page, desk }) => {
+  walk({ at: '2026-03-06T09:40', demoKeys: true, held: true }, async ({ page, desk }) => {
     const broker = desk.relayBrokers[name];
-    await page.selectOption('#zirivez-chart-account', key);
+    await chooseAccount(page, key);
     const isFree = () =>
       page.waitForFunction(() => panel.ideas!.accounts.tradeIdeaOrderScope()?.error === '');
     const signal = (side: 'buy' | 'sell', close: boolean) =>
@@ -31,7 +30,7 @@ test.each([
     await page.waitForFunction(() => panel.ideas!.accounts.strategyScope()?.position() === 1);
     expect(broker.quantity(id)).toBe(1);
     expect(await signal('sell', true)).toBe('accepted');
-    await expect.poll(() => broker.quantity(id), patient).toBe(0);
+    await expect.poll(() => broker.quantity(id)).toBe(0);
 
     await isFree();
     const entry = desk.broker.hold() - 50;
@@ -50,7 +49,7 @@ test.each([
     expect(result).toMatchObject({ outcome: 'accepted' });
     desk.broker.moveTo(entry - 1);
     await expect
-      .poll(() => page.evaluate(() => panel.ideas!.accounts.biasAutomationPosition()), patient)
+      .poll(() => page.evaluate(() => panel.ideas!.accounts.biasAutomationPosition()))
       .toMatchObject({ quantity: 2, stop: expect.any(Number) });
     expect(broker.openOrders(id).map(({ size }) => size)).toEqual([2, 2]);
   }),

@@ -2,16 +2,16 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { tradeAt } from '../desk/market/trade-rate';
 import { walk } from './open';
+import { chooseAccount } from './steps';
 
 const at = '2026-03-06T10:31';
 const account = 4102;
-const patiently = { timeout: 15_000 };
 
 const button = (page: Page, price: number, side: string) =>
   page.locator(`#dom-rows [data-price="${price}"] [data-dom-limit="${side}"]`);
 
-async function chooseAccount(page: Page): Promise<void> {
-  await page.selectOption('#zirivez-chart-account', String(account));
+async function openLadder(page: Page): Promise<void> {
+  await chooseAccount(page, account);
   await page.locator('#dom-zirivez-buy-market:enabled').waitFor();
 }
 
@@ -20,7 +20,7 @@ test('a click’s price reaches the broker’s book, from the dock and from the 
     const working = () =>
       broker.openOrders(account).map(({ side, size, limit, stop }) => [side, size, limit ?? stop]);
     const price = broker.hold();
-    await chooseAccount(page);
+    await openLadder(page);
     await page.locator(`#dom-rows .dom-last-price[data-price="${price}"]`).waitFor();
 
     await page.locator('#dom-zirivez-presets [data-quantity="2"]').click();
@@ -28,16 +28,16 @@ test('a click’s price reaches the broker’s book, from the dock and from the 
     await reads('zirivez-order-confirmation', /Stop Market/);
     expect(broker.sent).toEqual([]);
     await page.click('#zirivez-order-confirm');
-    await expect.poll(working, patiently).toEqual([['buy', 2, price + 0.5]]);
+    await expect.poll(working).toEqual([['buy', 2, price + 0.5]]);
     await page.locator(`#dom-rows [data-price="${price + 0.5}"] [data-dom-cancel]`).click();
-    await expect.poll(working, patiently).toEqual([]);
+    await expect.poll(working).toEqual([]);
 
     // A window that stays in front has no page that a test could drive.
     await page.evaluate(() => Object.defineProperty(window, 'documentPictureInPicture', {}));
     const [own] = await Promise.all([page.waitForEvent('popup'), page.click('#detach-docked-dom')]);
     await button(own, price - 0.5, 'buy').click();
     await own.click('#zirivez-order-confirm');
-    await expect.poll(working, patiently).toEqual([['buy', 2, price - 0.5]]);
+    await expect.poll(working).toEqual([['buy', 2, price - 0.5]]);
     await own.close({ runBeforeUnload: true });
 
     broker.moveTo(price - 0.5);
@@ -45,13 +45,13 @@ test('a click’s price reaches the broker’s book, from the dock and from the 
     await reads('dom-zirivez-status', /Long 2 @/);
     await page.check('#dom-zirivez-direct-orders');
     await page.click('#dom-zirivez-flatten');
-    await expect.poll(() => broker.quantity(account), patiently).toBe(0);
+    await expect.poll(() => broker.quantity(account)).toBe(0);
   }));
 
 test('at 100 trades a second and in a moving market every click asks for the price under the pointer', () =>
   walk({ at, prepare: desk => tradeAt(desk.tape, 100) }, async ({ desk: { broker }, page }) => {
     broker.hold();
-    await chooseAccount(page);
+    await openLadder(page);
     await page.selectOption('#dom-price-count', '1001');
     await page.locator('.dom-scroll').scrollIntoViewIfNeeded();
     const asked: number[] = [];
@@ -83,5 +83,5 @@ test('at 100 trades a second and in a moving market every click asks for the pri
       await move();
       await page.mouse.up();
     }
-    await expect.poll(() => asked, patiently).toEqual(aimed);
+    await expect.poll(() => asked).toEqual(aimed);
   }));

@@ -8,7 +8,6 @@ declare const axe: typeof axeCore;
 
 const at = '2026-03-06T09:40';
 const connected = /^Flux connecté/;
-const patient = { timeout: 15_000 };
 
 /** Where the controls stand that are always on the screen. */
 const places = (page: Page) =>
@@ -43,14 +42,14 @@ async function graveFaults(page: Page): Promise<string[]> {
 }
 
 test('the chart has half of the window beside logs and dock, and the window never scrolls', () =>
-  walk({ at }, async ({ page, reads }) => {
+  walk({ at }, async ({ page, reads, reload }) => {
     for (const [width, height] of [
       [1920, 1080],
       [1280, 800],
       [400, 900],
     ]) {
       await page.setViewportSize({ width, height });
-      await page.reload();
+      await reload();
       await reads('status', connected);
       await page.locator('#live-chart').waitFor();
       await page.evaluate(() => document.getElementById('chart-right-tools')!.append(new Option('Compte')));
@@ -88,9 +87,9 @@ test('no control moves for another, menus obey the keyboard, and a full screen k
     const title = page.locator('summary', { hasText: /^Affichage$/ });
     await title.press('ArrowDown');
     await page.keyboard.press('Enter');
-    await expect.poll(() => page.locator(':focus').textContent(), patient).toBe('Volume sur le graphique');
+    await expect.poll(() => page.locator(':focus').textContent()).toBe('Volume sur le graphique');
     await page.keyboard.press('Escape');
-    await expect.poll(() => page.locator(':focus').textContent(), patient).toBe('Affichage');
+    await expect.poll(() => page.locator(':focus').textContent()).toBe('Affichage');
     await page.keyboard.press('Enter');
     await page.keyboard.press('Escape');
     expect(await page.locator('.menu[open]').count()).toBe(0);
@@ -123,7 +122,7 @@ test.each([
     else {
       await press('android-mobile-preferences');
       await press('chart-open-alerts');
-      await expect.poll(() => isFree(page, 'alert-log-title'), patient).toBe(true);
+      await expect.poll(() => isFree(page, 'alert-log-title')).toBe(true);
     }
     expect(await graveFaults(page)).toEqual([]);
   }),

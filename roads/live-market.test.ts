@@ -102,11 +102,11 @@ test('a service that answers 429 is left alone for a while, and the page says so
   walk(
     {
       ...busy,
-      prepare: ({ faults }) =>
-        faults.set({ answers: [{ path: '/Contract/available', status: 429, times: 1 }] }),
+      prepare: ({ faults }) => faults.set({ answers: [{ path: '/Contract/available', status: 429 }] }),
     },
     async ({ desk, page, reads }) => {
       await reads('status', /limite API atteinte \(HTTP 429\)\. Nouvelle tentative dans 30 s\.$/);
+      desk.faults.clear();
       await followsMarket(page);
       await expectTrueBars(desk, page);
     },

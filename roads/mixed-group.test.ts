@@ -4,7 +4,8 @@ import type { AnswerFault } from '../desk/faults';
 import { Random } from '../desk/random';
 import type { Desk } from '../desk/server';
 import type { GroupOrder, GroupResult } from '../src/trading/groups/types';
-import { walk } from './open';
+import { started, walk } from './open';
+import { chooseAccount, linkedAccount } from './steps';
 
 const seed = Number(process.env.MIXED_SEED ?? 1);
 const steps = Number(process.env.MIXED_STEPS ?? 24);
@@ -38,7 +39,7 @@ async function arm(page: Page): Promise<void> {
   await page.evaluate(() => document.querySelector<HTMLDialogElement>('#risk-order-block')!.close());
   if ((await page.getAttribute('#ibkr-multi', 'data-state')) === 'armed') return;
   await page.click('#ibkr-multi');
-  for (const key of keys) await page.check(`.linked-account:has([data-key="${key}"]) [type="checkbox"]`);
+  for (const key of keys) await linkedAccount(page, key).getByRole('checkbox').check();
   await page.click('#ibkr-multi-apply');
 }
 
@@ -58,7 +59,8 @@ it('keeps to the book when a mixed group trades at random through faults', { tim
       page.waitForEvent('popup'),
       page.evaluate(() => void window.open(location.href)),
     ]);
-    for (const window of [page, second]) await window.selectOption('#zirivez-chart-account', keys[1]);
+    await started(second);
+    for (const window of [page, second]) await chooseAccount(window, keys[1]);
     const outcomes = new Set<string>();
 
     for (let step = 0; step < steps; step++) {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { chromium, type Page } from 'playwright-core';
+import { chromium, type FrameLocator, type Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { buildPages } from '../desk/build';
 import { createDesk, type Desk, type DeskOptions } from '../desk/server';
@@ -21,9 +21,38 @@ export const pages = join(fileURLToPath(new URL('../dist', import.meta.url)), bu
 const desktop = { viewport: { width: 1440, height: 1000 } };
 const phone = { viewport: { width: 360, height: 800 }, isMobile: true, hasTouch: true };
 
+/** The public feeds answer under this machine's other name. */
+const isLoopback = (url: string) => /^((http|ws):\/\/(127\.0\.0\.1|localhost):|blob:|data:)/.test(url);
+
+/** How long in ms a step may take on the slowest machine. */
+const patience = 90_000;
+
 /** Builds the pages, once for all roads. */
 export async function setup(): Promise<void> {
   await buildPages(built);
+}
+
+/** Waits until the panel of a window or a frame takes clicks: all its features are connected then. */
+export async function started(view: Page | FrameLocator): Promise<void> {
+  await view.locator('#market:not([inert], [hidden])').waitFor({ state: 'attached' });
+  // The desk's own page hands its panel out a little later, after the first connection.
+  if ('url' in view && !view.url().includes('/android')) await view.waitForFunction(() => globalThis.panel);
+}
+
+/** Whether a proposal pops up, over whatever a road was about to click, depends on the bias of that second. */
+const declinePopups = (page: Page) =>
+  page.locator('#bias-auto-settings [name=popup]').evaluate((box: HTMLInputElement) => {
+    if (box.checked) box.click();
+  });
+
+/** Where a road starts. Unless it asks, the press is empty (`news`) and no proposal pops up. */
+export interface RoadOptions extends DeskOptions {
+  path?: string;
+  /** The price stands still from the very moment `at` on: the chart is the same however long the start took. */
+  held?: boolean;
+  popups?: boolean;
+  /** Sets the world up before the page opens. */
+  prepare?(desk: Desk): void;
 }
 
 /** A simulated world with a browser window on it. */
@@ -34,28 +63,29 @@ export interface Road {
   reads(id: string, text: RegExp): Promise<void>;
   /** Clicks the control with this id, after opening the menu or the tab that holds it. */
   press(id: string): Promise<void>;
+  /** Loads the page again, and waits for its start. */
+  reload(): Promise<void>;
 }
 
 /**
- * Starts a world, opens the workstation in it and walks the road. `prepare` sets the world up before the page opens.
+ * Starts a world, opens the workstation in it and walks the road.
  * A road fails when the page reports an error of its own; those of the network are part of the game. It also
  * fails when the page asks any address but this machine's.
  */
-export async function walk(
-  options: DeskOptions & { path?: string; prepare?: (desk: Desk) => void },
-  road: (road: Road) => Promise<void>,
-): Promise<void> {
-  const desk = await createDesk({ port: 0, pages, ...options });
+export async function walk(options: RoadOptions, road: (road: Road) => Promise<void>): Promise<void> {
+  const desk = await createDesk({ port: 0, pages, news: false, ...options });
+  if (options.held) desk.tape.steer(desk.clock.played.at, 0, true);
   options.prepare?.(desk);
   const browser = await chromium.launch(launchOptions);
   try {
     const page = await browser.newPage(options.path === '/android' ? phone : desktop);
+    page.context().setDefaultTimeout(patience);
     const errors: string[] = [];
     page.context().on('request', request => {
-      if (!/^(http:\/\/127\.0\.0\.1:|blob:|data:)/.test(request.url())) errors.push(`Asked ${request.url()}`);
+      if (!isLoopback(request.url())) errors.push(`Asked ${request.url()}`);
     });
     page.on('websocket', socket => {
-      if (!socket.url().startsWith('ws://127.0.0.1:')) errors.push(`Opened ${socket.url()}`);
+      if (!isLoopback(socket.url())) errors.push(`Opened ${socket.url()}`);
     });
     page.on('pageerror', error => errors.push(String(error.stack)));
     page.on('console', message => {
@@ -63,7 +93,8 @@ export async function walk(
       if (message.type() === 'error' && !isNetwork) errors.push(message.text());
     });
     await page.goto(desk.url + (options.path ?? '/'));
-    await page.locator('#market:not([inert], [hidden])').waitFor({ state: 'attached' });
+    await started(page);
+    if (!options.popups) await declinePopups(page);
     await road({
       desk,
       page,
@@ -73,8 +104,12 @@ export async function walk(
         await control.dispatchEvent('reveal');
         await control.click();
       },
+      async reload() {
+        await page.reload();
+        await started(page);
+      },
       async reads(id, text) {
-        await expect.poll(() => page.locator(`#${id}`).textContent(), { timeout: 15_000 }).toMatch(text);
+        await expect.poll(() => page.locator(`#${id}`).textContent()).toMatch(text);
       },
     });
     expect(errors).toEqual([]);

@@ -3,7 +3,7 @@ import { walk } from './open';
 
 test('on his phone the trader chooses an account, confirms a market order, sees its result and closes it', () =>
   walk({ at: '2026-03-06T09:40', path: '/android' }, async ({ page, desk, reads }) => {
-    const held = () => expect.poll(() => desk.broker.quantity(4101), { timeout: 15_000 });
+    const held = () => expect.poll(() => desk.broker.quantity(4101));
     await reads('status', /^Flux connecté$/);
     await reads('android-order-status', /^Choisis un compte et un contrat\.$/);
     await page.selectOption('#zirivez-chart-account', '4105');

@@ -1,25 +1,14 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { dragPrice, pointOf } from './chart-pointer';
-import { type Road, walk } from './open';
+import { walk } from './open';
+import { canSend, chooseAccount, sitDown } from './steps';
 
 const at = '2026-03-06T09:40';
 const account = 4101;
-const soon = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 15_000 });
-
-/** Holds the market and chooses the account. Gives the price. */
-async function sitDown({ desk, page }: Road): Promise<number> {
-  const price = desk.broker.hold();
-  await page.locator('#zirivez-chart-account').selectOption(String(account));
-  await page.locator('#chart-frame').selectOption('1m');
-  await page.waitForFunction(price => panel.market?.last?.price === price, price);
-  return price;
-}
-
-const idle = (page: Page) => page.waitForFunction(() => panel.trading?.zirivez.view()?.canSend);
 
 async function openMenu(page: Page, price: number, type: RegExp): Promise<void> {
-  await idle(page);
+  await canSend(page);
   const { x, y } = await pointOf(page, price);
   await page.mouse.click(x, y, { button: 'right' });
   await page.locator('#replay-context-types button', { hasText: type }).click();
@@ -39,87 +28,82 @@ async function place(page: Page, button: string, price: number): Promise<void> {
 }
 
 async function dragLine(page: Page, from: number, to: number): Promise<void> {
-  await idle(page);
+  await canSend(page);
   await dragPrice(page, from, to);
 }
 
-it(
-  'walks entry, bracket, drag, break-even, reverse and a loss limit against the book',
-  { timeout: 180_000 },
-  () =>
-    walk({ at }, async road => {
-      const { desk, page, reads, press } = road;
-      const { broker } = desk;
-      const entry = await sitDown(road);
-      const working = () => broker.openOrders(account);
-      const stop = () => working().find(({ kind }) => kind === 'stop')?.stop;
-      const confirm = page.locator('#replay-line-buy');
+it('walks entry, bracket, drag, break-even, reverse and a loss limit against the book', () =>
+  walk({ at, held: true }, async road => {
+    const { desk, page, reads, press } = road;
+    const { broker } = desk;
+    const entry = await sitDown(road, account);
+    const working = () => broker.openOrders(account);
+    const stop = () => working().find(({ kind }) => kind === 'stop')?.stop;
+    const confirm = page.locator('#replay-line-buy');
 
-      await openMenu(page, entry, /Market Buy/);
-      await page.locator('#chart-order-oco').check();
-      await chooseSize(page, 2);
-      await reads('replay-line-buy', /Envoyer OCO/);
-      await place(page, 'entry-place-tp', entry + 40);
-      expect(await confirm.isDisabled()).toBe(true);
-      await place(page, 'entry-place-sl', entry - 24);
-      await soon(() => confirm.isEnabled()).toBe(true);
-      expect(broker.sent).toEqual([]);
-      await confirm.click();
-      await soon(() => broker.quantity(account)).toBe(2);
-      await soon(() => working().length).toBe(2);
-      expect(working().find(({ kind }) => kind === 'limit')?.limit).toBeCloseTo(entry + 40, 0);
-      expect(stop()).toBeCloseTo(entry - 24, 0);
-      await reads('replay-position-size', /Long 2/);
+    await openMenu(page, entry, /Market Buy/);
+    await page.locator('#chart-order-oco').check();
+    await chooseSize(page, 2);
+    await reads('replay-line-buy', /Envoyer OCO/);
+    await place(page, 'entry-place-tp', entry + 40);
+    expect(await confirm.isDisabled()).toBe(true);
+    await place(page, 'entry-place-sl', entry - 24);
+    await expect.poll(() => confirm.isEnabled()).toBe(true);
+    expect(broker.sent).toEqual([]);
+    await confirm.click();
+    await expect.poll(() => broker.quantity(account)).toBe(2);
+    await expect.poll(() => working().length).toBe(2);
+    expect(working().find(({ kind }) => kind === 'limit')?.limit).toBeCloseTo(entry + 40, 0);
+    expect(stop()).toBeCloseTo(entry - 24, 0);
+    await reads('replay-position-size', /Long 2/);
 
-      const first = stop()!;
-      await soon(() => page.locator('#replay-line-orders .order-line-grip:visible').count()).toBe(2);
-      await dragLine(page, first, entry - 12);
-      await reads('replay-line-buy', /Confirmer le nouveau prix/);
-      expect(stop()).toBe(first);
-      await confirm.click();
-      await soon(stop).toBeCloseTo(entry - 12, 0);
+    const first = stop()!;
+    await expect.poll(() => page.locator('#replay-line-orders .order-line-grip:visible').count()).toBe(2);
+    await dragLine(page, first, entry - 12);
+    await reads('replay-line-buy', /Confirmer le nouveau prix/);
+    expect(stop()).toBe(first);
+    await confirm.click();
+    await expect.poll(stop).toBeCloseTo(entry - 12, 0);
 
-      broker.moveTo(entry + 5);
-      await reads('replay-position-result', /\+20,00/);
-      await press('chart-zirivez-break-even');
-      await soon(stop).toBe(entry);
+    broker.moveTo(entry + 5);
+    await reads('replay-position-result', /\+20,00/);
+    await press('chart-zirivez-break-even');
+    await expect.poll(stop).toBe(entry);
 
-      await idle(page);
-      await press('dom-zirivez-reverse');
-      await reads('zirivez-trading-status', /Vérifie-les avant d’inverser/);
-      const stopId = working().find(({ kind }) => kind === 'stop')!.id;
-      await page.locator('.order-line-cancel', { hasText: `#${stopId}` }).click();
-      await soon(() => page.locator('#replay-line-orders > div').count()).toBe(1);
-      await idle(page);
-      await press('dom-zirivez-reverse');
-      await press('zirivez-order-confirm');
-      await soon(() => broker.quantity(account)).toBe(-2);
-      await reads('replay-position-size', /Short 2/);
+    await canSend(page);
+    await press('dom-zirivez-reverse');
+    await reads('zirivez-trading-status', /Vérifie-les avant d’inverser/);
+    const stopId = working().find(({ kind }) => kind === 'stop')!.id;
+    await page.locator('.order-line-cancel', { hasText: `#${stopId}` }).click();
+    await expect.poll(() => page.locator('#replay-line-orders > div').count()).toBe(1);
+    await canSend(page);
+    await press('dom-zirivez-reverse');
+    await press('zirivez-order-confirm');
+    await expect.poll(() => broker.quantity(account)).toBe(-2);
+    await reads('replay-position-size', /Short 2/);
 
-      await press('open-zirivez-risk');
-      await page.locator('#risk-daily').fill('100');
-      await press('risk-save');
-      await page.waitForFunction(() => panel.trading?.zirivez.view()?.risk?.ready);
-      await page.keyboard.press('Escape');
-      broker.lose(account, 200);
-      await soon(() => [broker.quantity(account), working().length]).toEqual([0, 0]);
-      await page.locator('#replay-position-line').waitFor({ state: 'hidden' });
+    await press('open-zirivez-risk');
+    await page.locator('#risk-daily').fill('100');
+    await press('risk-save');
+    await page.waitForFunction(() => panel.trading?.zirivez.view()?.risk?.ready);
+    await page.keyboard.press('Escape');
+    broker.lose(account, 200);
+    await expect.poll(() => [broker.quantity(account), working().length]).toEqual([0, 0]);
+    await page.locator('#replay-position-line').waitFor({ state: 'hidden' });
 
-      const sent = broker.sent.length;
-      await idle(page);
-      await press('dom-zirivez-buy-market');
-      await page.locator('#risk-order-block').waitFor();
-      expect(broker.sent).toHaveLength(sent);
-    }),
-);
+    const sent = broker.sent.length;
+    await canSend(page);
+    await press('dom-zirivez-buy-market');
+    await page.locator('#risk-order-block').waitFor();
+    expect(broker.sent).toHaveLength(sent);
+  }));
 
-it(
-  'takes an entry by a long press on the phone, and closes it at a stop that was tapped in',
-  { timeout: 180_000 },
-  () =>
-    walk({ at: '2026-03-06T11:30', path: '/android' }, async ({ desk: { broker }, page, reads }) => {
+it('takes an entry by a long press on the phone, and closes it at a stop that was tapped in', () =>
+  walk(
+    { at: '2026-03-06T11:30', path: '/android', held: true },
+    async ({ desk: { broker }, page, reads }) => {
       const entry = broker.hold();
-      await page.locator('#zirivez-chart-account').selectOption(String(account));
+      await chooseAccount(page, account);
       await page.locator('#entry-chart-targets').waitFor();
       const canvas = page.locator('#live-chart');
       const fingers = await page.context().newCDPSession(page);
@@ -142,6 +126,6 @@ it(
       await reads('replay-line-orders', /SL local · 3 ct/);
       expect(broker.sent).toHaveLength(1);
       broker.moveTo(entry + 300);
-      await soon(() => broker.quantity(account)).toBe(0);
-    }),
-);
+      await expect.poll(() => broker.quantity(account)).toBe(0);
+    },
+  ));

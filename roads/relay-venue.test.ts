@@ -1,21 +1,18 @@
 import { expect, it } from 'vitest';
 import { dragPrice, pointOf } from './chart-pointer';
 import { type Road, walk } from './open';
+import { linkedAccount, sitDown } from './steps';
 
-const world = { at: '2026-03-06T09:40', demoKeys: true };
-const soon = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 20_000 });
+const world = { at: '2026-03-06T09:40', demoKeys: true, held: true };
 const brokers = [
   { name: 'ibkr', account: 'DU4100112', key: 'ibkr:DU4100112' },
   { name: 'rithmic', account: 'LT-50K-7781', key: 'rithmic:LucidTrading:LT-50K-7781' },
 ] as const;
 
 /** Chooses the account on a held market, and gives the trader's hands and the book's truth. */
-async function sitDown({ page, desk, reads }: Road, { name, account, key }: (typeof brokers)[number]) {
-  await reads('status', /^Flux connecté$/);
-  const entry = desk.broker.hold();
-  await page.selectOption('#zirivez-chart-account', key);
-  await page.selectOption('#chart-frame', '1m');
-  await page.waitForFunction(price => panel.market?.last?.price === price, entry);
+async function takeSeat(road: Road, { name, account, key }: (typeof brokers)[number]) {
+  const { page, desk } = road;
+  const entry = await sitDown(road, key);
   const hand = desk.relayBrokers[name];
   const exits = () =>
     hand.openOrders(account).map(order => `${order.kind} ${(order.limit ?? order.stop)! - entry}`);
@@ -23,7 +20,9 @@ async function sitDown({ page, desk, reads }: Road, { name, account, key }: (typ
     entry,
     /** Waits until the book holds this position and these orders, and the chart shows the same. */
     async holds(quantity: number, orders: string[] = []): Promise<void> {
-      await soon(() => [hand.quantity(account), exits().sort()]).toEqual([quantity, orders.toSorted()]);
+      await expect
+        .poll(() => [hand.quantity(account), exits().sort()])
+        .toEqual([quantity, orders.toSorted()]);
       const shown = () =>
         page.evaluate(entry => {
           const context = panel.relayVenues!.context();
@@ -33,7 +32,7 @@ async function sitDown({ page, desk, reads }: Road, { name, account, key }: (typ
           );
           return isIdle && [context.position?.quantity ?? 0, lines?.sort()];
         }, entry);
-      await soon(shown).toEqual([quantity, orders.toSorted()]);
+      await expect.poll(shown).toEqual([quantity, orders.toSorted()]);
     },
     async setDistances(points: Record<string, string>): Promise<void> {
       await page.click('#chart-open-ibkr-protection');
@@ -49,95 +48,88 @@ async function sitDown({ page, desk, reads }: Road, { name, account, key }: (typ
   };
 }
 
-it.each(brokers)(
-  'trades $name from the chart and the ladder, against the book',
-  { timeout: 240_000 },
-  broker =>
-    walk(world, async road => {
-      const { page, desk, reads } = road;
-      const { entry, holds, setDistances, agree } = await sitDown(road, broker);
+it.each(brokers)('trades $name from the chart and the ladder, against the book', broker =>
+  walk(world, async road => {
+    const { page, desk, reads } = road;
+    const { entry, holds, setDistances, agree } = await takeSeat(road, broker);
 
-      await setDistances({ TP1: '20', TP2: '30', TP3: '40', SL1: '24' });
-      await page.fill('#ibkr-chart-quantity', '3');
-      await page.click('#ibkr-chart-buy');
-      await reads('desk-question', /Acheter 3 ct au marché.*TP 80 ticks · SL 96 ticks/);
-      await agree();
-      await holds(3, ['limit 20', 'limit 30', 'limit 40', 'stop -24', 'stop -24', 'stop -24']);
-      await page.click('#ibkr-chart-flat');
-      await agree();
-      await holds(0);
+    await setDistances({ TP1: '20', TP2: '30', TP3: '40', SL1: '24' });
+    await page.fill('#ibkr-chart-quantity', '3');
+    await page.click('#ibkr-chart-buy');
+    await reads('desk-question', /Acheter 3 ct au marché.*TP 80 ticks · SL 96 ticks/);
+    await agree();
+    await holds(3, ['limit 20', 'limit 30', 'limit 40', 'stop -24', 'stop -24', 'stop -24']);
+    await page.click('#ibkr-chart-flat');
+    await agree();
+    await holds(0);
 
-      await setDistances({ TP1: '30', SL1: '24' });
-      await page.click('#open-dom');
-      await page.click('#dom-ibkr-presets [data-quantity="1"]');
-      await page.click('#dom-ibkr-buy');
-      await agree();
-      await holds(1, ['limit 30', 'stop -24']);
-      await dragPrice(page, entry - 24, entry - 12);
-      await reads('replay-line-buy', /Confirmer le nouveau prix/);
-      await holds(1, ['limit 30', 'stop -24']);
-      await page.click('#replay-line-buy');
-      await holds(1, ['limit 30', 'stop -12']);
-      desk.broker.moveTo(entry + 5);
-      await reads('replay-position-result', /\+10,00/);
-      await page.click('#ibkr-chart-break-even');
-      await page.click('#ibkr-protection-send');
-      await holds(1, ['limit 30', 'stop 0']);
-      await dragPrice(page, entry + 30, entry - 6);
-      await reads('replay-line-buy', /Fermer au marché \+ annuler/);
-      await page.click('#replay-line-buy');
-      await holds(0);
+    await setDistances({ TP1: '30', SL1: '24' });
+    await page.click('#open-dom');
+    await page.click('#dom-ibkr-presets [data-quantity="1"]');
+    await page.click('#dom-ibkr-buy');
+    await agree();
+    await holds(1, ['limit 30', 'stop -24']);
+    await dragPrice(page, entry - 24, entry - 12);
+    await reads('replay-line-buy', /Confirmer le nouveau prix/);
+    await holds(1, ['limit 30', 'stop -24']);
+    await page.click('#replay-line-buy');
+    await holds(1, ['limit 30', 'stop -12']);
+    desk.broker.moveTo(entry + 5);
+    await reads('replay-position-result', /\+10,00/);
+    await page.click('#ibkr-chart-break-even');
+    await page.click('#ibkr-protection-send');
+    await holds(1, ['limit 30', 'stop 0']);
+    await dragPrice(page, entry + 30, entry - 6);
+    await reads('replay-line-buy', /Fermer au marché \+ annuler/);
+    await page.click('#replay-line-buy');
+    await holds(0);
 
-      await setDistances({});
-      await page.check('#dom-ibkr-direct');
-      await page.click('#dom-ibkr-buy');
-      await holds(1);
-      await page.click('#dom-ibkr-reverse');
-      await holds(-1);
-      await page.click('#ibkr-chart-attach-sl');
-      const { x, y } = await pointOf(page, entry + 30);
-      await page.mouse.click(x, y);
-      await reads('dom-ibkr-orders', /Achat 1 · SL Market/);
-      if (broker.name === 'ibkr') {
-        await page.click('#ibkr-chart-add-protected');
-        await reads('ibkr-chart-protected-size', /2 ct couverts/);
-      }
-      await page.click('#replay-position-close');
-      await holds(0);
-    }),
+    await setDistances({});
+    await page.check('#dom-ibkr-direct');
+    await page.click('#dom-ibkr-buy');
+    await holds(1);
+    await page.click('#dom-ibkr-reverse');
+    await holds(-1);
+    await page.click('#ibkr-chart-attach-sl');
+    const { x, y } = await pointOf(page, entry + 30);
+    await page.mouse.click(x, y);
+    await reads('dom-ibkr-orders', /Achat 1 · SL Market/);
+    if (broker.name === 'ibkr') {
+      await page.click('#ibkr-chart-add-protected');
+      await reads('ibkr-chart-protected-size', /2 ct couverts/);
+    }
+    await page.click('#replay-position-close');
+    await holds(0);
+  }),
 );
 
-it(
-  'ends a group of three brokers flat at its loss limits while one of them hangs',
-  { timeout: 180_000 },
-  () =>
-    walk(world, async road => {
-      const { page, desk, reads, press } = road;
-      const { ibkr, rithmic } = desk.relayBrokers;
-      const held = () => [
-        desk.broker.quantity(4101),
-        ibkr.quantity('DU4100112'),
-        rithmic.quantity('LT-50K-7781'),
-      ];
-      await sitDown(road, brokers[0]);
-      await press('ibkr-multi');
-      for (const key of ['4101', ...brokers.map(({ key }) => key)]) {
-        const row = page.locator(`.linked-account:has([data-key="${key}"])`);
-        await row.locator('[type="checkbox"]').check();
-        await row.getByText('Gestion du risque').click();
-        await page.fill('#risk-daily', '200');
-        await page.click('#risk-save');
-        await page.locator('#risk-save').waitFor({ state: 'hidden' });
-      }
-      await page.click('#ibkr-multi-apply');
-      await page.fill('#ibkr-chart-quantity', '2');
-      await page.click('#ibkr-chart-buy');
-      await soon(held).toEqual([2, 2, 2]);
-      await reads('multi-trading-status', /(2 ct · .*){3}/);
+it('ends a group of three brokers flat at its loss limits while one of them hangs', () =>
+  walk(world, async road => {
+    const { page, desk, reads, press } = road;
+    const { ibkr, rithmic } = desk.relayBrokers;
+    const held = () => [
+      desk.broker.quantity(4101),
+      ibkr.quantity('DU4100112'),
+      rithmic.quantity('LT-50K-7781'),
+    ];
+    await sitDown(road, brokers[0].key);
+    await press('ibkr-multi');
+    for (const key of ['4101', ...brokers.map(({ key }) => key)]) {
+      const row = linkedAccount(page, key);
+      await row.locator('[type="checkbox"]').check();
+      await row.getByText('Gestion du risque').click();
+      await page.fill('#risk-daily', '200');
+      await page.click('#risk-save');
+      await page.locator('#risk-save').waitFor({ state: 'hidden' });
+    }
+    await page.click('#ibkr-multi-apply');
+    await page.fill('#ibkr-chart-quantity', '2');
+    await page.click('#ibkr-chart-buy');
+    await expect.poll(held).toEqual([2, 2, 2]);
+    await reads('multi-trading-status', /(2 ct · .*){3}/);
 
-      desk.faults.set({ answers: [{ path: '/rithmic-flat', times: 1, answer: 'silence' }] });
-      ibkr.lose('DU4100112', 260);
-      await soon(held).toEqual([0, 0, 2]);
-      await expect.poll(held, { timeout: 70_000 }).toEqual([0, 0, 0]);
-    }),
-);
+    desk.faults.set({ answers: [{ path: '/rithmic-flat', times: 1, answer: 'silence' }] });
+    ibkr.lose('DU4100112', 260);
+    await expect.poll(held).toEqual([0, 0, 2]);
+    await expect.poll(held).toEqual([0, 0, 0]);
+  }));

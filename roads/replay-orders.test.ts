@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest';
 import { type Road, walk } from './open';
+import { loadReplay } from './steps';
 
 const friday = { at: '2026-03-06T10:31' };
 
 async function startReplay({ page, reads }: Road): Promise<void> {
-  await page.fill('#replay-start', '2026-03-05T09:30');
-  await page.selectOption('#replay-duration', '60');
-  await page.selectOption('#replay-timeframe', '1m');
-  await page.click('#replay-load-button');
+  await loadReplay({ page, reads });
   await page.click('#replay-next-bar');
   await reads('replay-quote', /09 h 31 min 00 s/);
 }

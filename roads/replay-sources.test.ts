@@ -34,8 +34,7 @@ test('tick files are kept and replayed expiry after expiry; a bad one is named a
     await press('replay-associate-expiry');
     await reads('replay-tick-expiry', /NQ2026H/);
 
-    await page.reload();
-    await page.locator('#market:not([inert], [hidden])').waitFor();
+    await road.reload();
     await press('open-local-replay');
     await reads('replay-tick-rollover-trades', /2025-12-12 09:30:00 NY.*15:00:59 NY/);
     await page.fill('#replay-start', '2025-12-12T12:00');
@@ -81,7 +80,7 @@ test('a changed field gives a load up; both brokers replay, IBKR with a change o
     await load(road);
     for (let step = 0; step < 3; step++) await press('replay-step');
     await page.selectOption('#replay-ticker', 'QQQ');
-    await expect.poll(() => replayed(road), { timeout: 60_000 }).toBe('QQQ');
+    await expect.poll(() => replayed(road)).toBe('QQQ');
     await reads('replay-quote', /10 h 03.* IBKR · 3 \/ 60 bougies de 1 min/);
 
     await press('chart-open-replay');

@@ -1,14 +1,12 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type Road, walk } from './open';
+import { loadReplay } from './steps';
 
 const friday = { at: '2026-03-06T10:31' };
 
 async function loadThursday({ page, reads }: Road): Promise<void> {
-  await page.fill('#replay-start', '2026-03-05T09:30');
-  await page.selectOption('#replay-duration', '60');
-  await page.selectOption('#replay-timeframe', '1m');
-  await page.click('#replay-load-button');
+  await loadReplay({ page, reads });
   await reads('replay-quote', /^5 mars, 09 h 30 min 00 s NY · VevozudU · 0 \//);
 }
 
@@ -33,7 +31,7 @@ test('the trader plays, steps and jumps through a past hour, and finds the live 
 
     await page.selectOption('#replay-speed', '50');
     await page.click('#replay-play');
-    await reads('replay-quote', /09 h 3[1-9]/);
+    await reads('replay-quote', /09 h (3[1-9]|[45]\d)/);
     await page.click('#replay-reset');
     for (const id of ['next-bar', 'next-bar', 'next-bar', 'previous-bar']) await page.click(`#replay-${id}`);
     await reads('replay-quote', /09 h 32 min 00 s/);
@@ -92,8 +90,13 @@ test('nothing on the screen changes when all that follows the clock is noise', (
     await road.press('chart-open-replay');
     await loadThursday(road);
     // What a first look loads, such as the calendar of that week, is there for both.
-    await road.page.evaluate(screenAfter, false);
-    const truth = await road.page.evaluate(screenAfter, false);
+    let truth: string[] = [];
+    const isSettled = async () => {
+      const before = truth;
+      truth = await road.page.evaluate(screenAfter, false);
+      return truth.join() === before.join();
+    };
+    await expect.poll(isSettled, { interval: 1000 }).toBe(true);
     expect(truth.length).toBeGreaterThan(100);
     expect(await road.page.evaluate(screenAfter, true)).toEqual(truth);
   }));

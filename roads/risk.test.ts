@@ -1,14 +1,12 @@
 import { expect, test } from 'vitest';
 import { type Road, walk } from './open';
+import { chooseAccount } from './steps';
 
 /** The market has just fallen hard: the journal's bias is bearish. */
-const world = { at: '2026-03-06T09:40' };
-const patient = { timeout: 15_000 };
+const world = { at: '2026-03-06T09:40', held: true };
 
-async function openSettings({ page, desk, reads }: Road): Promise<void> {
-  await reads('status', /^Flux connecté$/);
-  desk.broker.hold();
-  await page.selectOption('#zirivez-chart-account', '4101');
+async function openSettings({ page, reads }: Road): Promise<void> {
+  await chooseAccount(page, '4101');
   if (page.url().includes('android')) await page.tap('#android-mobile-account-row button:text-is("Compte")');
   await page.click('#open-zirivez-risk');
   await reads('risk-reference', /^51\s240,50/);
@@ -40,18 +38,17 @@ test('the daily limit closes the position past an open question, and refuses ent
     await reads('risk-bias-review-reason', /contre-biais/);
     expect(desk.broker.sent).toEqual([]);
     await page.click('#risk-bias-review [value=confirm]');
-    await expect.poll(() => desk.broker.quantity(4101), patient).toBe(1);
+    await expect.poll(() => desk.broker.quantity(4101)).toBe(1);
 
     await order('buy');
     await page.locator('#risk-bias-review').waitFor();
     desk.broker.lose(4101, 210);
-    await expect.poll(() => desk.broker.quantity(4101), patient).toBe(0);
+    await expect.poll(() => desk.broker.quantity(4101)).toBe(0);
     expect(await page.locator('#risk-bias-review').count()).toBe(0);
     await reads('zirivez-risk-status', /^Limite de perte quotidienne atteinte\.$/);
 
-    await page.reload();
-    await reads('status', /^Flux connecté$/);
-    await page.selectOption('#zirivez-chart-account', '4101');
+    await road.reload();
+    await chooseAccount(page, '4101');
     await reads('zirivez-risk-status', /^Limite de perte quotidienne atteinte\.$/);
     await page.click('#dom-zirivez-sell-market');
     await isRefused(road, /Limite de perte quotidienne atteinte/);
@@ -88,5 +85,5 @@ test('on his phone the trader sets a cap, a technical rule and a pause, and can 
 
     await page.tap('#replay-position-close');
     await page.tap('#zirivez-order-confirm');
-    await expect.poll(() => desk.broker.quantity(4101), patient).toBe(0);
+    await expect.poll(() => desk.broker.quantity(4101)).toBe(0);
   }));

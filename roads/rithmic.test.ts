@@ -1,14 +1,13 @@
 import { expect, test } from 'vitest';
 import { type Road, walk } from './open';
+import { chooseAccount } from './steps';
 
 const world = { at: '2026-03-06T09:40', demoKeys: true };
 const id = 'LT-50K-7781';
-const patient = { timeout: 30_000 };
 
-async function chooseAccount({ page, desk, reads }: Road): Promise<number> {
-  await reads('status', /^Flux connecté$/);
+async function chooseRithmic({ page, desk, reads }: Road): Promise<number> {
   const price = desk.broker.hold();
-  await page.selectOption('#zirivez-chart-account', `rithmic:LucidTrading:${id}`);
+  await chooseAccount(page, `rithmic:LucidTrading:${id}`);
   await reads('rithmic-balance', /^50\s412,50\sUSD$/);
   return price;
 }
@@ -17,7 +16,7 @@ test('a Rithmic account trades from its ticket and from the bar', () =>
   walk(world, async road => {
     const { page, desk, reads } = road;
     const { rithmic } = desk.relayBrokers;
-    const price = await chooseAccount(road);
+    const price = await chooseRithmic(road);
     await page.click('#open-rithmic-order');
     await page.fill('#rithmic-order [name=price]', String(price - 20));
     await page.click('#rithmic-order [type=submit]');
@@ -35,20 +34,20 @@ test('a Rithmic account trades from its ticket and from the bar', () =>
 
     await page.check('#ibkr-direct');
     await page.click('#ibkr-chart-reverse');
-    await expect.poll(() => [rithmic.quantity(id), rithmic.openOrders(id)], patient).toEqual([-2, []]);
+    await expect.poll(() => [rithmic.quantity(id), rithmic.openOrders(id)]).toEqual([-2, []]);
     await page.click('#ibkr-chart-buy');
     await reads('ibkr-chart-status', /Réponse Rithmic \d+ ms/);
     // The read that follows an order must not end direct sending.
     expect(await page.isChecked('#ibkr-direct')).toBe(true);
     await page.click('#ibkr-chart-flat');
-    await expect.poll(() => rithmic.quantity(id), patient).toBe(0);
+    await expect.poll(() => rithmic.quantity(id)).toBe(0);
   }));
 
 test('a loss limit closes a Rithmic position, and its relay is not left without a question', () =>
   walk(world, async road => {
     const { page, desk, reads } = road;
     const { rithmic } = desk.relayBrokers;
-    await chooseAccount(road);
+    await chooseRithmic(road);
     await page.click('#open-rithmic-risk');
     await reads('risk-reference', /^50\s412,50/);
     await page.fill('#risk-daily', '200');
@@ -61,7 +60,7 @@ test('a loss limit closes a Rithmic position, and its relay is not left without 
     await reads('desk-question', /ne liquideront plus la position ouverte/);
 
     rithmic.lose(id, 250);
-    await expect.poll(() => [rithmic.quantity(id), rithmic.openOrders(id)], patient).toEqual([0, []]);
+    await expect.poll(() => [rithmic.quantity(id), rithmic.openOrders(id)]).toEqual([0, []]);
     await page.click('#desk-question [value=no]');
     await reads('ibkr-chart-status', /^Liquidation de risque Rithmic confirmée\.$/);
     expect(rithmic.sent).toMatchObject([{ path: '/rithmic-flat', body: { auto: true } }]);

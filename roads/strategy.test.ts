@@ -1,14 +1,15 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { walk } from './open';
+import { started, walk } from './open';
+import { canSend, chooseAccount, loadReplay } from './steps';
 
 const account = 4101;
-const soon = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 40_000 });
 
-async function chooseAccount(page: Page): Promise<void> {
-  await page.locator('#market:not([inert], [hidden])').waitFor();
-  await page.selectOption('#zirivez-chart-account', String(account));
-  await page.waitForFunction(() => panel.market?.historyLoaded && panel.trading?.zirivez.view()?.canSend);
+async function getReady(page: Page): Promise<void> {
+  await started(page);
+  await chooseAccount(page, account);
+  await page.waitForFunction(() => panel.market?.historyLoaded);
+  await canSend(page);
 }
 
 async function arm(page: Page): Promise<void> {
@@ -22,11 +23,11 @@ async function arm(page: Page): Promise<void> {
 const closedAt = (page: Page, price: number) =>
   page.waitForFunction(price => panel.market?.series.get('5s')?.closed.at(-1)?.c === price, price);
 
-test('two armed windows enter once, and what goes wrong stays on screen', { timeout: 240_000 }, () =>
+test('two armed windows enter once, and what goes wrong stays on screen', () =>
   walk({ at: '2026-03-06T09:40' }, async ({ page, desk, press, reads }) => {
     const { broker, faults } = desk;
     const price = broker.hold();
-    await chooseAccount(page);
+    await getReady(page);
     await press('chart-strategy-enabled');
     await page.fill('#strategy-form [name=quantity]', '1.5');
     await page.click('#strategy-save');
@@ -50,16 +51,18 @@ test('two armed windows enter once, and what goes wrong stays on screen', { time
       page.waitForEvent('popup'),
       page.evaluate(() => void open('/', '', 'width=1300,height=800')),
     ]);
-    await chooseAccount(other);
+    await getReady(other);
     expect(await other.isHidden('#chart-strategy-armed')).toBe(true);
     await arm(other);
     await Promise.all([page, other].map(window => closedAt(window, price)));
 
     faults.set({ broker: { listLag: 3000, eventDelay: 1500 } });
     broker.moveTo(price + 4);
-    await soon(() => broker.quantity(account)).toBe(2);
+    await expect.poll(() => broker.quantity(account)).toBe(2);
     for (const window of [page, other])
-      await soon(() => window.textContent('#strategy-status')).not.toMatch(/^Ordres automatiques actifs/);
+      await expect
+        .poll(() => window.textContent('#strategy-status'))
+        .not.toMatch(/^Ordres automatiques actifs/);
     expect([broker.quantity(account), broker.book.orders.length]).toEqual([2, 1]);
     await other.close();
 
@@ -69,9 +72,9 @@ test('two armed windows enter once, and what goes wrong stays on screen', { time
     });
     await page.waitForFunction(() => panel.ideas?.accounts.strategyScope()?.position() === 2);
     broker.moveTo(price - 4);
-    await soon(() => page.textContent('#zirivez-warnings')).toMatch(
-      /Stratégie · .*Automatisation désactivée/,
-    );
+    await expect
+      .poll(() => page.textContent('#zirivez-warnings'))
+      .toMatch(/Stratégie · .*Automatisation désactivée/);
     expect(await page.isHidden('#chart-strategy-armed')).toBe(true);
 
     // Armed again on a SELL that is true already, it waits for the next one.
@@ -81,21 +84,16 @@ test('two armed windows enter once, and what goes wrong stays on screen', { time
     await closedAt(page, price);
     expect(broker.quantity(account)).toBe(2);
     broker.moveTo(price - 4);
-    await soon(() => broker.quantity(account)).toBe(0);
+    await expect.poll(() => broker.quantity(account)).toBe(0);
     await page.selectOption('#zirivez-chart-account', '4102');
     await reads('strategy-status', /après un changement de contexte/);
-  }),
-);
+  }));
 
 test('in a replay the bias opens a position, and a step back disarms, keeps the marks and sends nothing', () =>
   walk({ at: '2026-03-06T10:31' }, async ({ page, press, reads }) => {
     await reads('status', /^Flux connecté$/);
     await press('chart-open-replay');
-    await page.fill('#replay-start', '2026-03-05T09:30');
-    await page.selectOption('#replay-duration', '60');
-    await page.selectOption('#replay-timeframe', '1m');
-    await page.click('#replay-load-button');
-    await reads('chart-title', /^Graphique · Replay$/);
+    await loadReplay({ page, reads });
     await press('chart-strategy-enabled');
     await page.selectOption('#strategy-form [name=mode]', 'both');
     for (const state of ['Haussier modéré', 'Haussier fort', 'Baissier modéré', 'Baissier fort'])

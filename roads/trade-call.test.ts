@@ -1,13 +1,14 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { walk } from './open';
+import { chooseAccount } from './steps';
 
 declare global {
   /** What the page has said, once a road listens. */
   var said: string[];
 }
 
-const world = { at: '2026-03-12T12:00', scene: true, sampleArchive: true, demoKeys: true };
+const world = { at: '2026-03-12T12:00', scene: true, sampleArchive: true, demoKeys: true, held: true };
 const account = 4102;
 const decision =
   /Prendre un Short avec un ordre limite à ([\d,]+)\. Objectif TP à ([\d,]+)\. Stop SL à ([\d,]+)\./;
@@ -23,43 +24,36 @@ const listen = (page: Page) =>
     };
   });
 
-test(
-  'a directional call goes from the bias through the spoken decision to the broker’s book',
-  { timeout: 240_000 },
-  () =>
-    walk(world, async ({ page, desk, press }) => {
-      await page.selectOption('#zirivez-chart-account', String(account));
-      await page.waitForFunction(() => panel.ideas?.review.latest()?.pass.grades?.decision, null, {
-        timeout: 150_000,
-      });
-      await listen(page);
-      await press('market-commentary-audio');
-      const heard = () => page.evaluate(() => said.join(' '));
-      await expect.poll(heard, { timeout: 60_000 }).toMatch(decision);
-      expect(await heard()).toMatch(/contrats? pour VevozudU\. PRACTICE-4102/);
-      const [entry, target, stop] = decision
-        .exec(await heard())!
-        .slice(1)
-        .map(price => Number(price.replace(',', '.')));
-      expect(desk.broker.openOrders(account)).toEqual([]);
+test('a directional call goes from the bias through the spoken decision to the broker’s book', () =>
+  walk(world, async ({ page, desk, press }) => {
+    await chooseAccount(page, account);
+    await page.waitForFunction(() => panel.ideas?.review.latest()?.pass.grades?.decision);
+    await listen(page);
+    await press('market-commentary-audio');
+    const heard = () => page.evaluate(() => said.join(' '));
+    await expect.poll(heard).toMatch(decision);
+    expect(await heard()).toMatch(/contrats? pour VevozudU\. PRACTICE-4102/);
+    const [entry, target, stop] = decision
+      .exec(await heard())!
+      .slice(1)
+      .map(price => Number(price.replace(',', '.')));
+    expect(desk.broker.openOrders(account)).toEqual([]);
 
-      await press('open-trade-ideas');
-      await page.selectOption('#trade-idea-form [name=side]', '-1');
-      for (const [name, value] of Object.entries({ entry, stop, target, duration: 30 }))
-        await page.fill(`#trade-idea-form [name=${name}]`, String(value));
-      await page.click('#trade-idea-analyze');
-      await page.click('#trade-idea-order-send', { timeout: 60_000 });
-      const open = () => desk.broker.openOrders(account);
-      await expect.poll(open, { timeout: 30_000 }).toMatchObject([{ side: 'sell', limit: entry }]);
-      desk.broker.hold();
-      desk.broker.moveTo(entry + 0.25);
-      await expect
-        .poll(open, { timeout: 30_000 })
-        .toEqual(
-          expect.arrayContaining([
-            expect.objectContaining({ limit: target }),
-            expect.objectContaining({ stop }),
-          ]),
-        );
-    }),
-);
+    await press('open-trade-ideas');
+    await page.selectOption('#trade-idea-form [name=side]', '-1');
+    for (const [name, value] of Object.entries({ entry, stop, target, duration: 30 }))
+      await page.fill(`#trade-idea-form [name=${name}]`, String(value));
+    await page.click('#trade-idea-analyze');
+    await page.click('#trade-idea-order-send');
+    const open = () => desk.broker.openOrders(account);
+    await expect.poll(open).toMatchObject([{ side: 'sell', limit: entry }]);
+    desk.broker.moveTo(entry + 0.25);
+    await expect
+      .poll(open)
+      .toEqual(
+        expect.arrayContaining([
+          expect.objectContaining({ limit: target }),
+          expect.objectContaining({ stop }),
+        ]),
+      );
+  }));

@@ -33,6 +33,8 @@ export function createControl(world: ServiceWorld, installation: Installation): 
       case '/facts':
         if ('bare' in body) {
           installation.reinstall(body.bare === true);
+          // Or the new installation would take over the Rithmic sign-in of the old one.
+          world.faults.set({ now: 'resetConnector' });
           response.setHeader('Clear-Site-Data', '"storage"');
         }
         return send(installation.facts());

@@ -53,12 +53,12 @@ function reportOf(story: Story, outlet: string, now: number): Report | undefined
 }
 
 /** Makes the press of a world. */
-export function createPress(clock: DeskClock, faults: Faults): Press {
+export function createPress(clock: DeskClock, faults: Faults, hasStories: boolean): Press {
   const byHand: Story[] = [];
   const press: Press = {
     between(from, until) {
       const to = Math.min(until, clock.now());
-      const scheduled = faults.press.quiet ? [] : scheduledStories(from, to);
+      const scheduled = hasStories && !faults.press.quiet ? scheduledStories(from, to) : [];
       return [...scheduled, ...byHand.filter(({ at }) => at >= from && at <= to)].sort((a, b) => b.at - a.at);
     },
     carried: (outlet, from, to = clock.now(), symbol) =>

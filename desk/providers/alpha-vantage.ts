@@ -6,6 +6,7 @@ import { spoil } from '../spoil';
 import type { ServiceWorld } from '../world';
 import { companyOverview } from './company-reports';
 import { quarter, type Result, resultsOf } from './results';
+import { alphaMacroAnswer } from './us-series';
 
 /** Keys shorter than this are wrong ones: everything else is the trader's. */
 const shortestKey = 8;
@@ -70,6 +71,8 @@ export function createAlphaVantage(world: ServiceWorld) {
       return sendJson(insiderTransactions(query.get('symbol') ?? '', world.clock.now()));
     }
     if (name === 'OVERVIEW') return sendJson(companyOverview(query.get('symbol') ?? '', today()));
+    const macro = alphaMacroAnswer(name, world.clock.now());
+    if (macro) return sendJson(macro);
     if (name !== 'EARNINGS_CALENDAR')
       return sendJson({ Information: 'This is a premium endpoint of the simulated service.' });
     response.writeHead(200, { 'Content-Type': 'application/x-download', 'Cache-Control': 'no-store' });

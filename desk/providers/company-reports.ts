@@ -21,7 +21,8 @@ export const sharesOf = ({ weight, level }: Company) => Math.round((weight * 3e1
 /** The quarters whose reports had been filed by a date, rising. */
 export function quartersOf({ place, weight }: Company, today: number): Quarter[] {
   const random = new Random(61, place);
-  const margin = 0.04 + 0.3 * random.next();
+  // A few companies lose money.
+  const margin = (place % 17 === 16 ? -1 : 1) * (0.04 + 0.3 * random.next());
   const growth = 1 + 0.05 * random.normal();
   const quarters: Quarter[] = [];
   for (let index = 0; ; index++) {

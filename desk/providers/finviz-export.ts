@@ -2,6 +2,7 @@ import { calendarDay, newYorkDate } from '../../src/market-time/time/clock';
 import { finvizFundamentalColumns } from '../../src/providers/finviz/access';
 import { Random } from '../random';
 import { type Company, companies, dayOf, funds, headlinesOf, timedResults } from './finviz-companies';
+import { filedFigures } from './finviz-figures';
 import { exportDate } from './finviz-prices';
 
 type Column = [header: string, cell: (company: Company, now: number) => string];
@@ -47,12 +48,16 @@ const quoteView = [0, 1, 2, 3, 4, 5, 6, 65, 66, 67];
 
 /** Figures that no other page explains, each with how it is written: multiple, per cent, dollars, billions or count. */
 const figures =
-  'P/E x, Forward P/E x, PEG x, P/S x, P/B x, P/Cash x, P/Free Cash Flow x, Dividend Yield %, Payout Ratio %, EPS (ttm) $, EPS Growth This Year %, EPS Growth Next Year %, EPS Growth Past 5 Years %, EPS Growth Next 5 Years %, Sales Growth Past 5 Years %, EPS Growth Quarter Over Quarter %, Sales Growth Quarter Over Quarter %, Shares Outstanding n, Shares Float n, Insider Ownership %, Insider Transactions %, Institutional Ownership %, Institutional Transactions %, Short Float %, Short Ratio x, Return on Assets %, Return on Equity %, Return on Invested Capital %, Current Ratio x, Quick Ratio x, LT Debt/Equity x, Total Debt/Equity x, Gross Margin %, Operating Margin %, Profit Margin %, Beta x, Employees n, Income b, Sales b, Book/sh $, Cash/sh $, Dividend $, EV/EBITDA x, EV/Sales x, Enterprise Value b, Total Assets b, Shareholder Equity b, EBITDA b, EPS Surprise %, Revenue Surprise %, EPS Growth Past 3 Years %, Sales Growth Past 3 Years %, Dividend TTM $, Dividend Growth 1 Year %, Dividend Growth 3 Years %, Dividend Growth 5 Years %, Short Interest n'
+  'P/E x, Forward P/E x, PEG x, P/S x, P/B x, P/Cash x, P/Free Cash Flow x, Dividend Yield %, Payout Ratio %, EPS (ttm) $, EPS Growth This Year %, EPS Growth Next Year %, EPS Growth Past 5 Years %, EPS Growth Next 5 Years %, Sales Growth Past 5 Years %, EPS Growth Quarter Over Quarter %, Sales Growth Quarter Over Quarter %, Shares Outstanding n, Shares Float n, Insider Ownership %, Insider Transactions %, Institutional Ownership %, Institutional Transactions %, Short Float %, Short Ratio x, Return on Assets %, Return on Equity %, Return on Invested Capital %, Current Ratio x, Quick Ratio x, LT Debt/Equity x, Total Debt/Equity x, Gross Margin %, Operating Margin %, Profit Margin %, Beta x, Employees n, Income b, Sales b, Book/sh $, Cash/sh $, Dividend $, EV/EBITDA x, EV/Sales x, Enterprise Value b, Total Assets b, Shareholder Equity b, EBITDA b, EPS Surprise %, Revenue Surprise %, EPS Growth Past 3 Years %, Sales Growth Past 3 Years %, Dividend TTM $, Dividend Growth 1 Year %, Dividend Growth 3 Years %, Dividend Growth 5 Years %, Short Interest n, EPS Year Over Year TTM %, Sales Year Over Year TTM %'
     .split(', ')
     .map(text => [text.slice(0, -2), text.at(-1)!] as const);
 
-function figure(header: string, unit: string, place: number): string {
-  const random = new Random(49, place, ...[...header].map(sign => sign.charCodeAt(0)));
+const filedHeaders = new Set(filedFigures(companies[0], Date.UTC(2025, 0, 15)).map(([, header]) => header));
+
+function figure(header: string, unit: string, company: Company, now: number): string {
+  const filed = filedHeaders.has(header) && filedFigures(company, now).find(([, name]) => name === header);
+  if (filed) return filed[2];
+  const random = new Random(49, company.place, ...[...header].map(sign => sign.charCodeAt(0)));
   // Some companies don't tell everything.
   if (random.next() < 0.06) return '-';
   const size = random.next() ** 2;
@@ -68,7 +73,7 @@ const freeCodes = finvizFundamentalColumns
   .filter(code => !columns.has(code));
 freeCodes.slice(0, figures.length).forEach((code, index) => {
   const [header, unit] = figures[index];
-  columns.set(code, [header, ({ place }) => figure(header, unit, place)]);
+  columns.set(code, [header, (company, now) => figure(header, unit, company, now)]);
 });
 
 /** The export of a screener query, as a CSV text. */

@@ -11,6 +11,7 @@ import {
   shortEnglishDate,
   timedResults,
 } from './finviz-companies';
+import { profileBlocks, snapshotPairs } from './finviz-figures';
 
 const rowsOnPage = 20;
 const year = 365 * calendarDay;
@@ -126,6 +127,7 @@ export function stockPage(symbol: string, now: number): string | undefined {
   const snapshot = [
     row(['Price', dayOf(company, now).price.toFixed(2), 'Earnings', earnings]),
     row(['Dividend Ex-Date', ex ? english(ex) : '-', 'Employees', 1000 * (company.place + 1)]),
+    ...snapshotPairs(company, now).map(pair => row(pair)),
   ];
   const ratings = ratingsOf(company, now).map(({ date, action, firm, grades, targets }) =>
     row([
@@ -137,7 +139,8 @@ export function stockPage(symbol: string, now: number): string | undefined {
     ]),
   );
   const headings = row(['Date', 'Action', 'Analyst', 'Rating Change', 'Price Target Change'], 'th');
-  return page(`<h1>${symbol}</h1><h2>${company.name}</h2>
+  return page(`<h1>${symbol}</h1><h2 class="quote-header_ticker-wrapper_company">${company.name}</h2>
+${profileBlocks(company, now)}
 <table class="snapshot-table2">${snapshot.join('')}</table>
 <table class="js-table-ratings">${headings}${ratings.join('')}</table>
 <table id="news-table">${newsRows(headlinesOf(now, company), now)}</table>

@@ -1,7 +1,4 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { dateText } from '../../src/market-time/time/clock';
-import { stockDays } from '../market/stock-days';
-import { eodhdNews, eodhdSentiments } from '../press/company-data';
 import { spoil } from '../spoil';
 import type { ServiceWorld } from '../world';
 
@@ -26,16 +23,6 @@ function logo(path: string): Answer {
 
 /** Each provider's answer to the question of its connection test, and where that question carries the key. */
 const tests: Record<string, { key(url: URL, request: IncomingMessage): string; body: unknown }> = {
-  '/eodhd/api/user': {
-    key: ({ searchParams }) => searchParams.get('api_token') ?? '',
-    body: {
-      name: 'Desk',
-      subscriptionType: 'monthly',
-      apiRequests: 1240,
-      dailyRateLimit: 100000,
-      extraLimit: 0,
-    },
-  },
   '/finnhub/api/v1/stock/profile2': {
     key: ({ searchParams }) => searchParams.get('token') ?? '',
     body: { ticker: apple.symbol, name: apple.name, exchange: 'NASDAQ NMS - GLOBAL MARKET', currency: 'USD' },
@@ -63,29 +50,8 @@ const tests: Record<string, { key(url: URL, request: IncomingMessage): string; b
   },
 };
 
-/** The data providers whose keys the workstation tests, EODHD's days of stocks, and the companies' logos. */
+/** The data providers whose keys the workstation tests, and the companies' logos. */
 export function createProviders(world: ServiceWorld) {
-  function eodhdDays(path: string, { searchParams }: URL) {
-    const symbol = /^\/eodhd\/api\/eod\/(.+)\.US$/.exec(path)?.[1];
-    if (!symbol) return undefined;
-    const body = stockDays(symbol, world.clock.now())
-      .map(({ time, o, h, l, c, v }) => ({
-        date: dateText(time),
-        open: o,
-        high: h,
-        low: l,
-        close: c,
-        volume: v,
-      }))
-      .filter(({ date }) => date >= searchParams.get('from')! && date <= searchParams.get('to')!);
-    return { ...tests['/eodhd/api/user'], body };
-  }
-
-  function eodhdPress(path: string, { searchParams }: URL) {
-    const read = { '/eodhd/api/news': eodhdNews, '/eodhd/api/sentiments': eodhdSentiments }[path];
-    return read && { ...tests['/eodhd/api/user'], body: read(world, searchParams) };
-  }
-
   return async (request: IncomingMessage, response: ServerResponse, path: string): Promise<void> => {
     const send = ({ status = 200, body, type = 'application/json' }: Answer) => {
       response.writeHead(status, { 'Content-Type': type, 'Cache-Control': 'no-store' });
@@ -93,7 +59,7 @@ export function createProviders(world: ServiceWorld) {
     };
     if (/^\/(fmp\/symbol|google\/s2)\//.test(path)) return send(logo(path));
     const url = new URL(request.url!, 'http://desk');
-    const test = tests[path] ?? eodhdPress(path, url) ?? eodhdDays(path, url);
+    const test = tests[path];
     if (!test) return send({ status: 404, body: { error: 'Not found.' } });
 
     // In the faults a provider is named as its address begins: "/providers/finnhub".

@@ -11,6 +11,9 @@ export function createConnector({ faults }: ServiceWorld, state: RelayState, ctr
   /** The Rithmic sign-in that Windows keeps, and the one that runs. */
   let remembered: Message | undefined;
   let active: Message | undefined;
+  faults.onAction(action => {
+    if (action === 'resetConnector') remembered = active = undefined;
+  });
 
   const session = (provider: 'ibkr' | 'rithmic', more: Message = {}) => {
     const port = relayPorts[provider];

@@ -9,6 +9,7 @@ import { nasdaqQuotes } from './quotes';
 import type { RelayCall } from './relays';
 import { type RelayState, relayPorts, relayVersion } from './state';
 import { RelayStream } from './stream';
+import { createWshCalendar } from './wsh';
 import type { RelayAnswer } from './trading/requests';
 
 /** How long TWS takes for a page of history that it is asked for the first time, in ms of the played time. */
@@ -23,6 +24,7 @@ export function createIbkrRelay(world: ServiceWorld, state: RelayState) {
   const find = createInstruments(world);
   const readContext = marketContext(world);
   const optionsChain = createOptionsChain(world);
+  const wshCalendar = createWshCalendar(world);
   const streams = new Map<string, RelayStream>();
   const asked = new Map<string, number>();
   faults.onAction(action => {
@@ -128,6 +130,7 @@ export function createIbkrRelay(world: ServiceWorld, state: RelayState) {
     if (path === '/ibkr-order' && body) return broker.act(relay, body, rejected);
     if (path === '/ibkr-executions') return { body: broker.executions(relay) };
     if (path === '/ibkr-options') return optionsChain(query);
+    if (path === '/ibkr-wsh') return { body: wshCalendar(query) };
     if (path === '/nasdaq100-quotes')
       return { body: { connected: !faults.relays.twsClosed, quotes: nasdaqQuotes(clock.now()) } };
     if (path === '/ibkr-stop') {

@@ -2,6 +2,7 @@ import type { ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ServiceWorld } from '../world';
+import { candleFiles } from './candle-files';
 import { nqMinutesFile, sampleYears } from './nq-minutes';
 import { nqTickFiles } from './nq-ticks';
 
@@ -22,6 +23,7 @@ export function sampleFiles({ tape, clock, contracts }: ServiceWorld): SampleFil
   return [
     nqMinutesFile(whole, at, sampleYears(at, tape.hasScene)),
     nqMinutesFile(whole, at, 18),
+    ...candleFiles(whole, at),
     ...nqTickFiles(tape, contracts, at),
   ];
 }

@@ -45,6 +45,10 @@ export const relaySwitches = switchGroup({
     longWindows: 'Rithmic times out on long histories',
     noConnector: 'no desktop connector',
   },
-  actions: { recode: 'New relay codes', restream: 'Restart their streams' },
+  actions: {
+    recode: 'New relay codes',
+    restream: 'Restart their streams',
+    resetConnector: 'The connector forgets its sign-in',
+  },
   links: { '/relays/codes': 'Codes in their windows' },
 });

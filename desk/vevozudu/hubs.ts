@@ -233,8 +233,8 @@ export function serveHubs(server: Server, world: ServiceWorld): () => void {
   const sockets = new WebSocketServer({ noServer: true });
   const hubs = createHubs(world);
   server.on('upgrade', (request: IncomingMessage, socket, head) => {
-    // The sockets of the press are served by the press.
-    if (request.url?.startsWith('/press/')) return;
+    // The press and the providers serve their own sockets.
+    if (/^\/(press|providers)\//.test(request.url ?? '')) return;
     const hub = hubs.find(request.url ?? '/');
     if (typeof hub === 'number') {
       socket.end(`HTTP/1.1 ${hub} ${STATUS_CODES[hub]}\r\nConnection: close\r\n\r\n`);

@@ -11,6 +11,7 @@ import type { ElliottCount, SqueezeReading } from '../market-time/indicators/wav
 import type { MarketStructure } from '../market-time/structure/patterns';
 import type { RsiDivergence } from '../market-time/structure/rsi-divergence';
 import type { Bar, BarSeries } from '../market-time/types';
+import type { NqStudyEvidence } from '../recognition/study/types';
 import type { MarketConfirmation, MarketIndexReading } from './adjustments/types';
 import type { CheckedSize } from './grades/types';
 import type { Highlight, RecapUnit } from './outlook/types';
@@ -372,6 +373,7 @@ export interface JournalPlan {
   marketIndexBias?: MarketIndexReading & { score?: number };
   /** The opening gap while it is being filled. */
   openingGap?: OpeningGapReading;
+  nqStudy?: NqStudyEvidence;
 }
 
 /** One argument of the journal, as its lists show it and its voice says it. */

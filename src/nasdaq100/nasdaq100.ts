@@ -12,7 +12,7 @@ import { drawBreadthStrip } from './breadth/strip';
 import { setupNasdaqFinvizEarnings } from './earnings/earnings';
 import { describeNasdaqFinvizEarning } from './earnings/rows';
 import { createNasdaqFeed, rankedRows } from './feed/feed';
-import { type NasdaqFundamentals, setupNasdaqFundamentals } from './fundamentals/fundamentals';
+import { setupNasdaqFundamentals } from './fundamentals/fundamentals';
 import { createIssuerPart } from './issuer';
 import { nasdaqLayout } from './layout';
 import { describeMapStatus } from './map-status';
@@ -31,7 +31,6 @@ export interface NasdaqViewOptions {
 
 /** The view of the Nasdaq-100. */
 export interface NasdaqView {
-  fundamentals: Pick<NasdaqFundamentals, 'load'>;
   /** Shows the view and begins to read quotes. */
   open(): void;
   /** Shows the view with its calendar of earnings. */
@@ -230,7 +229,6 @@ export function setupNasdaq100(
     begin();
   };
   return {
-    fundamentals,
     open,
     openEarnings() {
       open();

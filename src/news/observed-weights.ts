@@ -12,12 +12,20 @@ export interface ObservedWeights {
 function observedIn(stored: unknown): ObservedWeights | undefined {
   const { entries, time } = fieldsOf(stored);
   if (!Array.isArray(entries)) return undefined;
-  return { weights: new Map(entries.filter(Array.isArray) as [string, number][]), time: Number.isFinite(time) ? Number(time) : undefined };
+  return {
+    weights: new Map(entries.filter(Array.isArray) as [string, number][]),
+    time: Number.isFinite(time) ? Number(time) : undefined,
+  };
 }
 
 /** Tells the stored weights once they are read, and again whenever a window changes or removes them. */
-export function followObservedWeights(area: StorageArea, take: (observed: ObservedWeights | undefined) => void): void {
-  area.onChanged.addListener(({ [ndxWeightStorageKey]: change }) => change && take(observedIn(change.newValue)));
+export function followObservedWeights(
+  area: StorageArea,
+  take: (observed: ObservedWeights | undefined) => void,
+): void {
+  area.onChanged.addListener(
+    ({ [ndxWeightStorageKey]: change }) => change && take(observedIn(change.newValue)),
+  );
   void area.get(ndxWeightStorageKey).then(
     ({ [ndxWeightStorageKey]: stored }) => stored && take(observedIn(stored)),
     () => {},

@@ -10,6 +10,7 @@ import { wireViewport } from './chart/wire-viewport';
 import { wireArchive } from './data/wire-archive';
 import { wireCalendar } from './data/wire-calendar';
 import { wireEarnings } from './data/wire-earnings';
+import { wireEodhd } from './data/wire-eodhd';
 import { wireFinviz } from './data/wire-finviz';
 import { wireFxMacro } from './data/wire-fxmacro';
 import { wireNasdaq100 } from './data/wire-nasdaq100';
@@ -28,6 +29,9 @@ import { wireStockHistory } from './market/wire-stock-history';
 import { wireNews } from './news/wire-news';
 import { wireNewsJournal } from './news/wire-news-journal';
 import { wireNewsSubscriptions } from './news/wire-news-subscriptions';
+import { wireNewsTab } from './news/wire-news-tab';
+import { wireForecast } from './recognition/wire-forecast';
+import { wireRecognition } from './recognition/wire-recognition';
 import { wireBrokerReplay } from './replay/wire-broker-replay';
 import { wireReplay } from './replay/wire-replay';
 import { wireReplayDialog } from './replay/wire-replay-dialog';
@@ -35,6 +39,8 @@ import { wireReplayOrders } from './replay/wire-replay-orders';
 import type { Wires } from './start';
 import { wireDetached } from './tables/wire-detached';
 import { wireTechnical } from './tables/wire-technical';
+import { wireFundamentalsTab } from './tabs/wire-fundamentals-tab';
+import { wireMacroTabs } from './tabs/wire-macro-tabs';
 import { wireTabs } from './tabs/wire-tabs';
 import { wireTrading } from './trading/wire-trading';
 import { wireAndroid } from './wire-android';
@@ -53,12 +59,18 @@ export const laterWires: Wires = {
   calendar: wireCalendar,
   'news subscriptions': wireNewsSubscriptions,
   news: wireNews,
+  EODHD: wireEodhd,
   'Nasdaq-100': wireNasdaq100,
   journal: wireJournal,
   'journal panel': wireJournalPanel,
   'journal statistics': wireJournalStatistics,
   'journal speech': wireJournalSpeech,
+  recognition: wireRecognition,
+  forecast: wireForecast,
   tabs: wireTabs,
+  'fundamentals tab': wireFundamentalsTab,
+  'macro tabs': wireMacroTabs,
+  'news tab': wireNewsTab,
   'journal news': wireNewsJournal,
   'journal grades': wireJournalGrades,
   'journal reasons': wireJournalReasons,

@@ -6,7 +6,8 @@ import { bylineOf, byTone, type JournalNewsRow } from '../../news/model/journal-
 import { newsReleaseStamp } from '../../news/model/stamp';
 import { newsSourcePriority } from '../../news/ranking/importance';
 import type { NewsTone } from '../../news/types';
-import { joined, newsTones, ratingChip, toneChip } from '../../news/views/chips';
+import { newsTones, ratingChip, toneChip } from '../../news/views/chips';
+import { joined } from '../../news/views/joined';
 import { paintText } from '../../shell/paint';
 
 /** The articles of a column before its fold. */
@@ -18,7 +19,9 @@ const keyOf = ({ provider, id, headline }: JournalNewsRow) => `${provider}:${id 
 
 function articleBody(row: JournalNewsRow): TemplateResult {
   const { releaseValues, rating, sentimentPolarity } = row;
-  const reception = row.sourceRealtime ? 'connexion SSE active' : 'mode de réception non confirmé en direct pour ce relevé';
+  const reception = row.sourceRealtime
+    ? 'connexion SSE active'
+    : 'mode de réception non confirmé en direct pour ce relevé';
   const lines = [
     joined([bylineOf(row), newsReleaseStamp(row).text, row.symbols.join(', ')]),
     releaseValues && joined(['Publication économique', row.currency, economicValuesLabel(releaseValues)]),
@@ -32,7 +35,9 @@ function articleBody(row: JournalNewsRow): TemplateResult {
 }
 
 /** The three columns of the tab; gives what draws them. What the trader has unfolded stays so. */
-export function createNewsColumns(find: (name: string) => HTMLElement): (rows: readonly JournalNewsRow[]) => void {
+export function createNewsColumns(
+  find: (name: string) => HTMLElement,
+): (rows: readonly JournalNewsRow[]) => void {
   const unfolded = new Set<string>();
   let shown: readonly JournalNewsRow[] = [];
 
@@ -56,8 +61,10 @@ export function createNewsColumns(find: (name: string) => HTMLElement): (rows: r
   }
 
   function column(tone: NewsTone, rows: readonly JournalNewsRow[]): TemplateResult {
-    if (!rows.length) return html`<li class="detail">Aucune nouvelle dans cette catégorie pour ces filtres.</li>`;
-    const part = (from: number, to?: number) => repeat(rows.slice(from, to), keyOf, (row, index) => article(row, from + index + 1, rows.length));
+    if (!rows.length)
+      return html`<li class="detail">Aucune nouvelle dans cette catégorie pour ces filtres.</li>`;
+    const part = (from: number, to?: number) =>
+      repeat(rows.slice(from, to), keyOf, (row, index) => article(row, from + index + 1, rows.length));
     const more = rows.length - visibleNewsLimit;
     const others = () =>
       html`<ol id="market-news-${tone}-more" start=${visibleNewsLimit + 1} tabindex="0" aria-label="Autres nouvelles · ${labels[tone]}">${part(visibleNewsLimit)}</ol>`;

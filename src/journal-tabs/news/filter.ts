@@ -1,10 +1,14 @@
 import { isFinvizNews } from '../../news/article/order';
 import type { NewsContext } from '../../news/model/context';
-import { type JournalNewsModel, type JournalNewsRow, journalNewsWindows } from '../../news/model/journal-news';
+import {
+  type JournalNewsModel,
+  type JournalNewsRow,
+  journalNewsWindows,
+} from '../../news/model/journal-news';
 import { nasdaqNewsMatches } from '../../news/nasdaq-scope';
 import { newsSourcePriority } from '../../news/ranking/importance';
 import type { IndexWeights } from '../../news/types';
-import { joined } from '../../news/views/chips';
+import { joined } from '../../news/views/joined';
 import { quoteDateTime } from '../../shell/formats';
 import { fieldsOf } from '../../shell/records';
 
@@ -23,7 +27,8 @@ export interface NewsTabChoice {
 const dayChoices = ['1', '3', '7', '30'];
 
 /** Whether a text can stand for a source. */
-export const isSourceName = (name: unknown): name is string => typeof name === 'string' && name.trim() !== '' && name.length <= 200;
+export const isSourceName = (name: unknown): name is string =>
+  typeof name === 'string' && name.trim() !== '' && name.length <= 200;
 
 /** The choices in whatever was stored. */
 export function newsTabChoice(stored?: unknown): NewsTabChoice {
@@ -43,16 +48,29 @@ function isFrom(source: string, row: JournalNewsRow): boolean {
 }
 
 /** The rows of the chosen source and scope that hold the searched text. */
-export function matchingNews(rows: readonly JournalNewsRow[], { source, scope }: NewsTabChoice, search: string, weights?: IndexWeights): JournalNewsRow[] {
+export function matchingNews(
+  rows: readonly JournalNewsRow[],
+  { source, scope }: NewsTabChoice,
+  search: string,
+  weights?: IndexWeights,
+): JournalNewsRow[] {
   const query = search.trim().toLowerCase();
   const isInScope = nasdaqNewsMatches(scope, weights);
   return rows.filter(
-    row => isFrom(source, row) && isInScope(row) && (!query || [row.headline, ...row.symbols, row.publisher].join(' ').toLowerCase().includes(query)),
+    row =>
+      isFrom(source, row) &&
+      isInScope(row) &&
+      (!query || [row.headline, ...row.symbols, row.publisher].join(' ').toLowerCase().includes(query)),
   );
 }
 
 /** What the matching rows are, and why there are none. */
-export function newsTabStatus(rows: readonly JournalNewsRow[], { minutes, now, replay }: JournalNewsModel, choice: NewsTabChoice, context: NewsContext): string {
+export function newsTabStatus(
+  rows: readonly JournalNewsRow[],
+  { minutes, now, replay }: JournalNewsModel,
+  choice: NewsTabChoice,
+  context: NewsContext,
+): string {
   const { period, source, scope } = choice;
   const { companyCoverage } = context;
   const status = joined([
@@ -62,7 +80,13 @@ export function newsTabStatus(rows: readonly JournalNewsRow[], { minutes, now, r
     period in journalNewsWindows && `fenêtre glissante de ${minutes} min`,
     replay && `Replay ${quoteDateTime(now)} NY`,
     replay && context.replayNewsStatus,
-    !replay && scope !== 'all' && companyCoverage?.scope === scope && ['', 'EODHD'].includes(source) && companyCoverage.label,
+    !replay &&
+      scope !== 'all' &&
+      companyCoverage?.scope === scope &&
+      ['', 'EODHD'].includes(source) &&
+      companyCoverage.label,
   ]);
-  return !replay && source && !rows.length ? `${status} Aucun article reçu pour ${source} avec ces filtres.` : status;
+  return !replay && source && !rows.length
+    ? `${status} Aucun article reçu pour ${source} avec ces filtres.`
+    : status;
 }

@@ -1,5 +1,5 @@
 import type { SourceStatus } from '../../news/model/context';
-import { joined } from '../../news/views/chips';
+import { joined } from '../../news/views/joined';
 import type { Lookup } from '../../shell/lookup';
 import { paintDisabled, paintHidden, paintText } from '../../shell/paint';
 
@@ -24,6 +24,13 @@ export function connectFinvizLine(get: Lookup, finviz: FinvizNews): (replay: boo
     paintHidden(line, replay);
     paintText(line, joined([name, label, message]));
     paintDisabled(button, state === 'loading');
-    paintText(button, finviz.asksForCompanies() ? 'Activer Finviz par société' : snapshot ? 'Actualiser Finviz' : 'Charger Finviz');
+    paintText(
+      button,
+      finviz.asksForCompanies()
+        ? 'Activer Finviz par société'
+        : snapshot
+          ? 'Actualiser Finviz'
+          : 'Charger Finviz',
+    );
   };
 }

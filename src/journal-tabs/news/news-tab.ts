@@ -1,13 +1,27 @@
 import { isFinvizNews } from '../../news/article/order';
 import { type CompanyWish, companyWish } from '../../news/model/company-scope';
 import { contextInputs, type NewsContext, nextArrival } from '../../news/model/context';
-import { dayMinutes, type JournalNewsInput, type JournalNewsModel, journalNews, journalNewsWindows, nextExpiry } from '../../news/model/journal-news';
+import {
+  dayMinutes,
+  type JournalNewsInput,
+  type JournalNewsModel,
+  journalNews,
+  journalNewsWindows,
+  nextExpiry,
+} from '../../news/model/journal-news';
 import { isSameList } from '../../news/model/same-list';
 import { type Choice, fillChoices } from '../../news/views/options';
 import type { StorageArea } from '../../shell/host';
 import { paintText } from '../../shell/paint';
 import { createNewsColumns } from './columns';
-import { isSourceName, journalNewsDefaultSources, matchingNews, type NewsTabChoice, newsTabChoice, newsTabStatus } from './filter';
+import {
+  isSourceName,
+  journalNewsDefaultSources,
+  matchingNews,
+  type NewsTabChoice,
+  newsTabChoice,
+  newsTabStatus,
+} from './filter';
 
 /** What the tab reads and does. */
 export interface NewsTabParts {
@@ -42,12 +56,18 @@ const storageKey = 'journalNewsSettingsV1';
 
 /** Finviz is ranked alone when it is chosen: another source's copy would hide its own. */
 function finvizAlone({ headlines, replayHeadlines, ...input }: JournalNewsInput): JournalNewsModel {
-  return journalNews({ ...input, economy: [], headlines: headlines?.filter(isFinvizNews), replayHeadlines: replayHeadlines?.filter(isFinvizNews) });
+  return journalNews({
+    ...input,
+    economy: [],
+    headlines: headlines?.filter(isFinvizNews),
+    replayHeadlines: replayHeadlines?.filter(isFinvizNews),
+  });
 }
 
 /** Connects the pane of the news. */
 export function setupJournalNews(pane: HTMLElement, parts: NewsTabParts): NewsTab {
-  const find = <Kind extends HTMLElement = HTMLElement>(name: string) => pane.querySelector<Kind>(`#market-news-${name}`)!;
+  const find = <Kind extends HTMLElement = HTMLElement>(name: string) =>
+    pane.querySelector<Kind>(`#market-news-${name}`)!;
   const [period, scope, source] = ['days', 'scope', 'source'].map(find<HTMLSelectElement>);
   const search = find<HTMLInputElement>('search');
   const refresh = find<HTMLButtonElement>('refresh');
@@ -65,16 +85,30 @@ export function setupJournalNews(pane: HTMLElement, parts: NewsTabParts): NewsTa
   function read(context: NewsContext): Reading {
     const inputs = [choice, ...contextInputs(context)];
     if (reading && Date.now() < reading.until && isSameList(inputs, reading.inputs)) return reading;
-    const input = { ...context, headlines: context.newsHeadlines, period: choice.period, days: Number(choice.period) };
+    const input = {
+      ...context,
+      headlines: context.newsHeadlines,
+      period: choice.period,
+      days: Number(choice.period),
+    };
     const all = journalNews(input);
     const shown = choice.source === 'Finviz' ? finvizAlone(input) : all;
-    reading = { inputs, all, shown, until: all.replay ? Infinity : Math.min(nextExpiry(shown) ?? Infinity, nextArrival(context, all.now)) };
+    reading = {
+      inputs,
+      all,
+      shown,
+      until: all.replay ? Infinity : Math.min(nextExpiry(shown) ?? Infinity, nextArrival(context, all.now)),
+    };
     return reading;
   }
 
   function offerSources(names: readonly string[]): void {
-    for (const name of names) if (isSourceName(name) && !journalNewsDefaultSources.includes(name)) knownSources.add(name);
-    const offered = [...journalNewsDefaultSources, ...[...knownSources].sort((a, b) => a.localeCompare(b, 'fr'))];
+    for (const name of names)
+      if (isSourceName(name) && !journalNewsDefaultSources.includes(name)) knownSources.add(name);
+    const offered = [
+      ...journalNewsDefaultSources,
+      ...[...knownSources].sort((a, b) => a.localeCompare(b, 'fr')),
+    ];
     fillChoices(source, [['', 'Toutes les sources'], ...offered.map((name): Choice => [name, name])]);
     source.value = choice.source;
   }
@@ -83,16 +117,27 @@ export function setupJournalNews(pane: HTMLElement, parts: NewsTabParts): NewsTa
     if (!isActive) return;
     const context = parts.context(minutes());
     const current = read(context);
-    const state = [current, search.value, refresh.disabled, context.replayNewsStatus, context.companyCoverage?.label];
+    const state = [
+      current,
+      search.value,
+      refresh.disabled,
+      context.replayNewsStatus,
+      context.companyCoverage?.label,
+    ];
     if (isSameList(state, drawn)) return;
     drawn = state;
-    offerSources([...Object.values(context.providers ?? {}), ...current.all.rows.map(({ publisher }) => publisher), choice.source]);
+    offerSources([
+      ...Object.values(context.providers ?? {}),
+      ...current.all.rows.map(({ publisher }) => publisher),
+      choice.source,
+    ]);
     const rows = matchingNews(current.shown.rows, choice, search.value, context.weights);
     drawColumns(rows);
     const busy = context.replay ? 'Lecture des archives du Replay…' : 'Actualisation des sources connectées…';
     paintText(find('status'), refresh.disabled ? busy : newsTabStatus(rows, current.shown, choice, context));
     clearTimeout(timer);
-    if (current.until < Infinity) timer = setTimeout(draw, Math.min(2 ** 31 - 1, Math.max(20, current.until - Date.now() + 1)));
+    if (current.until < Infinity)
+      timer = setTimeout(draw, Math.min(2 ** 31 - 1, Math.max(20, current.until - Date.now() + 1)));
   }
 
   function show(chosen: NewsTabChoice): void {
@@ -107,7 +152,9 @@ export function setupJournalNews(pane: HTMLElement, parts: NewsTabParts): NewsTa
     control.addEventListener('change', () => {
       isEdited = true;
       show({ period: period.value, scope: scope.value, source: source.value });
-      void parts.storage.set({ [storageKey]: { ...choice, days: Number(choice.period) || undefined } }).catch(() => {});
+      void parts.storage
+        .set({ [storageKey]: { ...choice, days: Number(choice.period) || undefined } })
+        .catch(() => {});
     });
   search.addEventListener('input', draw);
   refresh.addEventListener('click', async () => {

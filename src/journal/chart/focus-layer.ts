@@ -24,7 +24,7 @@ import {
   drawZone,
   nameLines,
 } from './focus-lines';
-import { focusPrices, forecastMarks, guideMarks } from './focus-marks';
+import { focusPrices, guideMarks } from './focus-marks';
 import { drawSetupGrade, setupGradeGeometry } from './grade-badge';
 import { drawSessionFocus } from './session-band';
 
@@ -102,11 +102,7 @@ export function journalFocusLayer(read: () => ShownFocus): ChartLayer {
           surface => drawSetupGrade(surface, setupGradeGeometry(grade, bars, surface, { unit, now })),
         ]);
       return {
-        marks: [
-          ...guideMarks(shown.cue, facts),
-          ...[...averages.values()].map(averageMark),
-          ...forecastMarks(shown, input),
-        ],
+        marks: [...guideMarks(shown.cue, facts), ...[...averages.values()].map(averageMark)],
         prices: cues.flatMap((cue, index) => {
           const isReason = index >= shown.live.length;
           return isReason || fitLevels || manual ? focusPrices(cue, isReason || fitLevels) : [];

@@ -1,3 +1,4 @@
+import { fewestAnalogs, isPrimaryRecognition, isShare, recognitionLabels } from '../statistics/scenarios';
 import { entryShare } from '../trade/texts';
 import type { JournalForecast } from '../types';
 import { joinSentences } from './accessible-label';
@@ -30,13 +31,9 @@ export interface RiskForecasts {
   journal?: JournalForecast;
 }
 
-/** Fewest comparable cases of each kind of forecast. */
-const leastRecognized = 30;
+/** Fewest comparable cases of the journal's forecast. */
 const leastRemembered = 25;
-const risks = [
-  { key: 'correction', label: 'Correction' },
-  { key: 'reversal', label: 'Retournement' },
-] as const;
+const risks = ['correction', 'reversal'] as const;
 
 interface CountedForecast {
   direction: number;
@@ -50,8 +47,8 @@ interface CountedForecast {
 }
 
 function readRecognition(forecast: RecognitionRiskForecast): CountedForecast {
-  const { direction, sampleSize, asOf, horizon, allScenarios, scenarios = [], jointContext } = forecast;
-  const isPrimary = jointContext?.method === 'bounded-directional-reweighting';
+  const { direction, sampleSize, asOf, horizon, allScenarios, scenarios = [] } = forecast;
+  const isPrimary = isPrimaryRecognition(forecast);
   return {
     ...{ direction, sampleSize, asOf, isPrimary },
     horizonMs: horizon * 60_000,
@@ -79,14 +76,11 @@ function isUsable({ direction, sampleSize, asOf, horizonMs }: CountedForecast, l
 /** The best forecast of now: the weighted one of the chart, that of the journal, else the plain one of the chart. */
 function chooseForecast({ recognition, journal }: RiskForecasts, now: number): CountedForecast | undefined {
   const seen = recognition && !recognition.illustrative ? readRecognition(recognition) : undefined;
-  const ofChart = seen && isUsable(seen, leastRecognized, now) ? seen : undefined;
+  const ofChart = seen && isUsable(seen, fewestAnalogs, now) ? seen : undefined;
   const known = journal && readJournal(journal);
   const ofJournal = known && isUsable(known, leastRemembered, now) ? known : undefined;
   return ofChart?.isPrimary ? ofChart : (ofJournal ?? ofChart);
 }
-
-const isShare = (value: number | undefined): value is number =>
-  value !== undefined && value >= 0 && value <= 1;
 
 /** Whether the frequencies can all be true together. */
 function areSound(scenarios: readonly RiskScenario[]): boolean {
@@ -98,7 +92,8 @@ function areSound(scenarios: readonly RiskScenario[]): boolean {
 
 function countedRows({ scenarios, direction, isPrimary }: CountedForecast): ScenarioRiskRow[] {
   if (!areSound(scenarios)) return [];
-  return risks.flatMap(({ key, label }): ScenarioRiskRow[] => {
+  return risks.flatMap((key): ScenarioRiskRow[] => {
+    const label = recognitionLabels[key];
     const scenario = scenarios.find(found => found.key === key);
     if (!scenario) return [];
     const { frequency: historicalFrequency = 0, jointFrequency } = scenario;

@@ -13,6 +13,8 @@ export interface BiasMoment {
   readonly horizon: string;
   /** Length of the horizon's main unit, 30 for the general one; or that of a trade. */
   readonly minutes: number;
+  /** The bias is that of a trade idea, not the journal's own. */
+  readonly forIdea?: true;
   readonly news?: NewsBias;
   readonly indices?: MarketIndexReading;
 }

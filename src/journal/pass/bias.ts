@@ -86,6 +86,6 @@ export function readBias(
     main,
     rows,
     unitPlan,
-    adjusted: (plan, minutes) => chain.apply(plan, { ...moment, minutes }),
+    adjusted: (plan, minutes) => chain.apply(plan, { ...moment, minutes, forIdea: true }),
   };
 }

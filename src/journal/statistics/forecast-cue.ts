@@ -10,6 +10,7 @@ import { visualCue } from '../visual-cues';
 import { minimumPotCases } from './comparable-windows';
 import { minimumContinuationCases } from './continuation/continuation';
 import { continuationForecast, trendForecastSteps } from './continuation/continuation-forecast';
+import { directionalKeys, directionalScenarioLabel, scenarioDirection } from './scenarios';
 import { projectionTouchProbabilities } from './touch-odds';
 import type { BiasStudy, ContinuationForecast, ForecastCue, PathTouch } from './types';
 
@@ -22,19 +23,14 @@ export const projectionPaths: readonly { name: string; color: string }[] = [
   { name: 'Haut P90', color: colors[1] },
 ];
 
-const outcomes = [
-  { key: 'continuation', title: 'Continuation', sign: 1, sides: [' haussière', ' baissière'] },
-  { key: 'correction', title: 'Correction', sign: -1, sides: [' haussière', ' baissière'] },
-  { key: 'reversal', title: 'Retournement', sign: -1, sides: [' haussier', ' baissier'] },
-  { key: 'other', title: 'Autres cas', sign: 0, sides: ['', ''] },
-] as const;
+const outcomes = [...directionalKeys, 'other'] as const;
 
 /** The four ways in which a trend may go on. */
 export function projectionScenarios(direction: number): ForecastScenario[] {
-  return outcomes.map(({ key, title, sign, sides }) => {
-    const side = Math.sign(direction * sign) as 1 | 0 | -1;
-    const word = side > 0 ? sides[0] : side < 0 ? sides[1] : '';
-    return { key, label: `${title}${word}`, direction: side, color: colors[side] };
+  return outcomes.map(key => {
+    const side = scenarioDirection(key, direction);
+    const label = key === 'other' ? 'Autres cas' : directionalScenarioLabel(key, side);
+    return { key, label, direction: side, color: colors[side] };
   });
 }
 
@@ -143,7 +139,7 @@ export function forecastForVoice(
     scenario => `${scenario.label}, ${journalPercentNumber(100 * scenario.frequency)} pour cent.`,
   );
   return {
-    signature: [last.time, total, ...outcomes.map(({ key: outcome }) => counts[outcome])].join(':'),
+    signature: [last.time, total, ...outcomes.map(outcome => counts[outcome])].join(':'),
     text: shares
       ? `Sur les ${window}, d’après ${total} cas comparables ${sourceText(sample)}. ${shares.join(' ')}`
       : `Projection à ${trendForecastSteps} bougies. Historique comparable insuffisant.`,

@@ -4,15 +4,17 @@ import { paintHidden, paintText } from '../../shell/paint';
 import type { JournalForecast } from '../types';
 
 /** The projection in words under the chart. Gives back what draws it, or hides it without one. */
-export function createForecastReadout($: Lookup): (forecast: JournalForecast | undefined) => void {
+export function createForecastReadout(
+  $: Lookup,
+): (forecast: JournalForecast | undefined, isSecondary: boolean) => void {
   const box = $('chart-audio-forecast')!;
   const title = $('chart-audio-forecast-title')!;
   const rates = $('chart-audio-forecast-rates')!;
 
-  return forecast => {
+  return (forecast, isSecondary) => {
     paintHidden(box, !forecast);
     if (!forecast) return;
-    paintText(title, forecast.title ?? '');
+    paintText(title, `${isSecondary ? 'Prévision/POT · secondaire · ' : ''}${forecast.title ?? ''}`);
     const { summary, potSummary, scenarios, coverage } = forecast;
     const all = [summary, potSummary].filter(Boolean).join(' · ');
     if (rates.textContent === all) return;

@@ -3,7 +3,7 @@ import type { Bar } from '../../market-time/types';
 import type { JournalRow } from '../types';
 import { archiveReading, forecastForVoice, projectionScenarios } from './forecast-cue';
 import { minute, start } from './minutes.fixture';
-import { shownProjection } from './projection/projection-layer';
+import { shownProjection } from './projection/projection-plan';
 import { formingCandleForVoice, trendCue } from './trend-cue';
 import type { BiasStudy, ContinuationForecast } from './types';
 

@@ -9,7 +9,7 @@ import type { NasdaqQuotes } from '../quotes/quote';
 import { sectorPerformance } from '../sectors/performance';
 import { renderSectorPerformance } from '../sectors/sector-table';
 import type { ViewPart } from '../view-part';
-import { createFinvizLoader, type FinvizLoader, finvizFundamentalsKey } from './finviz-loader';
+import { createFinvizLoader, finvizFundamentalsKey } from './finviz-loader';
 import { type FinvizIssuerView, finvizHeatmapMetrics, nasdaqFinvizIssuer } from './finviz-records';
 import type { StoredQueue } from './queue';
 
@@ -24,7 +24,7 @@ interface HeatmapPreferences extends StoredQueue {
 }
 
 /** The map, the sectors and the figures of the companies. */
-export interface NasdaqFundamentals extends Pick<FinvizLoader, 'load'> {
+export interface NasdaqFundamentals {
   /** `rows` are those on the map, `index` is the whole one. */
   draw(
     rows: readonly NasdaqRow[],
@@ -223,7 +223,6 @@ export function setupNasdaqFundamentals(
       }
     },
     readFinvizIssuer: symbol => nasdaqFinvizIssuer(loader.records().get(symbol)),
-    load: loader.load,
     wake: () => void queue.wake(),
     dispose: loader.dispose,
   };

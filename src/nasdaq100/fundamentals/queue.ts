@@ -124,7 +124,8 @@ export function createFundamentalsQueue(work: QueueWork): FundamentalsQueue {
     const text =
       known?.message ??
       'Chargement interrompu. Vérifie la connexion ; les valeurs précédentes sont conservées.';
-    if (known?.kind === 'rights') {
+    // Asking again for what can't be stored would only use up the quota.
+    if (known?.kind === 'rights' || known?.kind === 'storage') {
       reason = 'rights';
       blockedUntil = 0;
       say(text, true);

@@ -1,5 +1,6 @@
 import { ndxConstituents } from '../../market-time/nasdaq-roster';
 import { fundamentalImportColumns, parseFundamentalImport } from '../../providers/fundamentals/import-file';
+import { companyRecords } from '../../providers/fundamentals/loading/store';
 import { mergeCompanyOverview } from '../../providers/fundamentals/overview';
 import { secContactKey } from '../../providers/fundamentals/sec/access';
 import { type CompanySourceName, companySourceKey } from '../../providers/fundamentals/stored-records';
@@ -7,7 +8,7 @@ import { host } from '../../shell/host';
 import { makeElement } from '../../shell/make-element';
 import { paintText } from '../../shell/paint';
 import { createFinvizLoader, sharedScreener } from '../fundamentals/finviz-loader';
-import type { StoredQueue } from '../fundamentals/queue';
+import type { FundamentalsProgress, StoredQueue } from '../fundamentals/queue';
 import { createViewPart } from '../view-part';
 import { createCompanyLoader } from './loader';
 import type { CompanySources } from './source';
@@ -21,6 +22,13 @@ interface SourcePreferences extends StoredQueue {
 const roster = new Set(ndxConstituents.map(([symbol]) => symbol));
 const finvizHint =
   'Source Finviz Elite. Le relevé du Screener est partagé avec API Data → Finviz. Sélectionne une tuile pour lire tous les ratios reçus et la date de collecte.';
+const keyChanged: Partial<Record<CompanySourceName, (paused: boolean) => string>> = {
+  eodhd: () => 'Accès EODHD actualisé · relevés précédents conservés.',
+  alpha: paused =>
+    paused
+      ? 'Clé actualisée · chargement toujours en pause à ta demande.'
+      : 'Clé Alpha Vantage actualisée · reprise des titres en attente.',
+};
 const rates = ['5', '30', '60'];
 
 /** Brings to life the part in which the trader chooses where the journal's company figures come from. */
@@ -34,6 +42,8 @@ export function setupJournalSources(
   const contact = get<HTMLInputElement>('source-contact');
   const rate = get<HTMLSelectElement>('source-rate');
   const file = get<HTMLInputElement>('source-import');
+  const store = companyRecords();
+  const listeners = new Set<(progress: FundamentalsProgress) => void>();
   let restored = false;
 
   const sources = connect(() => contact.value);
@@ -89,6 +99,7 @@ export function setupJournalSources(
     paintText(get('source-pause'), paused ? 'Reprendre' : 'Pause');
     paintText(get('source-hint'), isFinviz() ? finvizHint : source().hint);
     paintText(get('source-status'), message);
+    for (const listener of listeners) listener(chosen().queue.status());
   }
 
   async function restore(): Promise<void> {
@@ -99,7 +110,8 @@ export function setupJournalSources(
     if (rates.includes(String(preferences.rate))) rate.value = String(preferences.rate);
     contact.value = (known as { email?: string } | undefined)?.email ?? '';
     chosen().queue.restore(preferences);
-    await loader.restore();
+    await store.ready;
+    followStoredChoice();
     restored = true;
     if (isFinviz()) return startFinviz();
     const { pending, reason } = queue.status();
@@ -111,12 +123,22 @@ export function setupJournalSources(
   const countText = () =>
     `${loader.records().size} relevé(s) mémorisé(s) pour cette source. Clique sur Charger pour compléter.`;
 
+  /** Another window or the EODHD collection may choose, too: the next save must not undo that. */
+  function followStoredChoice(): void {
+    let stored = store.provider;
+    store.subscribe(() => {
+      if (store.provider === stored) return;
+      stored = store.provider;
+      if (!stored || stored === provider.value || !(stored in sources || stored === 'finviz')) return;
+      provider.value = stored;
+      void changeSource();
+    });
+  }
+
   async function changeSource(): Promise<void> {
     queue.clear();
     finviz.queue.clear();
     if (provider.value !== 'sec') await sources.sec?.close?.().catch(() => {});
-    await loader.restore();
-    save();
     if (isFinviz()) await startFinviz();
     else queue.say(countText());
   }
@@ -158,7 +180,10 @@ export function setupJournalSources(
 
   const template = new Blob([`${fundamentalImportColumns.join(',')}\r\n`], { type: 'text/csv' });
   get<HTMLAnchorElement>('source-template').href = URL.createObjectURL(template);
-  provider.addEventListener('change', () => void changeSource());
+  provider.addEventListener('change', () => {
+    void changeSource();
+    save();
+  });
   contact.addEventListener('change', () => void changeContact());
   rate.addEventListener('change', save);
   file.addEventListener('change', () => void importFile());
@@ -170,12 +195,22 @@ export function setupJournalSources(
     finviz.dispose();
   });
   draw();
-  void restore();
+  const ready = restore();
 
   return {
     /** The trader's key for a source is another one: what waited for it goes on. */
     credentialsChanged(changed: CompanySourceName): void {
-      if (changed === provider.value) queue.grant();
+      if (changed !== provider.value) return;
+      queue.stop();
+      queue.say(keyChanged[changed]?.(queue.status().reason === 'user') ?? '');
+      queue.grant();
+    },
+    /** Loads the chosen source, seen or not; the listener stays. Only a click may lead here. */
+    async load(onProgress?: (progress: FundamentalsProgress) => void): Promise<FundamentalsProgress> {
+      await ready;
+      if (onProgress) listeners.add(onProgress);
+      await (isFinviz() ? finviz.load({ background: true }) : loader.load());
+      return chosen().queue.status();
     },
   };
 }

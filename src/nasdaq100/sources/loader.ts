@@ -1,5 +1,6 @@
 import { ndxConstituents } from '../../market-time/nasdaq-roster';
 import { minute } from '../../market-time/time/clock';
+import { companyRecords } from '../../providers/fundamentals/loading/store';
 import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import {
   type CompanySourceName,
@@ -7,7 +8,7 @@ import {
   isCompanyRecord,
   isFreshRecord,
 } from '../../providers/fundamentals/stored-records';
-import { host, type StorageChanges } from '../../shell/host';
+import { host } from '../../shell/host';
 import { withLock } from '../../shell/locks';
 import { ServiceError } from '../../shell/net/service-error';
 import { createFundamentalsQueue, type FundamentalsQueue, type StepResult } from '../fundamentals/queue';
@@ -30,8 +31,6 @@ export interface CompanyLoaderContext {
 export interface CompanyLoader {
   queue: FundamentalsQueue;
   records(): ReadonlyMap<string, FundamentalsRecord>;
-  /** Reads what is stored of the chosen source. */
-  restore(): Promise<void>;
   /** Loads what is missing or old, after a click of the trader. */
   load(): Promise<void>;
   /** Takes over records that the trader has brought himself. */
@@ -43,19 +42,19 @@ const symbols = ndxConstituents.map(([symbol]) => symbol);
 /** Makes the loader of one window; all windows share its pace and its records. */
 export function createCompanyLoader(context: CompanyLoaderContext): CompanyLoader {
   const { local } = host().storage;
-  let records = new Map<string, FundamentalsRecord>();
+  const store = companyRecords();
+  const records = () => store.of(context.name());
 
   const keyOf = (symbol: string) => companyRecordPrefixes[context.name()] + symbol;
-  const loadedText = () => `${records.size}/${symbols.length} relevés mémorisés`;
+  const loadedText = () => `${records().size}/${symbols.length} relevés mémorisés`;
 
   async function step(symbol: string, rest: number, signal: AbortSignal): Promise<StepResult> {
     const source = context.source();
     const key = keyOf(symbol);
     const stored = await local.get([key, source.gateKey]);
+    // Another window's record may be stored before this one hears of it.
     const known = stored[key];
-    if (isCompanyRecord(known, symbol) && known.fetchedAt > (records.get(symbol)?.fetchedAt ?? 0))
-      records.set(symbol, known);
-    const previous = records.get(symbol);
+    const previous = isCompanyRecord(known, symbol) ? known : undefined;
     if (!context.reload() && isFreshRecord(previous, Date.now()))
       return { done: [symbol], message: `${loadedText()} · ${rest} titre(s) restant(s).` };
 
@@ -69,15 +68,14 @@ export function createCompanyLoader(context: CompanyLoaderContext): CompanyLoade
     queue.say(`Chargement ${symbol} · ${rest + 1} titre(s) restant(s) · ${loadedText()}.`);
     const record = await source.read({ symbol, previous, signal, spacing });
     signal.throwIfAborted();
-    await local.set({ [key]: record });
-    records.set(symbol, record);
+    await store.keep(context.name(), [record]);
     const left = rest ? `${rest} titre(s) à charger` : 'chargement terminé';
     return { done: [symbol], message: `${loadedText()} · ${left}.` };
   }
 
   const queue = createFundamentalsQueue({
     symbols,
-    loaded: () => records.size,
+    loaded: () => records().size,
     active: context.active,
     changed: context.changed,
     async run([symbol, ...others], signal) {
@@ -94,32 +92,9 @@ export function createCompanyLoader(context: CompanyLoaderContext): CompanyLoade
     },
   });
 
-  local.onChanged.addListener((changes: StorageChanges) => {
-    let isOther = false;
-    for (const symbol of symbols) {
-      const change = changes[keyOf(symbol)];
-      if (!change) continue;
-      const { newValue } = change;
-      if (isCompanyRecord(newValue, symbol)) records.set(symbol, newValue);
-      else records.delete(symbol);
-      isOther = true;
-    }
-    if (isOther) context.changed(false);
-  });
-
   return {
     queue,
-    records: () => records,
-    async restore() {
-      const name = context.name();
-      const stored = await local.get(symbols.map(keyOf)).catch(() => ({}) as Record<string, unknown>);
-      if (name !== context.name()) return;
-      records = new Map();
-      for (const symbol of symbols) {
-        const record = stored[keyOf(symbol)];
-        if (isCompanyRecord(record, symbol)) records.set(symbol, record);
-      }
-    },
+    records,
     async load() {
       try {
         await context.source().open(true);
@@ -128,7 +103,7 @@ export function createCompanyLoader(context: CompanyLoaderContext): CompanyLoade
         return;
       }
       const now = Date.now();
-      const wanted = symbols.filter(symbol => context.reload() || !isFreshRecord(records.get(symbol), now));
+      const wanted = symbols.filter(symbol => context.reload() || !isFreshRecord(records().get(symbol), now));
       if (!wanted.length) {
         queue.say(
           'Les titres affichés ont déjà des relevés récents. Coche Recharger aussi le cache pour les actualiser.',
@@ -142,9 +117,6 @@ export function createCompanyLoader(context: CompanyLoaderContext): CompanyLoade
       queue.say(`${wanted.length} titre(s) en attente · ${pace}.`);
       await queue.wake();
     },
-    async keep(incoming) {
-      await local.set(Object.fromEntries([...incoming].map(([symbol, record]) => [keyOf(symbol), record])));
-      for (const [symbol, record] of incoming) records.set(symbol, record);
-    },
+    keep: incoming => store.keep(context.name(), incoming.values()),
   };
 }

@@ -1,4 +1,6 @@
 import { alphaVantageJson } from '../../calendar-macro/alpha-vantage-client';
+import { askForEodhd, eodhdCredential, isEodhdAllowed } from '../../providers/eodhd/access';
+import { fetchEodhdFundamentals, missingKey } from '../../providers/eodhd/fundamentals/source';
 import { mergeCompanyOverview, parseCompanyOverview } from '../../providers/fundamentals/overview';
 import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import {
@@ -42,6 +44,8 @@ export interface CompanySource {
 /** The sources that there are. */
 export type CompanySources = Partial<Record<CompanySourceName, CompanySource>>;
 
+const refused = 'Accès fournisseur refusé. L’import CSV/JSON reste disponible.';
+
 /** Alpha Vantage with the trader's key. */
 export function createAlphaSource(
   credential: () => Promise<string | undefined>,
@@ -57,9 +61,7 @@ export function createAlphaSource(
       if (!granted)
         throw new ServiceError(
           'rights',
-          ask
-            ? 'Accès fournisseur refusé. L’import CSV/JSON reste disponible.'
-            : 'Autorise Alpha Vantage avec le bouton Charger, ou utilise l’import CSV/JSON.',
+          ask ? refused : 'Autorise Alpha Vantage avec le bouton Charger, ou utilise l’import CSV/JSON.',
         );
       if (!(await credential()))
         throw new ServiceError(
@@ -78,6 +80,22 @@ export function createAlphaSource(
     },
   };
 }
+
+/** EODHD with the key of API Data. */
+export const eodhdSource: CompanySource = {
+  label: 'EODHD Fundamentals',
+  hint: 'Source : EODHD Fundamentals v1.1. Clé enregistrée dans API Data → EODHD. P/E, EPS TTM, capitalisation, marges, croissance, dividendes et secteurs selon les champs reçus. Cache distinct de 24 h ; droits Fundamentals requis. Une requête fondamentale consomme 10 unités du quota EODHD.',
+  gateKey: 'nasdaqEodhdRateV1',
+  async open(ask) {
+    if (!(await (ask ? askForEodhd() : isEodhdAllowed())))
+      throw new ServiceError('rights', ask ? refused : 'Autorise EODHD avec le bouton Charger.');
+    if (!(await eodhdCredential())) throw missingKey();
+  },
+  async read({ symbol, previous, signal }) {
+    const token = await eodhdCredential();
+    return mergeCompanyOverview(previous, await fetchEodhdFundamentals(symbol, { token, signal }));
+  },
+};
 
 /** The SEC's public data, which ask for the trader's contact in place of a key. */
 export function createSecSource(contact: () => string): CompanySource {

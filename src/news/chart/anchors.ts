@@ -2,6 +2,7 @@ import { safeNewsLink } from '../../calendar-macro/calendar/links';
 import type { ChartLayout } from '../../chart/types';
 import { candleBounds, sessionClock } from '../../market-time/time/clock';
 import type { Span } from '../../market-time/types';
+import { titleKey } from '../../shell/title-key';
 import { headlineMarketTone } from '../article/tone';
 import { newsScore } from '../ranking/score';
 import type { NewsArticle, NewsTone } from '../types';
@@ -35,6 +36,32 @@ export interface ChartNewsAnchor extends NewsCandidate {
 /** What anchoring reads of a drawing. */
 export type NewsLayout = Pick<ChartLayout, 'bars' | 'frame' | 'left' | 'spacing'>;
 
+type Facts = Omit<ChartNewsAnchor, 'index' | 'x' | 'rank'> & { story: string };
+
+const known = new WeakMap<NewsCandidate, Facts>();
+
+const isDateOnly = ({ dateOnly, timePrecision }: NewsCandidate) =>
+  Boolean(dateOnly) || timePrecision === 'day';
+
+/** What doesn't depend on the view is worked out once for an item. */
+function factsOf(item: NewsCandidate): Facts {
+  let facts = known.get(item);
+  if (facts) return facts;
+  const title = (item.headline || item.title)!;
+  const source = item.provider || item.source || 'Source non fournie';
+  const key = `${source}:${item.id || title}:${item.time}`;
+  facts = {
+    ...{ key, title, source, time: item.time!, dateOnly: isDateOnly(item) },
+    // Two trades of one insider have the same title.
+    story: item.timeBasis === 'first-seen' ? key : titleKey(title),
+    tone: item.tone ?? headlineMarketTone(title) ?? 'neutral',
+    importance: Math.min(100, Math.max(0, newsScore(item))),
+    link: safeNewsLink(item.link ?? item.url),
+  };
+  known.set(item, facts);
+  return facts;
+}
+
 /** The first place at which a test holds that keeps holding from there on. */
 function firstWhere(spans: readonly Span[], holds: (span: Span) => boolean): number {
   let [low, high] = [0, spans.length];
@@ -65,25 +92,30 @@ export function newsChartAnchors(
   levels?: readonly ChartNewsLevel[],
 ): ChartNewsAnchor[] {
   if (!bars.length || !frame || !(spacing > 0)) return [];
-  const spans = bars.map(bar => (frame.key === 'tick' ? { start: bar.time, end: (bar.endTime ?? bar.time) + 1 } : candleBounds(frame, bar)));
-  const anchors = new Map<string, ChartNewsAnchor>();
+  const spans = bars.map(bar =>
+    frame.key === 'tick' ? { start: bar.time, end: (bar.endTime ?? bar.time) + 1 } : candleBounds(frame, bar),
+  );
+  const stories = new Map<string, { item: NewsCandidate; index: number; facts: Facts }>();
   for (const item of candidates) {
     const { time = Number.NaN } = item;
-    const title = item.headline || item.title;
-    if (!(Number.isFinite(time) && time <= now) || !title || item.withdrawn || item.knownAt! > now || item.updatedAt! > now) continue;
-    const dateOnly = Boolean(item.dateOnly) || item.timePrecision === 'day';
-    const index = dateOnly ? candleOn(spans, item.articleDate ?? item.date) : candleAt(spans, time);
+    if (!(Number.isFinite(time) && time <= now) || !(item.headline || item.title)) continue;
+    if (item.withdrawn || item.knownAt! > now || item.updatedAt! > now) continue;
+    const index = isDateOnly(item) ? candleOn(spans, item.articleDate ?? item.date) : candleAt(spans, time);
     if (index < 0) continue;
-    const importance = Math.min(100, Math.max(0, newsScore(item)));
-    if (importance < minimum || (levels && !levels.includes(chartNewsLevel(importance)))) continue;
-    const source = item.provider || item.source || 'Source non fournie';
-    const key = `${source}:${item.id || title}:${time}`;
-    const tone = item.tone ?? headlineMarketTone(title) ?? 'neutral';
-    const link = safeNewsLink(item.link ?? item.url);
-    const x = left + (index + 0.5) * spacing;
-    anchors.set(key, Object.assign({}, item, { key, index, x, rank: 0, time, dateOnly, title, tone, importance, source, link }));
+    const facts = factsOf(item);
+    // Ten sources that tell one story on a candle are one news item; its ranked copy knows its tone and its companies.
+    const story = `${index}:${facts.story}`;
+    if (stories.get(story)?.item.score === undefined) stories.set(story, { item, index, facts });
   }
-  const ranked = [...anchors.values()].sort((a, b) => b.importance - a.importance || b.time - a.time);
+  const ranked = [...stories.values()]
+    .filter(
+      ({ facts: { importance } }) =>
+        importance >= minimum && (levels?.includes(chartNewsLevel(importance)) ?? true),
+    )
+    .map(({ item, index, facts }) =>
+      Object.assign({}, item, facts, { index, x: left + (index + 0.5) * spacing, rank: 0 }),
+    )
+    .sort((a, b) => b.importance - a.importance || b.time - a.time);
   for (const [place, anchor] of ranked.entries()) anchor.rank = place + 1;
   return ranked;
 }

@@ -2,7 +2,8 @@ import { html, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { newsClock } from '../../shell/formats';
 import type { PublicationCard } from '../chart-economic-alerts';
-import { joined, ratingChip, toneChip } from '../views/chips';
+import { ratingChip, toneChip } from '../views/chips';
+import { joined } from '../views/joined';
 import type { LiveNewsRow } from './live-news';
 
 /** What the buttons of a headline do; an arrow without an action is disabled. */
@@ -14,7 +15,10 @@ export interface HeadlineActions {
 }
 
 /** One headline with its arrows. */
-export function bannerHeadline(row: LiveNewsRow, { open, older, newer, dismiss }: HeadlineActions): TemplateResult {
+export function bannerHeadline(
+  row: LiveNewsRow,
+  { open, older, newer, dismiss }: HeadlineActions,
+): TemplateResult {
   const { title, importance, time, updatedAt, sentimentPolarity } = row;
   const tooltip = [
     title,
@@ -55,7 +59,15 @@ function card(publication: PublicationCard, open: (card: PublicationCard) => voi
 }
 
 /** The cards of the publications that are due. */
-export function bannerCards(cards: readonly PublicationCard[], open: (card: PublicationCard) => void, dismiss: () => void): TemplateResult {
-  return html`<div class="live-news-cards">${repeat(cards, ({ alertId }) => alertId, one => card(one, open))}</div>
+export function bannerCards(
+  cards: readonly PublicationCard[],
+  open: (card: PublicationCard) => void,
+  dismiss: () => void,
+): TemplateResult {
+  return html`<div class="live-news-cards">${repeat(
+    cards,
+    ({ alertId }) => alertId,
+    one => card(one, open),
+  )}</div>
     <button type="button" aria-label="Masquer ces alertes sur le graphique" @click=${dismiss}>×</button>`;
 }

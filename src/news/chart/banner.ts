@@ -3,6 +3,7 @@ import type { ReactionItem } from '../../calendar-macro/calendar/reaction/reacti
 import { createMemo } from '../../chart/chart-input';
 import { paintAttribute, paintHidden } from '../../shell/paint';
 import type { PublicationCard } from '../chart-economic-alerts';
+import { terminalPublicationStamp } from '../model/stamp';
 import { bannerCards, bannerHeadline } from './banner-views';
 import { type LiveNewsInput, type LiveNewsRow, liveChartNews, liveNewsLifetime } from './live-news';
 
@@ -37,11 +38,17 @@ const mostDismissed = 200;
 const gap = 7;
 const kinds = {
   news: { label: 'Nouvelles · impact estimé sur le Nasdaq-100', height: 62 },
-  'economic-alert': { label: 'Alertes économiques · publication, consensus, précédent et résultat', height: 96 },
+  'economic-alert': {
+    label: 'Alertes économiques · publication, consensus, précédent et résultat',
+    height: 96,
+  },
 };
 
 /** Connects the banner: the cards of the trader's reminders, else the fresh news one at a time. */
-export function setupChartLiveNews(root: HTMLElement, { redraw, open, openPublication, clock = Date.now }: BannerCallbacks): ChartLiveNews {
+export function setupChartLiveNews(
+  root: HTMLElement,
+  { redraw, open, openPublication, clock = Date.now }: BannerCallbacks,
+): ChartLiveNews {
   const memo = createMemo();
   let dismissed: ReadonlySet<string> = new Set();
   /** The row to which the trader has walked. */
@@ -68,26 +75,45 @@ export function setupChartLiveNews(root: HTMLElement, { redraw, open, openPublic
   }
 
   /** Its height is measured only here: that makes the browser lay out the page. */
-  function draw(kind: keyof typeof kinds, look: Record<string, string>, content: TemplateResult, signature: string, wakeIn?: number): void {
+  function draw(
+    kind: keyof typeof kinds,
+    look: Record<string, string>,
+    content: TemplateResult,
+    signature: string,
+    wakeIn?: number,
+  ): void {
     paintHidden(root, false);
-    for (const [name, value] of Object.entries({ kind, ...look })) paintAttribute(root, `data-${name}`, value);
+    for (const [name, value] of Object.entries({ kind, ...look }))
+      paintAttribute(root, `data-${name}`, value);
     paintAttribute(root, 'aria-label', kinds[kind].label);
     render(content, root);
     drawn = { signature, height: Math.max(kinds[kind].height, root.offsetHeight) };
+    root.parentElement?.style.setProperty('--news-banner-room', `${drawn.height + gap}px`);
     clearTimeout(timer);
     if (wakeIn === undefined) return;
-    timer = setTimeout(() => {
-      drawn.signature = '';
-      redraw();
-    }, Math.max(1, wakeIn));
+    timer = setTimeout(
+      () => {
+        drawn.signature = '';
+        redraw();
+      },
+      Math.max(1, wakeIn),
+    );
   }
 
   function showCards(cards: readonly PublicationCard[], now: number): void {
-    const signature = JSON.stringify(cards.map(({ key, status, consensus, previous, meta }) => [key, status, consensus, previous, meta]));
+    const signature = JSON.stringify(
+      cards.map(({ key, status, consensus, previous, meta }) => [key, status, consensus, previous, meta]),
+    );
     if (signature === drawn.signature) return;
     const phase = cards.every(({ published }) => published) ? 'released' : 'pending';
     const content = bannerCards(cards, openPublication, () => dismiss(cards.map(({ key }) => key)));
-    draw('economic-alert', { tone: 'neutral', phase }, content, signature, Math.min(1000, ...cards.map(({ expiresAt }) => expiresAt - now)));
+    draw(
+      'economic-alert',
+      { tone: 'neutral', phase },
+      content,
+      signature,
+      Math.min(1000, ...cards.map(({ expiresAt }) => expiresAt - now)),
+    );
   }
 
   function showHeadline(rows: readonly LiveNewsRow[], replay: boolean): void {
@@ -95,7 +121,15 @@ export function setupChartLiveNews(root: HTMLElement, { redraw, open, openPublic
     const inTime = rows.toSorted((a, b) => a.time - b.time);
     const place = inTime.findIndex(({ key }) => key === (chosen ?? rows[0].key));
     const [older, row, newer] = [inTime[place - 1], inTime[place], inTime[place + 1]];
-    const signature = [row.key, row.title, row.source, row.tone, row.importance.reasons, older?.key, newer?.key].join();
+    const signature = [
+      row.key,
+      row.title,
+      row.source,
+      row.tone,
+      row.importance.reasons,
+      older?.key,
+      newer?.key,
+    ].join();
     if (signature === drawn.signature) return;
     const walk = (to: LiveNewsRow | undefined) =>
       to &&
@@ -105,23 +139,55 @@ export function setupChartLiveNews(root: HTMLElement, { redraw, open, openPublic
         redraw();
       });
     const content = bannerHeadline(row, {
-      open: details => open({ ...row, details, rating: row.importance }),
+      open: details =>
+        open({
+          ...row,
+          details,
+          rating: row.importance,
+          bucket: row.tone,
+          stamp: terminalPublicationStamp(row),
+        }),
       older: walk(older),
       newer: walk(newer),
       dismiss: () => dismiss([row.key]),
     });
-    draw('news', { tone: row.tone, phase: '' }, content, signature, replay ? undefined : row.time + liveNewsLifetime - clock() + 50);
+    draw(
+      'news',
+      { tone: row.tone, phase: '' },
+      content,
+      signature,
+      replay ? undefined : row.time + liveNewsLifetime - clock() + 50,
+    );
   }
 
   function freshRows(input: BannerInput, now: number): LiveNewsRow[] {
     const { headlines, economy, earnings, weights, providers, minimum, levels } = input;
-    const inputs = [headlines, economy, earnings, weights, providers, minimum, levels, dismissed, Math.floor(now / 1000)];
-    return memo('rows', inputs, () => liveChartNews({ ...input, now, dismissed })).filter(({ time }) => now - time < liveNewsLifetime);
+    const inputs = [
+      headlines,
+      economy,
+      earnings,
+      weights,
+      providers,
+      minimum,
+      levels,
+      dismissed,
+      Math.floor(now / 1000),
+    ];
+    return memo('rows', inputs, () => liveChartNews({ ...input, now, dismissed })).filter(
+      ({ time }) => now - time < liveNewsLifetime,
+    );
   }
 
   return {
     update(input) {
-      const { enabled = true, newsEnabled = true, publications = [], top = gap, replay = false, now = clock() } = input;
+      const {
+        enabled = true,
+        newsEnabled = true,
+        publications = [],
+        top = gap,
+        replay = false,
+        now = clock(),
+      } = input;
       if (replay !== last.replay || (replay && now < last.now)) {
         dismissed = new Set();
         chosen = undefined;
@@ -129,7 +195,10 @@ export function setupChartLiveNews(root: HTMLElement, { redraw, open, openPublic
       }
       last = { replay, now };
       if (isDisposed || !enabled) return hide();
-      const cards = publications.filter(({ startsAt, expiresAt, key }) => !replay && startsAt <= now && now < expiresAt && !dismissed.has(key));
+      const cards = publications.filter(
+        ({ startsAt, expiresAt, key }) =>
+          !replay && startsAt <= now && now < expiresAt && !dismissed.has(key),
+      );
       const rows = newsEnabled && !cards.length ? freshRows(input, now) : [];
       if (cards.length) showCards(cards, now);
       else if (rows.length) showHeadline(rows, replay);
@@ -144,7 +213,7 @@ export function setupChartLiveNews(root: HTMLElement, { redraw, open, openPublic
       const wanted = Math.max(8, Math.round(right));
       if (wanted === edge) return;
       edge = wanted;
-      root.style.right = `${edge}px`;
+      root.style.setProperty('--price-axis', `${edge}px`);
     },
     hide,
     dispose() {

@@ -59,11 +59,21 @@ export function createNewsLayer(parts: NewsLayerParts): ChartLayer {
   /** What the markers of this drawing stand for. */
   let marked: { candidates: readonly NewsCandidate[]; now: number } | undefined;
 
-  function planLive({ now, endTime, last }: ChartInput, hasMarkers: boolean, hasBanner: boolean): BannerInput {
+  function planLive(
+    { now, endTime, last }: ChartInput,
+    hasMarkers: boolean,
+    hasBanner: boolean,
+  ): BannerInput {
     options.replayStatus('');
     if (hasMarkers) {
       const [headlines, coming] = [parts.headlines(), parts.announcements()];
-      marked = { now, candidates: memo('candidates', [headlines, coming], () => [...headlines, ...(coming ?? []).map(announced)]) };
+      marked = {
+        now,
+        candidates: memo('candidates', [headlines, coming], () => [
+          ...headlines,
+          ...(coming ?? []).map(announced),
+        ]),
+      };
     }
     if (endTime !== undefined || !last) return { enabled: false };
     const publications = parts.publications(now);
@@ -77,7 +87,8 @@ export function createNewsLayer(parts: NewsLayerParts): ChartLayer {
       options.replayStatus('');
       return {};
     }
-    const viewedEnd = input.endTime === undefined ? undefined : input.cutoff + Number(input.unitKey === 'tick');
+    const viewedEnd =
+      input.endTime === undefined ? undefined : input.cutoff + Number(input.unitKey === 'tick');
     const span = replayChartNewsWindow(input.now, viewedEnd, hasMarkers ? input.bars[0]?.time : undefined);
     const look = parts.replayed(span.now, span.minutes);
     options.replayStatus(look.message);
@@ -94,7 +105,9 @@ export function createNewsLayer(parts: NewsLayerParts): ChartLayer {
     const view = [frame, left, spacing, bars.length, bars[0].time, last.time];
     const anchors = memo('anchors', [...view, candidates, levels, Math.floor(now / 1000)], () => {
       const found = newsChartAnchors(layout, candidates, now, 0, levels);
-      const signature = found.map(({ key, x, importance, tone, title, link }) => [key, x, importance, tone, title, link].join()).join();
+      const signature = found
+        .map(({ key, x, importance, tone, title, link }) => [key, x, importance, tone, title, link].join())
+        .join();
       return memo('same anchors', [signature], () => found);
     });
     memo('squares', [anchors, top], () => {
@@ -112,7 +125,13 @@ export function createNewsLayer(parts: NewsLayerParts): ChartLayer {
       const hasBanner = showsNews(settings) && settings.banner;
       marked = undefined;
       const shown = (input.replay ? planReplay : planLive)(input, hasMarkers, hasBanner);
-      const top = banner.update({ now: input.now, ...shown, replay: input.replay, newsEnabled: hasBanner, levels: settings.levels });
+      const top = banner.update({
+        now: input.now,
+        ...shown,
+        replay: input.replay,
+        newsEnabled: hasBanner,
+        levels: settings.levels,
+      });
       return { top, lanes: () => (hasMarkers ? [{ id, order: 90, height: 28 }] : []) };
     },
     after(layout) {

@@ -13,7 +13,9 @@ import { type ChartNewsLevel, chartNewsLevel } from './settings';
 export const liveNewsLifetime = 15 * minute;
 
 /** What is known of a headline, a release or a result before it is rated. */
-interface Candidate extends Partial<NewsArticle>, Partial<Pick<CalendarEvent, 'actual' | 'forecast' | 'previous' | 'unit'>> {
+interface Candidate
+  extends Partial<NewsArticle>,
+    Partial<Pick<CalendarEvent, 'actual' | 'forecast' | 'previous' | 'unit'>> {
   kind: 'news' | 'macro' | 'earnings';
   title?: string;
   details?: string;
@@ -52,7 +54,10 @@ interface Found {
   tone(): NewsTone;
 }
 
-function freshItems({ headlines = [], economy = [], earnings = [], weights }: LiveNewsInput, now: number): Found[] {
+function freshItems(
+  { headlines = [], economy = [], earnings = [], weights }: LiveNewsInput,
+  now: number,
+): Found[] {
   const isFresh = (row: NewsTiming) => now - row.time! < liveNewsLifetime && isKnownPublication(row, now, []);
   const news = headlines
     .filter(row => isFresh(row) && row.marketCategory !== 'other')
@@ -69,7 +74,13 @@ function freshItems({ headlines = [], economy = [], earnings = [], weights }: Li
       const { symbol, actual, consensus } = result;
       const title = `${symbol} · BPA ${actual} contre ${consensus} attendu`;
       return {
-        item: { ...result, kind: 'earnings', title, symbols: [symbol], categories: ['earnings'] } as Candidate,
+        item: {
+          ...result,
+          kind: 'earnings',
+          title,
+          symbols: [symbol],
+          categories: ['earnings'],
+        } as Candidate,
         tone: () => surpriseTone({ earnings: [result], weights }, now),
       };
     });
@@ -77,7 +88,8 @@ function freshItems({ headlines = [], economy = [], earnings = [], weights }: Li
 }
 
 function reasonOf(kind: Candidate['kind'], tone: NewsTone): string {
-  if (kind === 'news') return 'Sens estimé à partir de la manchette ; une réaction opposée du marché reste possible.';
+  if (kind === 'news')
+    return 'Sens estimé à partir de la manchette ; une réaction opposée du marché reste possible.';
   return tone === 'neutral'
     ? 'Impact directionnel indéterminé : consensus ou relation avec le Nasdaq-100 insuffisant.'
     : 'Sens estimé selon la surprise par rapport au consensus ; le contexte peut modifier la réaction.';
@@ -100,12 +112,25 @@ export function liveChartNews(input: LiveNewsInput = {}): LiveNewsRow[] {
     if (dismissed?.has(key)) continue;
     const tone = found.tone();
     const source = providers[item.provider ?? ''] || item.publisherName || origin || 'Source non fournie';
-    const row = { ...item, key, time: item.time!, title, source, tone, importance, directionReason: reasonOf(item.kind, tone) };
+    const row = {
+      ...item,
+      key,
+      time: item.time!,
+      title,
+      source,
+      tone,
+      importance,
+      directionReason: reasonOf(item.kind, tone),
+    };
     const story = titleKey(title);
     const kept = stories.get(story);
-    if (!kept || (newsSourcePriority(row) - newsSourcePriority(kept) || revisedAt(row) - revisedAt(kept)) > 0) stories.set(story, row);
+    if (!kept || (newsSourcePriority(row) - newsSourcePriority(kept) || revisedAt(row) - revisedAt(kept)) > 0)
+      stories.set(story, row);
   }
   return [...stories.values()].sort(
-    (a, b) => newsSourcePriority(b) - newsSourcePriority(a) || b.time - a.time || b.importance.stars - a.importance.stars,
+    (a, b) =>
+      newsSourcePriority(b) - newsSourcePriority(a) ||
+      b.time - a.time ||
+      b.importance.stars - a.importance.stars,
   );
 }

@@ -3,8 +3,9 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import type { ReactionItem } from '../../calendar-macro/calendar/reaction/reaction-item';
 import { moment } from '../../shell/formats';
 import { newsToneLabels } from '../article/tone';
+import { terminalPublicationStamp } from '../model/stamp';
 import { newsImportance } from '../ranking/importance';
-import { joined } from '../views/chips';
+import { joined } from '../views/joined';
 import type { ChartNewsAnchor } from './anchors';
 import { chartNewsLevel } from './settings';
 
@@ -16,22 +17,31 @@ function labelOf(anchor: ChartNewsAnchor, total: number): string {
     `#${anchor.rank}/${total}`,
     newsToneLabels[anchor.tone],
     `importance estimée ${label} ${stars}/5`,
-    anchor.dateOnly ? `${anchor.articleDate ?? anchor.date} · heure non fournie` : `${dateAndTime(anchor.time)} NY`,
+    anchor.dateOnly
+      ? `${anchor.articleDate ?? anchor.date} · heure non fournie`
+      : `${dateAndTime(anchor.time)} NY`,
     anchor.source,
     anchor.timeBasis === 'first-seen' && 'première collecte, heure de publication inconnue',
   ]);
   return `${facts}\n${anchor.title}`;
 }
 
+const told = (anchor: ChartNewsAnchor) => ({
+  ...anchor,
+  stamp: terminalPublicationStamp(anchor),
+  bucket: anchor.tone,
+  rating: newsImportance(anchor),
+});
+
 function square(group: readonly ChartNewsAnchor[], total: number, open: (item: ReactionItem) => void) {
   const [lead] = group;
   const labels = group.map(anchor => labelOf(anchor, total));
   const show = () =>
     open({
-      ...lead,
+      ...told(lead),
       title: `Nouvelle #${lead.rank}/${total} · ${lead.title}`,
       details: group.map(({ summary }, place) => joined([labels[place], summary], '\n')).join('\n\n'),
-      relatedNews: group,
+      relatedNews: group.map(told),
     });
   const others = group.length - 1;
   // Where squares overlap, the better one lies on top.
@@ -42,11 +52,20 @@ function square(group: readonly ChartNewsAnchor[], total: number, open: (item: R
 }
 
 /** Draws one square for each candle with news; while they are unchanged, the squares stay as they are. */
-export function drawNewsMarkers(root: HTMLElement, anchors: readonly ChartNewsAnchor[], open: (item: ReactionItem) => void): void {
+export function drawNewsMarkers(
+  root: HTMLElement,
+  anchors: readonly ChartNewsAnchor[],
+  open: (item: ReactionItem) => void,
+): void {
   const candles = new Map<number, ChartNewsAnchor[]>();
-  for (const anchor of anchors) candles.get(anchor.index)?.push(anchor) ?? candles.set(anchor.index, [anchor]);
+  for (const anchor of anchors)
+    candles.get(anchor.index)?.push(anchor) ?? candles.set(anchor.index, [anchor]);
   render(
-    repeat(candles.values(), ([lead]) => lead.key, group => square(group, anchors.length, open)),
+    repeat(
+      candles.values(),
+      ([lead]) => lead.key,
+      group => square(group, anchors.length, open),
+    ),
     root,
   );
 }

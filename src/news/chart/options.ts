@@ -13,11 +13,17 @@ export interface ChartNewsOptions {
 }
 
 /** Connects the dialog of the chart's news. */
-export function setupChartNewsOptions(get: Lookup, storage: StorageArea, redraw: () => void): ChartNewsOptions {
+export function setupChartNewsOptions(
+  get: Lookup,
+  storage: StorageArea,
+  redraw: () => void,
+): ChartNewsOptions {
   const box = (name: string) => get<HTMLInputElement>(`chart-news-${name}`)!;
   const dialog = get<HTMLDialogElement>('chart-news-options')!;
   const status = get('chart-news-replay-status')!;
-  const [toggle, enabled, markers, banner] = ['toggle', 'enabled', 'markers-toggle', 'banner-toggle'].map(box);
+  const [toggle, enabled, markers, banner] = ['toggle', 'enabled', 'markers-toggle', 'banner-toggle'].map(
+    box,
+  );
   const levels = chartNewsLevels.map(level => ({ level, input: box(`level-${level}`) }));
   let settings = chartNewsSettings();
   let isEdited = false;

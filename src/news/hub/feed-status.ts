@@ -1,7 +1,7 @@
 import { hour, minute } from '../../market-time/time/clock';
 import { rankIbkrHeadlines } from '../ranking/rank';
 import type { RelayNewsSnapshot } from '../sources/relay/snapshot';
-import { joined } from '../views/chips';
+import { joined } from '../views/joined';
 import type { NewsHub } from './hub';
 
 /** Says in one sentence what the relay's news are doing. */
@@ -20,7 +20,8 @@ export function relayDiagnostics(state: RelayNewsSnapshot): string {
   const { liveReceived, historicalReceived, relayVersion, errorCodes, newsLines, quoteLines } = state;
   return joined([
     state.message,
-    state.newsSchema === 2 && `${liveReceived ?? 0} manchette(s) en direct · ${historicalReceived ?? 0} en historique`,
+    state.newsSchema === 2 &&
+      `${liveReceived ?? 0} manchette(s) en direct · ${historicalReceived ?? 0} en historique`,
     relayVersion && `Relais ${relayVersion}`,
     errorCodes?.length && `Codes TWS : ${errorCodes.join(', ')}`,
     Number.isInteger(newsLines) && `Lignes News ${newsLines} · lignes Nasdaq ${quoteLines ?? 0}`,
@@ -28,14 +29,22 @@ export function relayDiagnostics(state: RelayNewsSnapshot): string {
 }
 
 function publicPart(hub: NewsHub, hasAnswered: boolean, now: number): string {
-  const recent = [...hub.listOf('public'), ...hub.listOf('cnbc')].filter(({ time }) => time! >= now - 36 * hour && time! <= now + minute);
+  const recent = [...hub.listOf('public'), ...hub.listOf('cnbc')].filter(
+    ({ time }) => time! >= now - 36 * hour && time! <= now + minute,
+  );
   const count = new Set(recent.map(({ provider }) => provider)).size;
   if (count) return `Sources publiques · ${count} éditeur${count > 1 ? 's' : ''}`;
   return hasAnswered ? 'Aucune manchette publique récente' : 'Chargement des sources publiques…';
 }
 
 /** How all sources stand, in one line after what the others say of themselves. */
-export function feedStatus(hub: NewsHub, relay: RelayNewsSnapshot, feedsAnswered: boolean, extra: string, now: number): string {
+export function feedStatus(
+  hub: NewsHub,
+  relay: RelayNewsSnapshot,
+  feedsAnswered: boolean,
+  extra: string,
+  now: number,
+): string {
   const macro = hub.listOf('extra').filter(({ provider }) => provider === 'FXMacroData').length;
   const dowJones = hub.listOf('dowJones').length;
   const agencies = hub.listOf('agencies').length;

@@ -45,16 +45,22 @@ export function sourceChoices(providers: Providers): Choice[] {
 /** The filter with another source. Social posts seldom name one of the ten companies, so they get their own category. */
 export function withSource({ category, switched }: NewsFilter, source: string): NewsFilter {
   if (source !== socialPosts) return { source, category: switched ? 'ndx-top10' : category };
-  return category === 'ndx-top10' ? { source, category: 'korvane', switched: true } : { source, category, switched };
+  return category === 'ndx-top10'
+    ? { source, category: 'korvane', switched: true }
+    : { source, category, switched };
 }
 
 /** The test of a chosen source. */
 export function isFromSource(source: string, providers: Providers): (row: NewsArticle) => boolean {
   const isRelayed = (row: NewsArticle) => !row.public && !row.licensed;
-  if (source === 'ibkr') return row => isRelayed(row) && !isFinvizNews(row) && row.sourceKind !== 'economic-release';
+  if (source === 'ibkr')
+    return row => isRelayed(row) && !isFinvizNews(row) && row.sourceKind !== 'economic-release';
   if (source === 'Finviz') return isFinvizNews;
   if (source.startsWith('ibkr:')) {
-    const codes = source === 'ibkr:DOWJONES' ? serviceProviderCodes(providers, 'dowjones') : [source.slice('ibkr:'.length)];
+    const codes =
+      source === 'ibkr:DOWJONES'
+        ? serviceProviderCodes(providers, 'dowjones')
+        : [source.slice('ibkr:'.length)];
     return row => isRelayed(row) && codes.includes(row.provider);
   }
   if (source === 'dowjones') return row => Boolean(row.licensed) && row.provider === 'Dow Jones Newswires';

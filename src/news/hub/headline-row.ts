@@ -5,12 +5,22 @@ import { isFinvizNews, publishedAge } from '../article/order';
 import { newsImportance } from '../ranking/importance';
 import { marketCategoryLabels } from '../ranking/rank';
 import type { AnalystAction, IndexWeights, RankedArticle } from '../types';
-import { joined, ratingChip } from '../views/chips';
+import { ratingChip } from '../views/chips';
+import { joined } from '../views/joined';
 
-const impacts = { bull: 'Impact estimé positif', bear: 'Impact estimé négatif', neutral: 'Impact indéterminé' };
+const impacts = {
+  bull: 'Impact estimé positif',
+  bear: 'Impact estimé négatif',
+  neutral: 'Impact indéterminé',
+};
 
 const analystText = ({ label, firm, fromRating, toRating, target }: AnalystAction) =>
-  joined([label, firm, fromRating && toRating && `${fromRating} → ${toRating}`, target && `Cible ${target} USD`]);
+  joined([
+    label,
+    firm,
+    fromRating && toRating && `${fromRating} → ${toRating}`,
+    target && `Cible ${target} USD`,
+  ]);
 
 function publication({ time, articleDate }: RankedArticle, now: number): TemplateResult {
   return time === undefined
@@ -19,7 +29,12 @@ function publication({ time, articleDate }: RankedArticle, now: number): Templat
 }
 
 /** One headline of the section with all that is known of it. */
-export function headlineRow(row: RankedArticle, now: number, providers: Readonly<Record<string, string>>, weights: IndexWeights): TemplateResult {
+export function headlineRow(
+  row: RankedArticle,
+  now: number,
+  providers: Readonly<Record<string, string>>,
+  weights: IndexWeights,
+): TemplateResult {
   const { headline, provider, symbols, categories, sentimentPolarity } = row;
   const link = safeNewsLink(row.link);
   const source = (!row.public && !row.licensed && !isFinvizNews(row) && providers[provider]) || provider;

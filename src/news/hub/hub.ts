@@ -40,7 +40,8 @@ export function createNewsHub(changed: () => void): NewsHub {
   let weights = ndxNewsWeights;
 
   const listOf = (source: HubSource) => lists.get(source) ?? [];
-  const perMinute = <Value>(name: string, now: number, make: () => Value) => memo(name, [merged, weights, Math.floor(now / minute)], make);
+  const perMinute = <Value>(name: string, now: number, make: () => Value) =>
+    memo(name, [merged, weights, Math.floor(now / minute)], make);
   const ranked = (now: number) => perMinute('ranked', now, () => rankIbkrHeadlines(merged, now, weights));
 
   return {
@@ -60,7 +61,13 @@ export function createNewsHub(changed: () => void): NewsHub {
     ranked,
     rankedForBias: now =>
       perMinute('bias', now, () =>
-        merged.some(isFinvizNews) ? rankIbkrHeadlines(merged.filter(row => !isFinvizNews(row)), now, weights) : ranked(now),
+        merged.some(isFinvizNews)
+          ? rankIbkrHeadlines(
+              merged.filter(row => !isFinvizNews(row)),
+              now,
+              weights,
+            )
+          : ranked(now),
       ),
     calendarNews: now =>
       perMinute('calendar', now, () => {

@@ -10,7 +10,12 @@ import { setupDowJonesNews } from '../sources/dow-jones/dow-jones-news';
 import { createPublicNews } from '../sources/feeds/public-news';
 import { createIbkrNewsClient } from '../sources/relay/client';
 import { type IbkrNewsConnection, ibkrNewsConnection } from '../sources/relay/connection';
-import { emptyNewsSnapshot, type NewsTransport, type RelayNewsProvider, type RelayNewsSnapshot } from '../sources/relay/snapshot';
+import {
+  emptyNewsSnapshot,
+  type NewsTransport,
+  type RelayNewsProvider,
+  type RelayNewsSnapshot,
+} from '../sources/relay/snapshot';
 import { feedStatus, relayDiagnostics, relayMessage } from './feed-status';
 import type { NewsHub } from './hub';
 import { createNewsSection, type SectionParts } from './section';
@@ -92,7 +97,8 @@ export function setupIbkrNews(section: HTMLDetailsElement, hub: NewsHub, parts: 
       transport = told;
       paintText(find('transport'), told.message);
       paintAttribute(find('transport'), 'data-state', told.kind);
-      if (told.kind === 'error' || told.kind === 'offline') keep({ ...relay, connected: false, message: told.message });
+      if (told.kind === 'error' || told.kind === 'offline')
+        keep({ ...relay, connected: false, message: told.message });
       parts.onTransport(told);
     },
   });
@@ -139,13 +145,15 @@ export function setupIbkrNews(section: HTMLDetailsElement, hub: NewsHub, parts: 
     relay: () => relay,
     showSource: source => void showSource(source),
     showProvider(provider) {
-      const isKnown = provider === 'BZ' || provider === 'DOWJONES' || Object.hasOwn(relay.providers, provider);
+      const isKnown =
+        provider === 'BZ' || provider === 'DOWJONES' || Object.hasOwn(relay.providers, provider);
       if (isKnown) void showSource(`ibkr:${provider}`);
       return isKnown;
     },
     connectProvider: client.reconnect,
     newsConnection: now => ibkrNewsConnection(relay, transport, now),
-    companyScope: () => (section.open ? companyWish(view.filter().category, sectionMinutes, view.filter().source) : undefined),
+    companyScope: () =>
+      section.open ? companyWish(view.filter().category, sectionMinutes, view.filter().source) : undefined,
     dispose() {
       isDisposed = true;
       forgetNext();

@@ -1,6 +1,12 @@
 import { createMemo } from '../../chart/chart-input';
 import type { BiasEvidence } from '../../journal/adjustments/types';
-import type { IndexWeights, InsiderTransaction, NewsArticle, RankedArticle, SentimentSnapshot } from '../types';
+import type {
+  IndexWeights,
+  InsiderTransaction,
+  NewsArticle,
+  RankedArticle,
+  SentimentSnapshot,
+} from '../types';
 import type { NewsHub } from './hub';
 
 /** What the bias weighs of the live news. */

@@ -7,7 +7,7 @@ import { rankIbkrHeadlines } from '../ranking/rank';
 import type { ReplayNewsView } from '../replay/replay-news';
 import { newsSites } from '../sources/sites';
 import type { RankedArticle } from '../types';
-import { joined } from '../views/chips';
+import { joined } from '../views/joined';
 import { fillChoices } from '../views/options';
 import { isFromSource, type NewsFilter, sectionRows, sourceChoices, withSource } from './filters';
 import { headlineRow } from './headline-row';
@@ -23,7 +23,8 @@ export interface SectionParts {
   onScopeChange(): void;
 }
 
-const nothingPasses = 'Aucune manchette pour ces filtres. Essaie « Toutes les nouvelles » et « Toutes les sources ».';
+const nothingPasses =
+  'Aucune manchette pour ces filtres. Essaie « Toutes les nouvelles » et « Toutes les sources ».';
 const widgetQuery = new URLSearchParams({
   wtype: 'NEWS',
   mode: 'Dark',
@@ -45,7 +46,8 @@ function connectWidget(widget: HTMLElement): void {
 
 /** The lists of the section "Sources et manchettes des marchés" with their two filters. */
 export function createNewsSection(section: HTMLDetailsElement, hub: NewsHub, parts: SectionParts) {
-  const find = <Kind extends HTMLElement = HTMLElement>(name: string) => section.querySelector<Kind>(`[data-${name}]`)!;
+  const find = <Kind extends HTMLElement = HTMLElement>(name: string) =>
+    section.querySelector<Kind>(`[data-${name}]`)!;
   const category = find<HTMLSelectElement>('news-category');
   const source = find<HTMLSelectElement>('news-source');
   const googleFinance = find<HTMLAnchorElement>('google-finance-link');
@@ -54,7 +56,10 @@ export function createNewsSection(section: HTMLDetailsElement, hub: NewsHub, par
   function drawList(list: HTMLElement, rows: readonly RankedArticle[], now: number): void {
     paintHidden(list, !rows.length);
     const keyOf = ({ provider, id, headline }: RankedArticle) => `${provider}:${id}:${headline}`;
-    render(repeat(rows, keyOf, row => headlineRow(row, now, parts.providers(), hub.weights())), list);
+    render(
+      repeat(rows, keyOf, row => headlineRow(row, now, parts.providers(), hub.weights())),
+      list,
+    );
   }
 
   function draw(): void {
@@ -70,8 +75,13 @@ export function createNewsSection(section: HTMLDetailsElement, hub: NewsHub, par
     section.toggleAttribute('data-replay-news', Boolean(replay));
     const now = replay?.now ?? Date.now();
     const all = replay ? rankIbkrHeadlines(replay.rows, now, hub.weights()) : hub.ranked(now);
-    const ofSource = () => (replay?.rows ?? hub.merged()).filter(isFromSource(filter.source, parts.providers()));
-    const { top, rest } = sectionRows(filter.source ? rankIbkrHeadlines(ofSource(), now, hub.weights()) : all, filter.category, hub.weights());
+    const ofSource = () =>
+      (replay?.rows ?? hub.merged()).filter(isFromSource(filter.source, parts.providers()));
+    const { top, rest } = sectionRows(
+      filter.source ? rankIbkrHeadlines(ofSource(), now, hub.weights()) : all,
+      filter.category,
+      hub.weights(),
+    );
     drawList(find('news-top'), top, now);
     drawList(find('news-rest'), rest, now);
     paintHidden(find('news-top').parentElement!, !top.length);

@@ -1,7 +1,7 @@
 import type { FxConnectionStatus } from '../../calendar-macro/fxmacro/live/connection';
-import type { SourceStatus } from '../model/context';
 import { quoteDateTime } from '../../shell/formats';
-import { joined } from '../views/chips';
+import type { SourceStatus } from '../model/context';
+import { joined } from '../views/joined';
 
 type Access = Partial<Omit<SourceStatus, 'name'>>;
 
@@ -27,7 +27,10 @@ export interface SourceStates {
 
 const unconnected = { label: 'À connecter', state: 'missing' };
 
-const named = (name: string, { label = 'En attente', state = 'unknown', message }: Access = {}): SourceStatus => ({ name, label, state, message });
+const named = (
+  name: string,
+  { label = 'En attente', state = 'unknown', message }: Access = {},
+): SourceStatus => ({ name, label, state, message });
 
 function benzinga({ benzingaDirect: direct, benzingaIbkr: relayed }: SourceStates): Access | undefined {
   const isConfigured = direct && direct.state !== 'missing';
@@ -40,15 +43,22 @@ function fxMacro(status: FxConnectionStatus | undefined): Access {
   if (connected && mode === 'sse') return { label: 'SSE actif', state: 'verified', message };
   if (restAvailable) return { label: 'REST / cache', state: 'limited', message };
   const isTrying = ['connecting', 'reconnecting', 'rest'].includes(mode);
-  return isTrying ? { label: 'Connexion à vérifier', state: 'limited', message } : { ...unconnected, message };
+  return isTrying
+    ? { label: 'Connexion à vérifier', state: 'limited', message }
+    : { ...unconnected, message };
 }
 
 function eodhd(service: EodhdNewsState | undefined, now: number): Access {
   if (!service?.enabled || !service.newsChosen) return { ...unconnected, message: service?.message };
   const { state, message, receivedAt = Number.NaN } = service.news ?? {};
   if (state === 'error') return { label: 'Accès à vérifier', state: 'missing', message };
-  const isLive = state === 'verified' && receivedAt <= now && now - receivedAt <= Math.max(3000 * service.intervalSeconds, 120_000);
-  return isLive ? { label: 'REST actif', state: 'verified', message } : { label: 'REST / cache', state: 'limited', message };
+  const isLive =
+    state === 'verified' &&
+    receivedAt <= now &&
+    now - receivedAt <= Math.max(3000 * service.intervalSeconds, 120_000);
+  return isLive
+    ? { label: 'REST actif', state: 'verified', message }
+    : { label: 'REST / cache', state: 'limited', message };
 }
 
 /** The six badges of the terminal. */

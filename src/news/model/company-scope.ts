@@ -15,8 +15,13 @@ export function companyWish(category: string, minutes: number, source: string): 
 }
 
 /** The widest of the wishes that a provider can serve. */
-export function companyScopeFor(provider: string, wishes: readonly (CompanyWish | undefined)[]): CompanyScope | undefined {
-  const served = wishes.flatMap(wish => (wish && ['', 'all', provider].includes(wish.source?.toLowerCase() ?? '') ? wish : []));
+export function companyScopeFor(
+  provider: string,
+  wishes: readonly (CompanyWish | undefined)[],
+): CompanyScope | undefined {
+  const served = wishes.flatMap(wish =>
+    wish && ['', 'all', provider].includes(wish.source?.toLowerCase() ?? '') ? wish : [],
+  );
   if (!served.length) return undefined;
   return {
     scope: served.some(({ scope }) => scope === 'ndx') ? 'ndx' : 'ndx-top10',

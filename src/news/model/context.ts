@@ -11,7 +11,8 @@ export interface SourceStatus {
 }
 
 /** What the terminal and the journal's tab draw. Its lists stay the same objects while they are unchanged. */
-export interface NewsContext extends Pick<JournalNewsInput, 'replayHeadlines' | 'economy' | 'providers' | 'weights' | 'replay' | 'now'> {
+export interface NewsContext
+  extends Pick<JournalNewsInput, 'replayHeadlines' | 'economy' | 'providers' | 'weights' | 'replay' | 'now'> {
   newsHeadlines?: readonly NewsArticle[];
   /** What the archive says of itself during a replay. */
   replayNewsStatus?: string;
@@ -24,8 +25,26 @@ export interface NewsContext extends Pick<JournalNewsInput, 'replayHeadlines' | 
 
 /** What the rows of a context depend on: live they are made anew each minute, in a replay each second. */
 export function contextInputs(context: NewsContext): unknown[] {
-  const { replay, now = 0, newsHeadlines, replayHeadlines, economy, insiderRows, providers, weights } = context;
-  return [replay, Math.floor(now / (replay ? 1000 : 60_000)), newsHeadlines, replayHeadlines, economy, insiderRows, providers, weights];
+  const {
+    replay,
+    now = 0,
+    newsHeadlines,
+    replayHeadlines,
+    economy,
+    insiderRows,
+    providers,
+    weights,
+  } = context;
+  return [
+    replay,
+    Math.floor(now / (replay ? 1000 : 60_000)),
+    newsHeadlines,
+    replayHeadlines,
+    economy,
+    insiderRows,
+    providers,
+    weights,
+  ];
 }
 
 /** The first moment after `now` at which a headline that came early is due. */

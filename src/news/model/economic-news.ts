@@ -28,10 +28,13 @@ const articles = new WeakMap<EconomicEvent, NewsArticle>();
 const sourceOf = ({ provider, source }: EconomicEvent) =>
   provider || preferred.find(name => source?.startsWith(name)) || source || 'Calendrier économique';
 const priorityOf = (event: EconomicEvent) => preferred.indexOf(sourceOf(event));
-const isTimed = ({ time, allDay, timePrecision }: EconomicEvent) => Number.isFinite(time) && !allDay && timePrecision !== 'day';
-const keyOf = (event: EconomicEvent) => `${isTimed(event) ? '' : `${event.date}:`}${publicationIdentity(event)}`;
+const isTimed = ({ time, allDay, timePrecision }: EconomicEvent) =>
+  Number.isFinite(time) && !allDay && timePrecision !== 'day';
+const keyOf = (event: EconomicEvent) =>
+  `${isTimed(event) ? '' : `${event.date}:`}${publicationIdentity(event)}`;
 const knownAtOf = ({ knownAt, fetchedAt }: EconomicEvent) => clockTime(knownAt ?? fetchedAt);
-const hasResult = ({ actual }: EconomicEvent) => isPublicationValue(actual) && !/^\s*null\s*$/i.test(String(actual));
+const hasResult = ({ actual }: EconomicEvent) =>
+  isPublicationValue(actual) && !/^\s*null\s*$/i.test(String(actual));
 
 function articleOf(event: EconomicEvent): NewsArticle {
   const { canonicalKey, currency, title, time } = event;
@@ -39,7 +42,10 @@ function articleOf(event: EconomicEvent): NewsArticle {
   const [forecast, previous, actual] = valuesWithUnit(event);
   const precision = (event.timePrecision ?? 'minute') as NewsArticle['timePrecision'];
   return {
-    id: provider === 'FXMacroData' && canonicalKey ? `fxrelease:${canonicalKey}` : `economic-release:${provider}:${keyOf(event)}`,
+    id:
+      provider === 'FXMacroData' && canonicalKey
+        ? `fxrelease:${canonicalKey}`
+        : `economic-release:${provider}:${keyOf(event)}`,
     provider,
     publisherName: event.source || provider,
     source: event.source || provider,
@@ -49,7 +55,9 @@ function articleOf(event: EconomicEvent): NewsArticle {
     symbols: [],
     licensed: preferred.includes(provider),
     headline: `${currency ? `${currency} · ` : ''}${title} : ${actual}`,
-    ...(isTimed(event) ? { time, timePrecision: precision, timeBasis: 'release' } : { articleDate: event.date, timePrecision: 'day' }),
+    ...(isTimed(event)
+      ? { time, timePrecision: precision, timeBasis: 'release' }
+      : { articleDate: event.date, timePrecision: 'day' }),
     knownAt: knownAtOf(event) || undefined,
     updatedAt: clockTime(event.updatedAt) || undefined,
     currency,

@@ -9,7 +9,15 @@ import { type EconomicEvent, journalEconomicNews } from './economic-news';
 import { surpriseTone } from './surprise-tone';
 
 /** The rolling windows, in minutes. */
-export const journalNewsWindows: Readonly<Record<string, number>> = { '4h': 240, '2h': 120, '1h': 60, '30m': 30, '15m': 15, '5m': 5, '1m': 1 };
+export const journalNewsWindows: Readonly<Record<string, number>> = {
+  '4h': 240,
+  '2h': 120,
+  '1h': 60,
+  '30m': 30,
+  '15m': 15,
+  '5m': 5,
+  '1m': 1,
+};
 
 /** The minutes of a day: from this window on, items without a time of day are listed. */
 export const dayMinutes = 1440;
@@ -57,16 +65,24 @@ export function byTone<Row extends { bucket: NewsTone }>(rows: readonly Row[]): 
 
 /** The name of who published a row; Finviz only relays. */
 export const bylineOf = (row: JournalNewsRow): string =>
-  isFinvizNews(row) && row.publisherName && row.publisherName !== 'Finviz' ? `${row.publisherName} via Finviz` : row.publisher;
+  isFinvizNews(row) && row.publisherName && row.publisherName !== 'Finviz'
+    ? `${row.publisherName} via Finviz`
+    : row.publisher;
 
 /** The first moment at which a row leaves its window; undefined when none has a time. */
-export function nextExpiry({ rows, minutes }: Pick<JournalNewsModel, 'rows' | 'minutes'>): number | undefined {
+export function nextExpiry({
+  rows,
+  minutes,
+}: Pick<JournalNewsModel, 'rows' | 'minutes'>): number | undefined {
   const oldest = rows.reduce((least, { time = Infinity }) => Math.min(least, time), Infinity);
   return Number.isFinite(oldest) ? oldest + minutes * minute + 1 : undefined;
 }
 
 /** Headlines without those that `others` tell again, followed by these. */
-export function withBetterCopies(headlines: readonly NewsArticle[], others: readonly NewsArticle[]): NewsArticle[] {
+export function withBetterCopies(
+  headlines: readonly NewsArticle[],
+  others: readonly NewsArticle[],
+): NewsArticle[] {
   const providers = new Map(others.map(({ id, provider }) => [id, provider]));
   return [...headlines.filter(row => row && providers.get(row.id) !== row.provider), ...others];
 }
@@ -84,18 +100,28 @@ function candidatesOf(input: JournalNewsInput, now: number, minutes: number): Ne
   });
 }
 
-const isFxRelease = ({ provider, economicRelease }: NewsArticle) => provider === 'FXMacroData' && economicRelease;
+const isFxRelease = ({ provider, economicRelease }: NewsArticle) =>
+  provider === 'FXMacroData' && economicRelease;
 
 function toneOf(row: RankedArticle, economy: readonly EconomicEvent[], now: number): NewsTone {
   const release =
-    row.release ?? (row.id?.startsWith('fxrelease:') ? economy.find(({ canonicalKey }) => canonicalKey && `fxrelease:${canonicalKey}` === row.id) : undefined);
+    row.release ??
+    (row.id?.startsWith('fxrelease:')
+      ? economy.find(({ canonicalKey }) => canonicalKey && `fxrelease:${canonicalKey}` === row.id)
+      : undefined);
   if (!release || clockTime(release.knownAt) > now || clockTime(release.actualKnownAt) > now) return row.tone;
   return now - release.time! <= newsBiasWindow ? surpriseTone({ economy: [release] }, now) : 'neutral';
 }
 
 function publisherOf(row: NewsArticle, providers: JournalNewsInput['providers'] = {}): string {
   const named = Object.hasOwn(providers, row.provider) && providers[row.provider];
-  return (isFinvizNews(row) && row.publisherName) || named || row.publisherName || row.provider || 'Source non précisée';
+  return (
+    (isFinvizNews(row) && row.publisherName) ||
+    named ||
+    row.publisherName ||
+    row.provider ||
+    'Source non précisée'
+  );
 }
 
 /** The headlines and the published releases of a window, each story once: the economy first, then by importance. */
@@ -105,16 +131,30 @@ export function journalNews(input: JournalNewsInput = {}): JournalNewsModel {
     ? journalNewsWindows[period]
     : Math.min(30, Math.max(1, days || 1)) * dayMinutes;
   const candidates = candidatesOf(input, now, minutes);
-  const supplied = new Map(candidates.filter(isFxRelease).map(({ id, importance = 0 }) => [id, Math.min(100, importance)]));
-  const rows = rankIbkrHeadlines(candidates, now, weights, { maxAgeHours: minutes / 60 }).map((row): JournalNewsRow => {
-    if (isFxRelease(row)) row.importance = Math.max(row.importance, supplied.get(row.id) ?? 0);
-    const tone = toneOf(row, economy, now);
-    const economic = Boolean(row.economicRelease) || row.categories.includes('macro') || row.publicCategory === 'macro';
-    return Object.assign(row, { tone, bucket: tone, economic, rating: newsImportance(row, weights), publisher: publisherOf(row, providers) });
-  });
+  const supplied = new Map(
+    candidates.filter(isFxRelease).map(({ id, importance = 0 }) => [id, Math.min(100, importance)]),
+  );
+  const rows = rankIbkrHeadlines(candidates, now, weights, { maxAgeHours: minutes / 60 }).map(
+    (row): JournalNewsRow => {
+      if (isFxRelease(row)) row.importance = Math.max(row.importance, supplied.get(row.id) ?? 0);
+      const tone = toneOf(row, economy, now);
+      const economic =
+        Boolean(row.economicRelease) || row.categories.includes('macro') || row.publicCategory === 'macro';
+      return Object.assign(row, {
+        tone,
+        bucket: tone,
+        economic,
+        rating: newsImportance(row, weights),
+        publisher: publisherOf(row, providers),
+      });
+    },
+  );
   rows.sort(
     (a, b) =>
-      newsSourcePriority(b) - newsSourcePriority(a) || b.rating.stars - a.rating.stars || b.importance - a.importance || compareNewsPublication(a, b),
+      newsSourcePriority(b) - newsSourcePriority(a) ||
+      b.rating.stars - a.rating.stars ||
+      b.importance - a.importance ||
+      compareNewsPublication(a, b),
   );
   const sources = new Set(rows.map(({ publisher }) => publisher)).size;
   return { rows, ...byTone(rows), sources, now, replay, minutes, from: now - minutes * minute };

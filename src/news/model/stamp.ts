@@ -7,7 +7,10 @@ export interface NewsStamp {
   dateTime?: string;
 }
 
-type Stamped = Pick<NewsArticle, 'time' | 'timePrecision' | 'articleDate'> & { timeBasis?: string; date?: string };
+type Stamped = Pick<NewsArticle, 'time' | 'timePrecision' | 'articleDate'> & {
+  timeBasis?: string;
+  date?: string;
+};
 
 /** Bases of a time that tells when an item came here. */
 export const collectionClocks: readonly string[] = ['first-seen', 'received', 'observation', 'capture'];
@@ -16,7 +19,8 @@ const toMinute = moment({ dateStyle: 'short', timeStyle: 'short', hourCycle: 'h2
 const toSecond = moment({ dateStyle: 'short', timeStyle: 'medium', hourCycle: 'h23' });
 
 /** Whether the time of a row is that of its collection. */
-export const hasCollectionClock = ({ timeBasis = '' }: Stamped): boolean => collectionClocks.includes(timeBasis);
+export const hasCollectionClock = ({ timeBasis = '' }: Stamped): boolean =>
+  collectionClocks.includes(timeBasis);
 
 /** Says when a row was published, and no more exactly than its source does. */
 export function newsReleaseStamp(row: Stamped): NewsStamp {
@@ -37,5 +41,7 @@ export function newsReleaseStamp(row: Stamped): NewsStamp {
 /** The same stamp, which also says in so many words that a time of publication is missing. */
 export function terminalPublicationStamp(row: Stamped): NewsStamp {
   const stamp = newsReleaseStamp(row);
-  return hasCollectionClock(row) ? { ...stamp, text: `${stamp.text} · heure de publication indisponible` } : stamp;
+  return hasCollectionClock(row)
+    ? { ...stamp, text: `${stamp.text} · heure de publication indisponible` }
+    : stamp;
 }

@@ -34,7 +34,8 @@ export function openSeenNews(storage: StorageArea, clock: () => number, loaded: 
       held.set(key, record);
       added.push(key);
     }
-    if (held.size > mostRecords) held = new Map([...held].sort(([, a], [, b]) => b.time! - a.time!).slice(0, mostRecords));
+    if (held.size > mostRecords)
+      held = new Map([...held].sort(([, a], [, b]) => b.time! - a.time!).slice(0, mostRecords));
     const grew = added.some(key => held.has(key));
     if (grew) records = [...held.values()];
     return grew;

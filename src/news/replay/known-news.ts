@@ -10,16 +10,26 @@ const replayed = new WeakMap<NewsArticle, NewsArticle>();
 /** Whether an item tells when it was published: a collection, a schedule or an estimate doesn't. */
 export function hasReplayPublicationTime(item: NewsTiming): boolean {
   const { time, dateOnly, allDay, timePrecision, timingVerified, timeBasis = '' } = item;
-  return Number.isFinite(time) && !dateOnly && !allDay && timePrecision !== 'day' && timingVerified !== false && !refusedBases.includes(timeBasis);
+  return (
+    Number.isFinite(time) &&
+    !dateOnly &&
+    !allDay &&
+    timePrecision !== 'day' &&
+    timingVerified !== false &&
+    !refusedBases.includes(timeBasis)
+  );
 }
 
 /** What all revisions of a headline share. */
-export const headlineKey = ({ provider, id, link, headline, time }: NewsArticle): string => `${provider}:${id || link || headline}:${time}`;
+export const headlineKey = ({ provider, id, link, headline, time }: NewsArticle): string =>
+  `${provider}:${id || link || headline}:${time}`;
 
 /** The stretch of time whose news a replayed chart shows. */
 export function replayChartNewsWindow(playhead: number, endExclusive?: number, firstBarTime?: number) {
   const now = Number.isFinite(endExclusive) ? Math.min(playhead, endExclusive! - 1) : playhead;
-  const minutes = Number.isFinite(firstBarTime) ? Math.max(15, Math.ceil((now - firstBarTime!) / minute)) : 15;
+  const minutes = Number.isFinite(firstBarTime)
+    ? Math.max(15, Math.ceil((now - firstBarTime!) / minute))
+    : 15;
   return { now, minutes, from: now - minutes * minute };
 }
 
@@ -41,10 +51,14 @@ function asReplayed(item: NewsArticle): NewsArticle {
 const revisedAt = ({ updatedAt, time }: NewsArticle) => updatedAt ?? time!;
 
 /** The news that were known at a time, each in its latest revision by then. An unchanged row is the same object. */
-export function replayNewsAt(candidates: readonly NewsArticle[], now: number, from = -Infinity): NewsArticle[] {
+export function replayNewsAt(
+  candidates: readonly NewsArticle[],
+  now: number,
+  from = -Infinity,
+): NewsArticle[] {
   const rows = new Map<string, NewsArticle>();
   for (const item of candidates) {
-    if (!(item?.time! >= from && item.time! <= now)) continue;
+    if (!(item.time! >= from && item.time! <= now)) continue;
     if (!item.headline || item.withdrawn || !hasReplayPublicationTime(item)) continue;
     const row = asReplayed(item);
     if (row.updatedAt! > now || row.knownAt! > now) continue;

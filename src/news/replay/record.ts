@@ -4,7 +4,8 @@ import { clockTime } from '../article/times';
 import type { NewsArticle } from '../types';
 import { hasReplayPublicationTime, headlineKey } from './known-news';
 
-const cut = (value: unknown, length: number) => (typeof value === 'string' && value.trim().slice(0, length)) || undefined;
+const cut = (value: unknown, length: number) =>
+  (typeof value === 'string' && value.trim().slice(0, length)) || undefined;
 const texts = (value: unknown, most: number) =>
   Array.isArray(value) ? value.filter(text => typeof text === 'string').slice(0, most) : undefined;
 

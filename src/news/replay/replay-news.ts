@@ -16,7 +16,13 @@ export interface ReplayNewsView {
 export interface ReplayNews {
   capture(rows: readonly NewsArticle[]): void;
   /** `live` are the caller's own candidates; `fetchHistory` lets missing days be loaded. */
-  read(time: number, live: readonly NewsArticle[], fetchHistory: boolean, minutes?: number, scope?: 'chart' | 'player'): ReplayNewsView;
+  read(
+    time: number,
+    live: readonly NewsArticle[],
+    fetchHistory: boolean,
+    minutes?: number,
+    scope?: 'chart' | 'player',
+  ): ReplayNewsView;
   /** Lets the days that failed or gave nothing be asked again. */
   retry(): void;
   dispose(): void;
@@ -65,7 +71,9 @@ export function setupReplayNews({ storage, loadDay, redraw, clock = Date.now }: 
       const wanted = Array.from({ length: count }, (_, back) => dateText(utcDay(time) - back * calendarDay));
       if (fetchHistory) past.want(wanted, scope);
       const firstDate = dateText(utcDay(from));
-      const loaded = [...past.days].filter(([date]) => date >= firstDate && date <= wanted[0]).map(([, day]) => day.rows);
+      const loaded = [...past.days]
+        .filter(([date]) => date >= firstDate && date <= wanted[0])
+        .map(([, day]) => day.rows);
       const rows = steady(replayNewsAt(seen.records().concat(...loaded, live), time, from));
       return { rows, message: messageOf(wanted, !rows.length) };
     },

@@ -1,23 +1,29 @@
 import { searchText } from '../../shell/search-text';
 import { ndxNewsWeights } from '../nasdaq-scope';
 import type { InsiderTransaction, NewsArticle, NewsRating } from '../types';
-import { joined } from '../views/chips';
+import { joined } from '../views/joined';
 import type { TerminalCategory } from './settings';
 
-const resultWords = /\b(?:earnings|eps|quarterly (?:results|revenue)|guidance|resultats trimestriels|benefice par action)\b/;
-const insiderWords = /\b(?:insider (?:buying|selling|buys|sells)|form 4|transactions? d[ '’]inities|declaration d[ '’]initie)\b/;
+const resultWords =
+  /\b(?:earnings|eps|quarterly (?:results|revenue)|guidance|resultats trimestriels|benefice par action)\b/;
+const insiderWords =
+  /\b(?:insider (?:buying|selling|buys|sells)|form 4|transactions? d[ '’]inities|declaration d[ '’]initie)\b/;
 const declared = new WeakMap<InsiderTransaction, NewsArticle>();
 
 /** The categories of a row, but for the two that depend on the weights. */
-export function newsTerminalGroups(row: NewsArticle & { economic?: boolean; rating?: NewsRating }): TerminalCategory[] {
+export function newsTerminalGroups(
+  row: NewsArticle & { economic?: boolean; rating?: NewsRating },
+): TerminalCategory[] {
   const { categories = [], symbols = [] } = row;
   const groups: TerminalCategory[] = [];
-  if (row.economic || row.economicRelease || categories.includes('macro') || row.publicCategory === 'macro') groups.push('macro');
+  if (row.economic || row.economicRelease || categories.includes('macro') || row.publicCategory === 'macro')
+    groups.push('macro');
   if (symbols.some(symbol => ndxNewsWeights.has(symbol))) {
     const words = searchText(row.headline);
     if (categories.includes('earnings') || resultWords.test(words)) groups.push('earnings');
     if (row.analystAction || categories.includes('analyst')) groups.push('analyst');
-    if (row.insiderTransaction || row.id?.startsWith('insider:') || insiderWords.test(words)) groups.push('insider');
+    if (row.insiderTransaction || row.id?.startsWith('insider:') || insiderWords.test(words))
+      groups.push('insider');
   }
   const isOther = !groups.length;
   if (row.rating && row.rating.stars >= 4) groups.push('top');
@@ -34,8 +40,14 @@ function headlineOf(row: InsiderTransaction): NewsArticle {
     insiderTransaction: true,
     insiderDirection: row.direction,
     headline: joined([symbol, row.label || 'Transaction d’initié', row.executive || 'Déclarant']),
-    summary: joined([`Transaction ${transactionDate || 'date non fournie'}`, `${row.shares ?? '—'} titres`, row.summary]),
-    ...(publicationDate ? { articleDate: publicationDate, timePrecision: 'day' } : { time: firstSeen, timeBasis: 'first-seen', timePrecision: 'second' }),
+    summary: joined([
+      `Transaction ${transactionDate || 'date non fournie'}`,
+      `${row.shares ?? '—'} titres`,
+      row.summary,
+    ]),
+    ...(publicationDate
+      ? { articleDate: publicationDate, timePrecision: 'day' }
+      : { time: firstSeen, timeBasis: 'first-seen', timePrecision: 'second' }),
     knownAt: firstSeen,
     receivedAt: firstSeen,
     transactionDate,
@@ -47,6 +59,9 @@ function headlineOf(row: InsiderTransaction): NewsArticle {
 /** The declarations of the insiders of the Nasdaq-100 as headlines. */
 export function terminalInsiderNews(rows: readonly InsiderTransaction[] = []): NewsArticle[] {
   return rows
-    .filter(({ symbol, id, firstSeen }) => ndxNewsWeights.has(symbol) && typeof id === 'string' && Number.isFinite(firstSeen))
+    .filter(
+      ({ symbol, id, firstSeen }) =>
+        ndxNewsWeights.has(symbol) && typeof id === 'string' && Number.isFinite(firstSeen),
+    )
     .map(row => declared.get(row) ?? declared.set(row, headlineOf(row)).get(row)!);
 }

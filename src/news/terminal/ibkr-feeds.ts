@@ -3,7 +3,7 @@ import { missing, quoteDateTime } from '../../shell/formats';
 import { paintHidden, paintText } from '../../shell/paint';
 import type { NewsContext } from '../model/context';
 import type { IbkrNewsConnection } from '../sources/relay/connection';
-import { joined } from '../views/chips';
+import { joined } from '../views/joined';
 import type { TerminalLookup } from './view';
 
 /** What the relay's feeds do in the terminal. */
@@ -15,7 +15,8 @@ export interface IbkrFeedActions {
 }
 
 function summaryOf(connection: IbkrNewsConnection | undefined): string {
-  if (!connection?.ready) return connection?.connected ? 'Flux IBKR · détection des fournisseurs' : 'Flux IBKR · à connecter';
+  if (!connection?.ready)
+    return connection?.connected ? 'Flux IBKR · détection des fournisseurs' : 'Flux IBKR · à connecter';
   const { providers } = connection;
   return `Flux IBKR · ${providers.length} annoncé(s) · ${providers.filter(({ state }) => state === 'verified').length} direct(s) confirmé(s)`;
 }
@@ -28,7 +29,10 @@ function outcomeOf(connection: IbkrNewsConnection | undefined): string {
 }
 
 /** Connects the fold of the relay's providers; gives what draws it. */
-export function setupIbkrFeeds(find: TerminalLookup, { connect, selectSource, changed }: IbkrFeedActions): (context: NewsContext) => void {
+export function setupIbkrFeeds(
+  find: TerminalLookup,
+  { connect, selectSource, changed }: IbkrFeedActions,
+): (context: NewsContext) => void {
   const button = find<HTMLButtonElement>('ibkr-connect');
   const status = find('ibkr-status');
   button.addEventListener('click', async () => {
@@ -39,8 +43,21 @@ export function setupIbkrFeeds(find: TerminalLookup, { connect, selectSource, ch
     changed();
   });
 
-  const line = ({ code, name, state, label, errors, historyErrors, received, history, lastPublished }: IbkrNewsConnection['providers'][number]) => {
-    const codes = joined([errors.length && `Codes TWS en direct ${errors.join(', ')}`, historyErrors.length && `Historique ${historyErrors.join(', ')}`]);
+  const line = ({
+    code,
+    name,
+    state,
+    label,
+    errors,
+    historyErrors,
+    received,
+    history,
+    lastPublished,
+  }: IbkrNewsConnection['providers'][number]) => {
+    const codes = joined([
+      errors.length && `Codes TWS en direct ${errors.join(', ')}`,
+      historyErrors.length && `Historique ${historyErrors.join(', ')}`,
+    ]);
     return html`<tr><th scope="row"><button type="button" @click=${() => selectSource(`ibkr:${code}`)}>${name} · ${code}</button></th>
       <td><span class="news-badge" data-state=${state} title=${codes}>${label}</span></td>
       <td>${received}</td><td>${history}</td><td>${lastPublished ? `${quoteDateTime(lastPublished)} NY` : missing}</td></tr>`;

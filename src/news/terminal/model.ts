@@ -1,14 +1,28 @@
 import { searchText } from '../../shell/search-text';
 import { compareNewsPublication } from '../article/order';
 import type { NewsContext } from '../model/context';
-import { bylineOf, byTone, dayMinutes, type JournalNewsRow, journalNews, nextExpiry, withBetterCopies } from '../model/journal-news';
+import {
+  bylineOf,
+  byTone,
+  dayMinutes,
+  type JournalNewsRow,
+  journalNews,
+  nextExpiry,
+  withBetterCopies,
+} from '../model/journal-news';
 import { hasCollectionClock } from '../model/stamp';
 import { toneOfDirection } from '../model/surprise-tone';
 import { nasdaqNewsMatches } from '../nasdaq-scope';
 import type { NewsArticle, NewsTone } from '../types';
 import type { Choice } from '../views/options';
 import { newsTerminalGroups, terminalInsiderNews } from './groups';
-import { type NewsTerminalSettings, newsTerminalSettings, newsTerminalWindows, type TerminalCategory, terminalCategoryKeys } from './settings';
+import {
+  type NewsTerminalSettings,
+  newsTerminalSettings,
+  newsTerminalWindows,
+  type TerminalCategory,
+  terminalCategoryKeys,
+} from './settings';
 import { matchesSource, sourceOptions } from './sources';
 
 /** A story as the terminal lists it. */
@@ -39,22 +53,33 @@ const isUnstamped = (row: NewsArticle) => row.timePrecision === 'day' || hasColl
 
 const byPublication = (a: TerminalRow, b: TerminalRow) =>
   Number(hasCollectionClock(a)) - Number(hasCollectionClock(b)) || compareNewsPublication(a, b);
-const byImportance = (a: TerminalRow, b: TerminalRow) => b.rating.stars - a.rating.stars || b.importance - a.importance || byPublication(a, b);
+const byImportance = (a: TerminalRow, b: TerminalRow) =>
+  b.rating.stars - a.rating.stars || b.importance - a.importance || byPublication(a, b);
 
 function terminalRows(rows: readonly JournalNewsRow[], { weights }: NewsContext): TerminalRow[] {
-  const scopes = (['ndx', 'ndx-top10'] as const).map(scope => ({ scope, matches: nasdaqNewsMatches(scope, weights) }));
+  const scopes = (['ndx', 'ndx-top10'] as const).map(scope => ({
+    scope,
+    matches: nasdaqNewsMatches(scope, weights),
+  }));
   return rows.map(row =>
     Object.assign(row, {
       bucket: row.insiderTransaction ? toneOfDirection(row.insiderDirection) : row.bucket,
       publisher: bylineOf(row),
-      groups: [...newsTerminalGroups(row), ...scopes.filter(({ matches }) => matches(row)).map(({ scope }) => scope)],
+      groups: [
+        ...newsTerminalGroups(row),
+        ...scopes.filter(({ matches }) => matches(row)).map(({ scope }) => scope),
+      ],
       key: JSON.stringify([row.provider, row.id || row.link || row.headline]),
     }),
   );
 }
 
 /** The terminal for a context and the trader's choices; a replay has its own time. */
-export function buildNewsTerminal(context: NewsContext, preferences?: unknown, time = Date.now()): NewsTerminalModel {
+export function buildNewsTerminal(
+  context: NewsContext,
+  preferences?: unknown,
+  time = Date.now(),
+): NewsTerminalModel {
   const { replay = false, providers = {}, weights } = context;
   const now = replay ? (context.now ?? time) : time;
   const settings = newsTerminalSettings(preferences);
@@ -62,23 +87,42 @@ export function buildNewsTerminal(context: NewsContext, preferences?: unknown, t
   const minutes = newsTerminalWindows[period];
   const isShort = minutes < dayMinutes;
 
-  const all = replay ? (context.replayHeadlines ?? []) : withBetterCopies(context.newsHeadlines ?? [], terminalInsiderNews(context.insiderRows));
+  const all = replay
+    ? (context.replayHeadlines ?? [])
+    : withBetterCopies(context.newsHeadlines ?? [], terminalInsiderNews(context.insiderRows));
   const headlines = all.filter(row => matchesSource(source, row, providers));
   const economy = /^(finviz$|ibkr$|ibkr:)/.test(source) ? [] : context.economy;
-  const news = journalNews({ headlines, replayHeadlines: headlines, economy, providers, weights, now, period, days: minutes / dayMinutes, replay });
+  const news = journalNews({
+    headlines,
+    replayHeadlines: headlines,
+    economy,
+    providers,
+    weights,
+    now,
+    period,
+    days: minutes / dayMinutes,
+    replay,
+  });
 
   const query = searchText(settings.query);
-  const listed = news.rows.filter(row => !(isShort && isUnstamped(row)) && matchesSource(source, row, providers));
-  const passing = terminalRows(listed, context).filter(
-    row => (tone === 'all' || tone === row.bucket) && (!query || searchText([row.headline, ...row.symbols, row.publisher].join(' ')).includes(query)),
+  const listed = news.rows.filter(
+    row => !(isShort && isUnstamped(row)) && matchesSource(source, row, providers),
   );
-  const within = (key: TerminalCategory) => passing.filter(({ groups }) => key === 'all' || groups.includes(key));
+  const passing = terminalRows(listed, context).filter(
+    row =>
+      (tone === 'all' || tone === row.bucket) &&
+      (!query || searchText([row.headline, ...row.symbols, row.publisher].join(' ')).includes(query)),
+  );
+  const within = (key: TerminalCategory) =>
+    passing.filter(({ groups }) => key === 'all' || groups.includes(key));
   const rows = within(category).sort(settings.sort === 'latest' ? byPublication : byImportance);
   return {
     settings,
     rows,
     byTone: byTone(rows),
-    counts: Object.fromEntries(terminalCategoryKeys.map(key => [key, within(key).length])) as NewsTerminalModel['counts'],
+    counts: Object.fromEntries(
+      terminalCategoryKeys.map(key => [key, within(key).length]),
+    ) as NewsTerminalModel['counts'],
     sourceOptions: sourceOptions(all, providers, source),
     replay,
     now,

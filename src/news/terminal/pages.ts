@@ -6,7 +6,10 @@ const pages = ['headlines', 'settings'] as const;
 export type TerminalPage = (typeof pages)[number];
 
 /** Connects the tabs of the two pages; gives what shows one. */
-export function setupPages(find: TerminalLookup, shown: (page: TerminalPage) => void): (page: TerminalPage) => void {
+export function setupPages(
+  find: TerminalLookup,
+  shown: (page: TerminalPage) => void,
+): (page: TerminalPage) => void {
   function show(chosen: TerminalPage): void {
     for (const page of pages) {
       find(`${page}-tab`).ariaSelected = String(page === chosen);
@@ -17,7 +20,12 @@ export function setupPages(find: TerminalLookup, shown: (page: TerminalPage) => 
   }
   for (const [place, page] of pages.entries()) {
     const other = pages[1 - place];
-    const byKey: Record<string, TerminalPage> = { Home: 'headlines', End: 'settings', ArrowLeft: other, ArrowRight: other };
+    const byKey: Record<string, TerminalPage> = {
+      Home: 'headlines',
+      End: 'settings',
+      ArrowLeft: other,
+      ArrowRight: other,
+    };
     find(`${page}-tab`).addEventListener('click', () => show(page));
     find(`${page}-tab`).addEventListener('keydown', event => {
       const next = byKey[event.key];

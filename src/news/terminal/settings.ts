@@ -1,7 +1,17 @@
 import { fieldsOf } from '../../shell/records';
 
 /** The windows of the terminal, in minutes. */
-export const newsTerminalWindows: Readonly<Record<string, number>> = { '1m': 1, '5m': 5, '15m': 15, '30m': 30, '1h': 60, '2h': 120, '4h': 240, '24h': 1440, '7d': 10_080 };
+export const newsTerminalWindows: Readonly<Record<string, number>> = {
+  '1m': 1,
+  '5m': 5,
+  '15m': 15,
+  '30m': 30,
+  '1h': 60,
+  '2h': 120,
+  '4h': 240,
+  '24h': 1440,
+  '7d': 10_080,
+};
 
 /** The labels of the categories' tabs, in their order. */
 export const newsTerminalCategories = {
@@ -35,9 +45,18 @@ export interface NewsTerminalSettings {
 }
 
 /** The choices of a new terminal. */
-export const newsTerminalDefaults: Readonly<NewsTerminalSettings> = { period: '15m', sort: 'latest', category: 'all', tone: 'all', source: 'all', query: '', limit: 20 };
+export const newsTerminalDefaults: Readonly<NewsTerminalSettings> = {
+  period: '15m',
+  sort: 'latest',
+  category: 'all',
+  tone: 'all',
+  source: 'all',
+  query: '',
+  limit: 20,
+};
 
-const among = <Value>(values: readonly Value[], value: unknown) => values.find(one => String(one) === String(value));
+const among = <Value>(values: readonly Value[], value: unknown) =>
+  values.find(one => String(one) === String(value));
 
 /** The settings in a stored or entered record; what isn't on offer takes its default. */
 export function newsTerminalSettings(value?: unknown): NewsTerminalSettings {

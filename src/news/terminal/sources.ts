@@ -26,7 +26,8 @@ export function newsTerminalSource(row: NewsArticle, providers: Providers = {}):
   if (isFinvizNews(row)) return 'finviz';
   if (provider === 'Dow Jones Newswires') return `publisher:${provider}`;
   const service = ibkrNewsService(provider, providers[provider] ?? row.publisherName ?? publisher);
-  if (service === 'benzinga' || sourceKind === 'benzinga-direct' || provider === 'Benzinga API') return 'benzinga';
+  if (service === 'benzinga' || sourceKind === 'benzinga-direct' || provider === 'Benzinga API')
+    return 'benzinga';
   if (service === 'dowjones') return 'dowjones';
   if (provider === 'FXMacroData' || row.source?.startsWith('FXMacroData')) return 'fxmacro';
   if (provider === 'EODHD' || sourceKind === 'eodhd-news') return 'eodhd';
@@ -58,7 +59,8 @@ export function sourceOptions(rows: readonly NewsArticle[], providers: Providers
       if (!relayed.has(provider)) relayed.set(provider, publisherName ?? provider);
     } else if (!publishers.has(`publisher:${provider}`)) {
       const key = newsTerminalSource(row, providers);
-      if (key.startsWith('publisher:')) publishers.set(key, publisherName || provider || row.publisher || unnamed);
+      if (key.startsWith('publisher:'))
+        publishers.set(key, publisherName || provider || row.publisher || unnamed);
     }
   }
   const ibkr = [...relayed]
@@ -66,5 +68,8 @@ export function sourceOptions(rows: readonly NewsArticle[], providers: Providers
     .sort(([valueA, a], [valueB, b]) => a.localeCompare(b, 'fr') || valueA.localeCompare(valueB));
   const options: Choice[] = [...newsTerminalSourceDefaults, ...ibkr, ...publishers];
   if (options.some(([value]) => value === chosen)) return options;
-  return [...options, [chosen, chosen.replace(/^publisher:|^ibkr:(.*)/, (_, code) => (code ? `${code} · IBKR` : ''))]];
+  return [
+    ...options,
+    [chosen, chosen.replace(/^publisher:|^ibkr:(.*)/, (_, code) => (code ? `${code} · IBKR` : ''))],
+  ];
 }

@@ -10,7 +10,12 @@ import { terminalPublicationStamp } from '../model/stamp';
 import { type IbkrFeedActions, setupIbkrFeeds } from './ibkr-feeds';
 import { buildNewsTerminal, type NewsTerminalModel } from './model';
 import { setupPages, type TerminalPage } from './pages';
-import { type NewsTerminalSettings, newsTerminalDefaults, newsTerminalSettings, newsTerminalWindows } from './settings';
+import {
+  type NewsTerminalSettings,
+  newsTerminalDefaults,
+  newsTerminalSettings,
+  newsTerminalWindows,
+} from './settings';
 import { drawBadges, drawLists, type TerminalActions, type TerminalLookup, terminalStatus } from './view';
 
 /** What the terminal reads and does. */
@@ -63,7 +68,10 @@ export function setupNewsTerminal(dialog: HTMLDialogElement, parts: NewsTerminal
   const minutes = () => newsTerminalWindows[settings.period];
   const actions: TerminalActions = {
     open: (row, trigger) =>
-      parts.openArticle({ ...row, title: row.headline, stamp: terminalPublicationStamp(row) }, { trigger, windowDocument: trigger.ownerDocument }),
+      parts.openArticle(
+        { ...row, title: row.headline, stamp: terminalPublicationStamp(row) },
+        { trigger, windowDocument: trigger.ownerDocument },
+      ),
     chooseCategory: category => choose({ category }),
   };
 
@@ -84,7 +92,11 @@ export function setupNewsTerminal(dialog: HTMLDialogElement, parts: NewsTerminal
     const inputs = [settings, ...contextInputs(context)];
     if (!drawn || time >= drawn.until || !isSameList(inputs, drawn.inputs)) {
       const model = buildNewsTerminal(context, settings, time);
-      drawn = { model, inputs, until: context.replay ? Infinity : Math.min(model.nextExpiry ?? Infinity, nextArrival(context, time)) };
+      drawn = {
+        model,
+        inputs,
+        until: context.replay ? Infinity : Math.min(model.nextExpiry ?? Infinity, nextArrival(context, time)),
+      };
       failure = '';
       drawLists(find, model, actions);
     }
@@ -103,7 +115,8 @@ export function setupNewsTerminal(dialog: HTMLDialogElement, parts: NewsTerminal
       if (control.value !== String(chosen[name])) control.value = String(chosen[name]);
     }
     draw();
-    if ((['category', 'source', 'period'] as const).some(name => before[name] !== chosen[name])) parts.onScopeChange();
+    if ((['category', 'source', 'period'] as const).some(name => before[name] !== chosen[name]))
+      parts.onScopeChange();
   }
 
   function choose(changes: Record<string, string>): void {
@@ -136,7 +149,10 @@ export function setupNewsTerminal(dialog: HTMLDialogElement, parts: NewsTerminal
   dialog.addEventListener('close', followWindow);
   refreshButton.addEventListener('click', async () => {
     refreshButton.disabled = true;
-    const hasFailed = await parts.refresh().then(() => false, () => true);
+    const hasFailed = await parts.refresh().then(
+      () => false,
+      () => true,
+    );
     refreshButton.disabled = false;
     draw();
     failure = hasFailed ? 'Certaines sources sont indisponibles ; dernières nouvelles conservées.' : '';
@@ -152,7 +168,9 @@ export function setupNewsTerminal(dialog: HTMLDialogElement, parts: NewsTerminal
       return isActive();
     },
     get companyScope() {
-      return isActive() && !drawn?.model.replay ? companyWish(settings.category, minutes(), settings.source) : undefined;
+      return isActive() && !drawn?.model.replay
+        ? companyWish(settings.category, minutes(), settings.source)
+        : undefined;
     },
     open(view = 'headlines') {
       if (!dialog.open) dialog.showModal();

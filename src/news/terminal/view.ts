@@ -3,7 +3,8 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { paintHidden, paintText } from '../../shell/paint';
 import type { NewsContext, SourceStatus } from '../model/context';
 import { terminalPublicationStamp } from '../model/stamp';
-import { joined, newsTones, ratingChip, toneChip } from '../views/chips';
+import { newsTones, ratingChip, toneChip } from '../views/chips';
+import { joined } from '../views/joined';
 import { fillChoices } from '../views/options';
 import type { NewsTerminalModel, TerminalRow } from './model';
 import { newsTerminalCategories, type TerminalCategory, terminalCategoryKeys } from './settings';
@@ -22,7 +23,9 @@ const unnamedGroups: readonly TerminalCategory[] = ['top', 'ndx', 'ndx-top10'];
 
 function entry(row: TerminalRow, place: number, { open }: TerminalActions): TemplateResult {
   const { text, dateTime } = terminalPublicationStamp(row);
-  const groups = row.groups.filter(key => !unnamedGroups.includes(key)).map(key => newsTerminalCategories[key]);
+  const groups = row.groups
+    .filter(key => !unnamedGroups.includes(key))
+    .map(key => newsTerminalCategories[key]);
   return html`<li data-tone=${row.bucket}><button type="button" title="Lire la nouvelle et voir le graphique d’impact"
     aria-haspopup="dialog" aria-controls="economic-event-chart-dialog" @click=${(event: Event) => open(row, event.currentTarget as HTMLElement)}>
     <small>${place + 1}. ${ratingChip(row.rating)} ${toneChip(row.bucket)} ${groups.join(' · ')}</small>
@@ -37,7 +40,11 @@ export function drawLists(find: TerminalLookup, model: NewsTerminalModel, action
   const { settings, sourceOptions, counts } = model;
   const source = find<HTMLSelectElement>('source');
   const relayed = sourceOptions.filter(([value]) => value.startsWith('ibkr:'));
-  fillChoices(source, sourceOptions.filter(option => !relayed.includes(option)), { label: 'Fournisseurs IBKR', choices: relayed });
+  fillChoices(
+    source,
+    sourceOptions.filter(option => !relayed.includes(option)),
+    { label: 'Fournisseurs IBKR', choices: relayed },
+  );
   if (source.value !== settings.source) source.value = settings.source;
 
   const tab = (key: TerminalCategory) =>
@@ -48,23 +55,39 @@ export function drawLists(find: TerminalLookup, model: NewsTerminalModel, action
     const all = model.byTone[tone];
     const shown = settings.limit === 'all' ? all : all.slice(0, settings.limit);
     paintText(find(`${tone}-count`), `${columnLabels[tone]} · ${all.length}`);
-    const entries = repeat(shown, ({ key }) => key, (row, place) => entry(row, place, actions));
-    render(shown.length ? entries : html`<li class="detail">Aucune nouvelle reçue pour ces filtres.</li>`, find(tone));
+    const entries = repeat(
+      shown,
+      ({ key }) => key,
+      (row, place) => entry(row, place, actions),
+    );
+    render(
+      shown.length ? entries : html`<li class="detail">Aucune nouvelle reçue pour ces filtres.</li>`,
+      find(tone),
+    );
     paintHidden(find(`${tone}-more`), shown.length === all.length);
-    paintText(find(`${tone}-more`), `${shown.length} / ${all.length} affichées · modifier « Afficher » pour voir la suite`);
+    paintText(
+      find(`${tone}-more`),
+      `${shown.length} / ${all.length} affichées · modifier « Afficher » pour voir la suite`,
+    );
   }
 }
 
 /** Draws the badge of each source. */
 export function drawBadges(root: HTMLElement, statuses: readonly SourceStatus[] = []): void {
   render(
-    statuses.map(({ name, label, state, message }) => html`<span class="news-badge" data-state=${state} title=${message || label}>${name} · ${label}</span>`),
+    statuses.map(
+      ({ name, label, state, message }) =>
+        html`<span class="news-badge" data-state=${state} title=${message || label}>${name} · ${label}</span>`,
+    ),
     root,
   );
 }
 
 /** What the lists hold, and what they leave out. */
-export function terminalStatus({ rows, minutes, settings, replay, excludedUnstamped }: NewsTerminalModel, context: NewsContext): string {
+export function terminalStatus(
+  { rows, minutes, settings, replay, excludedUnstamped }: NewsTerminalModel,
+  context: NewsContext,
+): string {
   const { companyCoverage, replayNewsStatus } = context;
   return joined([
     `${rows.length} nouvelle(s)`,
@@ -72,7 +95,10 @@ export function terminalStatus({ rows, minutes, settings, replay, excludedUnstam
     settings.sort === 'latest' ? 'dernière publication d’abord' : 'importance décroissante',
     replay && 'Replay',
     replay && replayNewsStatus,
-    excludedUnstamped && `${excludedUnstamped} article(s) sans heure de publication : visibles sur 24 h / 7 j`,
-    companyCoverage?.scope === settings.category && ['all', 'eodhd'].includes(settings.source) && companyCoverage.label,
+    excludedUnstamped &&
+      `${excludedUnstamped} article(s) sans heure de publication : visibles sur 24 h / 7 j`,
+    companyCoverage?.scope === settings.category &&
+      ['all', 'eodhd'].includes(settings.source) &&
+      companyCoverage.label,
   ]);
 }

@@ -6,7 +6,11 @@ const filled = new WeakMap<HTMLSelectElement, string>();
 const optionsOf = (choices: readonly Choice[]) => choices.map(([value, label]) => new Option(label, value));
 
 /** Gives a list its choices, and a group of further ones. While they are unchanged, an open list stays open. */
-export function fillChoices(select: HTMLSelectElement, choices: readonly Choice[], group?: { label: string; choices: readonly Choice[] }): void {
+export function fillChoices(
+  select: HTMLSelectElement,
+  choices: readonly Choice[],
+  group?: { label: string; choices: readonly Choice[] },
+): void {
   const text = JSON.stringify([choices, group]);
   if (filled.get(select) === text) return;
   filled.set(select, text);

@@ -3,6 +3,7 @@ import { defaultBiasWeights } from '../../journal/bias-weights';
 import { releaseDays } from '../../journal/session-contexts';
 import type { ArchiveRequest } from '../../recognition/archive/protocol';
 import { createArchiveWorker } from '../../recognition/archive/worker';
+import { recognitionCommands } from '../../recognition/search/commands';
 import { scopeDatabases } from '../../shell/storage/database-scope';
 
 // The page names its worker after the profile whose databases it may open.
@@ -11,6 +12,7 @@ if (self.name) scopeDatabases(self.name);
 const answer = createArchiveWorker({
   post: reply => postMessage(reply),
   isReleaseDate: releaseDays(officialSchedule),
+  commands: { ...recognitionCommands() },
   async loadDailyScores() {
     const { commentaryScoresForHistory } = await import('../../journal/statistics/history-scores');
     // A request without weights means the usual ones.

@@ -1,5 +1,7 @@
+import { connectCatalogueControls } from '../../calendar-macro/fxmacro/key/catalogue-controls';
 import { createFxMacroKey } from '../../calendar-macro/fxmacro/key/key';
 import { setupKeyDialog } from '../../calendar-macro/fxmacro/key/key-dialog';
+import { drawReceived } from '../../calendar-macro/fxmacro/key/received-list';
 import { createFxMacroCalendar } from '../../calendar-macro/fxmacro/live/calendar-source';
 import {
   createFxMacroConnection,
@@ -10,7 +12,6 @@ import {
   createMacroLoads,
   defaultMacroSettings,
   type MacroLoads,
-  type MacroSettings,
 } from '../../calendar-macro/fxmacro/series/macro-loads';
 import { createFxMacroSource, type FxMacroSource } from '../../calendar-macro/fxmacro/series/macro-source';
 import { guard } from '../../shell/guard';
@@ -26,8 +27,6 @@ declare module '../panel' {
     fxMacroSource?: FxMacroSource;
     /** Brings the macro series up to date. */
     fxMacroLoads?: MacroLoads;
-    /** The trader's choice of what is analysed. */
-    macroSettings?(): MacroSettings;
   }
 }
 
@@ -37,14 +36,24 @@ export function wireFxMacro(panel: Panel): void {
   if (panel.mode.detached) return;
   const source = createFxMacroSource(panel.local);
   const key = createFxMacroKey(panel.local, () => dialog.showRemembered());
+  const settings = () => panel.macroChoice?.read() ?? defaultMacroSettings;
+  const isReplay = () => Boolean(panel.replayMarket);
   const loads = createMacroLoads({
     source,
     credential: key.read,
-    settings: () => panel.macroSettings?.() ?? defaultMacroSettings,
-    isReplay: () => Boolean(panel.replayMarket),
-    onStatus: message => dialog.showLoad(message),
-    onBusy: busy => dialog.showBusy(busy),
-    onLoaded: panel.scheduleRender,
+    settings,
+    isReplay,
+    onStatus(message) {
+      dialog.showLoad(message);
+      catalogue.showLoad(message);
+    },
+    onBusy: busy => catalogue.showBusy(busy),
+    onLoaded() {
+      dialog.showReceived();
+      guard('macro tab', () => panel.redrawMacroTab?.());
+      guard('global tab', () => panel.redrawGlobalTab?.());
+      panel.scheduleRender();
+    },
   });
   const connection = createFxMacroConnection({
     calendar: createFxMacroCalendar(panel.local),
@@ -52,7 +61,20 @@ export function wireFxMacro(panel: Panel): void {
     onChange: syncFxMacroPublications,
     onStatus: message => dialog.showStream(message),
   });
-  const dialog = setupKeyDialog({ key, loads, onKeyChange: () => void reconnect() });
+  const dialog = setupKeyDialog({
+    key,
+    loads,
+    onKeyChange: () => void reconnect(),
+    drawReceived: () => drawReceived(source.read(), settings().countries, panel.replayMarket?.replayTime),
+  });
+  const catalogue = connectCatalogueControls({
+    source,
+    loads,
+    isReplay,
+    loadByClick: dialog.loadByClick,
+    chooseCatalogue: () =>
+      panel.macroChoice?.change({ fullCatalogue: true, countries: ['US', ...settings().countries] }),
+  });
   panel.fxMacroConnection = connection;
   panel.fxMacroSource = source;
   panel.fxMacroLoads = loads;
@@ -96,9 +118,12 @@ export function wireFxMacro(panel: Panel): void {
     // Only now: the first candle comes before all else.
     isStarted = true;
     void follow(connection.refresh());
-    void guard('macro series', source.restore);
+    void guard('macro series', () => source.restore().then(catalogue.showSaved));
   });
-  panel.pass?.add(passOrder.news, 'FXMacroData', () => connection.setEnabled(!panel.replayMarket));
+  panel.pass?.add(passOrder.news, 'FXMacroData', () => {
+    connection.setEnabled(!isReplay());
+    catalogue.showButtons();
+  });
   panel.onPageHide('FXMacroData', () => {
     connection.disconnect();
     loads.stop();

@@ -1,7 +1,7 @@
 import type { MarketState } from '../../feeds/types';
 import { type ShownGrades, tradeGradesLayer } from '../../journal/grades/card-layer';
 import { currentJournalTradeGrades } from '../../journal/grades/fresh';
-import { type RecognitionRiskForecast, withJournalTradeRisk } from '../../journal/grades/scenario-risk';
+import { withJournalTradeRisk } from '../../journal/grades/scenario-risk';
 import { createGradesStep } from '../../journal/grades/step';
 import type { TradeGradeSummary } from '../../journal/grades/types';
 import { createConsensusUnitsMenu } from '../../journal/grades/units-menu';
@@ -26,8 +26,6 @@ declare module '../panel' {
     chartGrades?(): ChartGrades;
     /** Sides whose stop and target the trader wants to see on the chart. */
     tradeLevelSides?(): Iterable<TradeSide>;
-    /** The forecast of the chart recognition, weighted with the journal's bias. */
-    recognitionForecast?(): RecognitionRiskForecast | undefined;
   }
 }
 

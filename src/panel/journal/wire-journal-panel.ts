@@ -132,7 +132,7 @@ function drawSection(panel: Panel, journal: Journal, lists: ChoiceLists, section
       isDrawn = true;
     },
   };
-  for (const [name, draw] of Object.entries(parts)) 
-    // The state stands over all tabs.
+  // The state stands over all tabs.
+  for (const [name, draw] of Object.entries(parts))
     journal.view(name, draw, name === 'state' ? isSeen : isShown);
 }

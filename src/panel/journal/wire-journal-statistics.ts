@@ -8,13 +8,11 @@ import {
 } from '../../journal/candles/trade-candles';
 import type { JournalPass } from '../../journal/pass/record';
 import { createContinuationView } from '../../journal/statistics/continuation/continuation-view';
-import { createForecastReadout } from '../../journal/statistics/forecast-readout';
 import { commentaryScoresForHistory } from '../../journal/statistics/history-scores';
 import { potLevelsLayer } from '../../journal/statistics/pot/levels';
 import { type MarketPot, setupMarketPot } from '../../journal/statistics/pot/panel';
 import { currentPotProjection } from '../../journal/statistics/projection/projection';
 import { createProjectionButton } from '../../journal/statistics/projection/projection-button';
-import { projectionLayer, shownProjection } from '../../journal/statistics/projection/projection-layer';
 import { passForecast, retainProjection } from '../../journal/statistics/projection/retained-projection';
 import { createSignalLines } from '../../journal/statistics/signal-lines';
 import { createSourceStudies } from '../../journal/statistics/source-studies';
@@ -115,9 +113,9 @@ function wireLines(panel: Panel): void {
   $('market-continuation')!.addEventListener('toggle', panel.scheduleRender);
 }
 
-/** The projection: its button, its paths on the chart and its figures below. */
+/** The projection: its button, and what the chart may draw of it. */
 function wireProjection(panel: Panel): void {
-  const { journal, journalChoices: choices, chart } = panel;
+  const { journal, journalChoices: choices } = panel;
   const retained = retainProjection();
   journal!.onReset(retained.forget);
   const drawButton = createProjectionButton({
@@ -143,22 +141,6 @@ function wireProjection(panel: Panel): void {
     const pass = journal!.latest(market, market?.replayTime ?? Date.now());
     return pass && passForecast(pass)?.visual.forecast;
   };
-
-  const drawReadout = createForecastReadout($);
-  let shown: JournalForecast | undefined;
-  const layer = projectionLayer(({ market, now }) => {
-    const isHidden = panel.displayToggles?.chartForecastVisible === false;
-    const focus = panel.chartFocus?.shown.cue;
-    shown = isHidden ? undefined : shownProjection(focus, panel.journalForecast?.(market, now), now);
-    return shown;
-  });
-  chart!.layer({
-    ...layer,
-    after(layout) {
-      drawReadout(layout && shown);
-      shown = undefined;
-    },
-  });
 }
 
 /** The POT panel with its lines on the chart, where its levels can be picked. */

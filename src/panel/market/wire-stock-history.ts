@@ -1,6 +1,7 @@
 import { allowFinvizDays } from '../../feeds/chart-history/stock-days';
 import type { StockDayReaders } from '../../feeds/chart-history/types';
-import { createSavedCredentials, zurAzirCredentialsKey } from '../../providers/api-data/saved-credentials';
+import { zurAzirCredentialsKey } from '../../providers/api-data/saved-credentials';
+import { eodhdCredential } from '../../providers/eodhd/access';
 import { createEodhdDailyChart } from '../../providers/eodhd/daily-chart';
 import { finvizAccessKey } from '../../providers/finviz/settings';
 import { finvizStockHistoryOrigins, loadFinvizStockHistory } from '../../providers/finviz/stock-history';
@@ -20,10 +21,9 @@ declare module '../panel' {
 export function wireStockHistory(panel: Panel): void {
   const { relayHistory, local, session } = panel;
   if (!relayHistory) return;
-  const readKey = async () => (await createSavedCredentials(local).read()).eodhd?.apiKey;
   panel.stockDayReaders = {
     finviz: loadFinvizStockHistory,
-    eodhd: createEodhdDailyChart(local, () => readKey().catch(() => undefined)),
+    eodhd: createEodhdDailyChart(local, eodhdCredential),
   };
   panel.chart?.source(
     40,

@@ -10,7 +10,12 @@ import type { News } from './news';
 export function wireChartNews(panel: Panel, news: News): void {
   const root = $('chart-live-news')!;
   const open = (item: ReactionItem) =>
-    panel.openEconomicEventChart?.(item, { source: 'chart', view: 'news', duration: 30, windowDocument: root.ownerDocument });
+    panel.openEconomicEventChart?.(item, {
+      source: 'chart',
+      view: 'news',
+      duration: 30,
+      windowDocument: root.ownerDocument,
+    });
   const banner = setupChartLiveNews(root, {
     redraw: panel.scheduleChartRender,
     open,

@@ -2,7 +2,10 @@ import { alphaVantageJson } from '../../calendar-macro/alpha-vantage-client';
 import type { NewsHub } from '../../news/hub/hub';
 import { type IbkrNews, sectionMinutes, setupIbkrNews } from '../../news/hub/ibkr-news';
 import { extraStatus, type SourceStates } from '../../news/hub/source-statuses';
-import { type CorporateIntelligence, setupCorporateIntelligence } from '../../news/sources/insiders/corporate-intelligence';
+import {
+  type CorporateIntelligence,
+  setupCorporateIntelligence,
+} from '../../news/sources/insiders/corporate-intelligence';
 import { originPatterns } from '../../shell/endpoints';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
@@ -12,7 +15,12 @@ import type { News } from './news';
 import { wireNewsTerminal } from './wire-news-terminal';
 
 /** How the sources that other features keep stand now. */
-export function readSourceStates({ newsSubscriptions, fxMacroConnection, eodhdNews, finviz }: Panel): SourceStates {
+export function readSourceStates({
+  newsSubscriptions,
+  fxMacroConnection,
+  eodhdNews,
+  finviz,
+}: Panel): SourceStates {
   return {
     benzingaDirect: newsSubscriptions?.benzingaDirect.state(),
     benzingaIbkr: newsSubscriptions?.paid.state('benzinga'),
@@ -24,7 +32,12 @@ export function readSourceStates({ newsSubscriptions, fxMacroConnection, eodhdNe
 }
 
 /** Connects what the phone lacks: the relay, the wires, the public feeds, the insiders and the terminal. */
-export function wireDesktopNews(panel: Panel, news: News, hub: NewsHub, changed: () => void): { sources: IbkrNews; corporate: CorporateIntelligence } {
+export function wireDesktopNews(
+  panel: Panel,
+  news: News,
+  hub: NewsHub,
+  changed: () => void,
+): { sources: IbkrNews; corporate: CorporateIntelligence } {
   const section = $<HTMLDetailsElement>('chart-ibkr-news')!;
   const subscriptions = panel.newsSubscriptions;
   const openTerminal = wireNewsTerminal(panel, news, section, () => void guard('news', sources.refresh));
@@ -46,7 +59,8 @@ export function wireDesktopNews(panel: Panel, news: News, hub: NewsHub, changed:
     benzingaChanged: news.sourcesChanged,
     reader: { ...sources, showBenzingaDirect: () => sources.showSource('Benzinga API') },
   });
-  const onClick = (selector: string, run: () => unknown) => section.querySelector(selector)!.addEventListener('click', run);
+  const onClick = (selector: string, run: () => unknown) =>
+    section.querySelector(selector)!.addEventListener('click', run);
   onClick('[data-ibkr-news-connect]', () => panel.ibkr?.open());
   onClick('[data-ibkr-news-all]', () => panel.newsTerminal?.selectSource('ibkr'));
   onClick('#news-open-ibkr-paid', () => subscriptions?.paid.open());
@@ -73,7 +87,10 @@ function wireInsiders(
       credential: async () => panel.earnings?.alphaVantageCredential(),
       isAllowed: () => isAllowed({ origins: originPatterns('alphaVantage') }, 'refused'),
       ask: (symbol, from, credential, signal) =>
-        alphaVantageJson({ function: 'INSIDER_TRANSACTIONS', symbol, from }, { credential, signal, timeout: 15_000, spacingMs: 2000 }),
+        alphaVantageJson(
+          { function: 'INSIDER_TRANSACTIONS', symbol, from },
+          { credential, signal, timeout: 15_000, spacingMs: 2000 },
+        ),
       received: detail => panel.providerHealth?.set('alpha', 'stable', detail),
     },
     weights: hub.weights,

@@ -15,7 +15,12 @@ declare module '../panel' {
 const openers = ['market-news-terminal-open', 'chart-open-news-terminal'];
 
 /** Connects the news terminal, whose module is loaded when it is first opened; gives what opens it. */
-export function wireNewsTerminal(panel: Panel, news: News, section: HTMLDetailsElement, askSources: () => void): (page?: TerminalPage) => Promise<void> {
+export function wireNewsTerminal(
+  panel: Panel,
+  news: News,
+  section: HTMLDetailsElement,
+  askSources: () => void,
+): (page?: TerminalPage) => Promise<void> {
   const dialog = $<HTMLDialogElement>('news-terminal-dialog')!;
   let loading: Promise<NewsTerminal> | undefined;
 
@@ -26,7 +31,8 @@ export function wireNewsTerminal(panel: Panel, news: News, section: HTMLDetailsE
       read: news.context,
       refresh: news.refresh,
       connectIbkr: async () => panel.newsSubscriptions?.connectAllIbkrNews(),
-      openArticle: (item, options) => panel.openEconomicEventChart?.(item, { ...options, view: 'news', duration: 30 }),
+      openArticle: (item, options) =>
+        panel.openEconomicEventChart?.(item, { ...options, view: 'news', duration: 30 }),
       onScopeChange: panel.scheduleRender,
       onSettings(open) {
         section.open = open;

@@ -1,15 +1,14 @@
+import { createMemo } from '../../chart/chart-input';
 import { eodhdSentimentLabel } from '../../news/article/sentiment-label';
 import { createNewsHub } from '../../news/hub/hub';
 import { createNewsReaders } from '../../news/hub/reading';
 import { sourceStatuses } from '../../news/hub/source-statuses';
 import { companyScopeFor } from '../../news/model/company-scope';
 import type { NewsContext } from '../../news/model/context';
-import { createSteadyCopies } from '../../news/model/same-list';
 import { followObservedWeights } from '../../news/observed-weights';
-import type { NewsArticle } from '../../news/types';
+import { createSteadyList } from '../../news/sources/steady-list';
 import { $ } from '../../shell/lookup';
 import { paintHidden, paintText } from '../../shell/paint';
-import { createMemo } from '../../chart/chart-input';
 import { passOrder } from '../../tables-alerts/panel-pass';
 import type { Panel } from '../panel';
 import { createPass } from '../pass';
@@ -42,7 +41,7 @@ export function wireNews(panel: Panel): void {
     sentiment: () => panel.eodhdNews?.readSentiment(),
   });
   const replay = wireReplayNews(panel, readers.headlines);
-  const steadyMacro = createSteadyCopies<NewsArticle>();
+  const steadyMacro = createSteadyList();
 
   function sourcesChanged(): void {
     const { fxMacroConnection: macro, newsSubscriptions, eodhdNews, finviz } = panel;
@@ -63,10 +62,19 @@ export function wireNews(panel: Panel): void {
     const replayTime = panel.replayMarket?.replayTime;
     if (replayTime !== undefined) {
       const { rows, message } = replay.read(replayTime, minutes, true);
-      return { now: replayTime, replay: true, replayHeadlines: rows, replayNewsStatus: message, weights: hub.weights() };
+      return {
+        now: replayTime,
+        replay: true,
+        replayHeadlines: rows,
+        replayNewsStatus: message,
+        weights: hub.weights(),
+      };
     }
     const now = Date.now();
-    const [timed, dated] = [panel.economicCalendar?.getAllEvents(), panel.economicCalendar?.getDateOnlyEvents()];
+    const [timed, dated] = [
+      panel.economicCalendar?.getAllEvents(),
+      panel.economicCalendar?.getDateOnlyEvents(),
+    ];
     return {
       now,
       replay: false,
@@ -90,15 +98,30 @@ export function wireNews(panel: Panel): void {
     replayHeadlines: (now, minutes = 1440) => replay.read(now, minutes, true).rows,
     agendaNews: { read: readers.headlines, load: () => desktop?.sources.refresh() },
     companyNewsScope(provider) {
-      const wishes = [panel.newsTab?.companyScope, panel.newsTerminal?.companyScope, desktop?.sources.companyScope()];
+      const wishes = [
+        panel.newsTab?.companyScope,
+        panel.newsTerminal?.companyScope,
+        desktop?.sources.companyScope(),
+      ];
       const scope = panel.replayMarket ? undefined : companyScopeFor(provider, wishes);
       return scope && { ...scope, weights: hub.weights() };
     },
     isWanted: () =>
-      !panel.replayMarket && Boolean(panel.market?.contract || panel.marketCalendar?.active || panel.newsTerminal?.active || panel.newsTab?.active),
+      !panel.replayMarket &&
+      Boolean(
+        panel.market?.contract ||
+          panel.marketCalendar?.active ||
+          panel.newsTerminal?.active ||
+          panel.newsTab?.active,
+      ),
     async refresh() {
       if (panel.replayMarket) return replay.retry();
-      const asks = [desktop?.sources.refresh, panel.eodhdNews?.refresh, panel.fxMacroConnection?.refreshLive, panel.finviz?.refreshNews];
+      const asks = [
+        desktop?.sources.refresh,
+        panel.eodhdNews?.refresh,
+        panel.fxMacroConnection?.refreshLive,
+        panel.finviz?.refreshNews,
+      ];
       return Promise.allSettled(asks.map(async ask => ask?.()));
     },
     showSource: source => (desktop ? desktop.sources.showSource(source) : $('market-tab-news')?.click()),

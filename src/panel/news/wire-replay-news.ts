@@ -8,13 +8,20 @@ import type { Panel } from '../panel';
 import type { News } from './news';
 
 /** Keeps the live headlines for later replays, and reads what a replay may know. */
-export function wireReplayNews(panel: Panel, headlines: () => readonly NewsArticle[]): { read: News['readReplay']; retry(): void } {
+export function wireReplayNews(
+  panel: Panel,
+  headlines: () => readonly NewsArticle[],
+): { read: News['readReplay']; retry(): void } {
   const memo = createMemo();
   function redraw(): void {
     panel.scheduleChartRender();
     panel.scheduleRender();
   }
-  const archive = setupReplayNews({ storage: panel.local, loadDay: async (date, signal) => panel.eodhdNews?.replayDay(date, signal), redraw });
+  const archive = setupReplayNews({
+    storage: panel.local,
+    loadDay: async (date, signal) => panel.eodhdNews?.replayDay(date, signal),
+    redraw,
+  });
   panel.ticks.add(1000, 72, 'news archive', () => panel.replayMarket || archive.capture(headlines()));
   panel.onPageHide('news archive', archive.dispose);
 
@@ -24,16 +31,29 @@ export function wireReplayNews(panel: Panel, headlines: () => readonly NewsArtic
     const from = now - minutes * minute;
     const calendar = panel.economicCalendar?.getEvents() ?? [];
     return memo(scope, [calendar, now, minutes], () => {
-      const observed = (panel.fxMacroSource?.readReleaseWindow(from, now) ?? []).map(row => ({ ...row, category: '' }));
+      const observed = (panel.fxMacroSource?.readReleaseWindow(from, now) ?? []).map(row => ({
+        ...row,
+        category: '',
+      }));
       const events: EconomicEvent[] = [...calendar.filter(({ time }) => time >= from), ...observed];
-      return journalEconomicNews(replayMacroReleases(events, now), { now, from, includeDateOnly: false });
+      return journalEconomicNews(replayMacroReleases(events, now), {
+        now,
+        from,
+        includeDateOnly: false,
+      });
     });
   }
 
   return {
     read(now, minutes, active, scope) {
       const { enabled, newsChosen } = panel.eodhdNews?.state() ?? {};
-      return archive.read(now, headlines().concat(releases(now, minutes, scope)), Boolean(active && enabled && newsChosen), minutes, scope);
+      return archive.read(
+        now,
+        headlines().concat(releases(now, minutes, scope)),
+        Boolean(active && enabled && newsChosen),
+        minutes,
+        scope,
+      );
     },
     retry() {
       archive.retry();

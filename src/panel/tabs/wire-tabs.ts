@@ -1,6 +1,7 @@
 import { createVoices, type Voices } from '../../journal-tabs/audio/voices';
+import type { GlobalFlip } from '../../journal-tabs/global/reading';
 import type { TabContext } from '../../journal-tabs/strip/context';
-import { createTabSettings, type FlipChoices, type TabSettings } from '../../journal-tabs/strip/settings';
+import { createTabSettings, type TabSettings } from '../../journal-tabs/strip/settings';
 import { createTabStrip, type TabStrip } from '../../journal-tabs/strip/strip';
 import { $ } from '../../shell/lookup';
 import { createSight } from '../../shell/sight';
@@ -13,13 +14,6 @@ export interface JournalTabs extends Omit<TabStrip, 'update'> {
   settings: TabSettings;
   voices: Voices;
 }
-
-/** The fundamental flip under other weights than the trader's. */
-export type GlobalFlip = (request: {
-  horizon: 'short' | 'medium' | 'long';
-  weights: FlipChoices['weights'];
-  now: number;
-}) => { score: number; coverage: number; status: string; asOf?: number; now?: number };
 
 declare module '../panel' {
   interface Panel {
@@ -41,7 +35,7 @@ export function wireTabs(panel: Panel): void {
       now: panel.replayMarket?.replayTime ?? Date.now(),
       scope: contract?.name ?? 'Nasdaq-100',
       replay: Boolean(panel.replayMarket),
-      symbol: contract && isEquity(contract) ? contract.name : undefined,
+      symbol: contract?.kind ? contract.name : undefined,
     };
   }
   const settings = createTabSettings(panel.settings);

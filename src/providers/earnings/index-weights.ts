@@ -15,7 +15,8 @@ const rosterWeights = new Map(ndxConstituents.map(([symbol, , weight]) => [symbo
 export function createIndexWeights(area: StorageArea, changed: () => void): (symbol: string) => IndexWeight {
   let observed: { weights: ReadonlyMap<string, number>; date: string } | undefined;
   followObservedWeights(area, found => {
-    observed = found?.time === undefined ? undefined : { weights: found.weights, date: sessionClock(found.time).date };
+    observed =
+      found?.time === undefined ? undefined : { weights: found.weights, date: sessionClock(found.time).date };
     changed();
   });
 

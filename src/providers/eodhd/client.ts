@@ -3,35 +3,41 @@ import { endpoints } from '../../shell/endpoints';
 import { request } from '../../shell/net/request';
 import { retryAfter } from '../../shell/net/retry-after';
 import { ServiceError } from '../../shell/net/service-error';
+import { eodhdCredential, isUsableKey } from './access';
 
 /** How a request to EODHD is made. */
 export interface EodhdRequest {
-  /** The trader's key. */
-  token: string;
-  signal: AbortSignal;
-  timeoutMs: number;
+  /** A key in place of the saved one. */
+  token?: string;
+  signal?: AbortSignal;
+  timeoutMs?: number;
 }
 
+/** The values of a query. */
+export type EodhdQuery = Record<string, string | number>;
+
 /** The routes that may be asked for. */
-const routes = /^eod\/[A-Z][A-Z\d.-]{0,14}\.US$/;
+const routes =
+  /^(?:news|sentiments|economic-events|mp\/unicornbay\/options\/contracts|(?:eod|div|splits)\/[A-Z][A-Z\d.-]{0,14}\.US)$/;
 
 /** When an answer of too many requests lets the next one come. */
 function retryTime({ headers }: Response, now: number): number {
   return now + Math.max(1000, retryAfter(headers, now) ?? 60_000);
 }
 
-function statusFailure(response: Response): ServiceError {
+function statusFailure(response: Response, path: string): ServiceError {
   const { status } = response;
   const now = Date.now();
   if (status === 429)
     return new ServiceError('quota', 'EODHD : quota atteint ; collecte suspendue.', {
       retryAt: retryTime(response, now),
     });
-  if (status === 402)
+  // The marketplace's routes are subscriptions of their own.
+  if (status === 402 && !path.startsWith('mp/'))
     return new ServiceError('quota', 'EODHD : quota quotidien atteint ; reprise après minuit UTC.', {
       retryAt: (Math.floor(now / calendarDay) + 1) * calendarDay,
     });
-  if (status === 401 || status === 403)
+  if ([401, 402, 403].includes(status))
     return new ServiceError('rights', 'EODHD : clé ou droits de cet abonnement refusés pour ces données.');
   return new ServiceError('network', `EODHD indisponible (HTTP ${status}).`);
 }
@@ -50,25 +56,39 @@ function readBody(text: string): unknown {
   throw new ServiceError(kind, 'EODHD : accès ou quota de cette fonction à vérifier.');
 }
 
-/** Reads one route of EODHD, without cookies, cache or referrer. Fails with a `ServiceError`, or with an interruption. */
+/** Sends one request, without cookies, cache or referrer. What the network says of a failure may hold the key: show none of it. */
+export function sendToEodhd<Value>(
+  path: string,
+  parameters: EodhdQuery,
+  { token, signal, timeoutMs = 15_000 }: EodhdRequest & { token: string },
+  read: (response: Response) => Promise<Value>,
+): Promise<Value> {
+  const values = Object.entries({ ...parameters, api_token: token.trim(), fmt: 'json' });
+  const query = new URLSearchParams(values.map(([name, value]) => [name, String(value)]));
+  const options = { headers: { Accept: 'application/json' }, signal, timeout: timeoutMs };
+  return request(`${endpoints.eodhd.url}/api/${path}?${query}`, options, read);
+}
+
+/** Reads one route of EODHD with the trader's key. Fails with a `ServiceError`, or with an interruption. */
 export async function eodhdJson(
   path: string,
-  parameters: Record<string, string>,
-  { token, signal, timeoutMs }: EodhdRequest,
+  parameters: EodhdQuery = {},
+  options: EodhdRequest = {},
 ): Promise<unknown> {
   if (!routes.test(path)) throw new ServiceError('invalid', 'Route EODHD non prise en charge.');
-  if (!token || token.length > 4096 || /\p{Cc}/u.test(token))
-    throw new ServiceError('rights', 'Enregistre ta clé dans API Data → EODHD.');
-  const query = new URLSearchParams({ ...parameters, api_token: token, fmt: 'json' });
-  const options = { headers: { Accept: 'application/json' }, signal, timeout: timeoutMs };
+  const token = options.token ?? (await eodhdCredential());
+  if (!isUsableKey(token)) throw new ServiceError('rights', 'Enregistre ta clé dans API Data → EODHD.');
   try {
-    return await request(`${endpoints.eodhd.url}/api/${path}?${query}`, options, async response => {
-      if (!response.ok) throw statusFailure(response);
+    return await sendToEodhd(path, parameters, { ...options, token }, async response => {
+      if (!response.ok) throw statusFailure(response, path);
       return readBody(await response.text());
     });
   } catch (error) {
     if (error instanceof ServiceError) throw error;
-    if (signal.aborted) throw new DOMException('Lecture EODHD interrompue.', 'AbortError');
+    if (options.signal?.aborted) throw new DOMException('Lecture EODHD interrompue.', 'AbortError');
     throw new ServiceError('network', 'EODHD : connexion indisponible ou délai dépassé.');
   }
 }
+
+/** What reads a route of EODHD. */
+export type EodhdJson = typeof eodhdJson;

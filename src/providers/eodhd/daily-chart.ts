@@ -4,12 +4,11 @@ import { soundPrices } from '../../market-time/candles/bars';
 import { calendarDay, dateText, newYorkDate } from '../../market-time/time/clock';
 import { calendarDate } from '../../market-time/time/wall-time';
 import type { Bar } from '../../market-time/types';
-import { originPatterns } from '../../shell/endpoints';
 import type { StorageArea } from '../../shell/host';
 import { withLock } from '../../shell/locks';
-import { isAllowed } from '../../shell/net/permission';
 import { ServiceError } from '../../shell/net/service-error';
 import { closedStockDays, dailySeries, isDayCount } from '../stock-history/closed-days';
+import { isEodhdAllowed } from './access';
 import { eodhdJson } from './client';
 
 /** The last answer for a symbol, as all windows share it. */
@@ -47,8 +46,7 @@ export function createEodhdDailyChart(local: StorageArea, readKey: () => Promise
   const pausedUntil = new Map<string, number>();
 
   async function usableKey(): Promise<string | undefined> {
-    const allowed = isAllowed({ origins: originPatterns('eodhd') }, 'allowed');
-    if (!(await allowed.catch(() => false))) return undefined;
+    if (!(await isEodhdAllowed())) return undefined;
     const key = await readKey();
     return key?.toLowerCase() === 'demo' ? undefined : key;
   }

@@ -1,5 +1,7 @@
 import type { Contract } from '../../feeds/types';
 import type { Bar } from '../../market-time/types';
+import type { ArchiveAuditQuery, ArchiveAuditResult, AuditProgress } from '../audit/types';
+import type { RecognitionQuery, RecognitionResult } from '../search/types';
 import type {
   ArchiveDailyBar,
   ArchiveMinute,
@@ -109,6 +111,8 @@ export interface ArchiveProgress {
 export interface ArchiveClient {
   /** Starts the archive's worker, once, and calls `onChange` whenever the archive or an answer changed. */
   startHistoricalPot(onChange?: () => void): void;
+  /** Calls the listener when an archive takes the place of another one, or of a failure. It starts no worker. */
+  onArchiveChange(listener: () => void): void;
   /** What the archive is doing, in French. */
   historicalPotStatus(): string;
   historicalNqArchive(): ArchiveState;
@@ -138,6 +142,18 @@ export interface ArchiveClient {
     window: { from: number; end: number },
     signal?: AbortSignal,
   ): Promise<readonly ArchiveMinute[]>;
+  /** The past shapes closest to a pattern. A newer search replaces a running one. */
+  requestChartRecognition(
+    query: RecognitionQuery,
+    progress?: (fraction: number) => void,
+    signal?: AbortSignal,
+  ): Promise<RecognitionResult>;
+  /** The errors of the reference regression over the archive. A newer audit replaces a running one. */
+  requestModelAudit(
+    query: ArchiveAuditQuery,
+    progress?: (progress: AuditProgress) => void,
+    signal?: AbortSignal,
+  ): Promise<ArchiveAuditResult>;
   /** Makes the trader's file the active archive. */
   importHistoricalNq(
     file: File | undefined,

@@ -1,3 +1,5 @@
+import type { ArchiveAuditQuery, ArchiveAuditResult, AuditProgress } from '../audit/types';
+import type { RecognitionQuery, RecognitionResult } from '../search/types';
 import type { ArchiveOrigin } from './client';
 import type { BucketQuery } from './excerpts';
 import type {
@@ -39,6 +41,26 @@ export interface VarRequest {
   query: { asOf: number; horizonMs: number };
 }
 
+/** Asks for the analogs of a shape. */
+export interface RecognitionRequest {
+  type: 'recognition';
+  id: number;
+  query: RecognitionQuery;
+}
+
+/** Asks for the backtest of the reference regression. */
+export interface ModelAuditRequest {
+  type: 'model-audit';
+  id: number;
+  query: ArchiveAuditQuery;
+}
+
+/** Nobody waits for a search or an audit any more. It has no answer. */
+export interface CancelRequest {
+  type: 'recognition-cancel' | 'model-audit-cancel';
+  id: number;
+}
+
 /** Puts the trader's file, or the archive that comes with the program, in the place of the active one. */
 export type UpdateRequest =
   | { type: 'import-archive'; id: number; file: File; zone: ArchiveZone }
@@ -46,7 +68,14 @@ export type UpdateRequest =
 
 /** What the page sends to the archive's worker. */
 export type ArchiveRequest =
-  StatisticsRequest | MinuteWindowRequest | BaselineRequest | VarRequest | UpdateRequest;
+  | StatisticsRequest
+  | MinuteWindowRequest
+  | BaselineRequest
+  | VarRequest
+  | RecognitionRequest
+  | ModelAuditRequest
+  | CancelRequest
+  | UpdateRequest;
 
 /** Another archive is active. */
 export interface ReadyReply {
@@ -75,6 +104,12 @@ export type ArchiveReply =
   | { type: 'position-var-progress'; key: string; text: string }
   | { type: 'position-var-result'; key: string; summary: VarDistribution }
   | { type: 'position-var-error'; key: string; text: string }
+  | { type: 'recognition-progress'; id: number; progress: number }
+  | { type: 'recognition-result'; id: number; result: RecognitionResult }
+  | { type: 'recognition-error'; id: number; text: string }
+  | { type: 'model-audit-progress'; id: number; progress: AuditProgress }
+  | { type: 'model-audit-result'; id: number; result: ArchiveAuditResult }
+  | { type: 'model-audit-error'; id: number; text: string }
   | { type: 'archive-update-progress'; id: number; phase: string; text: string; percent?: number }
   | { type: 'archive-update-done'; id: number }
   | { type: 'archive-update-error'; id: number; text: string };

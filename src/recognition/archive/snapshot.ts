@@ -1,4 +1,6 @@
 import { nextTask } from '../../shell/next-task';
+import type { ArchiveAuditResult } from '../audit/types';
+import type { RecognitionFrame } from '../search/frame';
 import type { ArchiveOrigin } from './client';
 import { type ArchiveIndex, indexHistory } from './context-index';
 import type { DailyBiasIndex } from './daily-bias';
@@ -21,6 +23,8 @@ export interface ArchiveSnapshot extends PreparedArchive {
   identity?: string;
   dailyIndexes: Map<string, Promise<DailyBiasIndex>>;
   cache: Map<string, OutcomeSample>;
+  recognitionFrames: Map<string, RecognitionFrame>;
+  modelAuditCache: Map<string, ArchiveAuditResult>;
   varCache: Map<string, Promise<VarDistribution>>;
 }
 
@@ -57,6 +61,8 @@ export function newSnapshot(
     identity,
     dailyIndexes: new Map(),
     cache: new Map(),
+    recognitionFrames: new Map(),
+    modelAuditCache: new Map(),
     varCache: new Map(),
   };
 }

@@ -2,7 +2,7 @@ import { endpoints, originPatterns } from '../../../shell/endpoints';
 import { $ } from '../../../shell/lookup';
 import { askFor } from '../../../shell/net/permission';
 import { paintText } from '../../../shell/paint';
-import type { MacroLoads } from '../series/macro-loads';
+import type { MacroLoadRequest, MacroLoads } from '../series/macro-loads';
 import type { FxMacroKey } from './key';
 
 /** What the dialog changes. */
@@ -11,6 +11,7 @@ export interface KeyDialogParts {
   loads: MacroLoads;
   /** The key is another one, or gone. */
   onKeyChange(): void;
+  drawReceived(): void;
 }
 
 /** The window in which the trader gives his FXMacroData key. */
@@ -18,7 +19,10 @@ export interface KeyDialog {
   open(): void;
   /** A remembered key was found. */
   showRemembered(): void;
-  showBusy(busy: boolean): void;
+  /** Loads with the question for the permission and the key that was typed. */
+  loadByClick(request: MacroLoadRequest): Promise<void>;
+  /** Lists the newest values, while the trader looks at them. */
+  showReceived(): void;
   /** Says how the loads of the macro series go. */
   showLoad(message: string): void;
   /** Says how the live connection stands. */
@@ -26,11 +30,11 @@ export interface KeyDialog {
 }
 
 /** Connects the controls of the dialog. */
-export function setupKeyDialog({ key, loads, onKeyChange }: KeyDialogParts): KeyDialog {
+export function setupKeyDialog({ key, loads, onKeyChange, drawReceived }: KeyDialogParts): KeyDialog {
   const dialog = $<HTMLDialogElement>('fxmacrodata-api-dialog')!;
   const field = $<HTMLInputElement>('market-fxmacro-key')!;
   const remember = $<HTMLInputElement>('market-fxmacro-remember')!;
-  const connect = $<HTMLButtonElement>('market-fxmacro-load')!;
+  const received = $<HTMLDetailsElement>('market-fxmacro-received')!;
   const status = $('market-fxmacro-status')!;
   const stream = $('market-fxmacro-stream-status')!;
   const site = $<HTMLAnchorElement>('market-fxmacro-source')!;
@@ -38,13 +42,12 @@ export function setupKeyDialog({ key, loads, onKeyChange }: KeyDialogParts): Key
 
   const say = (message: string) => paintText(status, message);
 
-  $('market-fxmacro-access')!.addEventListener('submit', async event => {
-    event.preventDefault();
+  async function loadByClick(request: MacroLoadRequest): Promise<void> {
     const typed = field.value;
     if (typed) key.edited();
     let remembered = true;
     const { skipped } = await loads.load({
-      force: true,
+      ...request,
       // Asked at once: the browser only asks the trader while his click is handled.
       permission: askFor({ origins: originPatterns('fxMacroData') }, 'allowed'),
       async takeKey() {
@@ -55,7 +58,15 @@ export function setupKeyDialog({ key, loads, onKeyChange }: KeyDialogParts): Key
       },
     });
     if (!remembered && !skipped) say(`Impossible de modifier la mémorisation. ${status.textContent}`);
+  }
+
+  $('market-fxmacro-access')!.addEventListener('submit', event => {
+    event.preventDefault();
+    void loadByClick({ force: true });
   });
+
+  const showReceived = () => void (dialog.open && received.open && drawReceived());
+  received.addEventListener('toggle', showReceived);
 
   $('market-fxmacro-forget')!.addEventListener('click', async () => {
     loads.stop();
@@ -81,14 +92,14 @@ export function setupKeyDialog({ key, loads, onKeyChange }: KeyDialogParts): Key
     open() {
       if (!dialog.open) dialog.showModal();
       field.focus();
+      showReceived();
     },
     showRemembered() {
       field.placeholder = 'Clé mémorisée';
       remember.checked = true;
     },
-    showBusy(busy) {
-      connect.disabled = busy;
-    },
+    loadByClick,
+    showReceived,
     showLoad: say,
     showStream: message => paintText(stream, message),
   };

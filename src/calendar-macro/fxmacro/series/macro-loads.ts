@@ -18,6 +18,8 @@ export interface MacroLoadRequest extends Pick<FxLoadOptions, 'force' | 'manualF
   takeKey?(): Promise<void>;
   /** The answer to the question for the permission, which only a click may ask. */
   permission?: Promise<boolean>;
+  /** Goes on when the trader leaves the Macro tab. */
+  background?: boolean;
 }
 
 /** How a load ended. */
@@ -44,11 +46,15 @@ export interface MacroLoadParts {
 /** The loads of the macro series: one at a time, a click of the trader before all others. */
 export interface MacroLoads {
   load(request?: MacroLoadRequest): Promise<MacroLoadOutcome>;
-  stop(): void;
+  /** Ends the load that runs, and says so; what it has received stays. */
+  stop(message?: string): void;
+  /** The trader no longer looks: only a load in the background goes on. */
+  leave(): void;
 }
 
 interface Run {
   abort: AbortController;
+  background?: boolean;
   result: Promise<MacroLoadOutcome>;
 }
 
@@ -59,15 +65,22 @@ export function createMacroLoads(parts: MacroLoadParts): MacroLoads {
   /** Series with new releases that came while a load ran. */
   const changed = new Set<string>();
 
-  function stop(): void {
+  function drop(): void {
     running?.abort.abort();
     running = undefined;
     changed.clear();
     onBusy(false);
   }
 
+  function stop(message = 'Chargement FXMacroData arrêté.'): void {
+    if (!running) return;
+    drop();
+    onStatus(message);
+    parts.onLoaded();
+  }
+
   async function run(
-    { takeKey, permission, ...request }: MacroLoadRequest,
+    { takeKey, permission, background: _, ...request }: MacroLoadRequest,
     { signal }: AbortController,
   ): Promise<MacroLoadOutcome> {
     try {
@@ -108,11 +121,11 @@ export function createMacroLoads(parts: MacroLoadParts): MacroLoads {
       if (request.force) for (const indicator of request.changedIndicators ?? []) changed.add(indicator);
       return running.result;
     }
-    stop();
+    drop();
     onBusy(true);
     onStatus('FXMacroData · source prioritaire · chargement…');
     const abort = new AbortController();
-    const own: Run = { abort, result: run(request, abort) };
+    const own: Run = { abort, background: request.background, result: run(request, abort) };
     running = own;
     void own.result.then(() => {
       if (running !== own) return;
@@ -120,10 +133,10 @@ export function createMacroLoads(parts: MacroLoadParts): MacroLoads {
       onBusy(false);
       const changedIndicators = [...changed];
       changed.clear();
-      if (changedIndicators.length) void load({ force: true, changedIndicators });
+      if (changedIndicators.length) void load({ force: true, changedIndicators, background: true });
     });
     return own.result;
   }
 
-  return { load, stop };
+  return { load, stop, leave: () => void (running?.background || stop()) };
 }

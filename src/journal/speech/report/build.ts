@@ -72,8 +72,8 @@ export function createReport(readers: JournalReaders): JournalReport {
     if (!available && (pending ? isSpoken : !input.summary?.status)) return undefined;
     const row = frame === undefined ? reportRow(pass) : { key: frame, label: unit! };
     const { forecast } = input;
-    const { asOf = 0, horizon = 0, direction } = summary ?? {};
-    const counted = { frame: row.key, asOf, horizon, direction };
+    const { asOf = 0, horizon = 0 } = summary ?? {};
+    const counted = { ...summary, frame: row.key, asOf, horizon };
     return {
       text,
       signature,

@@ -1,6 +1,14 @@
 import { minute } from '../../../market-time/time/clock';
 import { audioNumber } from '../../formats';
 import { projectionScenarios } from '../../statistics/forecast-cue';
+import {
+  areSharesComplete,
+  fewestAnalogs,
+  fewestTargetCases,
+  recognitionLabels,
+  recognitionTargetTag,
+  reweightingMethod,
+} from '../../statistics/scenarios';
 import type { CueLine, RecognitionCue } from '../../types';
 
 /** One way in which the chart may go on, as the chart recognition counted it. Shares run from 0 to 1. */
@@ -54,30 +62,13 @@ export interface RecognitionVoiceReport {
   signature: string;
 }
 
-const fewestCases = 30;
-const fewestTargets = 5;
 const scenarioKeys: readonly string[] = ['continuation', 'correction', 'reversal', 'neutral', 'other'];
-const tags: Partial<Record<string, string>> = {
-  continuation: 'Cont.',
-  correction: 'Corr.',
-  reversal: 'Ret.',
-  neutral: 'Neutre',
-  other: 'Autres',
-};
-
-const isShare = (value: number | undefined): value is number =>
-  value !== undefined && value >= 0 && value <= 1;
-
-/** Whether shares cover all cases. */
-function areComplete(shares: readonly (number | undefined)[]): boolean {
-  return shares.every(isShare) && Math.abs(shares.reduce((sum, share) => sum + share, 0) - 1) <= 1e-5;
-}
 
 function soundScenarios({ allScenarios, scenarios = [] }: RecognitionSummary) {
   const known = (allScenarios ?? scenarios).filter(({ key }) => scenarioKeys.includes(key));
   const isSound =
     new Set(known.map(({ key }) => key)).size === known.length &&
-    areComplete(known.map(({ frequency }) => frequency));
+    areSharesComplete(known.map(({ frequency }) => frequency));
   return isSound ? known : [];
 }
 
@@ -95,7 +86,7 @@ function unavailable(
     return 'Cette analyse de fichier ne correspond pas à une prévision actuelle du graphique.';
   const isCurrent = horizon > 0 && asOf <= now && now < asOf + horizon * minute;
   if (!isCurrent) return status || 'Prévision absente ou expirée pour le graphique actuel.';
-  if (summary.illustrative || !(Number.isSafeInteger(sampleSize) && sampleSize >= fewestCases)) {
+  if (summary.illustrative || !(Number.isSafeInteger(sampleSize) && sampleSize >= fewestAnalogs)) {
     const cases = Number.isInteger(sampleSize) ? `, ${sampleSize} cas` : '';
     return `Historique comparable insuffisant${cases}. Aucune probabilité chiffrée.`;
   }
@@ -110,14 +101,13 @@ const pendingText = (unit: string | undefined, status = '') =>
 /** How a scenario is called and where it leads, in a trend of this direction. */
 function namedScenario(key: string, direction: number): { label: string; side: number } {
   const scenario = projectionScenarios(direction).find(known => known.key === key);
-  return { label: scenario?.label ?? 'Neutre / indéterminé', side: scenario?.direction ?? 0 };
+  return { label: scenario?.label ?? recognitionLabels.neutral, side: scenario?.direction ?? 0 };
 }
 
 function targetLine({ key }: RecognizedScenario, label: string, side: number, price: number): CueLine {
-  const arrow = side > 0 ? ' ↑' : side < 0 ? ' ↓' : '';
   return {
     label: `Chart Recognition · ${label}`,
-    tag: `${tags[key]}${arrow}`,
+    tag: recognitionTargetTag(key, side),
     kind: 'recognition-target',
     price,
     color: side > 0 ? '#79e4ba' : side < 0 ? '#ff9eab' : '#c3e2ff',
@@ -145,8 +135,8 @@ export function recognitionVoiceSummary(
   const { asOf, horizon, sampleSize, direction = 0, jointContext } = summary;
   const scenarios = soundScenarios(summary);
   const isCombined =
-    jointContext?.method === 'bounded-directional-reweighting' &&
-    areComplete(scenarios.map(({ jointFrequency }) => jointFrequency));
+    jointContext?.method === reweightingMethod &&
+    areSharesComplete(scenarios.map(({ jointFrequency }) => jointFrequency));
   const lines: CueLine[] = [];
   const sentences = scenarios.map(scenario => {
     const { key, frequency = 0, jointFrequency = 0, target = 0, targetCount, count } = scenario;
@@ -155,7 +145,7 @@ export function recognitionVoiceSummary(
     const parts = [label];
     if (isCombined) parts.push(`estimation combinée ${audioNumber(100 * jointFrequency)} pour cent`);
     parts.push(`fréquence historique ${audioNumber(100 * frequency)} pour cent`);
-    if (target > 0 && target < Infinity && Number.isSafeInteger(cases) && cases >= fewestTargets) {
+    if (target > 0 && target < Infinity && Number.isSafeInteger(cases) && cases >= fewestTargetCases) {
       parts.push(`cible moyenne de clôture ${audioNumber(target)}`);
       lines.push(targetLine(scenario, label, side, target));
     }

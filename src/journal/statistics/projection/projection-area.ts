@@ -1,6 +1,7 @@
 import type { Surface } from '../../../chart/types';
 
 const color = '#94a9bf';
+const labelColor = '#edf6ff';
 const font = 'bold 9px system-ui';
 const widestGap = 10;
 
@@ -15,6 +16,6 @@ export function drawForecastDivider(surface: Surface): void {
   const start = forecastStart(surface);
   const room = right - start;
   line(start, top, start, bottom, color, [4, 4]);
-  text('RÉEL', start - 5, top + 12, { color, font, align: 'right' });
-  if (room >= 31) text(room >= 55 ? 'FORECAST' : 'PRÉV.', start + 5, top + 12, { color, font });
+  text('RÉEL', start - 5, top + 12, { color: labelColor, font, align: 'right' });
+  if (room >= 31) text(room >= 55 ? 'FORECAST' : 'PRÉV.', start + 5, top + 12, { color: labelColor, font });
 }

@@ -7,9 +7,9 @@ import { paintText } from '../../../shell/paint';
 import { createSharedValue } from '../../../shell/shared-value';
 import { insiderEvidence, insiderMarkers } from '../../evidence/insiders';
 import type { CorporateNews } from '../../hub/reading';
-import { createSteadyCopies } from '../../model/same-list';
 import type { IndexWeights, NewsArticle } from '../../types';
 import { type Choice, fillChoices } from '../../views/options';
+import { createSteadyList } from '../steady-list';
 import { createInsiderCollector, type InsiderService } from './collector';
 import { corporateRecord, corporateSwitches, selectedCompanies } from './record';
 import { analystStatus, corporateLines } from './table';
@@ -55,7 +55,7 @@ export function setupCorporateIntelligence(
   const company = find<HTMLSelectElement>('symbol');
   const filter = find<HTMLSelectElement>('filter');
   const memo = createMemo();
-  const steadyMarkers = createSteadyCopies<NewsArticle>();
+  const steadyMarkers = createSteadyList();
   let isRunning = false;
 
   const record = createSharedValue(parts.storage, 'corporateIntelligenceV1', corporateRecord, () => {

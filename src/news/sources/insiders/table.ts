@@ -1,6 +1,6 @@
 import { decimal, missing } from '../../../shell/formats';
 import type { InsiderTransaction, NewsArticle } from '../../types';
-import { joined } from '../../views/chips';
+import { joined } from '../../views/joined';
 import { shortMoment } from './collector';
 
 /** One line of the table of insiders and analysts. */

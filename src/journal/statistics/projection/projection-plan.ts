@@ -1,12 +1,5 @@
 import { clipToPlot } from '../../../chart/layers/segments';
-import {
-  type ChartInput,
-  type ChartLayer,
-  type LevelMark,
-  ranks,
-  type Surface,
-  slots,
-} from '../../../chart/types';
+import { type LayerPlan, type LevelMark, ranks, type Surface, slots } from '../../../chart/types';
 import { decimal } from '../../../shell/formats';
 import type { JournalForecast, VisualCue } from '../../types';
 import { projectionPaths } from '../forecast-cue';
@@ -27,18 +20,18 @@ export function shownProjection(
   return focus?.forecastKind === 'pot' ? focused : (journal ?? focused);
 }
 
-function pathEnds(forecast: JournalForecast): LevelMark[] {
+/** The ends of the paths on the price axis; with `countedOnly`, those whose chance of a touch is known. */
+export function pathEnds(forecast: JournalForecast, countedOnly = false): LevelMark[] {
   const targets = validPotTargets(forecast);
-  return (forecast.paths ?? []).map((path, index) => {
+  return (forecast.paths ?? []).flatMap((path, index): LevelMark[] => {
     const price = path[path.length - 1];
     const { name, color } = projectionPaths[index];
     const target = targets.find(each => each.price === price);
+    if (countedOnly && !target) return [];
     const tag = target ? `${name} · POT ${chanceFormat(target.probability)}` : name;
-    return {
-      rank: ranks.potPaths,
-      line: 'none',
-      level: { label: tag, tag, price, color, kind: 'forecast' },
-    };
+    return [
+      { rank: ranks.potPaths, line: 'none', level: { label: tag, tag, price, color, kind: 'forecast' } },
+    ];
   });
 }
 
@@ -68,24 +61,14 @@ function drawPaths(surface: Surface, { anchor, paths = [] }: JournalForecast): v
   drawForecastDivider(surface);
 }
 
-/** The three paths of the journal's projection, right of the last candle of the live chart. */
-export function projectionLayer(read: (input: ChartInput) => JournalForecast | undefined): ChartLayer {
+/** The three paths of the journal's projection, right of the last candle. */
+export function projectionPlan(forecast: JournalForecast): LayerPlan {
   return {
-    id: 'journal projection',
-    order: 30,
-    writes: ['projection'],
-    plan(input, facts) {
-      const forecast = input.endTime === undefined && input.bars.length ? read(input) : undefined;
-      if (!forecast?.paths?.[0]?.length) return undefined;
-      facts.projection = true;
-      return {
-        marks: pathEnds(forecast),
-        prices: [forecast.anchor, ...forecast.paths.flat()],
-        paint: [
-          [slots.backdrop, fillBackground],
-          [slots.pot, surface => drawPaths(surface, forecast)],
-        ],
-      };
-    },
+    marks: pathEnds(forecast),
+    prices: [forecast.anchor, ...(forecast.paths ?? []).flat()],
+    paint: [
+      [slots.backdrop, fillBackground],
+      [slots.pot, surface => drawPaths(surface, forecast)],
+    ],
   };
 }

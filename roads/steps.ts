@@ -1,0 +1,41 @@
+import type { Page } from 'playwright-core';
+import type { Road } from './open';
+
+/** Waits for the live market and puts an account on the chart. */
+export async function chooseAccount(page: Page, key: string | number): Promise<void> {
+  await page.locator('#status', { hasText: /^Flux connecté$/ }).waitFor({ state: 'attached' });
+  await page.selectOption('#zirivez-chart-account', String(key));
+}
+
+/** Waits until the chart's VevozudU account has been read and no order of it is under way. */
+export async function canSend(page: Page): Promise<void> {
+  await page.waitForFunction(() => panel.trading?.zirivez.view()?.canSend);
+}
+
+/** Chooses an account over the minute chart of a held market. Gives the price. */
+export async function sitDown({ desk, page }: Road, key: string | number): Promise<number> {
+  const price = desk.broker.hold();
+  await chooseAccount(page, key);
+  await page.selectOption('#chart-frame', '1m');
+  await page.waitForFunction(
+    price => panel.market?.historyLoaded && panel.market.last?.price === price,
+    price,
+  );
+  return price;
+}
+
+/** The row of an account in the open dialog of linked accounts. */
+export const linkedAccount = (page: Page, key: string) =>
+  page.locator(`.linked-account:has([data-key="${key}"])`);
+
+/** Loads an hour of minute candles from the open replay dialog, and waits until the chart shows it. */
+export async function loadReplay(
+  { page, reads }: Pick<Road, 'page' | 'reads'>,
+  start = '2026-03-05T09:30',
+): Promise<void> {
+  await page.fill('#replay-start', start);
+  await page.selectOption('#replay-duration', '60');
+  await page.selectOption('#replay-timeframe', '1m');
+  await page.click('#replay-load-button');
+  await reads('chart-title', /^Graphique · Replay$/);
+}

@@ -1,0 +1,58 @@
+import { expect, test, vi } from 'vitest';
+import { economicChartPublications } from '../chart-economic-alerts';
+import { ago, hotPrices, now, story } from '../model/news.fixture';
+import { setupChartLiveNews } from './banner';
+
+function openBanner() {
+  const root = document.createElement('div');
+  const banner = setupChartLiveNews(root, {
+    redraw: vi.fn(),
+    open: vi.fn(),
+    openPublication: vi.fn(),
+    clock: () => now,
+  });
+  const button = (text: string) =>
+    [...root.querySelectorAll('button')].find(({ textContent }) => textContent === text)!;
+  return { root, banner, button, title: () => root.querySelector('strong')?.textContent };
+}
+const headlines = [story('Older', 5), story('<b>Newer</b>', 1)];
+
+test('arrows walk in time, a dismissed headline stays away until a replay goes back', () => {
+  const { banner, button, title } = openBanner();
+  const update = (time: number) => banner.update({ headlines, replay: true, now: time });
+  expect([update(now), title(), button('→').disabled]).toEqual([76, '<b>Newer</b>', true]);
+  button('←').click();
+  update(now + 1000);
+  expect(title()).toBe('Older');
+  button('×').click();
+  update(now + 2000);
+  button('×').click();
+  expect(update(now + 3000)).toBe(0);
+  update(now);
+  expect(title()).toBe('<b>Newer</b>');
+  expect(update(ago(-14))).toBe(0);
+});
+
+test('a reminder’s card goes before the headlines, and comes back with its result', () => {
+  const { root, banner, button, title } = openBanner();
+  const reminders = [{ id: `economic:${JSON.stringify(['CPI m/m', 'USD', now])}`, time: now, lead: 5 }];
+  const update = (time: number, actual: string | null) =>
+    banner.update({
+      headlines,
+      now: time,
+      publications: economicChartPublications(reminders, [{ ...hotPrices(0, { actual }), time: now }], time),
+    });
+  update(now - 61_000, null);
+  expect(root.textContent).toContain('Publication dans 1 min 1 s');
+  update(now, null);
+  expect(root.textContent).toContain('En attente du résultat');
+  button('×').click();
+  update(now + 1000, null);
+  expect(title()).toBe('<b>Newer</b>');
+  update(now + 2000, '0.6%');
+  expect([root.dataset.phase, root.textContent]).toEqual([
+    'released',
+    expect.stringContaining('Résultat 0.6%'),
+  ]);
+  banner.dispose();
+});

@@ -1,0 +1,111 @@
+import { eventsWithin } from '../../calendar-macro/calendar/event-lists';
+import type { FundamentalEvidence, MarketEvidence } from '../../journal-tabs/fundamentals/evidence';
+import type { FundamentalsTab } from '../../journal-tabs/fundamentals/tab';
+import { newsBiasWindow } from '../../news/article/times';
+import { asPublished } from '../../news/evidence/earnings';
+import { rankIbkrHeadlines } from '../../news/ranking/rank';
+import { hasReplayPublicationTime } from '../../news/replay/known-news';
+import { eodhdJson } from '../../providers/eodhd/client';
+import { createEodhdJournalArchive, type EodhdJournalArchive } from '../../providers/eodhd/news/archive';
+import { isNqHistoryContract } from '../../recognition/archive/nq-contract';
+import { isAndroid } from '../../shell/android';
+import { $ } from '../../shell/lookup';
+import type { Panel } from '../panel';
+
+declare module '../panel' {
+  interface Panel {
+    /** The companies' news of up to a year; what is stored is read at the first call. */
+    companyNewsArchive?(): EodhdJournalArchive;
+  }
+}
+
+/** Connects the journal's tab "Fondamentaux", and its evidence to the global analysis. */
+export function wireFundamentalsTab(panel: Panel): void {
+  const { tabs } = panel;
+  if (!tabs) return;
+  const { context, settings, voices } = tabs;
+  const screener = () => panel.finviz?.screener();
+  let archive: EodhdJournalArchive | undefined;
+  let evidence: Promise<FundamentalEvidence> | undefined;
+  let tab: FundamentalsTab | undefined;
+
+  function changed(): void {
+    tab?.paint();
+    panel.redrawGlobalTab?.();
+  }
+
+  function openArchive(): EodhdJournalArchive {
+    if (archive) return archive;
+    archive = createEodhdJournalArchive({ json: eodhdJson, onChange: changed });
+    void archive.ready.then(changed);
+    panel.onPageHide('company news archive', archive.dispose);
+    return archive;
+  }
+
+  async function gather(): Promise<FundamentalEvidence> {
+    const { createFundamentalEvidence } = await import('../../journal-tabs/fundamentals/evidence');
+    const gathered = createFundamentalEvidence({
+      $,
+      storage: panel.local,
+      settings,
+      archive: openArchive(),
+      publicReports: !isAndroid,
+      context,
+      screener,
+      market: now => marketEvidence(panel, now),
+      marketVersions: now => marketVersions(panel, now),
+      changed,
+    });
+    panel.onPageHide('finviz profiles', gathered.profiles.dispose);
+    panel.onPageHide('replay reports', gathered.replayReports.cancel);
+    return gathered;
+  }
+  const openEvidence = () => (evidence ??= gather());
+
+  panel.companyNewsArchive = openArchive;
+  panel.loadGlobalFlip = async () => (await openEvidence()).weigh;
+  tabs.add('flip', async () => {
+    const { createFundamentalsTab } = await import('../../journal-tabs/fundamentals/tab');
+    tab = createFundamentalsTab({
+      $,
+      evidence: await openEvidence(),
+      archive: openArchive(),
+      settings,
+      voices,
+      context,
+      screener,
+      load: options => panel.loadFundamentals!(options),
+      openData: () => $('chart-open-nasdaq100')!.click(),
+    });
+    return tab;
+  });
+}
+
+function marketEvidence(
+  { news, economicCalendar, earnings, market, replayMarket }: Panel,
+  now: number,
+): MarketEvidence {
+  const economy = eventsWithin(economicCalendar?.getEvents() ?? [], now - newsBiasWindow, now + 1);
+  if (replayMarket)
+    return {
+      headlines: rankIbkrHeadlines(news?.replayHeadlines(now), now),
+      economy: economy.filter(event => hasReplayPublicationTime(event)),
+    };
+  const isIndex = market?.contract && isNqHistoryContract(market.contract);
+  return {
+    ...news?.read(now),
+    economy,
+    earnings: isIndex ? earnings?.earningsForNewsBias(now).map(asPublished) : [],
+  };
+}
+
+function marketVersions({ news, economicCalendar, earnings, replayMarket }: Panel, now: number): unknown[] {
+  const live = replayMarket ? undefined : news?.read(now);
+  return [
+    live?.headlines,
+    live?.dailySentiment,
+    live?.insiderRows,
+    economicCalendar?.getEvents(),
+    earnings?.getEarnings(),
+  ];
+}
