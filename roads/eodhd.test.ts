@@ -4,7 +4,7 @@ import { walk } from './open';
 const at = '2026-03-06T09:40';
 
 test('the EODHD key serves tests, figures, news and options, and a refused route fails alone', () =>
-  walk({ at, demoKeys: true }, async ({ desk, page, press, reads }) => {
+  walk({ at, demoKeys: true, news: true }, async ({ desk, page, press, reads }) => {
     async function open(action: 'test' | 'market' | 'options' | 'fundamentals') {
       await page.keyboard.press('Escape');
       await page.evaluate(name => panel.providerConnections!.get('eodhd')!.integrations![name]!(), action);

@@ -47,6 +47,9 @@ test(
           return told !== undefined && told === shown;
         });
       await expect.poll(isSame, patient).toBe(true);
+      await page.keyboard.press('p');
+      const riskSource = () => page.evaluate(() => panel.chartGrades?.().summary?.scenarioRisk?.source ?? '');
+      await expect.poll(riskSource, patient).toMatch(/^Chart Recognition/);
       await page.keyboard.press('f');
       await expect.poll(drawn, patient).not.toMatch(/RÉEL|Cont\. [↑↓]/);
 
@@ -71,7 +74,7 @@ test(
 
       await press('chart-open-recognition');
       await page.locator('#recognition-sidebar').waitFor({ state: 'hidden' });
-      await page.locator('#chart-forecast-scenarios').waitFor({ state: 'hidden' });
+      await page.locator('.forecast-scenario-grid').waitFor({ state: 'hidden' });
     }),
 );
 

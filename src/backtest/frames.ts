@@ -23,3 +23,8 @@ export const testFrames: readonly (readonly [key: string, label: string, duratio
 export const testFrameDurations: ReadonlyMap<string, number> = new Map(
   testFrames.map(([key, , duration]) => [key, duration]),
 );
+
+/** Whether a unit can be built from source bars of so many ms, 0 for trades. */
+export function supportsFrame(frame: string, resolution: number): boolean {
+  return (testFrameDurations.get(frame) ?? -1) >= resolution;
+}

@@ -7,14 +7,14 @@ import type { BarProfile, ProfileLevel, SourceBar, TestTracker, TrackerBar } fro
 const slotSize = 50;
 
 /** The period that a source bar belongs to: what tells it from the next one, and its bounds. */
-interface Bucket {
+export interface Bucket {
   key: number;
   start: number;
   end: number;
 }
 
 /** Finds the period of one source bar after the other. */
-function bucketReader(frame: string): (time: number, resolution: number) => Bucket {
+export function bucketReader(frame: string): (time: number, resolution: number) => Bucket {
   const duration = testFrameDurations.get(frame) ?? Number.NaN;
   if (frame === '1d') {
     let day: Bucket | undefined;

@@ -3,6 +3,19 @@ import type { Bar } from '../market-time/types';
 /** A bar that a tracker is fed with. */
 export type SourceBar = Pick<Bar, 'time' | 'o' | 'h' | 'l' | 'c' | 'v'>;
 
+/** A bar or a trade of the history that a test runs over. */
+export interface HistoryBar extends SourceBar {
+  contractCode?: string;
+  /** The first bar after a hole in the data. */
+  historyBreak?: boolean;
+}
+
+/** Such bars in rising time, read by position: a plain list, or columns. */
+export interface HistoryBars {
+  readonly length: number;
+  at(index: number): HistoryBar | undefined;
+}
+
 /** Which way trades have crossed the open of their bar. */
 export interface OpenCross {
   up?: boolean;

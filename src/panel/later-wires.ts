@@ -31,6 +31,8 @@ import { wireNewsJournal } from './news/wire-news-journal';
 import { wireNewsSubscriptions } from './news/wire-news-subscriptions';
 import { wireNewsTab } from './news/wire-news-tab';
 import { wireForecast } from './recognition/wire-forecast';
+import { wireModelAnalysis } from './recognition/wire-model-analysis';
+import { wireNqStudy } from './recognition/wire-nq-study';
 import { wireRecognition } from './recognition/wire-recognition';
 import { wireBrokerReplay } from './replay/wire-broker-replay';
 import { wireReplay } from './replay/wire-replay';
@@ -67,6 +69,8 @@ export const laterWires: Wires = {
   'journal speech': wireJournalSpeech,
   recognition: wireRecognition,
   forecast: wireForecast,
+  'model analysis': wireModelAnalysis,
+  'NQ study': wireNqStudy,
   tabs: wireTabs,
   'fundamentals tab': wireFundamentalsTab,
   'macro tabs': wireMacroTabs,

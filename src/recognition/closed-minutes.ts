@@ -19,7 +19,7 @@ export function keepClosedMinutes<Merged>(
   let known: { marks: unknown[]; merged: Merged } | undefined;
   return (series, now) => {
     const lists = [...new Set(names.map(name => series?.[name]))].filter(list => list !== undefined);
-    const marks: unknown[] = [Math.floor(now / minute)];
+    const marks: unknown[] = [Math.floor(now / minute), series?.revision];
     for (const list of lists) {
       const last = list.at(-1);
       marks.push(list, list.length, last?.time, last?.o, last?.h, last?.l, last?.c, last?.v);

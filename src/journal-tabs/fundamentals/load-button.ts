@@ -9,7 +9,7 @@ export interface LiveProgress {
   total: number;
   pending: number;
   busy: boolean;
-  paused: boolean;
+  paused?: boolean;
   message: string;
 }
 

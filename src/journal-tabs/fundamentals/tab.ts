@@ -122,10 +122,16 @@ export function createFundamentalsTab(needs: FundamentalsTabNeeds): Fundamentals
     context,
     loadLive: onProgress => needs.load({ onProgress }),
     loadReplay: (time, progress) =>
-      replayReports.load(leading(), time, { contact: companyRecords().contact, progress: (done, total, available) => progress({ done, total, available }) }),
+      replayReports.load(leading(), time, {
+        contact: companyRecords().contact,
+        progress: (done, total, available) => progress({ done, total, available }),
+      }),
     cancelReplay: replayReports.cancel,
     repaint: paint,
   });
+  function tellCollection(progress?: { message: string }): void {
+    if (progress && !context().replay) paintText($('market-flip-load-status')!, progress.message);
+  }
   connectFlipControls($, needs.settings, stopText => {
     if (stopText) reader.stop(stopText);
     paint();
@@ -136,9 +142,11 @@ export function createFundamentalsTab(needs: FundamentalsTabNeeds): Fundamentals
   $('market-fundamental-archive-load')!.addEventListener('click', () => {
     const { horizon, shortDays } = evidence.read();
     void archive.start(fundamentalHorizonDays(horizon, shortDays));
-    needs.load({ provider: 'eodhd', onProgress: loadButton.show }).then(loadButton.show, error => {
-      paintText($('market-flip-load-status')!, messageOf(error, 'Chargement des fondamentaux indisponible.'));
-    });
+    needs
+      .load({ provider: 'eodhd', onProgress: tellCollection })
+      .then(tellCollection, error =>
+        tellCollection({ message: messageOf(error, 'Chargement des fondamentaux indisponible.') }),
+      );
   });
 
   return {

@@ -89,6 +89,7 @@ export function createTabStrip({ $, settings, context, changed }: StripNeeds): T
     show(tab);
   }
 
+  for (const key of tabKeys) $(paneIds[key])?.addEventListener('reveal', () => show(key));
   settings.onRestored(() => show(settings.read().tab));
   return {
     get chosen() {

@@ -3,6 +3,7 @@ import { defaultBiasWeights } from '../../journal/bias-weights';
 import { releaseDays } from '../../journal/session-contexts';
 import type { ArchiveRequest } from '../../recognition/archive/protocol';
 import { createArchiveWorker } from '../../recognition/archive/worker';
+import { modelAuditCommands } from '../../recognition/audit/commands';
 import { recognitionCommands } from '../../recognition/search/commands';
 import { scopeDatabases } from '../../shell/storage/database-scope';
 
@@ -12,7 +13,7 @@ if (self.name) scopeDatabases(self.name);
 const answer = createArchiveWorker({
   post: reply => postMessage(reply),
   isReleaseDate: releaseDays(officialSchedule),
-  commands: { ...recognitionCommands() },
+  commands: { ...recognitionCommands(), ...modelAuditCommands() },
   async loadDailyScores() {
     const { commentaryScoresForHistory } = await import('../../journal/statistics/history-scores');
     // A request without weights means the usual ones.

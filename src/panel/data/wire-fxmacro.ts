@@ -84,7 +84,7 @@ export function wireFxMacro(panel: Panel): void {
   /** Brings the macro series up to date once the live connection stands. */
   async function follow(connecting: ReturnType<FxMacroConnection['connect']>): Promise<void> {
     const result = await connecting.catch(() => undefined);
-    if (result && !result.failed && !panel.replayMarket) await loads.load();
+    if (result && !result.failed && !panel.replayMarket) await loads.load({ background: true });
   }
 
   /** Connects with the key as it is now. What the calendar was told with the one before holds no longer. */

@@ -131,6 +131,7 @@ function followUnits(panel: Panel, choices: JournalChoiceStore): void {
     // On the phone the journal itself lies in a section that can be closed.
     let section = horizon.closest('details');
     for (; section; section = section.parentElement!.closest('details')) section.open = true;
+    panel.tabs?.choose('technical');
     horizon.ownerDocument.defaultView?.focus();
     horizon.focus();
   };

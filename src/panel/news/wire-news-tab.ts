@@ -18,7 +18,11 @@ export function wireNewsTab(panel: Panel): void {
     const { setupJournalNews } = await import('../../journal-tabs/news/news-tab');
     const tab = setupJournalNews($('market-news-panel')!, {
       storage: panel.local,
-      context: news.context,
+      context(minutes) {
+        const context = news.context(minutes);
+        const live = context.newsHeadlines;
+        return { ...context, newsHeadlines: (live && panel.withCompanyArchive?.(live)) ?? live };
+      },
       refreshNews: news.refresh,
       onScopeChange: panel.scheduleRender,
     });

@@ -23,6 +23,7 @@ const usualMinutes = 15;
 export function wireForecast(panel: Panel): void {
   const { chart } = panel;
   if (!chart) return;
+  const side = $('forecast-side')!;
   const box = $('chart-forecast-scenarios')!;
   const explanation = $('chart-forecast-explanation')!;
   const drawReadout = createForecastReadout($);
@@ -60,7 +61,8 @@ export function wireForecast(panel: Panel): void {
     plan: (_input, facts) => choice && forecastPlan(choice, facts),
     after(layout, { market }) {
       drawReadout(layout && choice?.readout, choice?.isSecondary ?? false);
-      paintHidden(box, !choice || !(choice.presented || panel.chartRecognition?.enabled));
+      paintHidden(side, !choice?.presented && !panel.chartRecognition?.enabled);
+      paintHidden(box, !choice || Boolean(side.hidden));
       const journalForecast = panel.auditForecast?.(market);
       renderForecastScenarioBox(box, choice?.presented, { journalForecast, explanation });
     },

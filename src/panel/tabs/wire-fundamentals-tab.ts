@@ -1,10 +1,12 @@
 import { eventsWithin } from '../../calendar-macro/calendar/event-lists';
+import { createChangeTest } from '../../journal-tabs/fundamentals/change-test';
 import type { FundamentalEvidence, MarketEvidence } from '../../journal-tabs/fundamentals/evidence';
 import type { FundamentalsTab } from '../../journal-tabs/fundamentals/tab';
 import { newsBiasWindow } from '../../news/article/times';
 import { asPublished } from '../../news/evidence/earnings';
 import { rankIbkrHeadlines } from '../../news/ranking/rank';
 import { hasReplayPublicationTime } from '../../news/replay/known-news';
+import type { NewsArticle } from '../../news/types';
 import { eodhdJson } from '../../providers/eodhd/client';
 import { createEodhdJournalArchive, type EodhdJournalArchive } from '../../providers/eodhd/news/archive';
 import { isNqHistoryContract } from '../../recognition/archive/nq-contract';
@@ -14,8 +16,8 @@ import type { Panel } from '../panel';
 
 declare module '../panel' {
   interface Panel {
-    /** The companies' news of up to a year; what is stored is read at the first call. */
-    companyNewsArchive?(): EodhdJournalArchive;
+    /** Some live headlines, then the companies' archived news; the same list while both are unchanged. */
+    withCompanyArchive?(headlines: readonly NewsArticle[]): readonly NewsArticle[];
   }
 }
 
@@ -62,7 +64,13 @@ export function wireFundamentalsTab(panel: Panel): void {
   }
   const openEvidence = () => (evidence ??= gather());
 
-  panel.companyNewsArchive = openArchive;
+  const isNewList = createChangeTest();
+  let allHeadlines: readonly NewsArticle[] = [];
+  panel.withCompanyArchive = live => {
+    const archived = openArchive().read();
+    if (isNewList(live, archived)) allHeadlines = [...live, ...archived];
+    return allHeadlines;
+  };
   panel.loadGlobalFlip = async () => (await openEvidence()).weigh;
   tabs.add('flip', async () => {
     const { createFundamentalsTab } = await import('../../journal-tabs/fundamentals/tab');

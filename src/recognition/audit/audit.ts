@@ -36,7 +36,9 @@ export interface ForecastAudit {
 
 function asKnownAt(record: ForecastRecord, now: number): ForecastRecord {
   if (record.observedAt! > now) return withoutOutcome(record);
-  return record.unscorableReason && record.targetTime > now ? { ...record, unscorableReason: undefined } : record;
+  return record.unscorableReason && record.targetTime > now
+    ? { ...record, unscorableReason: undefined }
+    : record;
 }
 
 /** An audit over a store; without one it lives in memory. */
@@ -123,14 +125,20 @@ export function createForecastAudit(
       // A target in the daily break stays due for good: only other minutes can change that.
       if (bars === settledWith || !Number.isFinite(now)) return 0;
       settledWith = bars;
-      const due = log.all().filter(one => one.scope === scope && !one.reference && one.actual === undefined && one.targetTime <= now);
+      const due = log
+        .all()
+        .filter(
+          one => one.scope === scope && !one.reference && one.actual === undefined && one.targetTime <= now,
+        );
       if (!due.length) return 0;
       const closes = new Map(bars().map(({ endTime, c }) => [endTime, c]));
       const lastEnd = bars().at(-1)?.endTime ?? -Infinity;
       const changed = due.flatMap(({ unscorableReason, ...record }): ForecastRecord | [] => {
         const actual = closes.get(record.targetTime);
         if (actual !== undefined) return { ...record, actual, observedAt: now };
-        return !unscorableReason && lastEnd > record.targetTime ? { ...record, unscorableReason: noExactClose } : [];
+        return !unscorableReason && lastEnd > record.targetTime
+          ? { ...record, unscorableReason: noExactClose }
+          : [];
       });
       changed.forEach(keep);
       return changed.length;

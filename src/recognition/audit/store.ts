@@ -46,7 +46,9 @@ async function save(records: readonly ForecastRecord[], limit: number): Promise<
       return merged;
     }
     const group = auditGroupKey(record);
-    const next = await store.index('target').get(IDBKeyRange.bound([group, record.originTime], [group, Infinity], true));
+    const next = await store
+      .index('target')
+      .get(IDBKeyRange.bound([group, record.originTime], [group, Infinity], true));
     if (next && overlaps(next.record, record)) return next.record;
     await store.add({ group, record });
     return record;
@@ -65,7 +67,9 @@ async function save(records: readonly ForecastRecord[], limit: number): Promise<
 async function moveFormerLog(local: Pick<StorageArea, 'get' | 'remove'>, limit: number): Promise<void> {
   const former = (await local.get(formerKey))[formerKey] as { records?: unknown } | undefined;
   if (!former) return;
-  const records = Array.isArray(former.records) ? former.records.flatMap(one => normalizeAuditRecord(one) ?? []) : [];
+  const records = Array.isArray(former.records)
+    ? former.records.flatMap(one => normalizeAuditRecord(one) ?? [])
+    : [];
   await save(records.sort((a, b) => a.originTime - b.originTime).slice(-limit), limit);
   await local.remove(formerKey);
 }

@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html';
 import type { JournalForecast } from '../../journal/types';
-import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
+import { paintHidden, paintText } from '../../shell/paint';
 import { shareText } from './formats';
 import { compactForecastScenarioModel, forecastModelComparison, type ScenarioRow } from './scenario-model';
 import type { JointContext, ScenarioForecast } from './types';
@@ -29,7 +29,6 @@ export function renderForecastScenarioBox(
   const { rows, source, fullSource, note, jointContext } = compactForecastScenarioModel(forecast);
   const text = [note, forecastModelComparison(forecast, journalForecast)].filter(Boolean).join(' · ');
   paintText(explanation, text);
-  paintAttribute(explanation, 'title', text);
   render(
     html`<div class="forecast-scenario-heading" title=${fullSource}>${source}</div>
       <div class="forecast-scenario-grid">${rows.map(row => cell(row, jointContext))}</div>`,

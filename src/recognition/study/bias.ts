@@ -7,7 +7,11 @@ import { isConfirmation } from './words';
 
 const centres = { weak: 0.33, normal: 0.6, strong: 0.85 };
 
-function isBackedReversal({ setup, state, raw, recent, atrPts, level }: StudyReading, price: number, tick: number) {
+function isBackedReversal(
+  { setup, state, raw, recent, atrPts, level }: StudyReading,
+  price: number,
+  tick: number,
+) {
   if (setup === 'Repli' || state === 'held' || !raw || raw.n < 100 || (recent.raw?.n ?? 0) < 50) return false;
   return Math.abs(price - level) <= Math.max(4 * tick, atrPts ?? raw.p90Pts ?? 0);
 }
@@ -29,10 +33,18 @@ export function applyNqStudyBias(
 ): JournalPlan {
   const { direction, strength = 'weak' } = plan;
   if (!evidence || !direction || !(minutes > 0 && minutes <= 60) || !Number.isFinite(price)) return plan;
-  const confirmed = evidence.patterns.filter(one => isConfirmation(one) && (price - one.level) * one.direction > 0);
-  const reversal = confirmed.find(one => one.direction === -direction && isBackedReversal(one, price, tickSize));
+  const confirmed = evidence.patterns.filter(
+    one => isConfirmation(one) && (price - one.level) * one.direction > 0,
+  );
+  const reversal = confirmed.find(
+    one => one.direction === -direction && isBackedReversal(one, price, tickSize),
+  );
   const pullback = confirmed.find(
-    one => one.setup === 'Repli' && one.direction === direction && beatsControl(one.forward) && beatsControl(one.recent.forward),
+    one =>
+      one.setup === 'Repli' &&
+      one.direction === direction &&
+      beatsControl(one.forward) &&
+      beatsControl(one.recent.forward),
   );
   const chosen = reversal ?? pullback;
   if (!chosen) return plan;

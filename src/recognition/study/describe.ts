@@ -1,5 +1,12 @@
 import { moment, whole } from '../../shell/formats';
-import type { NqStudyEvidence, StudyCounts, StudyFollowUp, StudyOutcome, StudyReading, StudyShare } from './types';
+import type {
+  NqStudyEvidence,
+  StudyCounts,
+  StudyFollowUp,
+  StudyOutcome,
+  StudyReading,
+  StudyShare,
+} from './types';
 import { studyNumber, studyPercent } from './words';
 
 /** One line of an opened row. */
@@ -29,7 +36,9 @@ function addsUp({ valid, tp, sl, ambiguous, neither }: StudyOutcome): boolean {
 function shareLine(label: string, period: string, share: StudyShare | undefined): StudyDetail[] {
   if (!share || !isShare(share)) return [];
   const { n, event } = share;
-  return [{ label: `${label} (${period})`, text: `${whole(event)} sur ${whole(n)} · ${studyPercent(event / n)}` }];
+  return [
+    { label: `${label} (${period})`, text: `${whole(event)} sur ${whole(n)} · ${studyPercent(event / n)}` },
+  ];
 }
 
 function countLines(raw: StudyCounts | undefined, cohort?: string): StudyDetail[] {
@@ -84,22 +93,31 @@ function describe(reading: StudyReading, hasHistory: boolean, horizon: number): 
   const shown = followed.length ? forward : undefined;
   details.push(...countLines(raw), ...followed);
   if (horizon > 0 && !shown)
-    details.push({ text: `Statistiques après signal à ${whole(horizon)} min indisponibles pour cette configuration.` });
-  else if (horizon > 0 && horizon !== shown?.horizon) details.push({ text: `Horizon du forecast ${whole(horizon)} min.` });
+    details.push({
+      text: `Statistiques après signal à ${whole(horizon)} min indisponibles pour cette configuration.`,
+    });
+  else if (horizon > 0 && horizon !== shown?.horizon)
+    details.push({ text: `Horizon du forecast ${whole(horizon)} min.` });
   details.push(
     ...countLines(recent.raw, 'Période récente'),
     ...followUpLines(recent.forward, 'Période récente'),
-    ...reading.benchmarks.flatMap(one => shareLine(joined('Comparaison', one.label, one.metric), one.period, one)),
+    ...reading.benchmarks.flatMap(one =>
+      shareLine(joined('Comparaison', one.label, one.metric), one.period, one),
+    ),
   );
   const short = joined(
     raw && isShare(raw) && `${raw.metric} hist. ${studyPercent(raw.event / raw.n)} · ${whole(raw.n)} cas`,
-    shown && `TP en premier à ${shown.horizon} min ${studyPercent(shown.tp / shown.valid)} · ${whole(shown.valid)} cas`,
+    shown &&
+      `TP en premier à ${shown.horizon} min ${studyPercent(shown.tp / shown.valid)} · ${whole(shown.valid)} cas`,
   );
   return { id, title, state, short, details };
 }
 
 /** The captions and the rows of the study's panel. */
-export function describeStudy(evidence: NqStudyEvidence, horizon: number): { captions: string[]; rows: StudyRow[] } {
+export function describeStudy(
+  evidence: NqStudyEvidence,
+  horizon: number,
+): { captions: string[]; rows: StudyRow[] } {
   const { status, patterns, coverage, summary, biasImpact } = evidence;
   if (status === 'unavailable')
     return { captions: ['Données insuffisantes pour évaluer les configurations NQ.'], rows: [] };
@@ -109,7 +127,8 @@ export function describeStudy(evidence: NqStudyEvidence, horizon: number): { cap
   if (hasHistory) {
     captions.push(joined(coverage.source || 'Archive NQ 1 min', coverage.periodLabel));
     if (summary) captions.push(summary);
-    if (biasImpact) captions.push(`Effet sur le biais ${biasImpact > 0 ? '+' : '−'}${Math.abs(biasImpact)} pts sur 100`);
+    if (biasImpact)
+      captions.push(`Effet sur le biais ${biasImpact > 0 ? '+' : '−'}${Math.abs(biasImpact)} pts sur 100`);
   }
   return { captions, rows: patterns.map(reading => describe(reading, hasHistory, horizon)) };
 }

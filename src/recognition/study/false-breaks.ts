@@ -45,7 +45,12 @@ function settledRun(closed: readonly Bar[], start: number, now: number) {
 }
 
 /** The breaks of one side's double pivots. A pivot counts from the third candle after it, when it is known. */
-function laneBreaks(candles: readonly Bar[], pivots: ReadonlySet<number>, side: number, tick: number): Break[] {
+function laneBreaks(
+  candles: readonly Bar[],
+  pivots: ReadonlySet<number>,
+  side: number,
+  tick: number,
+): Break[] {
   const field = side > 0 ? 'l' : 'h';
   const isNear = (a: number, b: number) => Math.abs(a - b) <= toleranceTicks * tick + epsilon;
   const isBeyond = (price: number, level: number) => (level - price) * side >= tick - epsilon;
@@ -96,7 +101,8 @@ export function readNqStudyFalseBreaks(
   source: BreakSource,
   { now, tickSize = 0.25, sessionAt, dayAt }: Omit<DetectorOptions, 'atr5mAt'>,
 ): NqStudyPattern[] {
-  if (!Number.isFinite(now + tickSize) || tickSize <= 0 || source.incomplete || !(dayAt(now) <= now)) return [];
+  if (!Number.isFinite(now + tickSize) || tickSize <= 0 || source.incomplete || !(dayAt(now) <= now))
+    return [];
   const { run, contract } = settledRun(source.closed, dayAt(now), now);
   if (!run.length) return [];
   const end = run.at(-1)!.time + bucket;
@@ -108,9 +114,13 @@ export function readNqStudyFalseBreaks(
     (!contract || (contractOf(current) ?? contract) === contract);
   const candles = isForming ? [...run, current] : run;
   const pivots = chartStructurePivots(run, 2, 2);
-  const indexesOf = (field: string) => new Set(pivots.filter(one => one.field === field).map(one => one.index));
+  const indexesOf = (field: string) =>
+    new Set(pivots.filter(one => one.field === field).map(one => one.index));
   const waiting: StudyState = now < end + bucket ? 'pending' : 'unresolved';
-  return [...laneBreaks(candles, indexesOf('l'), 1, tickSize), ...laneBreaks(candles, indexesOf('h'), -1, tickSize)]
+  return [
+    ...laneBreaks(candles, indexesOf('l'), 1, tickSize),
+    ...laneBreaks(candles, indexesOf('h'), -1, tickSize),
+  ]
     .map((found): NqStudyPattern => {
       const triggerCandle = candles[found.index];
       const sessionTime = triggerCandle.time + bucket - 1;

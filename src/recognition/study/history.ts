@@ -1,6 +1,13 @@
 import { nqStudySession } from './sessions';
 import { NQ_STUDY, type SessionBlock, type StudyTable, unpack } from './table';
-import type { NqStudyEvidence, NqStudyPattern, StudyCounts, StudyFollowUp, StudyReading, StudySession } from './types';
+import type {
+  NqStudyEvidence,
+  NqStudyPattern,
+  StudyCounts,
+  StudyFollowUp,
+  StudyReading,
+  StudySession,
+} from './types';
 import { isConfirmation, patternDirection, patternState, patternTitle } from './words';
 
 const { columns, periods, horizons } = NQ_STUDY;
@@ -40,17 +47,30 @@ function counts(block: SessionBlock, pattern: NqStudyPattern, period: string): S
     const { n, confirmed } = unpack(columns.pullback, block.pullback?.[id]);
     return n ? { n, event: confirmed, period, metric: 'Repli confirmé' } : undefined;
   }
-  const { n, reentries, p90Pts, closedBeyond, closedBeyondReentries } = unpack(columns.breakout, block.breakout);
+  const { n, reentries, p90Pts, closedBeyond, closedBeyondReentries } = unpack(
+    columns.breakout,
+    block.breakout,
+  );
   if (!n) return undefined;
   const found: StudyCounts = { n, event: reentries, period, metric: 'Réintégration', p90Pts };
   const depth = unpack(columns.depth, block.depth?.[depthBand(pattern.initialDepth)]);
-  if (depth.n) found.depth = { n: depth.n, event: depth.reentries, label: 'Réintégration · profondeur comparable' };
+  if (depth.n)
+    found.depth = { n: depth.n, event: depth.reentries, label: 'Réintégration · profondeur comparable' };
   if (closedBeyond)
-    found.closedBeyond = { n: closedBeyond, event: closedBeyondReentries, label: 'Réintégration après une clôture au-delà' };
+    found.closedBeyond = {
+      n: closedBeyond,
+      event: closedBeyondReentries,
+      label: 'Réintégration après une clôture au-delà',
+    };
   return found;
 }
 
-function followUp(block: SessionBlock, pattern: NqStudyPattern, period: string, horizon?: number): StudyFollowUp | undefined {
+function followUp(
+  block: SessionBlock,
+  pattern: NqStudyPattern,
+  period: string,
+  horizon?: number,
+): StudyFollowUp | undefined {
   if (!horizon || !isConfirmation(pattern)) return undefined;
   const { family, id, moment } = tableKeys(pattern);
   const outcome = (name: string) => {
@@ -111,7 +131,9 @@ export function nqStudyWithHistory(
     coverage: { start, end, availableFrom, periodLabel: periods[0].label, source, minuteBars },
     horizon,
     patterns: readings,
-    summary: readings.some(({ forward }) => forward) ? 'Suivi historique brut · TP et SL à un ATR de l’entrée.' : undefined,
+    summary: readings.some(({ forward }) => forward)
+      ? 'Suivi historique brut · TP et SL à un ATR de l’entrée.'
+      : undefined,
     status: !hasMinutes ? 'unavailable' : isEligible ? 'ready' : 'replay-ineligible',
   };
 }

@@ -22,10 +22,17 @@ export const isOneContract = (bars: readonly Bar[]): boolean =>
 export function isFactual(bar: Bar, length: number, cutoff: number): boolean {
   const { time } = bar;
   if (bar.empty || bar.partial || bar.incomplete || bar.synthetic) return false;
-  if (bar.fallbackSource || bar.continuous || bar.rollover || bar.isRollover || bar.contractChanged) return false;
+  if (bar.fallbackSource || bar.continuous || bar.rollover || bar.isRollover || bar.contractChanged)
+    return false;
   if (!hasSoundPrices(bar) || bar.l <= 0 || time % length !== 0) return false;
   if ((bar.endTime ?? time + length) !== time + length || !isKnownBy(bar, cutoff)) return false;
-  return !(bar.firstTrade! < time || bar.lastTrade! < time || bar.lastTime! < time || bar.hTime! < time || bar.lTime! < time);
+  return !(
+    bar.firstTrade! < time ||
+    bar.lastTrade! < time ||
+    bar.lastTime! < time ||
+    bar.hTime! < time ||
+    bar.lTime! < time
+  );
 }
 
 /** Whether a bar is factual and whole. */
@@ -58,13 +65,16 @@ export function minuteBuckets(minutes: readonly Bar[]): Bucket[] {
   let last: Bucket | undefined;
   for (const bar of minutes) {
     const time = Math.floor(bar.time / bucket) * bucket;
-    if (last?.time !== time) buckets.push((last = { time, o: bar.o, h: bar.h, l: bar.l, c: bar.c, samples: [] }));
+    if (last?.time !== time)
+      buckets.push((last = { time, o: bar.o, h: bar.h, l: bar.l, c: bar.c, samples: [] }));
     last.samples.push(bar);
     last.h = Math.max(last.h, bar.h);
     last.l = Math.min(last.l, bar.l);
     last.c = bar.c;
   }
-  return buckets.filter(({ time, samples }) => samples.every((bar, index) => bar.time === time + index * minute));
+  return buckets.filter(({ time, samples }) =>
+    samples.every((bar, index) => bar.time === time + index * minute),
+  );
 }
 
 /** The closed five-minute candles and the forming one, of which only the running minute may be missing. */

@@ -84,7 +84,8 @@ export function readNqStudyPullbacks(bars: readonly Bar[], options: DetectorOpti
       if (time < running - bucket) continue;
       const event = { setup: 'Repli', variant, side, level, triggerTime: trigger.time } as const;
       if (time === running) events.push({ ...event, state: 'testing' });
-      else if ((c - level) * side > 0) events.push({ ...event, state: 'confirmed', signalTime: time + bucket });
+      else if ((c - level) * side > 0)
+        events.push({ ...event, state: 'confirmed', signalTime: time + bucket });
       else events.push({ ...event, state: 'rejected' });
     }
   }

@@ -28,14 +28,19 @@ function newestOfEach(candidates: NqStudyPattern[], now: number): NqStudyPattern
   return candidates
     .filter(({ triggerTime, signalTime = triggerTime }) => signalTime <= now && now - signalTime < freshFor)
     .sort((a, b) => b.triggerTime - a.triggerTime)
-    .filter(({ setup, variant, side }) => !kinds.has(setup + variant + side) && kinds.add(setup + variant + side));
+    .filter(
+      ({ setup, variant, side }) => !kinds.has(setup + variant + side) && kinds.add(setup + variant + side),
+    );
 }
 
 function detect(closed: readonly Bar[], current: Bar | undefined, now: number, tickSize?: number) {
   const calendar = studyCalendar();
   const session = calendar.sessionAt(now);
   if (!session) return { patterns: [], hasMinutes: false };
-  const candles = fiveMinuteCandles(current && isFormingFact(current, minute, now) ? [...closed, current] : closed, now);
+  const candles = fiveMinuteCandles(
+    current && isFormingFact(current, minute, now) ? [...closed, current] : closed,
+    now,
+  );
   const options = { ...calendar, now, tickSize, atr5mAt: atrLookup(candles.closed) };
   const found = [
     ...readNqStudyFalseBreaks(candles, options),
@@ -66,7 +71,8 @@ export function createNqStudyReader(table: StudyTable = NQ_STUDY): NqStudyReader
     }
     const { patterns, session, hasMinutes } = known.found;
     const key = studyHorizon(request);
-    if (!views.has(key)) views.set(key, nqStudyWithHistory(patterns, now, session, request, hasMinutes, table));
+    if (!views.has(key))
+      views.set(key, nqStudyWithHistory(patterns, now, session, request, hasMinutes, table));
     return views.get(key);
   };
 }
@@ -74,5 +80,9 @@ export function createNqStudyReader(table: StudyTable = NQ_STUDY): NqStudyReader
 /** The journal's evidence at another horizon, with the effect that it had on the bias. */
 export function studyAtHorizon(evidence: NqStudyEvidence, now: number, horizon: number): NqStudyEvidence {
   const { patterns, session, status, biasImpact, biasPattern } = evidence;
-  return { ...nqStudyWithHistory(patterns, now, session, horizon, status !== 'unavailable'), biasImpact, biasPattern };
+  return {
+    ...nqStudyWithHistory(patterns, now, session, horizon, status !== 'unavailable'),
+    biasImpact,
+    biasPattern,
+  };
 }

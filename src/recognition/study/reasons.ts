@@ -15,7 +15,9 @@ export function nqStudyReasonParts(evidence: NqStudyEvidence | undefined): Reaso
     if (raw) summary.push(`${raw.metric} ${studyPercent(raw.event / raw.n)} sur ${whole(raw.n)} cas`);
     if (forward) {
       const { horizon, tp, valid } = forward;
-      summary.push(`${horizon} min après confirmation · TP avant SL ${studyPercent(tp / valid)} · ${valid} cas · brut`);
+      summary.push(
+        `${horizon} min après confirmation · TP avant SL ${studyPercent(tp / valid)} · ${valid} cas · brut`,
+      );
     }
     const lines = [{ label: title, price: level, time }];
     return {

@@ -59,12 +59,47 @@ export const NQ_STUDY = {
   sessions: [{ id: 'all', label: 'Toutes' }, ...studyWindows],
   horizons: [5, 15, 30, 60],
   columns: {
-    breakout: ['n', 'reentries', 'sameBar', 'delayed', 'held', 'unresolved', 'medianPts', 'p90Pts', 'medianAtr', 'p90Atr', 'closedBeyond', 'closedBeyondReentries', 'holdsOneClose', 'holdsTwoCloses'],
+    breakout: [
+      'n',
+      'reentries',
+      'sameBar',
+      'delayed',
+      'held',
+      'unresolved',
+      'medianPts',
+      'p90Pts',
+      'medianAtr',
+      'p90Atr',
+      'closedBeyond',
+      'closedBeyondReentries',
+      'holdsOneClose',
+      'holdsTwoCloses',
+    ],
     depth: ['n', 'reentries', 'closedBeyond', 'closedBeyondReentries'],
     fibonacci: ['n', 'rejections', 'breaks', 'other', 'long', 'short'],
     pullback: ['n', 'confirmed', 'unconfirmed', 'control'],
-    outcome: ['n', 'valid', 'tp', 'sl', 'ambiguous', 'neither', 'medianMfeAtr', 'medianMaeAtr', 'meanCloseAtr', 'medianCloseAtr', 'grossLowR', 'grossHighR'],
-    coverage: ['year', 'minuteBars', 'adjacentMinuteBars', 'outsideStudyHours', 'positiveVolumeBars', 'fiveMinuteBars'],
+    outcome: [
+      'n',
+      'valid',
+      'tp',
+      'sl',
+      'ambiguous',
+      'neither',
+      'medianMfeAtr',
+      'medianMaeAtr',
+      'meanCloseAtr',
+      'medianCloseAtr',
+      'grossLowR',
+      'grossHighR',
+    ],
+    coverage: [
+      'year',
+      'minuteBars',
+      'adjacentMinuteBars',
+      'outsideStudyHours',
+      'positiveVolumeBars',
+      'fiveMinuteBars',
+    ],
   },
   methods: {},
   coverage: [],
@@ -72,6 +107,9 @@ export const NQ_STUDY = {
 } as const;
 
 /** A packed row with the names of its columns. */
-export function unpack<Name extends string>(names: readonly Name[], row: PackedRow = []): Record<Name, number> {
+export function unpack<Name extends string>(
+  names: readonly Name[],
+  row: PackedRow = [],
+): Record<Name, number> {
   return Object.fromEntries(names.map((name, index) => [name, row[index]])) as Record<Name, number>;
 }

@@ -10,13 +10,16 @@ import { withFinvizRecords } from './records';
 import { createFinvizJournalProfiles } from './service';
 
 const now = Date.UTC(2026, 2, 6, 15);
-const profileOf = (symbol: string, at = now) => parseFinvizCompanyProfile(stockPage(symbol, now)!, symbol, at);
+const profileOf = (symbol: string, at = now) =>
+  parseFinvizCompanyProfile(stockPage(symbol, now)!, symbol, at);
 
 test('a page gives the figures that the company filed, at each horizon', () => {
   const quarters = quartersOf(companies[0], now);
-  const revenue = (from: number, to?: number) => quarters.slice(from, to).reduce((sum, one) => sum + one.revenue, 0);
+  const revenue = (from: number, to?: number) =>
+    quarters.slice(from, to).reduce((sum, one) => sum + one.revenue, 0);
   const profiles = new Map([['AAPL', profileOf('AAPL')]]);
-  const valuesAt = (horizon: 'short' | 'medium' | 'long', time = now) => withFinvizRecords(new Map(), profiles, undefined, horizon, time).get('AAPL')?.values;
+  const valuesAt = (horizon: 'short' | 'medium' | 'long', time = now) =>
+    withFinvizRecords(new Map(), profiles, undefined, horizon, time).get('AAPL')?.values;
   expect(valuesAt('short')!.revenue / revenue(-4)).toBeCloseTo(1, 4);
   expect(valuesAt('short')!.revenueGrowth).toBeCloseTo(revenue(-4) / revenue(-8, -4) - 1, 3);
   expect(valuesAt('medium')!.revenueGrowth).toBeCloseTo(revenue(-1) / revenue(-5, -4) - 1, 4);
@@ -27,17 +30,38 @@ test('a page gives the figures that the company filed, at each horizon', () => {
 
 test.each([
   ['of another company', stockPage('MSFT', now)!],
-  ['without figures', '<h1>AAPL</h1><table class="snapshot-table2"><tr><td>Index</td><td>NDX</td></tr></table>'],
+  [
+    'without figures',
+    '<h1>AAPL</h1><table class="snapshot-table2"><tr><td>Index</td><td>NDX</td></tr></table>',
+  ],
 ])('a page %s is refused', (_, page) => {
-  expect(() => parseFinvizCompanyProfile(page, 'AAPL')).toThrow('Données fondamentales Finviz indisponibles pour AAPL.');
+  expect(() => parseFinvizCompanyProfile(page, 'AAPL')).toThrow(
+    'Données fondamentales Finviz indisponibles pour AAPL.',
+  );
 });
 
 test('a valuation counts each other issuer once and no loss', () => {
-  const rows = Object.entries({ GOOGL: 25, GOOG: 26, FOX: 10, FOXA: 11, META: 20, LOSS: -4 }).map(([symbol, pe]) => ({
-    symbol, company: symbol, sector: 'Media', industry: 'Internet', ratios: { pe },
-  }));
-  const valuation = finvizValuation('googl', 'pe', { source: 'finviz', fetchedAt: now, rows }, ['GOOG', 'META', 'LOSS', 'NONE'], { now });
-  expect(valuation).toMatchObject({ industry: { median: 15, count: 2, delta: 10 }, sector: undefined, comparison: { median: 20, count: 1 } });
+  const rows = Object.entries({ GOOGL: 25, GOOG: 26, FOX: 10, FOXA: 11, META: 20, LOSS: -4 }).map(
+    ([symbol, pe]) => ({
+      symbol,
+      company: symbol,
+      sector: 'Media',
+      industry: 'Internet',
+      ratios: { pe },
+    }),
+  );
+  const valuation = finvizValuation(
+    'googl',
+    'pe',
+    { source: 'finviz', fetchedAt: now, rows },
+    ['GOOG', 'META', 'LOSS', 'NONE'],
+    { now },
+  );
+  expect(valuation).toMatchObject({
+    industry: { median: 15, count: 2, delta: 10 },
+    sector: undefined,
+    comparison: { median: 20, count: 1 },
+  });
 });
 
 function serviceWith(failures: Record<string, ServiceError> = {}, storage = createMemoryArea()) {

@@ -14,31 +14,67 @@ const sum = (values: number[]) => values.reduce((total, value) => total + value,
 
 const record = (symbol: string, values: Record<string, number>, more = {}): [string, FundamentalsRecord] => [
   symbol,
-  { schema: 1, symbol, source: 'Test', fetchedAt: now, currency: 'USD', sector: 'Technology', values, ...more },
+  {
+    schema: 1,
+    symbol,
+    source: 'Test',
+    fetchedAt: now,
+    currency: 'USD',
+    sector: 'Technology',
+    values,
+    ...more,
+  },
 ];
 const article = (headline: string, more: Partial<NewsArticle> = {}): NewsArticle => ({
-  id: headline, headline, provider: 'wire', time: now, symbols: ['AAPL'], tone: 'bull', ...more,
+  id: headline,
+  headline,
+  provider: 'wire',
+  time: now,
+  symbols: ['AAPL'],
+  tone: 'bull',
+  ...more,
 });
-const apple = (input: Partial<FlipInput>) => fundamentalFlip({ now, ...input }).companies.find(({ symbol }) => symbol === 'AAPL')!;
+const apple = (input: Partial<FlipInput>) =>
+  fundamentalFlip({ now, ...input }).companies.find(({ symbol }) => symbol === 'AAPL')!;
 
 function randomInput(seed: number) {
   const random = new Random(seed);
   const some = () => symbols.filter(() => random.next() < 0.6);
   const time = () => now + Math.round((random.next() - 0.8) * 20 * day);
-  const values = () => ({ eps: random.normal(), pe: 40 * random.next(), earningsGrowth: random.normal(), profitMargin: random.normal() });
+  const values = () => ({
+    eps: random.normal(),
+    pe: 40 * random.next(),
+    earningsGrowth: random.normal(),
+    profitMargin: random.normal(),
+  });
   return {
     now,
     settings: { horizon: 'short', weights: { news: 100 * random.next(), fundamentals: 100 * random.next() } },
     records: new Map(some().map(symbol => record(symbol, values(), { fetchedAt: time() }))),
-    earnings: some().map(symbol => ({ symbol, time: time(), knownAt: time(), actual: random.normal(), consensus: 0.2 })),
-    headlines: some().map(symbol => article(symbol, { symbols: [symbol], time: time(), knownAt: time(), tone: random.next() < 0.5 ? 'bull' : 'bear' })),
+    earnings: some().map(symbol => ({
+      symbol,
+      time: time(),
+      knownAt: time(),
+      actual: random.normal(),
+      consensus: 0.2,
+    })),
+    headlines: some().map(symbol =>
+      article(symbol, {
+        symbols: [symbol],
+        time: time(),
+        knownAt: time(),
+        tone: random.next() < 0.5 ? 'bull' : 'bear',
+      }),
+    ),
   } satisfies FlipInput;
 }
 
 test.each([1, 2, 3, 4, 5])('the parts add up, and nothing of the future counts (seed %i)', seed => {
   const input = randomInput(seed);
   const model = fundamentalFlip(input);
-  expect(sum(model.companies.map(row => row.contribution)) + model.components[4].score).toBeCloseTo(model.score);
+  expect(sum(model.companies.map(row => row.contribution)) + model.components[4].score).toBeCloseTo(
+    model.score,
+  );
   expect(sum(Object.values(model.buckets))).toBeCloseTo(100);
   expect(100 - model.buckets.missing).toBeCloseTo(model.coverage * 100);
 
@@ -50,7 +86,9 @@ test.each([1, 2, 3, 4, 5])('the parts add up, and nothing of the future counts (
     headlines: input.headlines.filter(isKnown),
   });
   expect([known.score, known.components]).toEqual([model.score, model.components]);
-  expect(fundamentalFlip({ ...input, records: new Map([...input.records].slice(20)) }).coverage).toBeLessThan(model.coverage);
+  expect(fundamentalFlip({ ...input, records: new Map([...input.records].slice(20)) }).coverage).toBeLessThan(
+    model.coverage,
+  );
 });
 
 test.each([
@@ -62,7 +100,8 @@ test.each([
 });
 
 test('a P/E is weighed against a sector of at least five', () => {
-  const sector = (size: number) => new Map(symbols.slice(0, size).map(symbol => record(symbol, { pe: symbol === 'AAPL' ? 5 : 20 })));
+  const sector = (size: number) =>
+    new Map(symbols.slice(0, size).map(symbol => record(symbol, { pe: symbol === 'AAPL' ? 5 : 20 })));
   expect(apple({ records: sector(4) }).evidence.fundamentals.coverage).toBe(0);
   expect(apple({ records: sector(5) }).evidence.fundamentals).toMatchObject({ signal: 0.2, coverage: 0.2 });
 });
@@ -71,7 +110,9 @@ test('one story counts once, fades, and gives way to a published result', () => 
   const twice = apple({ headlines: [article('Apple wins'), article('Apple - wins', { provider: 'other' })] });
   expect(twice).toMatchObject({ label: 'Haussier', score: expect.closeTo(9), coverage: 0.15 });
   expect(twice.evidence.news.reasons).toHaveLength(1);
-  expect(apple({ headlines: [article('Apple wins', { time: now - 6 * hour })] }).evidence.news.signal).toBeCloseTo(0.3);
+  expect(
+    apple({ headlines: [article('Apple wins', { time: now - 6 * hour })] }).evidence.news.signal,
+  ).toBeCloseTo(0.3);
   const { earnings } = apple({
     earnings: [{ symbol: 'AAPL', time: now, actual: 1.1, consensus: 1 }],
     headlines: [article('Apple misses', { categories: ['earnings'], tone: 'bear' })],

@@ -28,7 +28,10 @@ export interface ErrorBand {
   upperPct?: number;
 }
 
-function refusal({ confidence = NaN, anchor = 1, predicted = 0 }: BandRequest, n: number): string | undefined {
+function refusal(
+  { confidence = NaN, anchor = 1, predicted = 0 }: BandRequest,
+  n: number,
+): string | undefined {
   if (!(confidence > 0 && confidence < 1)) return 'Niveau de couverture invalide.';
   if (!(Number.isFinite(anchor) && anchor > 0)) return 'Prix de référence positif requis pour normaliser.';
   if (!Number.isFinite(predicted)) return 'Prévision numérique requise.';
@@ -56,7 +59,9 @@ export function empiricalErrorBand(
   if (band.reason) return band;
   const tail = (1 - confidence) / 2;
   const [low, high] = [percentile(values, tail), percentile(values, 1 - tail)];
-  const [lowerResidual, upperResidual] = [low, high].map(value => (inPercent ? (value / 100) * anchor : value));
+  const [lowerResidual, upperResidual] = [low, high].map(value =>
+    inPercent ? (value / 100) * anchor : value,
+  );
   const [lower, upper] = [lowerResidual, upperResidual].map(residual => (predicted ?? 0) + residual);
   if (![lower, upper].every(Number.isFinite)) return { ...band, reason: 'Intervalle hors plage numérique.' };
   return {
@@ -70,10 +75,24 @@ export function empiricalErrorBand(
 }
 
 /** A forecast with the band of the outcomes known at its origin, where there are enough of them. */
-export function withBand<Forecast extends ForecastCandidate>(forecast: Forecast, past: readonly ForecastRecord[]): Forecast {
+export function withBand<Forecast extends ForecastCandidate>(
+  forecast: Forecast,
+  past: readonly ForecastRecord[],
+): Forecast {
   const { anchor, predicted, originTime } = forecast;
-  const { lower, upper, confidence, n, method } = empiricalErrorBand(past, { anchor, predicted, asOf: originTime });
+  const { lower, upper, confidence, n, method } = empiricalErrorBand(past, {
+    anchor,
+    predicted,
+    asOf: originTime,
+  });
   if (lower === undefined || upper === undefined) return forecast;
-  const band: IssuedBand = { lower, upper, nominalCoverage: confidence, bandIssuedAt: originTime, bandCalibrationN: n, bandMethod: method };
+  const band: IssuedBand = {
+    lower,
+    upper,
+    nominalCoverage: confidence,
+    bandIssuedAt: originTime,
+    bandCalibrationN: n,
+    bandMethod: method,
+  };
   return { ...forecast, ...band };
 }

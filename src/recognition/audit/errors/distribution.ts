@@ -27,7 +27,8 @@ export interface MeanInterval {
 export const finite = (value: number): number | undefined => (Number.isFinite(value) ? value : undefined);
 
 /** The finite values, rising. */
-export const ascending = (values: readonly number[]): Float64Array => new Float64Array(values.filter(Number.isFinite)).sort();
+export const ascending = (values: readonly number[]): Float64Array =>
+  new Float64Array(values.filter(Number.isFinite)).sort();
 
 /** The moments of the finite values. The sums are taken over scaled values, so that no square overflows. */
 export function moments(all: readonly number[]): Moments {
@@ -53,9 +54,13 @@ export function moments(all: readonly number[]): Moments {
 export function distribution(values: readonly number[]): Distribution {
   const sorted = ascending(values);
   if (!sorted.length) return { n: 0 };
-  const [min, q05, q25, median, q75, q95, max] = [0, 0.05, 0.25, 0.5, 0.75, 0.95, 1].map(share => percentile(sorted, share));
+  const [min, q05, q25, median, q75, q95, max] = [0, 0.05, 0.25, 0.5, 0.75, 0.95, 1].map(share =>
+    percentile(sorted, share),
+  );
   const scale = Math.max(-min, max) || 1;
-  const mad = finite(scale * percentile(sorted.map(value => Math.abs(value / scale - median / scale)).sort(), 0.5));
+  const mad = finite(
+    scale * percentile(sorted.map(value => Math.abs(value / scale - median / scale)).sort(), 0.5),
+  );
   return { ...moments(values), median, q05, q25, q75, q95, iqr: finite(q75 - q25), mad, min, max };
 }
 

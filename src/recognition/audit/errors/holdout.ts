@@ -28,14 +28,17 @@ export function splitEvaluation(records: readonly ForecastRecord[], options: Hol
     asOf,
     calibrationAsOf,
     method: 'chronological-holdout',
-    interpretation: 'Expérience rétrospective séparée des intervalles réellement enregistrés avec les prévisions.',
+    interpretation:
+      'Expérience rétrospective séparée des intervalles réellement enregistrés avec les prévisions.',
   };
   const refuse = (why: string) => ({ ...parts, ready: false as const, reason: why });
   const known = Number.isInteger(minCalibration) ? Math.max(MIN_SAMPLE, minCalibration) : MIN_SAMPLE;
   const tested = Number.isInteger(minValidation) ? Math.max(1, minValidation) : 10;
   if (reason) return refuse(reason);
   if (calibration.length < known || validation.length < tested)
-    return refuse(`Au moins ${known} cas de calibration déjà connus avant le test et ${tested} cas de validation requis.`);
+    return refuse(
+      `Au moins ${known} cas de calibration déjà connus avant le test et ${tested} cas de validation requis.`,
+    );
   const band = empiricalErrorBand(calibration, { confidence, asOf: calibrationAsOf });
   const relative = empiricalErrorBand(calibration, { confidence, anchor: 1, asOf: calibrationAsOf });
   const usable = validation

@@ -5,7 +5,8 @@ import { distribution, finite, meanInterval, moments } from './distribution';
 function hasIssuedBand(row: CompletedRecord): boolean {
   const { lower = NaN, upper = NaN, nominalCoverage = NaN, originTime } = row;
   const clocks = [row.bandIssuedAt, row.bandCreatedAt, row.bandAsOf, row.bandCalibrationEnd];
-  if (!Number.isFinite(lower + upper) || lower > upper || !(nominalCoverage > 0 && nominalCoverage < 1)) return false;
+  if (!Number.isFinite(lower + upper) || lower > upper || !(nominalCoverage > 0 && nominalCoverage < 1))
+    return false;
   return clocks.every(time => time === undefined || (Number.isFinite(time) && time <= originTime));
 }
 
@@ -28,7 +29,8 @@ export function coverageOf(rows: readonly CompletedRecord[]) {
         nominalCoverage,
         ...countCovered(counted.filter(row => row.nominalCoverage === nominalCoverage)),
       })),
-    basis: 'Intervalles enregistrés avec les prévisions ; couverture passée observée, sans recalcul après réalisation.',
+    basis:
+      'Intervalles enregistrés avec les prévisions ; couverture passée observée, sans recalcul après réalisation.',
   };
 }
 
@@ -37,7 +39,14 @@ function baselineOf(rows: readonly CompletedRecord[]) {
   const { n, mse, rmse } = moments(anchored.map(naiveError));
   const model = moments(anchored.map(errorOf));
   const skill = rmse ? finite(1 - (model.rmse! / rmse) ** 2) : undefined;
-  return { n, mse, rmse, forecastMse: model.mse, skill, description: 'Prévision naïve : prix à l’origine (anchor).' };
+  return {
+    n,
+    mse,
+    rmse,
+    forecastMse: model.mse,
+    skill,
+    description: 'Prévision naïve : prix à l’origine (anchor).',
+  };
 }
 
 /** The error statistics of one group. */

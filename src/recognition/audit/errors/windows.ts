@@ -23,7 +23,8 @@ export interface Stability {
 
 const thresholdPct = 20;
 
-const windowSize = (asked: number, most: number) => (Number.isInteger(asked) && asked > 0 ? Math.min(asked, most) : 20);
+const windowSize = (asked: number, most: number) =>
+  Number.isInteger(asked) && asked > 0 ? Math.min(asked, most) : 20;
 
 /** Each error with the window that ends in it. Windows are summed afresh: a huge old error would swallow small ones. */
 export function rollingErrorSeries(records: readonly ForecastRecord[], window = 20, options?: AsOf) {
@@ -31,7 +32,9 @@ export function rollingErrorSeries(records: readonly ForecastRecord[], window = 
   const size = windowSize(window, MAX_RECORDS);
   const columns = [errorOf, naiveError, percentError].map(read => rows.map(read));
   return rows.map(({ id, originTime, targetTime, observedAt }, index) => {
-    const [own, naive, percent] = columns.map(values => moments(values.slice(Math.max(0, index + 1 - size), index + 1)));
+    const [own, naive, percent] = columns.map(values =>
+      moments(values.slice(Math.max(0, index + 1 - size), index + 1)),
+    );
     return {
       id,
       originTime,
@@ -51,7 +54,10 @@ export function rollingErrorSeries(records: readonly ForecastRecord[], window = 
   });
 }
 
-function change(previous: number, recent: number): Pick<Stability, 'status' | 'ratio' | 'changePct' | 'reason'> {
+function change(
+  previous: number,
+  recent: number,
+): Pick<Stability, 'status' | 'ratio' | 'changePct' | 'reason'> {
   const ratio = recent === previous ? 1 : finite(recent / previous);
   if (ratio === undefined) {
     const reason = 'RMSE de référence nul ou ratio hors plage numérique ; ratio non défini.';

@@ -8,7 +8,14 @@ import { MAX_RECORDS } from '../errors/completed';
 import { moments } from '../errors/distribution';
 import { errorMetrics } from '../errors/metrics';
 import { normalizeAuditRecord } from '../record';
-import type { ArchiveAuditQuery, ArchiveAuditResult, AuditProgress, AuditYear, ForecastRecord, TimedClose } from '../types';
+import type {
+  ArchiveAuditQuery,
+  ArchiveAuditResult,
+  AuditProgress,
+  AuditYear,
+  ForecastRecord,
+  TimedClose,
+} from '../types';
 import { linearReferencePrediction } from './prediction';
 import { spreadPositions, yearQuotas } from './quotas';
 import { type Walk, walkOrigins } from './walk';
@@ -25,15 +32,27 @@ export interface RunControl {
   cancelled?(): boolean;
 }
 
-const isWhole = (value: number, least: number, most: number) => Number.isInteger(value) && value >= least && value <= most;
+const isWhole = (value: number, least: number, most: number) =>
+  Number.isInteger(value) && value >= least && value <= most;
 const yearOf = (time: number) => new Date(time).getUTCFullYear();
 
 /** A query with its defaults; fails with the French reason where it can't be run. */
 export function checkAuditQuery(query: ArchiveAuditQuery) {
-  const { asOf, referencePrice, frameMinutes = 1, horizonMinutes = 10, period = 20, limit = 5000, phase = 0 } = query;
+  const {
+    asOf,
+    referencePrice,
+    frameMinutes = 1,
+    horizonMinutes = 10,
+    period = 20,
+    limit = 5000,
+    phase = 0,
+  } = query;
   if (!Number.isFinite(asOf + referencePrice) || referencePrice <= 0)
-    throw new Error('Heure de référence et prix courant positif requis pour normaliser les erreurs de 2008 à 2026.');
-  const isInRange = isWhole(horizonMinutes, 1, 1440) && isWhole(period, 2, 200) && isWhole(limit, 1, Infinity);
+    throw new Error(
+      'Heure de référence et prix courant positif requis pour normaliser les erreurs de 2008 à 2026.',
+    );
+  const isInRange =
+    isWhole(horizonMinutes, 1, 1440) && isWhole(period, 2, 200) && isWhole(limit, 1, Infinity);
   if (!units.includes(frameMinutes) || !isInRange || !Number.isFinite(phase))
     throw new Error('Unité, horizon, période ou limite de l’audit historique invalide.');
   return {
@@ -56,7 +75,14 @@ function scoreCase(run: Run, window: TimedClose[], originalActual: number): Fore
   const targetTime = originTime + horizonMinutes * minute;
   return normalizeAuditRecord({
     ...{ scope, model, modelVersion, horizonMinutes, period, originTime, targetTime },
-    ...{ originalAnchor, originalPredicted, originalActual, referencePrice, normalizationScale, priceNormalization },
+    ...{
+      originalAnchor,
+      originalPredicted,
+      originalActual,
+      referencePrice,
+      normalizationScale,
+      priceNormalization,
+    },
     symbol: 'NQ · archive continue',
     source: 'archive1m',
     frame: `${frameMinutes}m`,
@@ -121,7 +147,12 @@ function yearRow(counted: AuditYear, records: readonly ForecastRecord[], price: 
   };
 }
 
-function coverageOfRun({ time, metadata }: ImportedNqArchive, available: number, asOf: number, records: ForecastRecord[]) {
+function coverageOfRun(
+  { time, metadata }: ImportedNqArchive,
+  available: number,
+  asOf: number,
+  records: ForecastRecord[],
+) {
   const iso = (second: number) => new Date(second * 1000).toISOString();
   return {
     start: metadata.start,
@@ -169,11 +200,20 @@ export async function backtestArchiveRegressionReference(
     },
   });
 
-  const { years, complete, incomplete } = await countOrigins(walk('archive-scan', 'Repérage des origines', 0));
+  const { years, complete, incomplete } = await countOrigins(
+    walk('archive-scan', 'Repérage des origines', 0),
+  );
   const sum = (field: 'eligible' | 'missing') => years.reduce((total, year) => total + year[field], 0);
   const chosen = chooseOrigins(years, run.sought);
-  if (!chosen.size) throw new Error('Aucune origine complète avec clôture exacte à l’échéance dans l’archive avant cette date.');
-  const records = await scoreOrigins(walk('archive-sample', 'Calcul des prévisions de référence', 0.5), run, chosen);
+  if (!chosen.size)
+    throw new Error(
+      'Aucune origine complète avec clôture exacte à l’échéance dans l’archive avant cette date.',
+    );
+  const records = await scoreOrigins(
+    walk('archive-sample', 'Calcul des prévisions de référence', 0.5),
+    run,
+    chosen,
+  );
   const done = records.length;
   const text = `Mesure des erreurs de ${whole(done)} prévisions de référence réparties sur l’archive`;
   await tell({ phase: 'archive-metrics', done, total: run.sought, fraction: 0.99, text });

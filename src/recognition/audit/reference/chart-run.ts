@@ -24,7 +24,8 @@ export interface ChartRun extends Omit<AuditContext, 'frame'> {
 /** Scores the regression line at origins that don't overlap, each knowing only what had closed by then. */
 export async function backtestRegressionReference(run: ChartRun) {
   const { scope, symbol, source, now, frameMinutes, horizonMinutes, period = 20, limit = 500 } = run;
-  if (!(frameMinutes > 0 && horizonMinutes > 0 && Number.isFinite(now))) throw new Error('Unité ou horizon indisponible.');
+  if (!(frameMinutes > 0 && horizonMinutes > 0 && Number.isFinite(now)))
+    throw new Error('Unité ou horizon indisponible.');
   const history = closedAuditBars(run.bars, now, frameMinutes * minute).slice(-12_000);
   const closes = new Map(run.actualBars.map(({ endTime, c }) => [endTime, c]));
   if (history.length <= period || !closes.size)
@@ -50,9 +51,15 @@ export async function backtestRegressionReference(run: ChartRun) {
       model: 'Régression linéaire · référence historique',
       modelVersion: `linear-close-${period}-v1`,
       reference: true,
-      predicted: linearReferencePrediction(history.slice(index + 1 - period, index + 1), frameMinutes, horizonMinutes),
+      predicted: linearReferencePrediction(
+        history.slice(index + 1 - period, index + 1),
+        frameMinutes,
+        horizonMinutes,
+      ),
       originLabel: 'Test chronologique de référence, distinct du Journal et de Chart Recognition',
-      ...(actual === undefined ? { unscorableReason: 'Clôture exacte absente à l’échéance.' } : { actual, observedAt: targetTime }),
+      ...(actual === undefined
+        ? { unscorableReason: 'Clôture exacte absente à l’échéance.' }
+        : { actual, observedAt: targetTime }),
     });
     if (scored) {
       const record = withBand(scored, records);
@@ -64,5 +71,9 @@ export async function backtestRegressionReference(run: ChartRun) {
     await nextTask();
   }
   run.onProgress?.({ done: origins.length, total: origins.length });
-  return { records, missing: records.filter(record => record.unscorableReason).length, historyBars: history.length };
+  return {
+    records,
+    missing: records.filter(record => record.unscorableReason).length,
+    historyBars: history.length,
+  };
 }

@@ -19,13 +19,20 @@ export interface Walk {
  * Takes an origin in ms, and the row of the minute that ends at its target if there is one. It answers true after
  * costly work, which brings the next pause closer.
  */
-export type OriginVisit = (origin: number, outcome: number | undefined, window: () => TimedClose[]) => boolean;
+export type OriginVisit = (
+  origin: number,
+  outcome: number | undefined,
+  window: () => TimedClose[],
+) => boolean;
 
 const barsBetweenPauses = 50_000;
 const barsOfCostlyVisit = 500;
 
 /** Visits the origins that don't overlap, oldest first, without making a record of any candle. */
-export async function walkOrigins(walk: Walk, visit: OriginVisit): Promise<{ complete: number; incomplete: number }> {
+export async function walkOrigins(
+  walk: Walk,
+  visit: OriginVisit,
+): Promise<{ complete: number; incomplete: number }> {
   const { data, frame, available, asOf, period } = walk;
   const { time, c, gaps, scale } = data;
   const length = frame.minutes * 60;
