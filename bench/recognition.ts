@@ -74,6 +74,7 @@ try {
   })(${queryOf(1, false)})`);
   console.log(`a search stops after ${stopped} ms`);
 
+  await page.evaluate(`document.getElementById('chart-recognition-dialog').open = true`);
   await measure('candle file', async () => {
     await page.setInputFiles('#recognition-file', path);
     return page.locator('#recognition-file-status', { hasText: 'bougies lues' }).textContent();

@@ -12,9 +12,15 @@ export async function pointOf(page: Page, price: number): Promise<{ x: number; y
 
 /** Drags what lies at one price of the chart to another. */
 export async function dragPrice(page: Page, from: number, to: number): Promise<void> {
-  const [start, end] = [await pointOf(page, from), await pointOf(page, to)];
+  const start = await pointOf(page, from);
   await page.mouse.move(start.x, start.y);
   await page.mouse.down();
-  await page.mouse.move(end.x, end.y, { steps: 4 });
+  // The scale moves whenever a forecast or a line under the chart comes or goes: follow the price, as a hand would.
+  let [reached, aim] = [start, await pointOf(page, to)];
+  for (let tries = 0; tries < 10 && Math.abs(aim.y - reached.y) > 0.01; tries++) {
+    await page.mouse.move(aim.x, aim.y, { steps: 4 });
+    await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
+    [reached, aim] = [aim, await pointOf(page, to)];
+  }
   await page.mouse.up();
 }

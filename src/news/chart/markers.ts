@@ -40,29 +40,41 @@ function square(group: readonly ChartNewsAnchor[], total: number, open: (item: R
     open({
       ...told(lead),
       title: `Nouvelle #${lead.rank}/${total} · ${lead.title}`,
-      details: group.map(({ summary }, place) => joined([labels[place], summary], '\n')).join('\n\n'),
+      details: group.map(({ summary }, at) => joined([labels[at], summary], '\n')).join('\n\n'),
       relatedNews: group.map(told),
     });
   const others = group.length - 1;
-  // Where squares overlap, the better one lies on top.
-  return html`<button type="button" style="left:${lead.x}px;z-index:${total - lead.rank + 1}" data-tone=${lead.tone}
+  const shown = `N${lead.rank}${others ? ` +${others}` : ''}`;
+  const place = group.every(({ index }) => index === lead.index)
+    ? 'sur cette bougie'
+    : 'autour de cette bougie';
+  return html`<button type="button" style="left:${lead.x}px" data-tone=${lead.tone}
     data-level=${chartNewsLevel(lead.importance)} title=${labels.join('\n\n')}
-    aria-label=${joined([labels[0], others && `${group.length} nouvelles sur cette bougie`])}
-    @click=${show}>N${lead.rank}${others ? html`<small>+${others}</small>` : nothing}</button>`;
+    aria-label=${joined([shown, labels[0], others && `${group.length} nouvelles ${place}`])}
+    @click=${show}>N${lead.rank}${others ? html` <small>+${others}</small>` : nothing}</button>`;
 }
 
-/** Draws one square for each candle with news; while they are unchanged, the squares stay as they are. */
+/** Squares closer than this would cover each other. */
+const leastDistance = 36;
+
+/**
+ * Draws one square for each candle with news, the best ranked first; news whose square would be covered join the one that
+ * covers it. While they are unchanged, the squares stay as they are.
+ */
 export function drawNewsMarkers(
   root: HTMLElement,
   anchors: readonly ChartNewsAnchor[],
   open: (item: ReactionItem) => void,
 ): void {
-  const candles = new Map<number, ChartNewsAnchor[]>();
-  for (const anchor of anchors)
-    candles.get(anchor.index)?.push(anchor) ?? candles.set(anchor.index, [anchor]);
+  const groups: ChartNewsAnchor[][] = [];
+  for (const anchor of anchors.toSorted((first, second) => first.rank - second.rank)) {
+    const near = groups.find(([lead]) => Math.abs(lead.x - anchor.x) < leastDistance);
+    if (near) near.push(anchor);
+    else groups.push([anchor]);
+  }
   render(
     repeat(
-      candles.values(),
+      groups,
       ([lead]) => lead.key,
       group => square(group, anchors.length, open),
     ),

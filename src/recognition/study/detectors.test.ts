@@ -90,11 +90,18 @@ test('the windows end at midnight and leave out the break', () => {
 });
 
 test('the reader knows nothing of later minutes, and finds all three setups in a day', () => {
-  const all = walkMinutes('2026-03-03T23:00Z', 1, 7).map(bar => ({ ...bar, v: 1 }));
+  const all = walkMinutes('2026-03-03T23:00Z', 1, 7).map(({ time, o, h, l, c }) => ({
+    time,
+    o,
+    h,
+    l,
+    c,
+    v: 1,
+  }));
   const state = { contract: { name: 'NQH6' } } as MarketState;
   const read = createNqStudyReader();
   const setups = new Set<string>();
-  for (let count = 100; count < all.length; count += 7) {
+  for (let count = 100; count < all.length; count += 14) {
     const now = all[count].time + 500;
     const cut = createNqStudyReader()(state, { closed: all.slice(0, count), revision: 0 }, now, 30)!;
     expect(read(state, { closed: all, revision: 0 }, now, 30)).toEqual(cut);

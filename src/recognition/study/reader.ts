@@ -6,7 +6,7 @@ import { areSame, keepClosedMinutes } from '../closed-minutes';
 import { readNqStudyFalseBreaks } from './false-breaks';
 import { readNqStudyFibonacci } from './fibonacci';
 import { nqStudyWithHistory, studyHorizon } from './history';
-import { atrLookup, factualMinutes, fiveMinuteCandles, isFormingFact } from './minutes';
+import { atrLookup, bucket, factualMinutes, fiveMinuteCandles, isFormingFact } from './minutes';
 import { readNqStudyPullbacks } from './pullbacks';
 import { studyCalendar } from './sessions';
 import { NQ_STUDY, type StudyTable } from './table';
@@ -33,27 +33,41 @@ function newestOfEach(candidates: NqStudyPattern[], now: number): NqStudyPattern
     );
 }
 
-function detect(closed: readonly Bar[], current: Bar | undefined, now: number, tickSize?: number) {
+/** What the closed minutes alone decide: it holds for the whole minute. */
+function readClosed(lists: readonly Bar[][], now: number) {
   const calendar = studyCalendar();
   const session = calendar.sessionAt(now);
-  if (!session) return { patterns: [], hasMinutes: false };
-  const candles = fiveMinuteCandles(
-    current && isFormingFact(current, minute, now) ? [...closed, current] : closed,
+  const minutes = session ? factualMinutes(lists, now) : [];
+  const { closed } = fiveMinuteCandles(minutes, now);
+  const options = { ...calendar, now, atr5mAt: atrLookup(closed) };
+  return {
+    calendar,
+    session,
+    closed,
+    running: minutes.filter(({ time }) => time >= now - (now % bucket)),
+    found: [...readNqStudyFibonacci(minutes, options), ...readNqStudyPullbacks(minutes, options)],
+    hasMinutes: closed.length >= 15 && now - minutes.at(-1)!.time < 3 * minute,
+  };
+}
+
+function detect(
+  settled: ReturnType<typeof readClosed>,
+  bar: Bar | undefined,
+  now: number,
+  tickSize?: number,
+) {
+  const { calendar, session, closed, running, found, hasMinutes } = settled;
+  const { current } = fiveMinuteCandles(
+    bar && isFormingFact(bar, minute, now) ? [...running, bar] : running,
     now,
   );
-  const options = { ...calendar, now, tickSize, atr5mAt: atrLookup(candles.closed) };
-  const found = [
-    ...readNqStudyFalseBreaks(candles, options),
-    ...readNqStudyFibonacci(closed, options),
-    ...readNqStudyPullbacks(closed, options),
-  ];
-  const hasMinutes = candles.closed.length >= 15 && now - closed.at(-1)!.time < 3 * minute;
-  return { session, patterns: newestOfEach(found, now), hasMinutes };
+  const breaks = readNqStudyFalseBreaks({ closed, current }, { ...calendar, now, tickSize });
+  return { session, patterns: newestOfEach([...breaks, ...found], now), hasMinutes };
 }
 
 /** A reader that looks again when a minute changed, and once a second at most for the forming one. */
 export function createNqStudyReader(table: StudyTable = NQ_STUDY): NqStudyReader {
-  const closedMinutes = keepClosedMinutes(['indicatorHistory', 'closed', 'sessionMinutes'], factualMinutes);
+  const closedMinutes = keepClosedMinutes(['indicatorHistory', 'closed', 'sessionMinutes'], readClosed);
   const views = new Map<number | undefined, NqStudyEvidence>();
   let sample: { state: unknown; second: number; marks: unknown[] } | undefined;
   let known: { marks: unknown[]; found: ReturnType<typeof detect> } | undefined;
