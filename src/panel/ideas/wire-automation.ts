@@ -2,18 +2,10 @@ import { chartFeedNames } from '../../feeds/feed-names';
 import { marketNow } from '../../feeds/market-clock';
 import type { LiveMarketState } from '../../feeds/types';
 import { automationKey, setupBiasTradeAutomation } from '../../ideas/automation/automation';
-import type { RatedHeadline } from '../../ideas/automation/rules/news-shift';
 import { currentHistoricalContext } from '../../recognition/archive/context';
 import { historicalCriteria } from '../../recognition/archive/pot-query';
 import type { Panel } from '../panel';
 import type { Ideas } from './ideas';
-
-declare module '../panel' {
-  interface Panel {
-    /** The headlines that have come in, with their importance and their tone. */
-    liveHeadlines?(): readonly RatedHeadline[];
-  }
-}
 
 /** Connects the proposals by horizon with the journal, the account, the archive, the chart and the ticket. */
 export function wireAutomation(panel: Panel, ideas: Ideas): void {
@@ -27,7 +19,7 @@ export function wireAutomation(panel: Panel, ideas: Ideas): void {
     },
     watchArchive: changed => panel.nqArchive?.startHistoricalPot(changed),
     historicalCriteria,
-    headlines: () => panel.liveHeadlines?.() ?? [],
+    headlines: () => panel.news?.read(Date.now()).headlines ?? [],
     feedLabel: () => chartFeedNames[panel.selectedChartFeed],
     liveNow: ({ state }) => marketNow(state as LiveMarketState),
     narrator: ideas.voice.narrator,

@@ -1,16 +1,9 @@
 import { createModelAudit } from '../../recognition/analysis/model-audit';
-import { type ModelAnalysis, setupModelAnalysis } from '../../recognition/analysis/panel';
-import { createForecastAudit, type ForecastAudit } from '../../recognition/audit/audit';
+import { setupModelAnalysis } from '../../recognition/analysis/panel';
+import { createForecastAudit } from '../../recognition/audit/audit';
 import { createAuditStore } from '../../recognition/audit/store';
 import { $ } from '../../shell/lookup';
 import type { Panel } from '../panel';
-
-declare module '../panel' {
-  interface Panel {
-    /** The log of the shown forecasts, and the section that measures them. */
-    modelAudit?: { log: ForecastAudit; analysis: ModelAnalysis };
-  }
-}
 
 /** Connects the forecast audit with the chart's passes, and the model analysis with both. */
 export function wireModelAnalysis(panel: Panel): void {
@@ -29,7 +22,6 @@ export function wireModelAnalysis(panel: Panel): void {
     requestModelAudit: nqArchive.requestModelAudit,
   });
   const analysis = setupModelAnalysis($, local, owner);
-  panel.modelAudit = { log, analysis };
   chart.hook('readings', ({ market, now, endTime, future }) => {
     if (endTime !== undefined || future) return;
     owner.updateModelAudit(market, now, panel.recognitionForecast?.());
