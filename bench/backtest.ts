@@ -4,6 +4,7 @@ import { runBacktest } from '../src/backtest/run/run';
 import type { BacktestConfig } from '../src/backtest/run/types';
 import { SourceColumns } from '../src/backtest/sources/columns';
 import { calendarDay, minute } from '../src/market-time/time/clock';
+import type { TestRule } from '../src/tables-alerts/conditions/types';
 
 // The aims: a year of minutes with one closed-bar rule in 1 s and ten years in ten, a month of trades with one rule on
 // the forming bar in a minute, a month of entries by bias in two, and 18 years of minutes within 400 MB.
@@ -33,7 +34,22 @@ async function measure(name: string, bars: SourceColumns, more: Partial<Backtest
   console.log(`${name}: ${seconds} s, ${bars.length} rows in ${size} MB, ${trades.length} trades`);
 }
 
-await measure('a year of minutes', history(365));
+/** The rules that read the most bars at each close: a year of any of them is allowed 5 s. */
+const heavyRules: Partial<TestRule>[] = [
+  { type: 'averages', family: 'EMA', otherFamily: 'EMA' },
+  { type: 'rsi', length: 14, threshold: 50 },
+  { type: 'trend-line' },
+  { type: 'pattern' },
+  { type: 'bos' },
+  { type: 'choch' },
+  { type: 'sweep' },
+  { type: 'bsl' },
+  { type: 'support', length: 2, threshold: 10 },
+];
+
+const year = history(365);
+await measure('a year of minutes', year);
+for (const rule of heavyRules) await measure(`a year of ${rule.type}`, year, { entry: [ruleOf(rule)] });
 await measure('ten years of minutes', history(3650));
 await measure('a month of trades', history(30, 'trades'), {
   resolution: 0,

@@ -5,6 +5,7 @@ import { ctraderSwitches } from './switches/ctrader';
 import { eodhdSwitches } from './switches/eodhd';
 import { hubSwitches } from './switches/hubs';
 import { marketSwitches } from './switches/market';
+import { miniChartSwitches } from './switches/mini-charts';
 import { pressSwitches } from './switches/press';
 import { relayOrderSwitches } from './switches/relay-orders';
 import { relaySwitches } from './switches/relays';
@@ -18,6 +19,7 @@ export const groups = {
   android: androidSwitches,
   relays: relaySwitches,
   relayOrders: relayOrderSwitches,
+  miniCharts: miniChartSwitches,
   ctrader: ctraderSwitches,
   press: pressSwitches,
   eodhd: eodhdSwitches,

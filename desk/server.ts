@@ -8,6 +8,7 @@ import { serveEodhdTrades } from './eodhd/trades';
 import { servePages } from './pages';
 import { serveBenzinga } from './press/benzinga';
 import { companies, dayOf } from './providers/finviz-companies';
+import { createPackedYears } from './samples/packed-years';
 import { type Service, standIns } from './stand-ins';
 import { serveHubs } from './vevozudu/hubs';
 import { createWorld, type ServiceWorld, type WorldOptions } from './world';
@@ -34,12 +35,13 @@ export async function createDesk(options: DeskOptions = {}): Promise<Desk> {
   const { tape, clock, faults } = world;
 
   const installation = createInstallation(world, options);
+  const withPackedYears = createPackedYears(world);
   // Each service answers below its own path; the pages take the rest.
   const services: [base: string, service: Service][] = [
     ['/desk', createControl(world, installation)],
-    ['/android', createAndroidApp(world, installation, options.pages)],
+    ['/android', withPackedYears(createAndroidApp(world, installation, options.pages))],
     ...standIns.map(({ base, create }): [string, Service] => [base, create(world)]),
-    ['', servePages(options.pages)],
+    ['', withPackedYears(servePages(options.pages))],
   ];
 
   const server = createServer(async (request, response) => {

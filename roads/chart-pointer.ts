@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { expect, vi } from 'vitest';
 
 /** Where a price stands in the window, in the free part of the plot. */
 export async function pointOf(page: Page, price: number): Promise<{ x: number; y: number }> {
@@ -10,17 +11,26 @@ export async function pointOf(page: Page, price: number): Promise<{ x: number; y
   return (await point.jsonValue())!;
 }
 
-/** Drags what lies at one price of the chart to another. */
+/**
+ * Drags the line at one price of the chart to another. The scale moves whenever a forecast or a row under the chart comes
+ * or goes, and a drag keeps the scale of its press: a press during such a move is let go and made again.
+ */
 export async function dragPrice(page: Page, from: number, to: number): Promise<void> {
-  const start = await pointOf(page, from);
-  await page.mouse.move(start.x, start.y);
-  await page.mouse.down();
-  // The scale moves whenever a forecast or a line under the chart comes or goes: follow the price, as a hand would.
-  let [reached, aim] = [start, await pointOf(page, to)];
-  for (let tries = 0; tries < 10 && Math.abs(aim.y - reached.y) > 0.01; tries++) {
-    await page.mouse.move(aim.x, aim.y, { steps: 4 });
-    await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
-    [reached, aim] = [aim, await pointOf(page, to)];
-  }
-  await page.mouse.up();
+  const points = async () => [await pointOf(page, from), await pointOf(page, to)];
+  await vi.waitFor(
+    async () => {
+      const [start, end] = await points();
+      await page.mouse.move(start.x, start.y);
+      await page.mouse.down();
+      try {
+        expect(await points()).toEqual([start, end]);
+        await page.mouse.move(start.x, start.y + 1);
+        await page.locator('#live-chart.replay-order-dragging').waitFor({ timeout: 5000 });
+        await page.mouse.move(end.x, end.y, { steps: 4 });
+      } finally {
+        await page.mouse.up();
+      }
+    },
+    { timeout: 60_000, interval: 250 },
+  );
 }

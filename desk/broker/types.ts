@@ -80,6 +80,8 @@ export interface Execution {
   fee: number;
   commission: number;
   time: number;
+  /** The broker has taken it back. */
+  voided?: boolean;
 }
 
 /** The money of an account. */

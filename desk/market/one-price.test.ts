@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { minute } from '../../src/market-time/time/clock';
 import { newYorkTime } from '../clock';
+import { eliteCandles } from '../providers/finviz-charts';
 import { screenerExport } from '../providers/finviz-export';
-import { dailyExport, minuteCandles } from '../providers/finviz-prices';
+import { dailyExport } from '../providers/finviz-prices';
 import { createInstruments } from '../relays/instruments';
 import { nasdaqQuotes } from '../relays/quotes';
 import { createWorld } from '../world';
@@ -42,6 +43,6 @@ test('a stock has one price and one previous close on every route', () => {
   const quote = nasdaqQuotes(now).AAPL;
   const price = lastOnRelay('AAPL');
   expect([screened[0], exported.at(-1), days[1].c, quote.price]).toEqual([price, price, price, price]);
-  expect(JSON.parse(minuteCandles('AAPL', now)).close.at(-1)).toBe(price);
+  expect(JSON.parse(eliteCandles('AAPL', 'i1', now)).close.at(-1)).toBe(price);
   expect([screened[1], exported.at(-2)]).toEqual([days[0].c, days[0].c]);
 });

@@ -2,9 +2,10 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { stockDays } from '../market/stock-days';
 import { spoil } from '../spoil';
 import type { ServiceWorld } from '../world';
+import { eliteCandles, futureCandles, futurePrices, screenerPage } from './finviz-charts';
 import { newsExport, screenerExport } from './finviz-export';
 import { dividendCalendar, earningsCalendar, newsPage, stockPage } from './finviz-pages';
-import { dailyCandles, dailyExport, minuteCandles } from './finviz-prices';
+import { dailyCandles, dailyExport } from './finviz-prices';
 
 /** The way that the service asks a caller to come back later, in seconds. */
 const quotaWait = 20;
@@ -12,11 +13,12 @@ const quotaWait = 20;
 type Answer = { status?: number; type: string; body: string };
 
 const csv = (body: string): Answer => ({ type: 'text/csv; charset=utf-8', body });
+const json = (body: string): Answer => ({ type: 'application/json', body });
 const html = (body: string | undefined): Answer =>
   body ? { type: 'text/html; charset=utf-8', body } : { status: 404, type: 'text/html', body: 'Not found.' };
 
 /** The exports for subscribers. A token with "refuse" in it is none, one with "quota" in it has been used too much. */
-function eliteAnswer(path: string, query: URLSearchParams, now: number): Answer {
+function eliteAnswer({ faults }: ServiceWorld, path: string, query: URLSearchParams, now: number): Answer {
   const token = query.get('auth') ?? '';
   if (/quota/i.test(token)) return { status: 429, type: 'text/plain', body: 'Too many requests.' };
   // Without a subscription the service shows its sign-in page.
@@ -24,27 +26,30 @@ function eliteAnswer(path: string, query: URLSearchParams, now: number): Answer 
   if (path === '/export/screener') return csv(screenerExport(query, now));
   if (path === '/quote_export.ashx') return csv(dailyExport(query.get('t') ?? '', now));
   if (path === '/api/quote')
-    return { type: 'application/json', body: minuteCandles(query.get('ticker') ?? '', now) };
+    return json(
+      eliteCandles(query.get('ticker') ?? '', query.get('timeframe') ?? '', now, faults.miniCharts.elite),
+    );
   return path === '/news_export' ? csv(newsExport(now)) : html(undefined);
 }
 
-function publicAnswer(path: string, query: URLSearchParams, now: number): Answer {
+function publicAnswer(world: ServiceWorld, path: string, query: URLSearchParams, now: number): Answer {
   const date = query.get('dateFrom') ?? '';
   const page = Number(query.get('page') ?? 1);
   if (path === '/calendar/earnings') return html(earningsCalendar(date, page, now));
   if (path === '/calendar/dividends') return html(dividendCalendar(date, page));
   if (path === '/stock') return html(stockPage(query.get('t') ?? '', now));
+  if (path === '/screener/stocks') return html(screenerPage(query.get('t')?.split(',') ?? [], now));
+  if (path === '/api/futures_all') return json(futurePrices(world, now));
+  const [ticker, timeframe] = [query.get('ticker') ?? '', query.get('timeframe') ?? ''];
+  if (path === '/api/quote' && query.get('instrument') === 'futures')
+    return json(futureCandles(world, ticker, timeframe, now));
+  if (path === '/api/quote' && timeframe === 'd') return json(dailyCandles(ticker, stockDays(ticker, now)));
   return html(path === '/news' ? newsPage(now) : undefined);
 }
 
 /** One of the two simulated Finviz sites, named in the faults by its path. */
 export function createFinviz(world: ServiceWorld, site: '/finviz' | '/finviz-elite') {
-  function answer(path: string, query: URLSearchParams, now: number): Answer {
-    if (site === '/finviz-elite') return eliteAnswer(path, query, now);
-    if (path !== '/api/quote' || query.get('timeframe') !== 'd') return publicAnswer(path, query, now);
-    const ticker = query.get('ticker') ?? '';
-    return { type: 'application/json', body: dailyCandles(ticker, stockDays(ticker, now)) };
-  }
+  const answer = site === '/finviz-elite' ? eliteAnswer : publicAnswer;
   return async (request: IncomingMessage, response: ServerResponse, path: string): Promise<void> => {
     const now = world.clock.now();
     // The answer belongs to the played moment.
@@ -53,7 +58,7 @@ export function createFinviz(world: ServiceWorld, site: '/finviz' | '/finviz-eli
     response.setHeader('Retry-After', String(quotaWait));
     if (await spoil(world, site, response)) return;
     const { searchParams } = new URL(request.url!, 'http://desk');
-    const { status = 200, type, body } = answer(path, searchParams, now);
+    const { status = 200, type, body } = answer(world, path, searchParams, now);
     response.writeHead(status, { 'Content-Type': type, 'Cache-Control': 'no-store' });
     response.end(body);
   };

@@ -4,13 +4,14 @@ import type { ServiceWorld } from '../world';
 import { historyPage } from './history';
 import { createInstruments, type RelayInstrument, stockHours } from './instruments';
 import { marketContext } from './market-context';
+import { createMiniCharts } from './mini-charts';
 import { createOptionsChain } from './options-chain';
-import { nasdaqQuotes } from './quotes';
+import { nasdaqQuotesWithHistory } from './quotes';
 import type { RelayCall } from './relays';
 import { type RelayState, relayPorts, relayVersion } from './state';
 import { RelayStream } from './stream';
-import { createWshCalendar } from './wsh';
 import type { RelayAnswer } from './trading/requests';
+import { createWshCalendar } from './wsh';
 
 /** How long TWS takes for a page of history that it is asked for the first time, in ms of the played time. */
 const twsDelay = 600;
@@ -21,7 +22,13 @@ const unknown = { status: 400, body: { error: 'Instrument ou unité d’historiq
 export function createIbkrRelay(world: ServiceWorld, state: RelayState) {
   const { tape, clock, faults, contracts } = world;
   const broker = world.relayBrokers.ibkr;
-  const find = createInstruments(world);
+  const instrumentOf = createInstruments(world);
+  function find(symbol: string): RelayInstrument | undefined {
+    const instrument = instrumentOf(symbol);
+    const isBarless = instrument && symbol === faults.miniCharts.barless;
+    return isBarless ? { ...instrument, trades: () => [], bars: () => [] } : instrument;
+  }
+  const miniCharts = createMiniCharts(world, find);
   const readContext = marketContext(world);
   const optionsChain = createOptionsChain(world);
   const wshCalendar = createWshCalendar(world);
@@ -50,7 +57,7 @@ export function createIbkrRelay(world: ServiceWorld, state: RelayState) {
     const now = clock.now();
     const isStock = instrument.kind === 'stock';
     const extended = query.get('hours') === 'extended' && !faults.relays.old;
-    const key = `${symbol} ${extended}`;
+    const key = `${symbol} ${extended} ${symbol === faults.miniCharts.barless}`;
     let stream = streams.get(key);
     if (!stream) streams.set(key, (stream = new RelayStream(instrument, extended, now)));
     const denied = isStock && faults.relays.denyTicks;
@@ -89,6 +96,7 @@ export function createIbkrRelay(world: ServiceWorld, state: RelayState) {
   }
 
   function history(query: URLSearchParams): RelayAnswer {
+    if (faults.miniCharts.noHistory) return { status: 404, body: {} };
     const symbol = query.get('symbol') ?? '';
     const instrument = find(symbol);
     const now = clock.now();
@@ -114,7 +122,8 @@ export function createIbkrRelay(world: ServiceWorld, state: RelayState) {
     const key = query.toString();
     const first = asked.get(key) ?? now;
     asked.set(key, first);
-    if (now - first < twsDelay) return { body: { ...page, ...about, pending: true, bars: [] } };
+    if (now - first < twsDelay || (kind === 'stock' && faults.miniCharts.pendingPages))
+      return { body: { ...page, ...about, pending: true, bars: [] } };
     return { body: { ...page, ...about } };
   }
 
@@ -128,11 +137,15 @@ export function createIbkrRelay(world: ServiceWorld, state: RelayState) {
     if (path === '/ibkr-account')
       return { body: { ...broker.snapshot(relay, query), relayVersion: version() } };
     if (path === '/ibkr-order' && body) return broker.act(relay, body, rejected);
-    if (path === '/ibkr-executions') return { body: broker.executions(relay) };
+    if (path === '/ibkr-executions')
+      return faults.relays.old ? { status: 404, body: {} } : { body: broker.executions(relay) };
+    if (path === '/ibkr-mini-charts') return miniCharts(query, version());
     if (path === '/ibkr-options') return optionsChain(query);
     if (path === '/ibkr-wsh') return { body: wshCalendar(query) };
     if (path === '/nasdaq100-quotes')
-      return { body: { connected: !faults.relays.twsClosed, quotes: nasdaqQuotes(clock.now()) } };
+      return {
+        body: { connected: !faults.relays.twsClosed, ...nasdaqQuotesWithHistory(clock.now(), query, find) },
+      };
     if (path === '/ibkr-stop') {
       state.running.delete(port);
       return { body: { stopping: true } };

@@ -1,4 +1,6 @@
+import { calendarDay, dateText, globexSession, minute } from '../../src/market-time/time/clock';
 import { companies, dayOf } from '../providers/finviz-companies';
+import type { RelayInstrument } from './instruments';
 
 /** The quotes of the Nasdaq-100 as the relay gets them from the broker; `mode` 1 is live. */
 export function nasdaqQuotes(time: number) {
@@ -15,4 +17,24 @@ export function nasdaqQuotes(time: number) {
       return [company.symbol, quote(price, previousClose)];
     }),
   );
+}
+
+/** These quotes, with the last minutes and days of the stocks for which they are asked. */
+export function nasdaqQuotesWithHistory(
+  now: number,
+  query: URLSearchParams,
+  find: (symbol: string) => RelayInstrument | undefined,
+) {
+  const quotes: Record<string, object> = nasdaqQuotes(now);
+  const minuteHistory: Record<string, object[]> = {};
+  for (const symbol of query.get('minuteSymbols')?.split(',') ?? []) {
+    const stock = find(symbol);
+    if (!stock) continue;
+    minuteHistory[symbol] = stock.bars({ ms: minute }, now - calendarDay, now, 1440);
+    const dailyBars = stock
+      .bars({ days: 1 }, now - 150 * calendarDay, now, 100)
+      .map(({ time, ...day }) => ({ date: dateText(globexSession(time).date), ...day }));
+    quotes[symbol] = { ...quotes[symbol], dailyBars };
+  }
+  return { quotes, minuteHistory };
 }

@@ -1,3 +1,4 @@
+import { sessionClock } from '../../src/market-time/time/clock';
 import type { ServiceWorld } from '../world';
 import { createInstruments } from './instruments';
 import type { RelayCall } from './relays';
@@ -7,6 +8,11 @@ import type { RelayAnswer } from './trading/requests';
 import { rithmicSystems } from './trading/rithmic';
 
 const minute = 60_000;
+
+function outsideHole({ time }: { time: number }): boolean {
+  const since = sessionClock(time).minute - 11 * 60;
+  return since < 0 || since >= 30;
+}
 
 /** Whether a Rithmic relay listens at a port. */
 export const isRithmicPort = (port: number): port is keyof typeof rithmicSystems => port in rithmicSystems;
@@ -40,7 +46,7 @@ export function createRithmicRelay(world: ServiceWorld, state: RelayState) {
       return { status: 504, body: { error: 'Rithmic n’a pas répondu à temps.' } };
     const bars = find(symbol)?.bars({ ms: minute }, start, Math.min(end, clock.now()), 20_000);
     return bars
-      ? { body: { symbol, bars } }
+      ? { body: { symbol, bars: faults.relays.historyHole ? bars.filter(outsideHole) : bars } }
       : { status: 400, body: { error: `Échéance ${symbol} inconnue.` } };
   }
 

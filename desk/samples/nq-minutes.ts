@@ -23,8 +23,10 @@ export interface NqMinutes {
 const usualYears = 2;
 const opening = 18 * 60;
 
-const openOf = (date: number) => inNewYork(date - calendarDay, opening);
-const closeOf = (date: number) => openOf(date) + sessionMinutes * minute;
+/** When the session of a trading date opens. */
+export const openOf = (date: number) => inNewYork(date - calendarDay, opening);
+/** When it closes. */
+export const closeOf = (date: number) => openOf(date) + sessionMinutes * minute;
 
 /** The trading dates of some years, up to the last close before a time. */
 function tradingDates(time: number, years: number): number[] {
@@ -70,7 +72,7 @@ export function nqMinutesFile(tape: Tape, time: number, years = usualYears): Sam
   const { name, count } = describeNqMinutes(time, years);
   return {
     name,
-    about: `${years} years of NQ minutes (${count.toLocaleString('en-US')}), New York time: for "Historique NQ" and "Import données".`,
+    about: `${years} years of NQ minutes (${count.toLocaleString('en-US')}), New York time: for "Historique NQ", "Import données" and "Backtesting".`,
     *content() {
       yield 'DateTime,Open,High,Low,Close,Volume\n';
       for (const date of tradingDates(time, years)) yield linesOf(tape, date);

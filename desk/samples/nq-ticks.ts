@@ -10,7 +10,7 @@ import type { SampleFile } from './samples';
 const piece = 5 * minute;
 
 /** The year and the letter of the contract that leads at a time: 2026H. */
-function leadAt(time: number): string {
+export function leadAt(time: number): string {
   const month = leadIndexMonth(time);
   return month.slice(0, 4) + 'HMUZ'[Number(month.slice(4)) / 3 - 1];
 }
@@ -55,7 +55,7 @@ export function nqTickFiles(tape: Tape, contracts: Contracts, time: number): Sam
     tape.trades(instrumentOf(code), start - 1, end - 1);
   const opening = day.end - 7.5 * hour;
   const aroundRoll = { start: globexBounds(roll - minute).start, end: roll + calendarDay - hour };
-  const use = 'for "Replay fichiers"';
+  const use = 'for "Replay fichiers" and "Backtesting"';
   return [
     {
       name: `ENQ_${lead}_simule_2_jours.txt`,

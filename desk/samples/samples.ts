@@ -3,6 +3,7 @@ import { pipeline } from 'node:stream/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ServiceWorld } from '../world';
 import { candleFiles } from './candle-files';
+import { expiryMinuteFiles } from './expiry-minutes';
 import { nqMinutesFile, sampleYears } from './nq-minutes';
 import { nqTickFiles } from './nq-ticks';
 
@@ -23,6 +24,7 @@ export function sampleFiles({ tape, clock, contracts }: ServiceWorld): SampleFil
   return [
     nqMinutesFile(whole, at, sampleYears(at, tape.hasScene)),
     nqMinutesFile(whole, at, 18),
+    ...expiryMinuteFiles(whole, contracts, at),
     ...candleFiles(whole, at),
     ...nqTickFiles(tape, contracts, at),
   ];

@@ -16,6 +16,8 @@ export interface RelayFaults {
   replayRefusal: 'none' | 'contract' | 'pacing';
   /** Rithmic gives up on more than a day of minutes. */
   longWindows: boolean;
+  /** Rithmic's history lacks the minutes from 11:00 to 11:30 New York of every day. */
+  historyHole: boolean;
   /** The desktop connector isn't installed. */
   noConnector: boolean;
 }
@@ -28,6 +30,7 @@ const sound: RelayFaults = {
   shortStocks: false,
   replayRefusal: 'none',
   longWindows: false,
+  historyHole: false,
   noConnector: false,
 };
 
@@ -43,6 +46,7 @@ export const relaySwitches = switchGroup({
     shortStocks: 'short history of stocks',
     replayRefusal: { label: 'IBKR refuses replays', choices: ['none', 'contract', 'pacing'] },
     longWindows: 'Rithmic times out on long histories',
+    historyHole: 'Rithmic history lacks 11:00 to 11:30',
     noConnector: 'no desktop connector',
   },
   actions: {

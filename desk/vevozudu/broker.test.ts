@@ -73,7 +73,7 @@ test('averages, realizes and charges through an addition and a reversal', async 
   const { positions } = await post('/Position/searchOpen');
   expect(positions).toMatchObject([{ type: 2, size: 1, averagePrice: 19_980 }]);
   expect(positions[0].id).not.toBe(long.id);
-  const { trades } = await post('/Trade/search', { startTimestamp: new Date(0).toISOString() });
+  const { trades } = await post('/Trade/search', { startTimestamp: new Date(long.created).toISOString() });
   expect(trades).toMatchObject([{ profitAndLoss: null }, { profitAndLoss: null }, { profitAndLoss: -100 }]);
   expect(broker.book.dayResult('4101')).toBe(-103.1);
   expect((await post('/Account/search')).accounts[0].balance).toBe(51_137.4);

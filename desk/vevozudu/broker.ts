@@ -7,6 +7,7 @@ import type { DeskClock } from '../clock';
 import type { Faults } from '../faults';
 import type { Contracts } from '../market/contracts';
 import { type ServiceAccount, startingAccounts } from './accounts';
+import { createPastExecutions } from './past-executions';
 import type { Fields } from './refusal';
 
 /** One request about accounts or orders as it arrived, whatever became of it. */
@@ -67,6 +68,8 @@ export function createBroker(tape: SteeredTape, clock: DeskClock, faults: Faults
     sent,
     /** The latest reads of accounts, orders, positions and executions. */
     reads,
+    /** What was traded before the played session. */
+    past: createPastExecutions(tape, clock.now(), list),
     /** The book as the REST lists show it. */
     lists: followLate(book, kind => faults.broker.listLag + (kind === 'order' ? faults.broker.orderLag : 0)),
 

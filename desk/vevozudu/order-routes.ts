@@ -120,9 +120,8 @@ const routes: Record<string, Route> = {
   '/Trade/search': (broker, body) => {
     const [account, fits] = [accountOf(broker, body), within(body)];
     const { executions } = broker.lists();
-    return {
-      trades: executions.filter(fill => fill.account === account && fits(fill.time)).map(executionRow),
-    };
+    const all = [...broker.past(account, Date.parse(String(body.startTimestamp))), ...executions];
+    return { trades: all.filter(fill => fill.account === account && fits(fill.time)).map(executionRow) };
   },
   '/Order/place': place,
   '/Order/modify': modify,

@@ -59,6 +59,6 @@ export const executionRow = (fill: Execution) => ({
   commissions: fill.commission,
   side: fill.side === 'buy' ? 0 : 1,
   size: fill.size,
-  voided: false,
+  voided: fill.voided ?? false,
   orderId: fill.orderId,
 });

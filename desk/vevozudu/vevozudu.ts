@@ -13,7 +13,7 @@ const unitLengths = [0, 1_000, 60_000, 3_600_000];
 const RealDate = Date;
 
 /** The bars of one contract, unit and window; what the window cuts is only shown as a partial bar. */
-function retrieveBars({ tape, clock, contracts }: ServiceWorld, body: Fields): Fields {
+function retrieveBars({ tape, clock, contracts, faults }: ServiceWorld, body: Fields): Fields {
   const instrument = contracts.instrument(body.contractId);
   if (!instrument) throw new Refusal(1, 'Contract not found.');
   const unit = Number(body.unit);
@@ -24,6 +24,8 @@ function retrieveBars({ tape, clock, contracts }: ServiceWorld, body: Fields): F
   const whole = [unit, size, limit].every(value => Number.isInteger(value) && value > 0);
   if (!whole || unit > 4 || limit > mostBars || !Number.isFinite(from + end))
     throw new Refusal(2, 'Invalid history request.');
+
+  if (unit === 1 && faults.market.noSeconds) return { bars: [] };
 
   const length: BarLength = unit === 4 ? { days: size } : { ms: unitLengths[unit] * size };
   const market = instrument.tape ?? tape;

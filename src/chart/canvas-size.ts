@@ -11,7 +11,7 @@ export interface CanvasSize {
  * Knows the size of a canvas. Asking the page for it at every drawing would lay the page out each time, and mostly right
  * after the tables were written.
  */
-export function watchCanvasSize(canvas: HTMLCanvasElement) {
+export function watchCanvasSize(canvas: HTMLCanvasElement, onResize?: () => void) {
   let page: Document | undefined;
   let observer: ResizeObserver | undefined;
   let known: CanvasSize;
@@ -33,7 +33,10 @@ export function watchCanvasSize(canvas: HTMLCanvasElement) {
       // Each window tells only of what it lays out itself, and the canvas may move to another one.
       page = ownerDocument;
       observer?.disconnect();
-      observer = new ResizeObserver(measure);
+      observer = new ResizeObserver(() => {
+        measure();
+        onResize?.();
+      });
       observer.observe(canvas);
       if (box) {
         observer.observe(box);

@@ -66,10 +66,11 @@ export async function retrieveBars(
   request: HistoryRequest,
   token: string | undefined,
   signal: AbortSignal,
+  withoutBars = 'Bougies manquantes',
 ): Promise<Bar[]> {
   const body = { contractId, live: false, ...request };
   const { bars } = await post('/History/retrieveBars', body, token, signal);
-  if (!Array.isArray(bars)) throw new Error('Bougies manquantes');
+  if (!Array.isArray(bars)) throw new Error(withoutBars);
   return normalizeBars(bars as HistoryRow[]);
 }
 

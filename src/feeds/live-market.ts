@@ -12,6 +12,7 @@ import {
   type LoadFailure,
   missingContract,
 } from './market-state';
+import type { MiniSelection } from './mini/selected-history';
 import { emptyDepth } from './order-flow/depth-book';
 import { createDomSessionVolume, type DomSessionVolume } from './order-flow/dom-session-volume';
 import {
@@ -95,7 +96,7 @@ export function createLiveMarket(context: LiveMarketContext) {
   }
 
   /** Replaces the live market by a new one for the chosen feed and contract. Never fails. */
-  async function loadMarket(miniSelection?: unknown): Promise<void> {
+  async function loadMarket(miniSelection?: MiniSelection): Promise<void> {
     stopMarket();
     const feed = store.selectedChartFeed;
     const relay = feed === 'zirivez' ? undefined : context.relays?.[feed];
@@ -192,7 +193,7 @@ export function createLiveMarket(context: LiveMarketContext) {
   /** Shows another contract on the main chart, from the feed that has it. */
   function selectMainContract(
     id: string,
-    miniSelection?: unknown,
+    miniSelection?: MiniSelection,
     persist = true,
     provider: FeedKey = store.selectedChartFeed,
   ): Promise<void> {

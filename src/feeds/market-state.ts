@@ -1,6 +1,7 @@
 import { aggregateDayFrames, frames } from '../market-time/time/frames';
 import { nasdaqIndexChoices } from './contracts/contract-choice';
 import { errorStatus } from './history-request';
+import type { MiniSelection } from './mini/selected-history';
 import { createTimeSales } from './order-flow/time-sales';
 import type { Contract, FeedKey, LiveMarketState, LiveSeries } from './types';
 import { ZirivezError } from './zirivez/zirivez-rest';
@@ -14,7 +15,7 @@ export function createBarSeries(): LiveSeries {
 }
 
 /** A live market that knows nothing yet. */
-export function createLiveState(feedProvider: FeedKey, miniSelection?: unknown): LiveMarketState {
+export function createLiveState(feedProvider: FeedKey, miniSelection?: MiniSelection): LiveMarketState {
   return {
     feedProvider,
     miniSelection,

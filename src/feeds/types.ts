@@ -10,9 +10,11 @@ import type {
   BrokerArchive,
   BrokerDailyHistory,
   DailyExtension,
+  StockChartFallback,
   StockDailyHistory,
 } from './chart-history/types';
 import type { ClockReadings } from './market-clock';
+import type { MiniSelection } from './mini/selected-history';
 import type { DomSessionVolume } from './order-flow/dom-session-volume';
 import type { TimeSales } from './order-flow/time-sales';
 
@@ -189,7 +191,7 @@ export interface LiveMarketState extends MarketBase {
   long?: undefined;
   feedProvider: FeedKey;
   /** The mini-chart selection that asked for this chart. */
-  miniSelection?: unknown;
+  miniSelection?: MiniSelection;
   /** Its signal goes with every request made for this state. */
   abort: AbortController;
   timeSales: TimeSales;
@@ -236,6 +238,7 @@ export interface LiveMarketState extends MarketBase {
   brokerDailyHistory?: BrokerDailyHistory;
   /** Days of an IBKR stock from other providers, where the broker's are too few. */
   finvizDailyHistory?: StockDailyHistory;
+  stockChartFallback?: StockChartFallback;
   /** Older bars of the relay feeds, by unit. */
   brokerChartArchives?: Map<string, BrokerArchive>;
 

@@ -1,4 +1,5 @@
 import { wireCTrader } from './brokers/wire-ctrader';
+import { wireExecutions } from './brokers/wire-executions';
 import { wireIbkrTrading } from './brokers/wire-ibkr-trading';
 import { wireOptions } from './brokers/wire-options';
 import { wireOrderJournal } from './brokers/wire-order-journal';
@@ -25,6 +26,7 @@ import { wireJournalReasons } from './journal/wire-journal-reasons';
 import { wireJournalSpeech } from './journal/wire-journal-speech';
 import { wireJournalStatistics } from './journal/wire-journal-statistics';
 import { wireJournalTrade } from './journal/wire-journal-trade';
+import { wireMiniCharts } from './market/wire-mini-charts';
 import { wireStockHistory } from './market/wire-stock-history';
 import { wireNews } from './news/wire-news';
 import { wireNewsJournal } from './news/wire-news-journal';
@@ -38,6 +40,10 @@ import { wireBrokerReplay } from './replay/wire-broker-replay';
 import { wireReplay } from './replay/wire-replay';
 import { wireReplayDialog } from './replay/wire-replay-dialog';
 import { wireReplayOrders } from './replay/wire-replay-orders';
+import { wireBacktest } from './research/wire-backtest';
+import { wireMarketStatistics } from './research/wire-market-statistics';
+import { wireTradeSources } from './research/wire-trade-sources';
+import { wireTradeViews } from './research/wire-trade-views';
 import type { Wires } from './start';
 import { wireDetached } from './tables/wire-detached';
 import { wireTechnical } from './tables/wire-technical';
@@ -58,6 +64,8 @@ export const laterWires: Wires = {
   'stock history': wireStockHistory,
   'NQ archive': wireArchive,
   statistics: wireStatistics,
+  'trade views': wireTradeViews,
+  'market statistics': wireMarketStatistics,
   calendar: wireCalendar,
   'news subscriptions': wireNewsSubscriptions,
   news: wireNews,
@@ -93,7 +101,11 @@ export const laterWires: Wires = {
   'replay orders': wireReplayOrders,
   'replay dialog': wireReplayDialog,
   'broker replay': wireBrokerReplay,
+  'trade sources': wireTradeSources,
+  executions: wireExecutions,
+  'mini charts': wireMiniCharts,
   ideas: wireIdeas,
+  backtest: wireBacktest,
   viewport: wireViewport,
   android: wireAndroid,
 };

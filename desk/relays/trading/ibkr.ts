@@ -12,6 +12,19 @@ import { ibkrSnapshot } from './ibkr-snapshot';
 import type { RelayMarket } from './market';
 import { createTicketGuard, demand, type Fields, type RelayAnswer } from './requests';
 
+/** A purchase has only a date text; a sale is told without its costs first, and corrected by a second revision. */
+function asTwsTells(execution: Fields & { id: string; time: number }): Fields[] {
+  const { id, time } = execution;
+  if (execution.side === 'BOT') {
+    const [day, clock] = new Date(time).toISOString().split(/[T.]/);
+    return [{ ...execution, time: undefined, date: `${day.replaceAll('-', '')} ${clock} UTC` }];
+  }
+  return [
+    { ...execution, commission: undefined, realized: undefined },
+    { ...execution, id: id.replace(/01$/, '02') },
+  ];
+}
+
 /** A question about margin, which TWS answers a moment later. */
 export interface Preview {
   id: number;
@@ -100,7 +113,7 @@ export function createIbkrBroker(market: RelayMarket, faults: Faults) {
           realized: pnl === null ? undefined : pnl - 2 * (fee + commission),
         }),
       );
-      return { mode: relay.mode, executions };
+      return { mode: relay.mode, executions: executions.flatMap(asTwsTells) };
     },
   };
 }

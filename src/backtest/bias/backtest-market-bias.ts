@@ -48,8 +48,7 @@ function createUnitReader(settings: JournalSettings) {
       unit.bars[0] !== closed[0] ||
       unit.bars.at(-1) !== closed.at(-1)
     ) {
-      const bars = [...closed];
-      known.set(key, (unit = { bars, read: commentaryScoresForHistory(bars, settings) }));
+      known.set(key, (unit = { bars: closed, read: commentaryScoresForHistory(closed, settings) }));
     }
     return { key, label: frameName(key), levels: [], ...unit.read(key, price, time) };
   };

@@ -1,4 +1,5 @@
 import { aggregatedIndicatorHistory } from '../../market-time/candles/aggregation';
+import { firstBarFrom } from '../../market-time/candles/bars';
 import { rollingWindow } from '../../market-time/indicators/candle-metrics';
 import { minute } from '../../market-time/time/clock';
 import { indicatorFrames, rollingFrames } from '../../market-time/time/frames';
@@ -28,6 +29,7 @@ export function createUnitHistories(units: ReadonlySet<string>, leastMinutes: nu
   const keptMinutes = Math.max(leastMinutes, ...rolling.map(({ count }) => count));
   let minutes: Bar[] = [];
   let firstMinute = Infinity;
+  const dated = new Map<string, Bar[]>();
   let weeks: { lastDay?: Bar; bars: Bar[] } = { bars: [] };
 
   function addMinute(bar: TrackerBar): void {
@@ -44,6 +46,18 @@ export function createUnitHistories(units: ReadonlySet<string>, leastMinutes: nu
     }
   }
 
+  /** The journal reads a bar's end from `endTime`, and would copy all 600 bars at each close to give them one. */
+  function closedDated(key: string, { closed }: TestTracker): Bar[] {
+    const known = dated.get(key) ?? [];
+    const fresh = closed.slice(firstBarFrom(closed, (known.at(-1)?.time ?? -Infinity) + 1));
+    if (!fresh.length) return known;
+    const bars = known.concat(
+      fresh.map(({ time, end, o, h, l, c, v }) => ({ time, endTime: end, o, h, l, c, v })),
+    );
+    dated.set(key, bars.slice(-closed.length));
+    return dated.get(key)!;
+  }
+
   function closedWeeks({ closed }: TestTracker, time: number): Bar[] {
     const lastDay = closed.at(-1);
     if (weeks.lastDay !== lastDay)
@@ -56,7 +70,7 @@ export function createUnitHistories(units: ReadonlySet<string>, leastMinutes: nu
     if (!units.has(key)) return [];
     if (key === 'week') return closedWeeks(states.get('1d')!, time);
     const unit = rolling.find(one => one.key === key);
-    if (!unit) return states.get(key)!.closed;
+    if (!unit) return closedDated(key, states.get(key)!);
     const span = unit.count * minute;
     const start = Math.floor(time / minute) * minute - span;
     const windows = (firstMinute <= start && unit.phases.get(start % span)) || [];

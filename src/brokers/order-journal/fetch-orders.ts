@@ -1,6 +1,6 @@
 import { post } from '../../feeds/zirivez/zirivez-rest';
 import type { Span } from '../../market-time/types';
-import { isTimeout, messageOf } from '../../shell/net/failures';
+import { readFailure } from '../../statistics/trades/zirivez/read-failure';
 import { type OrderJournalRow, rithmicRow, zirivezRow } from './rows';
 
 /** The connected accounts, and how their orders are read. */
@@ -61,10 +61,6 @@ export function journalAccounts(sources: OrderSources): JournalAccount[] {
   ];
 }
 
-/** The browser words its own failures in English. */
-const failureText = (error: unknown) =>
-  error instanceof TypeError || isTimeout(error) ? 'Le courtier ne répond pas.' : messageOf(error).trim();
-
 /** Asks all accounts at once; one that fails is named and hides none of the others. */
 export async function fetchOrders(
   accounts: readonly JournalAccount[],
@@ -73,7 +69,7 @@ export async function fetchOrders(
 ): Promise<FetchedOrders> {
   const answers = await Promise.allSettled(accounts.map(({ read }) => read?.(range, signal) ?? []));
   const failures = answers.flatMap((answer, index) => {
-    const text = answer.status === 'rejected' && failureText(answer.reason);
+    const text = answer.status === 'rejected' && readFailure(answer.reason);
     return text ? `${accounts[index].label} · ${text}` : [];
   });
   const rows = answers.flatMap(answer => (answer.status === 'fulfilled' ? answer.value : []));

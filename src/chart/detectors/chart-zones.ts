@@ -126,6 +126,40 @@ interface TrackedPivot {
   swept: boolean;
 }
 
+/** Marks the first break of a swing, or its first sweep. Answers the market's direction after the candle. */
+function testSwing(
+  marks: StructureMark[],
+  bar: Bar,
+  tracked: TrackedPivot | undefined,
+  bias: number,
+): number {
+  if (!tracked || tracked.broken) return bias;
+  const { field, price, bar: origin } = tracked.pivot;
+  const isHigh = field === 'h';
+  if (isHigh ? bar.c > price : bar.c < price) {
+    const direction = isHigh ? 1 : -1;
+    const kind = bias === -direction ? 'CHoCH' : 'BOS';
+    marks.push({ kind, time: origin.time, end: bar.time, price, bullish: isHigh });
+    tracked.broken = true;
+    return direction;
+  }
+  if (!tracked.swept && (isHigh ? bar.h > price : bar.l < price)) {
+    const liquidity = isHigh ? 'BSL' : 'SSL';
+    marks.push({
+      kind: 'Liquidity Sweeps',
+      liquidity,
+      time: origin.time,
+      end: bar.time,
+      price,
+      bullish: !isHigh,
+    });
+    tracked.swept = true;
+  }
+  return bias;
+}
+
+const track = (pivot: StructurePivot): TrackedPivot => ({ pivot, broken: false, swept: false });
+
 /**
  * Follows the latest swing high and low through closed candles: breaks in the direction of the market (BOS), breaks
  * against it (CHoCH) and wicks beyond a swing (sweeps), in their order, then the swings that are still untouched.
@@ -133,42 +167,23 @@ interface TrackedPivot {
 export function structureLiquidity(bars: readonly Bar[]): StructureMark[] {
   const marks: StructureMark[] = [];
   const pivots = chartStructurePivots(bars, 2, 2);
-  const usable = (field: 'h' | 'l') =>
-    new Map(pivots.filter(pivot => pivot.field === field).map(pivot => [pivot.index + pivotDelay, pivot]));
-  const highs = usable('h');
-  const lows = usable('l');
+  const highs = pivots.filter(({ field }) => field === 'h');
+  const lows = pivots.filter(({ field }) => field === 'l');
+  let nextHigh = 0;
+  let nextLow = 0;
   let high: TrackedPivot | undefined;
   let low: TrackedPivot | undefined;
   let bias = 0;
 
-  const track = (pivot: StructurePivot | undefined, tracked: TrackedPivot | undefined) =>
-    pivot ? { pivot, broken: false, swept: false } : tracked;
-
-  function test(bar: Bar, tracked: TrackedPivot | undefined) {
-    if (!tracked || tracked.broken) return;
-    const { field, price, bar: origin } = tracked.pivot;
-    const direction = field === 'h' ? 1 : -1;
-    const line = { time: origin.time, end: bar.time, price };
-    if ((bar.c - price) * direction > 0) {
-      marks.push({ kind: bias === -direction ? 'CHoCH' : 'BOS', ...line, bullish: direction > 0 });
-      tracked.broken = true;
-      bias = direction;
-    } else if (!tracked.swept && (bar[field] - price) * direction > 0) {
-      const liquidity = field === 'h' ? 'BSL' : 'SSL';
-      marks.push({ kind: 'Liquidity Sweeps', liquidity, ...line, bullish: direction < 0 });
-      tracked.swept = true;
-    }
-  }
-
   for (let index = 0; index <= bars.length; index++) {
-    high = track(highs.get(index), high);
-    low = track(lows.get(index), low);
+    if (highs[nextHigh]?.index === index - pivotDelay) high = track(highs[nextHigh++]);
+    if (lows[nextLow]?.index === index - pivotDelay) low = track(lows[nextLow++]);
     // The swings that the last candles confirmed are open, though no candle has tested them.
     if (index === bars.length) break;
     if (!bias && high?.pivot.label === 'HH' && low?.pivot.label === 'HL') bias = 1;
     if (!bias && high?.pivot.label === 'LH' && low?.pivot.label === 'LL') bias = -1;
-    test(bars[index], high);
-    test(bars[index], low);
+    bias = testSwing(marks, bars[index], high, bias);
+    bias = testSwing(marks, bars[index], low, bias);
   }
 
   for (const tracked of [high, low]) {

@@ -93,65 +93,78 @@ export function supportResistance(
   const chosen = { ...supportResistanceDefaults, ...settings };
   const { lookback, useRsi } = chosen;
   const study: LevelStudy = {
-    ...chosen,
+    settings: chosen,
     bars: closed.slice(-lookback),
     strength: useRsi ? rsiSeries(closed).slice(-lookback) : undefined,
     tolerance: chosen.ticks * tickSize + margin,
   };
   const pivots = chartStructurePivots(study.bars, swingWidth, swingWidth);
-  const testedAt = ({ sweep, last }: TestedLevel) => (sweep ?? last).time;
   return (['l', 'h'] as const).flatMap(field => {
-    const side = pivots.filter(pivot => pivot.field === field);
-    return side
-      .flatMap((_, i) => testedLevel(study, side.slice(0, i + 1)) ?? [])
+    const swings = pivots.filter(pivot => pivot.field === field);
+    return swings
+      .map(anchor => testedLevel(study, swings, anchor))
+      .filter(level => level !== undefined)
       .sort((a, b) => testedAt(b) - testedAt(a) || b.last.time - a.last.time || b.count - a.count)
       .slice(0, 1);
   });
 }
 
-interface LevelStudy extends SupportResistanceSettings {
+const testedAt = ({ sweep, last }: TestedLevel) => (sweep ?? last).time;
+
+interface LevelStudy {
+  settings: SupportResistanceSettings;
   bars: readonly Bar[];
   strength: readonly (number | undefined)[] | undefined;
   tolerance: number;
 }
 
 /**
- * The level of the last of some swings and of those before it at the same price, unless a close broke it since. Prices
- * are compared times the side, so that a resistance is a support upside down.
+ * The level of one swing of a side and of those before it at the same price, unless a close broke it since. Prices are
+ * compared times the side, so that a resistance is a support upside down.
  */
-function testedLevel(study: LevelStudy, swings: readonly StructurePivot[]): TestedLevel | undefined {
-  const { bars, tolerance, touches, requireSweep, useRsi } = study;
-  const anchor = swings[swings.length - 1];
+function testedLevel(
+  study: LevelStudy,
+  swings: readonly StructurePivot[],
+  anchor: StructurePivot,
+): TestedLevel | undefined {
+  const { bars, tolerance } = study;
+  const { touches, requireSweep, useRsi } = study.settings;
   const { field } = anchor;
   const side = field === 'l' ? 1 : -1;
-  const isNear = (price: number) => (swing: StructurePivot) => Math.abs(swing.price - price) <= tolerance;
-  const near = swings.filter(isNear(anchor.price));
-  const price = side * Math.min(...near.map(swing => side * swing.price));
-  const cluster = near.filter(isNear(price));
-  if (cluster.length < touches || (bars[bars.length - 1].c - price) * side < 0) return undefined;
+  const near: StructurePivot[] = [];
+  let price = anchor.price;
+  for (const swing of swings) {
+    if (swing.index > anchor.index) break;
+    if (!(Math.abs(swing.price - anchor.price) <= tolerance)) continue;
+    near.push(swing);
+    price = side * Math.min(side * price, side * swing.price);
+  }
+  if (near.length < touches || (bars[bars.length - 1].c - price) * side < 0) return undefined;
+  const cluster = near.filter(swing => Math.abs(swing.price - price) <= tolerance);
+  if (cluster.length < touches) return undefined;
 
   // A close that leaves the range since the first swing is a breakout, not a return.
-  const farField = field === 'l' ? 'h' : 'l';
-  const start = anchor.index + firstTest;
-  const range = bars.slice(cluster[0].index, start).map(bar => side * bar[farField]);
-  let boundary = Math.max(...range);
+  let boundary = -Infinity;
   let sweep: Bar | undefined;
-  for (let index = start; index < bars.length; index++) {
+  for (let index = cluster[0].index; index < bars.length; index++) {
     const bar = bars[index];
-    const close = side * bar.c;
-    if (close < side * price) return undefined;
-    const isPierced = side * (price - bar[field]) > margin;
-    if (isPierced && close > side * price && close <= boundary && hasExtremeRsi(study, side, index))
-      sweep = bar;
-    boundary = Math.max(boundary, side * bar[farField]);
+    if (index >= anchor.index + firstTest) {
+      const close = side * bar.c;
+      if (close < side * price) return undefined;
+      const isPierced = (side > 0 ? price - bar.l : bar.h - price) > margin;
+      if (isPierced && close > side * price && close <= boundary && hasExtremeRsi(study, side, index))
+        sweep = bar;
+    }
+    boundary = Math.max(boundary, side > 0 ? bar.h : -bar.l);
   }
   if (!sweep && (requireSweep || useRsi)) return undefined;
   return { field, price, first: cluster[0].bar, last: anchor.bar, sweep, count: cluster.length };
 }
 
 /** Whether the RSI of a candle or of the one before speaks for a turn; without RSI every candle will do. */
-function hasExtremeRsi({ strength, oversold, overbought }: LevelStudy, side: number, index: number): boolean {
+function hasExtremeRsi({ strength, settings }: LevelStudy, side: number, index: number): boolean {
   if (!strength) return true;
+  const { oversold, overbought } = settings;
   return [strength[index - 1], strength[index]].some(
     value => value !== undefined && (side > 0 ? value <= oversold : value >= overbought),
   );

@@ -58,6 +58,21 @@ export interface StockDaysRequest {
   signal: AbortSignal;
 }
 
+/** Which candles of a stock Finviz is asked for. */
+export interface StockHistoryRequest {
+  /** 1, 5, 15, 30 or 60; days by default, and wherever Finviz Elite gives no such unit. */
+  minutes?: number;
+  count: number;
+  /** No candle ends later; with it there are neither extended hours nor a forming candle. */
+  historyEnd?: number;
+  /** With the forming candle, where Finviz Elite has every minute of it. */
+  includeLive?: boolean;
+  extended?: boolean;
+  /** The access to Finviz Elite; that of the session by default. */
+  access?: unknown;
+  signal: AbortSignal;
+}
+
 /** The bars of a stock from a provider, oldest first. */
 export interface StockChartSeries {
   symbol: string;
@@ -67,6 +82,11 @@ export interface StockChartSeries {
   bars: Bar[];
   /** The provider's name, for the trader. */
   source: string;
+  /** Some bars lie outside the regular session. */
+  hours?: 'extended';
+  /** When the last bar was seen forming, and the minute of that time. */
+  verifiedAt?: number;
+  liveMinute?: number;
 }
 
 /** The providers of a stock's days. One gives nothing where it isn't set up; a failure of the kind "permission" asks for the trader's. */
@@ -74,3 +94,15 @@ export type StockDayReaders = Record<
   'finviz' | 'eodhd',
   (symbol: string, request: StockDaysRequest) => Promise<StockChartSeries | undefined>
 >;
+
+/** What Finviz or EODHD gave for an intraday unit of a stock that IBKR leaves without bars. */
+export interface StockChartFallback extends Partial<Pick<StockChartSeries, 'bars' | 'minutes' | 'source'>> {
+  /** The key of the unit that it was read for; its bars may be days all the same. */
+  frame: string;
+  wanted: number;
+  controller: AbortController;
+  pending: boolean;
+  /** The last bars of Finviz Elite that ended in the forming one. */
+  live?: Partial<StockChartSeries>;
+  retryAt: number;
+}

@@ -133,7 +133,11 @@ test('refused minutes are said and asked for again; a sound history is asked for
   expect(sound.asked.filter(query => query.get('history') === '1')).toHaveLength(1);
 });
 
-test('a stock of another contract gets its minutes as history and never a live trade', async () => {
+test.each<[string, object | number]>([
+  ['under another contract id', { ...stock, conId: 4, events: [trade(1, { time: now })] }],
+  ['that the relay refuses', 400],
+  ['that the relay takes for a future', { error: 'Sélectionne une échéance CME NQ ou MNQ.' }],
+])('a stock %s gets its minutes as history and never a live trade', async (_, live) => {
   const page = {
     provider: 'IBKR',
     symbol: 'AAPL',
@@ -142,7 +146,6 @@ test('a stock of another contract gets its minutes as history and never a live t
     conId: 265598,
     bars: minutes,
   };
-  const live = { ...stock, conId: 4, events: [trade(1)] };
   const { told, receive, seed, wait } = openClient([live, page], asStock);
   await wait(10);
   expect(seed).toHaveBeenCalledWith(

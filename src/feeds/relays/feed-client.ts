@@ -13,6 +13,7 @@ import {
   checkReply,
   confirmsStock,
   isDeniedTickSubscription,
+  isLegacyExpiryPrompt,
   isOfOtherStock,
   type RelayFeedKey,
   type SeedDetails,
@@ -210,6 +211,10 @@ export function createChartFeedClient(options: ChartFeedOptions): { close(): voi
         `${symbol} · ce relais ne reconnaît pas le contrat actif. Relance la connexion des graphiques.`,
         { action: 'micro-retry' },
       );
+    if (conId !== undefined && (status === 400 || isLegacyExpiryPrompt(reply?.error))) {
+      await repair.run(code!, oldRelayText(), signal);
+      return laterPoll;
+    }
     if (!ok) throw new RelayError(errorText(reply) ?? `Flux IBKR indisponible (HTTP ${status}).`);
     return { reply, code, auxiliary };
   }

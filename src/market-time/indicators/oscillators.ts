@@ -23,6 +23,17 @@ export function rsi(bars: Closes, length = rsiLength): number | null {
   return strengthIndex(state, length) ?? null;
 }
 
+/** The last two values of `rsiSeries`, without the cost of all those before them. */
+export function lastTwoRsi(bars: Closes, length: number): [before?: number, now?: number] {
+  if (!bars.length) return [];
+  const state = newStrength();
+  const last = bars.length - 1;
+  for (let index = 0; index < last; index++) addClose(state, bars[index].c, length);
+  const before = strengthIndex(state, length);
+  addClose(state, bars[last].c, length);
+  return [before, strengthIndex(state, length)];
+}
+
 /** Older closes weigh less than a number can hold, and a replay has days of seconds. */
 const strengthMemory = 1000;
 

@@ -33,6 +33,14 @@ export interface OrderBlockReaction {
   touchTime: number;
 }
 
+/** Whether the bar at `index` moves towards `side` and closes beyond the range of the bars before it. */
+function isImpulse(bars: readonly Bar[], index: number, side: 1 | -1): boolean {
+  const { o, c } = bars[index];
+  for (let other = index - rangeBars; other < index; other++)
+    if (!(side > 0 ? c > bars[other].h : c < bars[other].l)) return false;
+  return (c - o) * side > 0;
+}
+
 /**
  * The zones of one direction that no later close went through, oldest impulse first. Prices are read times the
  * direction, so that a bearish zone is a bullish one upside down.
@@ -40,16 +48,13 @@ export interface OrderBlockReaction {
 export function activeOrderBlocks(bars: readonly Bar[], direction: number): OrderBlockZone[] {
   const recent = bars.slice(-lookback);
   const side = direction > 0 ? 1 : -1;
-  const impulseEdge = side > 0 ? 'h' : 'l';
   const farEdge = side > 0 ? 'l' : 'h';
   const blocks: OrderBlockZone[] = [];
   let worstClose = Infinity;
   for (let index = recent.length - 1; index >= rangeBars; index--) {
     const impulse = recent[index];
-    const before = recent.slice(index - rangeBars, index);
-    const breaksRange = before.every(bar => (impulse.c - bar[impulseEdge]) * side > 0);
-    if (breaksRange && (impulse.c - impulse.o) * side > 0) {
-      const base = before.findLast(({ o, c }) => (c - o) * side < 0);
+    if (isImpulse(recent, index, side)) {
+      const base = recent.slice(index - rangeBars, index).findLast(({ o, c }) => (c - o) * side < 0);
       if (base && worstClose >= base[farEdge] * side && !blocks.some(({ time }) => time === base.time))
         blocks.push({
           time: base.time,

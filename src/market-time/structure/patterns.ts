@@ -52,12 +52,14 @@ export const chartPatterns = [
   { name: 'Double creux (W)', field: 'l', direction: 1 },
 ] as const;
 
+/** Swings are looked for at every bar of a backtest, where `bar[field]` costs several times as much. */
+const extremeOf = (bar: Bar, field: SwingField) => (field === 'h' ? bar.h : bar.l);
+
 /** Whether every neighbour stays strictly inside the bar's extreme; an equal one prevents the pivot. */
 function isPivot(bars: readonly Bar[], index: number, left: number, right: number, field: SwingField) {
-  const price = bars[index][field];
-  const side = field === 'h' ? 1 : -1;
+  const price = extremeOf(bars[index], field);
   for (let other = index - left; other <= index + right; other++)
-    if (other !== index && !((price - bars[other][field]) * side > 0)) return false;
+    if (other !== index && !(field === 'h' ? price > bars[other].h : price < bars[other].l)) return false;
   return true;
 }
 
@@ -82,7 +84,7 @@ export function chartStructurePivots(
     for (let index = left; index + right < bars.length; index++) {
       if (!isPivot(bars, index, left, right, field)) continue;
       const bar = bars[index];
-      const price = bar[field];
+      const price = extremeOf(bar, field);
       const label = previous === undefined ? undefined : structureLabel(field, price, previous);
       if (!labels || (label && labels.includes(label)))
         pivots.push({ bar, index, field, price, label, previous });
@@ -92,21 +94,22 @@ export function chartStructurePivots(
   return pivots;
 }
 
-/** The places of the pivots that were confirmed when the bar at `index` closed. Later bars are not read. */
-function confirmedPivots(
+/** The places of the last two pivots that were confirmed when the bar at `index` closed. Later bars are not read. */
+function lastTwoPivots(
   bars: readonly Bar[],
   index: number,
   field: SwingField,
   maxLookback = lookback,
 ): number[] {
   const pivots: number[] = [];
-  for (let at = Math.max(pivotWidth, index - maxLookback); at <= index - pivotWidth; at++)
+  const oldest = Math.max(pivotWidth, index - maxLookback);
+  for (let at = index - pivotWidth; at >= oldest && pivots.length < 2; at--)
     if (isPivot(bars, at, pivotWidth, pivotWidth, field)) pivots.push(at);
-  return pivots;
+  return pivots.reverse();
 }
 
 function comparePivots(bars: readonly Bar[], field: SwingField): PivotComparison | null {
-  const [first, second] = confirmedPivots(bars, bars.length - 1, field).slice(-2);
+  const [first, second] = lastTwoPivots(bars, bars.length - 1, field);
   if (second === undefined) return null;
   const previous = bars[first][field];
   const { time, [field]: price } = bars[second];
@@ -131,7 +134,7 @@ export function confirmedPatterns(bars: readonly Bar[], index = bars.length - 1)
   const signals: PatternSignal[] = [];
   if (!bars[index]) return signals;
   for (const { name, field, direction } of chartPatterns) {
-    const [first, second] = confirmedPivots(bars, index, field).slice(-2);
+    const [first, second] = lastTwoPivots(bars, index, field);
     if (second === undefined || second - first < leastGap) continue;
     const between = bars.slice(first + 1, second);
     const neckline =
@@ -153,7 +156,7 @@ export function automaticTrendPivots(
   closed: readonly Bar[],
 ): { field: SwingField; first: Bar; second: Bar }[] {
   return (['h', 'l'] as const).flatMap(field => {
-    const [first, second] = confirmedPivots(closed, closed.length - 1, field, closed.length).slice(-2);
+    const [first, second] = lastTwoPivots(closed, closed.length - 1, field, closed.length);
     return second === undefined ? [] : [{ field, first: closed[first], second: closed[second] }];
   });
 }

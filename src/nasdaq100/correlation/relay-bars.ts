@@ -1,7 +1,7 @@
 import { isUnknownRoute, RelayError } from '../../feeds/relays/relay-error';
 import { readRecord } from '../../feeds/relays/relay-http';
+import { closedMinutes } from '../../market-time/candles/relay-minutes';
 import { createRelayPoll } from '../relay-poll';
-import { closedMinutes } from './relay-minutes';
 import type { ReadFallback, RelayComparisonRow } from './sources';
 
 const roots = ['MES', 'MYM', 'MGC', 'MCL'];

@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import type { Contract } from '../../feeds/types';
+import { aggregateComparisonMinutes } from '../../market-time/candles/relay-minutes';
 import { minute } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { colorBySelection, storedChoice } from './choice';
 import { leadingOilContract, oilDeliveryMonth, selectComparisonContracts } from './comparison-contracts';
 import { comparisonLines } from './comparison-lines';
-import { aggregateComparisonMinutes } from './relay-minutes';
 import { comparisonPerformance, correlationLevel, returnCorrelation } from './returns';
 import { summarizeCorrelations } from './summary';
 

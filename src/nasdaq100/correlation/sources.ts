@@ -1,11 +1,11 @@
 import { createMemo } from '../../chart/chart-input';
 import type { Contract } from '../../feeds/types';
+import { aggregateComparisonMinutes } from '../../market-time/candles/relay-minutes';
 import { hour } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { type ComparisonPeer, leadingOilContract, selectComparisonContracts } from './comparison-contracts';
 import { contractSymbol, correlationFamily } from './families';
 import type { ComparisonHistory } from './history';
-import { aggregateComparisonMinutes } from './relay-minutes';
 import {
   type ComparisonRequest,
   type ComparisonSource,

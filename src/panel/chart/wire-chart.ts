@@ -42,8 +42,8 @@ declare module '../panel' {
   interface Panel {
     chart?: PanelChart;
     picker?: ContractPicker;
-    /** Reads what the chart's unit and bar count need beyond the loaded bars. */
-    refreshChartHistory?(state: LiveMarketState): void;
+    /** Reads what the chart's unit and bar count need beyond the loaded bars, or so many days. */
+    refreshChartHistory?(state: LiveMarketState, dailyCount?: number): void;
     relayHistory?: RelayHistory;
     earningsDays?: EarningsDays;
     /** What a replay says of its days, weeks or months when so many are shown. */

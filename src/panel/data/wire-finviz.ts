@@ -1,3 +1,4 @@
+import type { ChartLayer } from '../../chart/types';
 import type { NewsArticle } from '../../news/types';
 import { setupEventControls } from '../../providers/finviz/chart-events/controls';
 import { finvizConnectionState, setupFinvizDialog } from '../../providers/finviz/dialog';
@@ -26,6 +27,8 @@ export interface PanelFinviz {
   refreshNews(): Promise<void>;
   /** Opens the dialog in which the trader enters his access. */
   open(): void;
+  /** The corporate events under the candles, for what is drawn in the chart's place. */
+  eventLane: ChartLayer;
 }
 
 declare module '../panel' {
@@ -92,6 +95,7 @@ export function wireFinviz(panel: Panel): void {
       await (asks ? settings.enablePublicNews() : settings.refreshNews());
     },
     open,
+    eventLane: events.lane,
   };
   panel.providerConnections?.set('finviz', { open, state: () => finvizConnectionState(settings.snapshot()) });
 }

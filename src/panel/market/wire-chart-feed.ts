@@ -301,7 +301,8 @@ function wireNotice(panel: Panel): void {
     requestChart: panel.scheduleChartRender,
   });
   panel.chart?.hook('notice', ({ live, source }) => {
-    draw(live && !source.closed.length && !source.current && !source.chartArchive?.length);
+    const isEmpty = !source.closed.length && !source.current && !source.chartArchive?.length;
+    draw(live && isEmpty && !panel.showsStockPreview?.());
   });
 }
 

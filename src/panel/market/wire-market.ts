@@ -47,6 +47,7 @@ export function wireMarket(panel: Panel): void {
     loadSessionArchive: () => panel.keepSessionArchive?.(),
     renderFeedHealth: () => panel.renderFeedHealth?.(),
     syncFeedControls: () => panel.syncFeedControls?.(),
+    rememberMiniMnq: () => panel.miniCharts?.rememberMiniMnq(),
     bindTargetPlan: contract => panel.targetPlan?.bindTargetPlan(contract),
     get targets() {
       return panel.targetPlan?.watched;

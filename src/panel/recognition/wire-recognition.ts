@@ -47,7 +47,9 @@ export function wireRecognition(panel: Panel): void {
       if (!moment) return;
       const { market: state, unitKey, unit, cutoff: now, source, input } = moment;
       const minuteSource = state?.series.get('1m');
-      recognition.capture({ state, unitKey, unit, now, source, minuteSource, bars: input?.bars });
+      // Another provider's stand-in candles are not compared with the past.
+      const bars = moment.readOnly ? undefined : input?.bars;
+      recognition.capture({ state, unitKey, unit, now, source, minuteSource, bars });
     },
   });
 

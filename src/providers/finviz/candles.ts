@@ -20,7 +20,18 @@ export interface CandleReading {
 const historyLength = 40 * 86_400_000;
 const noon = 12 * 3_600_000;
 
-const unusable = () => new ServiceError('invalid', 'Mini-graphique Finviz indisponible.');
+/** The units below the day, by their minutes, as Finviz names them. */
+export const finvizTimeframes: ReadonlyMap<number, string> = new Map([
+  [1, 'i1'],
+  [5, 'i5'],
+  [15, 'i15'],
+  [30, 'i30'],
+  [60, 'h'],
+]);
+
+/** The failure of an answer that can't be read. */
+export const unusableCandles = (): ServiceError =>
+  new ServiceError('invalid', 'Mini-graphique Finviz indisponible.');
 
 /** Reads the candles of a quote answer; one that belongs to something else counts for nothing. */
 export function readFinvizMiniCandles(payload: unknown, reading: CandleReading): Bar[] {
@@ -29,7 +40,7 @@ export function readFinvizMiniCandles(payload: unknown, reading: CandleReading):
   const { ticker, timeframe, date, open, high, low, close, volume } = answer;
   const lists = [date, open, high, low, close] as number[][];
   const isSound = lists.every(list => Array.isArray(list) && list.length === lists[0].length);
-  if (ticker !== symbol || timeframe !== frame || !isSound) throw unusable();
+  if (ticker !== symbol || timeframe !== frame || !isSound) throw unusableCandles();
 
   const isDaily = frame === 'd';
   const earliest = historyEnd === undefined || isDaily ? 1 : historyEnd - historyLength;
@@ -44,7 +55,7 @@ export function readFinvizMiniCandles(payload: unknown, reading: CandleReading):
     if (Number.isFinite(traded) && traded >= 0) bar.v = traded;
     bars.set(time, bar);
   }
-  if (!bars.size) throw unusable();
+  if (!bars.size) throw unusableCandles();
   const rising = [...bars.values()].sort((a, b) => a.time - b.time);
   return historyEnd !== undefined && !isDaily ? rising : rising.slice(-count);
 }
@@ -64,7 +75,7 @@ export function parseFinvizStockHistoryCsv(csv: string, symbol: string): Bar[] {
   const names = header.map(name => name.toLowerCase());
   const places = ['date', 'open', 'high', 'low', 'close'].map(name => names.indexOf(name));
   const [volumeAt, tickerAt] = [names.indexOf('volume'), names.indexOf('ticker')];
-  if (places.includes(-1)) throw unusable();
+  if (places.includes(-1)) throw unusableCandles();
   return rows.flatMap(cells => {
     const [date, ...prices] = places.map(place => cells[place] ?? '');
     const [o, h, l, c] = prices.map(Number);

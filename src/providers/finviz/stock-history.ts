@@ -1,4 +1,6 @@
-import type { StockChartSeries, StockDaysRequest } from '../../feeds/chart-history/types';
+import type { StockChartSeries, StockHistoryRequest } from '../../feeds/chart-history/types';
+import { miniSources } from '../../feeds/mini/labels';
+import { dailyMinutes, isFuture } from '../../feeds/mini/symbols';
 import type { Bar } from '../../market-time/types';
 import { originPatterns } from '../../shell/endpoints';
 import { host } from '../../shell/host';
@@ -7,7 +9,8 @@ import { ServiceError } from '../../shell/net/service-error';
 import { closedStockDays, dailySeries, isDayCount } from '../stock-history/closed-days';
 import { finvizApiToken } from './access';
 import { finvizAddress } from './address';
-import { parseFinvizStockHistoryCsv, readFinvizMiniCandles } from './candles';
+import { finvizTimeframes, parseFinvizStockHistoryCsv, readFinvizMiniCandles } from './candles';
+import { loadEliteCandles, unlessFinal } from './elite-candles';
 import { isFinvizAllowed } from './permission';
 import { requestFinviz } from './request';
 import { finvizAccessKey } from './settings';
@@ -17,7 +20,7 @@ export const finvizStockHistoryOrigins = (): string[] => originPatterns('finviz'
 
 const unusable = () => new ServiceError('invalid', 'Historique Finviz inexploitable.');
 
-async function readPublicDays(symbol: string, end: number, { count, signal }: StockDaysRequest) {
+async function readPublicDays(symbol: string, end: number, { count, signal }: StockHistoryRequest) {
   const address = finvizAddress('finviz', '/api/quote', {
     ticker: symbol,
     instrument: 'stock',
@@ -33,40 +36,45 @@ async function readPublicDays(symbol: string, end: number, { count, signal }: St
   }
 }
 
-async function readEliteDays(symbol: string, token: string, { signal }: StockDaysRequest) {
+async function readEliteDays(symbol: string, token: string, { signal }: StockHistoryRequest) {
   const address = finvizAddress('finvizElite', '/quote_export.ashx', { t: symbol, p: 'd', auth: token });
   // The trader waits for this one, unlike for the hundred exports of the index's ranges.
   const answer = await requestFinviz(address, { signal, first: true });
   return parseFinvizStockHistoryCsv(await answer.text(), symbol);
 }
 
-async function eliteToken(): Promise<string | undefined> {
+async function eliteToken(access: unknown): Promise<string | undefined> {
   const { permissions, storage } = host();
   const stored = await storage.session.get(finvizAccessKey).catch(() => undefined);
-  const token = finvizApiToken(stored?.[finvizAccessKey]);
+  const token = finvizApiToken(access ?? stored?.[finvizAccessKey]);
   return token && (!permissions || (await isFinvizAllowed('finvizElite'))) ? token : undefined;
 }
 
 /**
- * The closed days of a stock from the public site, or from the trader's Elite export where that has more. Fails with
- * the kind "permission" when neither may be read.
+ * The candles of a stock in a unit below the day from Finviz Elite; else its closed days from the public site, or from
+ * the trader's Elite export where that has more. Fails with the kind "permission" when neither may be read.
  */
 export async function loadFinvizStockHistory(
   symbol: string,
-  request: StockDaysRequest,
+  request: StockHistoryRequest,
 ): Promise<StockChartSeries> {
-  const { count, historyEnd } = request;
-  if (!isDayCount(count)) throw unusable();
+  const { count, historyEnd = Number.POSITIVE_INFINITY, minutes = dailyMinutes } = request;
+  const isIntraday = finvizTimeframes.has(minutes);
+  if (!isDayCount(count) || isFuture(symbol) || !(isIntraday || minutes === dailyMinutes)) throw unusable();
   const end = Math.min(Date.now(), historyEnd);
   const readers: [source: string, read: () => Promise<Bar[]>][] = [];
   if (!host().permissions || (await isFinvizAllowed('finviz')))
-    readers.push(['Finviz différé', () => readPublicDays(symbol, end, request)]);
-  const token = await eliteToken();
-  if (token) readers.push(['Finviz Elite · historique', () => readEliteDays(symbol, token, request)]);
+    readers.push([miniSources.finviz, () => readPublicDays(symbol, end, request)]);
+  const token = await eliteToken(request.access);
+  if (token) readers.push([miniSources.eliteHistory, () => readEliteDays(symbol, token, request)]);
   if (!readers.length) {
     const message = 'Autorise Finviz pour compléter l’historique du titre.';
     throw Object.assign(new Error(message), { kind: 'permission' });
   }
+
+  const intraday =
+    token && isIntraday && (await loadEliteCandles(symbol, minutes, token, request).catch(unlessFinal));
+  if (intraday) return intraday;
 
   let best: StockChartSeries | undefined;
   let failure: unknown;

@@ -3,6 +3,10 @@ import { offer, showLine } from '../dialog/controls';
 import { replayBrokerInstruments } from './instruments';
 import type { Watchlist } from './watchlist';
 
+/** Why no other replay can change its instrument. */
+export const needsIbkrReplay = (symbol: string): string =>
+  `${symbol} · la sélection de plusieurs graphiques nécessite un Replay IBKR.`;
+
 /** The list "Actif du Replay" with its status, and the choice of an instrument from anywhere. */
 export function setupTickerList(watchlist: () => Watchlist | undefined, barCount: () => number) {
   const list = $<HTMLSelectElement>('replay-ticker')!;
@@ -24,7 +28,7 @@ export function setupTickerList(watchlist: () => Watchlist | undefined, barCount
 
   async function selectInstrument(symbol: string, count: number): Promise<string | undefined> {
     const current = watchlist();
-    if (!current) return `${symbol} · la sélection de plusieurs graphiques nécessite un Replay IBKR.`;
+    if (!current) return needsIbkrReplay(symbol);
     return current.selectInstrument(symbol, count);
   }
 

@@ -21,10 +21,13 @@ function keepFocus(dialog: HTMLDialogElement): void {
   });
 }
 
+/** Gives a dialog the manners of all others. */
+export function frameDialog(dialog: HTMLDialogElement): void {
+  focusTitleFirst(dialog);
+  keepFocus(dialog);
+}
+
 /** Gives all dialogs of the page the same manners. */
 export function frameDialogs(page: Document): void {
-  for (const dialog of page.querySelectorAll('dialog')) {
-    focusTitleFirst(dialog);
-    keepFocus(dialog);
-  }
+  for (const dialog of page.querySelectorAll('dialog')) frameDialog(dialog);
 }

@@ -2,6 +2,10 @@ import { readVolatilityFile } from '../../market-time/minute-file/read';
 import { importedAverage } from '../averages/imported-average';
 import { importedBreakout } from '../breakout/imported-breakout';
 import { failureText } from '../failure-text';
+import { fileSessions } from '../hl-time/file-sessions';
+import { historyVolatility } from '../volatility/stored-volatility';
+import { fileTradeVolumes } from '../volume/file-trades';
+import { historyVolume } from '../volume/historical-volume';
 import type { AnalysisReply, AnalysisRequest } from './analysis';
 
 const answer = (reply: AnalysisReply) => postMessage(reply);
@@ -11,6 +15,14 @@ function run(request: AnalysisRequest): Promise<unknown> {
   switch (request.type) {
     case 'import':
       return readVolatilityFile(request.file, request.zone, report);
+    case 'hl-time':
+      return fileSessions(request.file, request.zone, report);
+    case 'volatility':
+      return historyVolatility(request.input, request.selection, report);
+    case 'volume':
+      return historyVolume(request.minutes, request.selection, report);
+    case 'trades':
+      return fileTradeVolumes(request.trades, request.question, report);
     case 'breakout':
       return importedBreakout(request.record, request.frame, request.period, request.horizon, report);
     case 'average': {

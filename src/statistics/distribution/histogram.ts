@@ -55,7 +55,9 @@ export function drawHistogram(
   const valueText = axisFormat((to - from) / 6);
   for (let step = 0; step <= 6; step++) {
     const value = from + ((to - from) * step) / 6;
-    pen.fillText(valueText(value), x(value), bottom + 20);
+    const text = valueText(value);
+    // A long last label would leave the canvas.
+    pen.fillText(text, Math.min(x(value), canvas.width - pen.measureText(text).width / 2), bottom + 20);
   }
   pen.fillText(axisLabel, (left + right) / 2, canvas.height - 9);
   pen.save();

@@ -29,7 +29,7 @@ export interface HistoryJobContext {
 }
 
 /** The dialog in which the trader imports a history. */
-function importPlace(): string {
+export function importPlace(): string {
   const dialog = $('replay-stats-history')?.closest('dialog');
   return $(dialog?.getAttribute('aria-labelledby') ?? '')?.textContent ?? '';
 }

@@ -1,10 +1,8 @@
-import type { MinuteFileResult } from '../../market-time/minute-file/read';
 import { coverageTime, whole } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintText } from '../../shell/paint';
-import { runAnalysis } from '../analysis/analysis';
-import { failureText } from '../failure-text';
 import type { StatisticsHistory } from './history';
+import { createImportForm } from './import-form';
 import type { StatisticsRecord } from './record';
 
 /** The dialogs that can read a kept history: their source choice and the value that stands for the NQ archive. */
@@ -79,33 +77,28 @@ export function createHistoryMenu(history: StatisticsHistory) {
     }
   }
 
-  async function importFile(): Promise<void> {
-    const file = fileInput.files?.[0];
-    if (!file) {
-      paintText(status, 'Choisis un fichier OHLC 1 minute au format TXT ou CSV.');
-      return;
-    }
-    load.disabled = fileInput.disabled = true;
-    try {
-      const { name, rows, valid, ignored } = await runAnalysis<MinuteFileResult>(
-        { type: 'import', file, zone: zone.value },
-        percent => paintText(status, `Importation de ${file.name} · ${percent} %`),
-      );
-      const record = { name, rows: rows!, valid, ignored, file, zone: zone.value };
-      const kept = await history.saveStatisticsHistory(record);
+  const importer = createImportForm(history, {
+    file: fileInput,
+    zone,
+    button: load,
+    status,
+    noFile: 'Choisis un fichier OHLC 1 minute au format TXT ou CSV.',
+    progress: (name, percent) => `Importation de ${name} · ${percent} %`,
+    done(record, kept) {
       const described = describeStatisticsHistory({ ...record, savedAt: 0 });
-      const lost = ' · Utilisable pour cette session. Enregistrement local indisponible.';
-      paintText(status, kept ? described : described + lost);
-      for (const { select, archive, open } of shownSources()) {
-        if (select.value !== archive) continue;
-        select.value = 'file';
-        if (open) refresh(select);
-      }
-      fileInput.value = '';
-    } catch (error) {
-      paintText(status, failureText(error, 'Impossible de lire ce fichier.'));
+      return kept
+        ? described
+        : `${described} · Utilisable pour cette session. Enregistrement local indisponible.`;
+    },
+  });
+
+  async function importFile(): Promise<void> {
+    if (!(await importer.start())) return;
+    for (const { select, archive, open } of shownSources()) {
+      if (select.value !== archive) continue;
+      select.value = 'file';
+      if (open) refresh(select);
     }
-    load.disabled = fileInput.disabled = false;
   }
 
   load.addEventListener('click', () => void importFile());

@@ -49,7 +49,14 @@ export function createImportForm(history: StatisticsHistory, form: ImportForm) {
         const report = (percent: number) => say(form.progress(file.name, percent));
         report(0);
         const read = await runAnalysis<MinuteFileResult>({ type: 'import', file, zone }, report, signal);
-        const record = { name: read.name, rows: read.rows!, valid: read.valid, ignored: read.ignored, file, zone };
+        const record = {
+          name: read.name,
+          rows: read.rows!,
+          valid: read.valid,
+          ignored: read.ignored,
+          file,
+          zone,
+        };
         form.beforeSave?.();
         say(form.done(record, await history.saveStatisticsHistory(record)));
         form.file.value = '';

@@ -10,7 +10,8 @@ import { chartMinuteBars, chartSecondBars } from './chart-bars';
 import type { SessionMinuteVisitor } from './session-minutes';
 
 /** What the chart's own candles are called. */
-export const chartName = (state: MarketState | undefined): string => state?.contract?.name || 'Graphique actif';
+export const chartName = (state: MarketState | undefined): string =>
+  state?.contract?.name || 'Graphique actif';
 
 const closingDate = (sessionEnd: number) => dateText(newYorkDate(sessionEnd));
 
@@ -24,7 +25,7 @@ function readSessionBars(
   let date = '';
   for (const { time, o, h, l, c, v } of bars) {
     if (time < start || time >= end) {
-      [start, end] = globexBounds(time);
+      ({ start, end } = globexBounds(time));
       date = closingDate(end);
     }
     if (time >= start && time < end && keep(time, start, end))
@@ -33,12 +34,20 @@ function readSessionBars(
 }
 
 /** Hands over the closed bars of a second unit of the shown market. */
-export function readChartSeconds(state: MarketState | undefined, key: string, visit: SessionMinuteVisitor): void {
+export function readChartSeconds(
+  state: MarketState | undefined,
+  key: string,
+  visit: SessionMinuteVisitor,
+): void {
   readSessionBars(chartSecondBars(state, key), visit);
 }
 
 /** Hands over the minutes of the shown market whose candle of `width` minutes has closed, at 17:00 at the latest. */
-export function readChartMinutes(state: MarketState | undefined, visit: SessionMinuteVisitor, width = 1): void {
+export function readChartMinutes(
+  state: MarketState | undefined,
+  visit: SessionMinuteVisitor,
+  width = 1,
+): void {
   const cutoff = state?.replayTime ?? Date.now();
   const length = width * minute;
   readSessionBars(
@@ -67,12 +76,12 @@ export function chartVolatilityRows(
   if (!completeSessions) return buckets.rows();
 
   const rows = new Map(buckets.rows().map(row => [row[0], row]));
-  const [, runningEnd] = globexBounds(cutoff);
+  const runningEnd = globexBounds(cutoff).end;
   if (cutoff < runningEnd) rows.delete(closingDate(runningEnd));
   const daily = includeDaily ? state?.series.get('1d') : undefined;
   for (const { time, o, h, l, c } of [...(daily?.indicatorHistory ?? []), ...(daily?.closed ?? [])]) {
     if (!Number.isFinite(time) || !validOHLC(o, h, l, c)) continue;
-    const [, end] = globexBounds(time);
+    const { end } = globexBounds(time);
     if (end <= cutoff) rows.set(closingDate(end), [closingDate(end), 18, o, h, l, c]);
   }
   return [...rows.values()];

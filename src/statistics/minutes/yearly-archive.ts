@@ -5,9 +5,9 @@ const firstYear = 2008;
 const lastYear = 2026;
 
 /** Reads whole numbers that take as many bytes as they need, the smallest part first. */
-function createNumberReader(data: Uint8Array) {
+export function createNumberReader(data: Uint8Array, cutShort: string) {
   let at = 0;
-  const incomplete = () => new Error('Archive intrajournalière incomplète.');
+  const incomplete = () => new Error(cutShort);
 
   function unsigned(): number {
     let value = 0;
@@ -38,7 +38,7 @@ function createNumberReader(data: Uint8Array) {
 
 /** Unpacks one year of minutes. Prices are kept in quarters of a point, each as the step from the one before. */
 export function decodeMinuteArchive(data: Uint8Array, visit: SessionMinuteVisitor): void {
-  const numbers = createNumberReader(data);
+  const numbers = createNumberReader(data, 'Archive intrajournalière incomplète.');
   while (numbers.hasMore()) {
     const date = dateText(numbers.short() * calendarDay);
     const count = numbers.short();
@@ -55,24 +55,54 @@ export function decodeMinuteArchive(data: Uint8Array, visit: SessionMinuteVisito
   }
 }
 
-/**
- * Reads the packed years, which lie beside the page, from the one of `start` to the one of `end` (dates, or nothing for all years), whole years at
- * a time.
- */
-export async function readMinuteArchive(
-  start: string,
-  end: string,
-  visit: SessionMinuteVisitor,
-  signal: AbortSignal,
-  report: (year: number) => void,
+/** What a trader can do about an NQ history that isn't there: none comes with the program. */
+export const importWayOut = 'Importe un historique avec « Import données » dans Statistiques.';
+
+/** Which years are read: from the one of `start` to the one of `end`, dates that may be empty. */
+export interface YearsRequest {
+  start: string;
+  end: string;
+  report(year: number): void;
+  signal?: AbortSignal;
+  /** The address of the page that they lie beside, which a thread doesn't know by itself. */
+  page?: string;
+}
+
+/** Fetches the packed years of a folder one after the other. */
+export async function readPackedYears(
+  { folder, missing }: { folder: string; missing(year: number): string },
+  { start, end, report, signal, page }: YearsRequest,
+  decode: (data: Uint8Array) => void,
 ): Promise<void> {
   const from = Math.max(firstYear, Number(start.slice(0, 4)) || firstYear);
   const to = Math.min(lastYear, Number(end.slice(0, 4)) || lastYear);
   for (let year = from; year <= to; year++) {
-    signal.throwIfAborted();
+    signal?.throwIfAborted();
     report(year);
-    const answer = await fetch(`volatility-archive/${year}.bin`, { signal });
-    if (!answer.ok) throw new Error(`Historique intrajournalier indisponible pour ${year}.`);
-    decodeMinuteArchive(new Uint8Array(await answer.arrayBuffer()), visit);
+    const path = `${folder}/${year}.bin`;
+    // Inside the extension a missing file is no 404: the request itself fails.
+    const answer = await fetch(page ? new URL(path, page) : path, { signal }).catch(() => undefined);
+    signal?.throwIfAborted();
+    if (!answer?.ok) throw new Error(`${missing(year)} ${importWayOut}`);
+    decode(new Uint8Array(await answer.arrayBuffer()));
   }
+}
+
+/** Reads the packed years of minutes that two dates lie in, whole years at a time. */
+export function readMinuteArchive(
+  start: string,
+  end: string,
+  visit: SessionMinuteVisitor,
+  signal: AbortSignal | undefined,
+  report: (year: number) => void,
+  page?: string,
+): Promise<void> {
+  return readPackedYears(
+    {
+      folder: 'volatility-archive',
+      missing: year => `Historique intrajournalier indisponible pour ${year}.`,
+    },
+    { start, end, report, signal, page },
+    data => decodeMinuteArchive(data, visit),
+  );
 }

@@ -1,8 +1,10 @@
 import { dateText, newYorkDate } from '../../market-time/time/clock';
 import { $ } from '../../shell/lookup';
+import { drawBars, drawSidePanel, sideColor } from './dashboard-figures';
+import { choiceLines, eligible, tableRow, textOf } from './dashboard-reading';
 import { downloadPdf, encodePages } from './file';
 import { colors, type PdfPage, page } from './page';
-import { type PdfRow, sectionPage, tablePages } from './sections';
+import { sectionPage, tablePages } from './sections';
 import { wrap } from './text';
 
 /** How a dashboard is put on paper. */
@@ -13,11 +15,33 @@ export interface ExportedDashboard {
   status: string;
   /** Finds the choices that the first page names. */
   filters: string;
-  bars: string;
+  bars?: string;
   tables: readonly [body: string, title: string][];
 }
 
 const dashboards: readonly ExportedDashboard[] = [
+  {
+    id: 'volatility',
+    title: 'Volatility Stat',
+    status: 'volatility-status',
+    filters: '#volatility-form :is(select:not(#volatility-file-zone), input[type="date"])',
+    tables: [
+      ['volatility-results-bull', 'Volatilité H–L · Périodes haussières'],
+      ['volatility-results-bear', 'Volatilité H–L · Périodes baissières'],
+    ],
+  },
+  {
+    id: 'performance',
+    title: 'Perfo Stat',
+    status: 'performance-status',
+    filters: '#performance-filters :is(select, input[type="date"])',
+    tables: [
+      ['performance-results', 'Performance par période'],
+      ['performance-weeks', 'Performances par semaine'],
+      ['performance-years', 'Performances par année'],
+      ['performance-distribution-results', 'Distribution des performances'],
+    ],
+  },
   {
     id: 'average-stats',
     title: 'EMA/SMA Stat',
@@ -36,52 +60,25 @@ const dashboards: readonly ExportedDashboard[] = [
   },
 ];
 
-const textOf = (node: Node | null | undefined) => node?.textContent?.trim() ?? '';
-const eligible = (element: Element) => !element.closest('[hidden]');
-
-/** A choice as the trader reads it: its name and the chosen text. */
-function filterText(select: HTMLSelectElement): string {
-  const value = textOf(select.selectedOptions[0]);
-  const own = [...(select.closest('label')?.childNodes ?? [])].filter(
-    node => node.nodeType === Node.TEXT_NODE,
-  );
-  return value && `${own.map(textOf).filter(Boolean).join(' ')} ${value}`.trim();
-}
-
-/** The first page: what was chosen, and the distribution as bars. */
+/** The first page: what was chosen, and the distribution as two sides or as bars. */
 export function dashboardOverview(dialog: HTMLElement, config: ExportedDashboard): PdfPage {
   const overview = sectionPage(config.title, textOf($(config.status)));
   let top = 97;
-  const filters = [...dialog.querySelectorAll<HTMLSelectElement>(config.filters)].map(filterText);
-  for (const line of wrap(filters.filter(Boolean).join(' · '), 9, page.inside)) {
+  for (const line of wrap(choiceLines(dialog, config.filters).join('\n'), 9, page.inside)) {
     overview.text(page.left, top, line, 9, colors.muted);
     top += 12;
   }
   top += 18;
-
-  overview.text(page.left, top, 'Distribution du mouvement', 14, colors.ink, true);
-  const items = [...$(config.bars)!.children];
-  const color = dialog.dataset.direction === 'bear' ? colors.red : colors.green;
-  items.forEach((item, index) => {
-    const [label, track, value] = item.children;
-    const line = top + 13 + 17 * index;
-    const share = Number.parseFloat((track.firstElementChild as HTMLElement).style.width) / 100;
-    overview.text(page.left, line + 11, textOf(label), 9);
-    overview.rect(195, line + 3, 490, 9, colors.pale);
-    if (share > 0) overview.rect(195, line + 3, 490 * Math.min(1, share), 9, color);
-    overview.text(695, line + 11, textOf(value), 9, color, true);
-  });
-  if (!items.length)
-    overview.text(page.left, top + 23, 'Aucune distribution pour cette sélection.', 10, colors.muted);
+  const panels = [...dialog.querySelectorAll<HTMLElement>('.volatility-side')].filter(eligible);
+  for (const [column, panel] of panels.entries()) drawSidePanel(overview, panel, column, top);
+  if (config.bars) drawBars(overview, $(config.bars)!, sideColor(dialog.dataset.direction), top);
   return overview;
 }
 
 /** The pages of a table of the dashboard. */
 export function dashboardTable(body: HTMLElement, title: string, subtitle: string): PdfPage[] {
   const headers = [...(body.closest('table')?.tHead?.rows[0].cells ?? [])].map(textOf);
-  const rows = [...(body as HTMLTableSectionElement).rows].map(
-    ({ cells }): PdfRow => ({ cells: [...cells].map(textOf) }),
-  );
+  const rows = [...(body as HTMLTableSectionElement).rows].map(tableRow);
   return tablePages(title, headers, rows, undefined, subtitle);
 }
 

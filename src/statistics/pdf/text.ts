@@ -4,6 +4,7 @@ const substitutes: Record<string, string> = {
   '—': '-',
   '∞': 'Illimité',
   '≈': '~',
+  '→': '->',
   '↑': 'hausse',
   '↓': 'baisse',
 };
@@ -30,7 +31,7 @@ function escapeCharacter(character: string): string {
 export function pdfText(value: string | number | null | undefined): string {
   const text = String(value ?? '')
     .replace(/\s+/g, ' ')
-    .replace(/[−–—∞≈↑↓]/g, found => substitutes[found])
+    .replace(/[−–—∞≈→↑↓]/g, found => substitutes[found])
     .normalize('NFC');
   return Array.from(text, escapeCharacter).join('');
 }

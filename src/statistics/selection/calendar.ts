@@ -18,7 +18,14 @@ export function calendarParts(date: string): CalendarParts {
   const thursday = midnight.getTime() + (4 - (weekday || 7)) * calendarDay;
   const isoYear = new Date(thursday).getUTCFullYear();
   const yearWeek = 1 + Math.floor((thursday - Date.UTC(isoYear, 0, 1)) / (7 * calendarDay));
-  return { weekday, day, month: midnight.getUTCMonth() + 1, monthWeek: Math.ceil(day / 7), yearWeek, isoYear };
+  return {
+    weekday,
+    day,
+    month: midnight.getUTCMonth() + 1,
+    monthWeek: Math.ceil(day / 7),
+    yearWeek,
+    isoYear,
+  };
 }
 
 /** Whether a date lies between two others, both included; an empty one sets no limit. */

@@ -4,7 +4,10 @@ import type { StatisticsHistory } from '../history/history';
  * No history comes with the program: a dashboard that still asks for the NQ archive opens on the chart when there is
  * none. The choice names the years of an archive that exists.
  */
-export async function chooseFirstSource(source: HTMLSelectElement, history: StatisticsHistory): Promise<void> {
+export async function chooseFirstSource(
+  source: HTMLSelectElement,
+  history: StatisticsHistory,
+): Promise<void> {
   const option = source.querySelector<HTMLOptionElement>('[value="nq"]')!;
   const name = option.text;
   async function nameYears(): Promise<boolean> {

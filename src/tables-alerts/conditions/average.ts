@@ -1,4 +1,4 @@
-import { runningEma } from '../../market-time/indicators/averages';
+import { emaStep } from '../../market-time/indicators/averages';
 import { mean } from '../../market-time/indicators/means';
 import type { Bar } from '../../market-time/types';
 
@@ -14,8 +14,7 @@ export function average(
   if (!Number.isInteger(length) || length! < 1 || length! > longestAverage || bars.length < length!)
     return undefined;
   if (family !== 'EMA') return mean(bars.slice(-length!).map(bar => bar.c));
-  const next = runningEma(length!);
-  let value: number | undefined;
-  for (const bar of bars) value = next(bar.c);
+  let value = mean(bars.slice(0, length).map(bar => bar.c));
+  for (let index = length!; index < bars.length; index++) value = emaStep(value, bars[index].c, length!);
   return value;
 }

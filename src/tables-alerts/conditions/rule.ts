@@ -5,7 +5,7 @@ import { priceChannel, supportResistance } from '../../chart/indicators/chart-pr
 import { perfectSmaTrend } from '../../market-time/indicators/average-trend';
 import { smaDefinitions } from '../../market-time/indicators/averages';
 import { candleRatios } from '../../market-time/indicators/candle-metrics';
-import { bollingerReentry, bollingerTypes, rsiSeries } from '../../market-time/indicators/oscillators';
+import { bollingerReentry, bollingerTypes, lastTwoRsi } from '../../market-time/indicators/oscillators';
 import { linearRegression } from '../../market-time/indicators/regression';
 import { fibonacciPrice } from '../../market-time/levels/fibonacci';
 import {
@@ -223,7 +223,7 @@ const readings: Record<Exclude<RuleType, 'bar-change' | 'bar-range'>, Reading> =
   'bear-block': question => isInBlock(question, -1),
 
   rsi({ rule: { length = 14, threshold = Number.NaN }, bars, direction }) {
-    const [before = Number.NaN, now = Number.NaN] = rsiSeries(bars, length).slice(-2);
+    const [before = Number.NaN, now = Number.NaN] = lastTwoRsi(bars, length);
     return crosses(before - threshold, now - threshold, direction);
   },
 

@@ -1,7 +1,4 @@
-import type { MarketState } from '../../../feeds/types';
-import { sessionClock } from '../../../market-time/time/clock';
 import type { StatisticsRecord } from '../../../statistics/history/record';
-import { chartMinuteBars } from '../../../statistics/minutes/chart-bars';
 import { readStatisticsMinutes } from '../../../statistics/minutes/history-minutes';
 import { localMinuteReader, type SessionMinuteVisitor } from '../../../statistics/minutes/session-minutes';
 import { readMinuteArchive } from '../../../statistics/minutes/yearly-archive';
@@ -14,10 +11,6 @@ export type HistoryReader = (options?: { source?: string }) => Promise<Statistic
 
 /** Name of the years of minutes that come with the system. */
 export const builtInName = 'NQ historique intégré';
-
-/** What the chart's own candles are called. */
-export const chartName = (market: MarketState | undefined): string =>
-  market?.contract?.name || 'Graphique actif';
 
 /** How a history is read. */
 export interface MinuteRequest {
@@ -42,13 +35,4 @@ export function readBuiltInMinutes(
   { signal, visit }: Pick<MinuteRequest, 'signal' | 'visit'>,
 ): Promise<void> {
   return readMinuteArchive(first, last, visit, signal, () => {});
-}
-
-/** Hands over the minutes that the shown market knows. */
-export function readChartMinutes(market: MarketState | undefined, visit: SessionMinuteVisitor): void {
-  const read = localMinuteReader(visit);
-  for (const { time, o, h, l, c, v } of chartMinuteBars(market, market?.replayTime ?? Date.now())) {
-    const { date, minute } = sessionClock(time);
-    read(date, Math.floor(minute / 60), (minute % 60) * 60_000, o, h, l, c, v ?? 0);
-  }
 }

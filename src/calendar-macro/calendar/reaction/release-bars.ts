@@ -1,11 +1,11 @@
 import type { MarketState } from '../../../feeds/types';
 import type { Bar } from '../../../market-time/types';
 import { chartMinuteBars } from '../../../statistics/minutes/chart-bars';
+import { chartName } from '../../../statistics/minutes/chart-minutes';
 import { intradayCandles } from '../../../statistics/minutes/intraday-candles';
 import {
   type BarSource,
   builtInName,
-  chartName,
   type HistoryReader,
   readBuiltInMinutes,
   readSavedMinutes,

@@ -2,6 +2,7 @@ import { render } from 'lit-html';
 import type { MarketState } from '../../../feeds/types';
 import { endpoints } from '../../../shell/endpoints';
 import { $ } from '../../../shell/lookup';
+import { chartName, readChartMinutes } from '../../../statistics/minutes/chart-minutes';
 import type { CalendarData } from '../calendar-data';
 import { dateValue, earlierDate, newYorkDay } from '../dates';
 import { announcementName } from '../event-names';
@@ -11,10 +12,8 @@ import { allowSeconds, fillHorizons } from './durations';
 import {
   type BarSource,
   builtInName,
-  chartName,
   type HistoryReader,
   readBuiltInMinutes,
-  readChartMinutes,
   readSavedMinutes,
 } from './minute-history';
 import {

@@ -44,7 +44,8 @@ export function setupEventControls(context: EventControlsContext) {
     const symbol = contract?.kind === 'stock' ? contract.name : undefined;
     return reader.readFinvizOverlay(settings?.read('corporate').snapshot, symbol);
   }
-  context.addLayer(finvizLane({ overlay, state: () => settings?.read('corporate').state ?? 'idle' }));
+  const lane = finvizLane({ overlay, state: () => settings?.read('corporate').state ?? 'idle' });
+  context.addLayer(lane);
 
   $('chart-finviz-daily')!.addEventListener('click', () => context.showDays());
   $('chart-finviz-open-picker')!.addEventListener('click', () => {
@@ -67,6 +68,7 @@ export function setupEventControls(context: EventControlsContext) {
 
   return {
     choice,
+    lane,
     /** The companies whose analysts matter most: the shown stock, those chosen, the heaviest. */
     symbols() {
       const { kind, name } = context.shownContract() ?? {};

@@ -11,10 +11,6 @@ import type { Closing } from '../types';
 /** The trading day of a time, YYYY-MM-DD. */
 export const dayKey = (time: number): string => dateText(globexSession(time).date);
 
-/** Whether a trading day lies between two dates, either of which may be empty. */
-export const withinDays = (day: string, from: string, to: string): boolean =>
-  day >= from && (!to || day <= to);
-
 function earliestDay(period: string, anchor: number): string {
   const { date } = globexSession(anchor);
   if (period === 'month') return dateText(trailingMonthStart(date) - calendarDay);
@@ -33,7 +29,7 @@ export function replayPeriodTrades<Row extends Closing>(
   period: string,
   exitHour: string,
 ): Row[] {
-  const anchor = closings.reduce((latest, { exit }) => (exit.time > latest ? exit.time : latest), -Infinity);
+  const anchor = closings.reduce((latest, { exit }) => Math.max(latest, exit.time), -Infinity);
   if (!Number.isFinite(anchor)) return [];
   const inPeriod = quickPeriod(period, anchor);
   return closings.filter(

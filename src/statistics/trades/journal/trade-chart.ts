@@ -1,3 +1,4 @@
+import { firstBarFrom } from '../../../market-time/candles/bars';
 import { calendarDay } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 import type { RoundTrip, TradeChart } from '../types';
@@ -28,14 +29,8 @@ export function replayTradeChart(
   barLength = 1000,
 ): TradeChart {
   const { from, step } = tradeChartWindow(trade, barLength);
-  let first = 0;
-  for (let end = bars.length; first < end; ) {
-    const middle = (first + end) >>> 1;
-    if (bars.at(middle)!.time < from) first = middle + 1;
-    else end = middle;
-  }
   const candles: Bar[] = [];
-  for (let index = first; index < bars.length; index++) {
+  for (let index = firstBarFrom(bars, from); index < bars.length; index++) {
     const { time, o, h, l, c } = bars.at(index)!;
     if (time > trade.exit.time) break;
     const start = Math.floor(time / step) * step;

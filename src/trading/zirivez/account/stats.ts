@@ -2,7 +2,6 @@ import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezAccount, ZirivezTrade } from '../../types';
 import { zirivezTradeNet } from '../records';
-import type { ZirivezScope } from '../types';
 import { isRateLimit, refreshInventory } from './inventory';
 import { confirmTrades, enterLedgerSession, mergeTrades, receiveTrade } from './ledger';
 import { rowsOf } from './read-open';
@@ -13,7 +12,7 @@ const executionSpacing = 1500;
 
 /** Reads an account's executions between two times; nothing when the reply holds no list. */
 export async function searchTrades(
-  { account, token }: ZirivezScope,
+  { account, token }: { account: { id: number }; token: string },
   start: number,
   end: number,
   signal: AbortSignal,

@@ -1,6 +1,6 @@
-import { soundPrices } from '../../market-time/candles/bars';
-import { globexBounds, minute } from '../../market-time/time/clock';
-import type { Bar, Frame, Span } from '../../market-time/types';
+import { globexBounds, minute } from '../time/clock';
+import type { Bar, Frame, Span } from '../types';
+import { soundPrices } from './bars';
 
 /** The minutes of a relay that are whole, over and sound: one a start, in rising time. */
 export function closedMinutes(bars: readonly Bar[], now: number): Bar[] {

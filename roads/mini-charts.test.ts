@@ -1,0 +1,120 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { type Road, walk } from './open';
+import { loadReplay, sitDown } from './steps';
+
+const at = '2026-03-06T10:41';
+const card = (page: Page, slot: string) => page.locator(`.chart-mini-card[data-slot=${slot}]`);
+const says = (page: Page, slot: string, text: RegExp) =>
+  expect.poll(() => card(page, slot).textContent()).toMatch(text);
+const charts = (page: Page, name: string) =>
+  expect.poll(() => page.evaluate(() => panel.displayMarket()?.contract?.name)).toBe(name);
+
+async function toggle({ page, press }: Road, key: string): Promise<void> {
+  await press(`chart-mini-${key}`);
+  await page.keyboard.press('Escape');
+}
+
+test('the cards fill, lead to their chart and back, and outlive the relay', () =>
+  walk({ at }, async road => {
+    const { desk, page } = road;
+    await toggle(road, 'timeframes');
+    await page.locator('.chart-mini-card[data-unit="15m"]', { hasText: 'VevozudU' }).click();
+    await expect.poll(() => page.inputValue('#chart-frame')).toBe('15m');
+    await page.click('.chart-mini-card[data-unit="5m"]');
+    await toggle(road, 'timeframes');
+
+    await toggle(road, 'futures');
+    await says(page, 'MES', /^MES.*IBKR · MESH6 · 5 min · 60\/60 bougies/);
+    await card(page, 'MES').click();
+    await charts(page, 'MESH6');
+    await says(page, 'MES', /^MNQ.*IBKR/);
+    const closed = () =>
+      page.evaluate(() => {
+        const own = panel.market?.series.get('5m')?.closed.slice(-20, -1) ?? [];
+        const cards = panel.miniCharts?.dock?.read('MNQ')?.bars ?? [];
+        const isSame = own.filter(({ time, o, h, l, c }) =>
+          cards.some(bar => bar.time === time && bar.o === o && bar.h === h && bar.l === l && bar.c === c),
+        );
+        return isSame.length;
+      });
+    await card(page, 'MES').click();
+    await charts(page, 'MNQH6');
+    await expect.poll(closed).toBe(19);
+
+    desk.faults.set({ relays: { down: true } });
+    await says(page, 'MGC', /Prix Finviz différé/);
+    desk.faults.clear();
+    await says(page, 'MGC', /^MGC[\d\s,]+IBKR · MGC(?!.*Finviz)/);
+  }));
+
+test('a stock without IBKR bars shows the Elite candle or a preview, each under its name', () =>
+  walk(
+    { at, demoKeys: true, prepare: desk => desk.faults.set({ miniCharts: { barless: 'AAPL' } }) },
+    async road => {
+      const { page, reads } = road;
+      await toggle(road, 'nasdaq');
+      await card(page, 'AAPL').click();
+      await reads('chart-stock-preview', /^AAPL · 5 min · Finviz Elite · temps réel · secours$/);
+      await reads('chart-last-time', /Finviz Elite · secours · reçu$/);
+      await page.locator('#chart-history').fill('5');
+      await page.locator('#chart-stock-preview').waitFor({ state: 'hidden' });
+      await page.selectOption('#chart-frame', '2h');
+      await reads('chart-stock-preview', /^AAPL · 1 j · unité demandée 2 h · Finviz.* · historique$/);
+      expect(await page.isHidden('#chart-feed-empty')).toBe(true);
+    },
+  ));
+
+test('in a replay the cards stop at its clock, and only one from IBKR changes its instrument', () =>
+  walk({ at }, async road => {
+    const { page, press, reads } = road;
+    await toggle(road, 'nasdaq');
+    await press('chart-open-replay');
+    await loadReplay(road, '2026-03-05T10:00');
+    await says(page, 'AAPL', /Dernière bougie 2026-03-05 09 h 55/);
+    await card(page, 'AAPL').click();
+    await reads('chart-mini-status', /nécessite un Replay IBKR/);
+
+    await press('chart-open-replay');
+    await page.selectOption('#replay-source', 'ibkr');
+    await loadReplay(road, '2026-03-05T11:00');
+    await says(page, 'AAPL', /IBKR · Replay · Historique de 1 min.*Dernière bougie 2026-03-05 10 h 55/);
+    await card(page, 'AAPL').click();
+    await charts(page, 'AAPL');
+    await press('replay-step');
+    await says(page, 'AAPL', /IBKR · Replay · 5 min.*Dernière bougie 2026-03-05 11 h 00/);
+  }));
+
+test('the cards move neither the chart nor an order button, with the ladder or without', () =>
+  walk({ at, held: true }, async road => {
+    const { page, press } = road;
+    await sitDown(road, 4101);
+    const places = () =>
+      page.evaluate(() =>
+        [...document.querySelectorAll('.chart-plot, #chart-right-tools :is(.buy, .sell)')]
+          .filter(element => element.checkVisibility())
+          .map(element => element.getBoundingClientRect())
+          .map(({ x, y, width }) => [x, y, width]),
+      );
+    for (const withLadder of [false, true]) {
+      if (withLadder) await press('open-dom');
+      await page.locator('#chart-right-tools .buy:visible').first().waitFor();
+      const before = await places();
+      await toggle(road, 'futures');
+      await says(page, 'MES', /60\/60/);
+      expect(await places()).toEqual(before);
+      await toggle(road, 'futures');
+    }
+  }));
+
+test('on the phone the cards come from public Finviz, and no relay is asked', () =>
+  walk({ at, path: '/android' }, async road => {
+    const { page } = road;
+    const asked: string[] = [];
+    page.on('request', request => asked.push(request.url() + request.postData()));
+    await toggle(road, 'futures');
+    await says(page, 'MES', /Finviz différé · ES · 5 min/);
+    await toggle(road, 'nasdaq');
+    await says(page, 'AAPL', /Finviz différé · Aperçu journalier/);
+    expect(asked.filter(request => /ibkr|8765/.test(request))).toEqual([]);
+  }));

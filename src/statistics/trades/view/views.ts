@@ -1,0 +1,3 @@
+export { setupTradeJournal } from '../journal/journal-dialog';
+export { setupAccountStats } from './account-stats';
+export { setupReplayStats } from './replay-stats';
