@@ -29,6 +29,7 @@ async function choosePeriod(road: Road): Promise<void> {
   await field(road, 'start').fill('2026-03-04T00:00');
   await field(road, 'end').fill('2026-03-05T16:00');
   await field(road, 'warm').fill('1');
+  await field(road, 'capital').fill('100000');
 }
 
 test('one tape gives the same trades from VevozudU, a file and Rithmic; a failed run keeps the result', () =>
