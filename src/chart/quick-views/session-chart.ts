@@ -1,5 +1,5 @@
 import type { Bar, Frame } from '../../market-time/types';
-import { minuteClock, number, preciseClock, tradeDayClock } from '../../shell/formats';
+import { minuteClock, number, preciseClock, replaySessionDate, tradeDayClock } from '../../shell/formats';
 import type { ChartView } from '../chart-view';
 import { plotY } from '../chart-view';
 import { type Lane, laneHeight, laneTops, plotLeft, priceScale } from '../geometry';
@@ -60,6 +60,9 @@ const second = 1000;
 const halfDay = 12 * 3600 * second;
 const accent = '#6dd5ff';
 const executionFont = 'bold 11px system-ui';
+
+/** A daily bar has no time of day to tell; that of a future starts the evening before its date. */
+const dayOfBar = (time: number) => replaySessionDate(time + halfDay / 2);
 
 /** Draws a small chart that only shows. A canvas without room for it keeps its picture. */
 export function drawSessionChart(
@@ -154,7 +157,8 @@ export function drawSessionChart(
   const fills = executions.map(({ time }) => time);
   const spansDays = Math.max(...fills) - Math.min(...fills) >= halfDay;
   const precise = options.seconds || executions.length > 0;
-  const format = options.showDates || spansDays ? tradeDayClock : precise ? preciseClock : minuteClock;
+  const clock = options.showDates || spansDays ? tradeDayClock : precise ? preciseClock : minuteClock;
+  const format = interval === 2 * halfDay && !executions.length ? dayOfBar : clock;
   const [start, stop] = [reactionWindow?.from ?? first, reactionWindow?.end ?? last];
   pen.text(format(start), plotLeft, floor - 6, { font: axisFont });
   if (stop !== start) pen.text(format(stop), right, floor - 6, { align: 'right', font: axisFont });

@@ -43,7 +43,7 @@ export function wireMiniCharts(panel: Panel): void {
     },
   };
   panel.miniCharts = minis;
-  panel.brokerReplay?.watchlistSymbols.push(...baskets.flatMap(({ symbols }) => symbols));
+  panel.brokerReplay?.watchlistSymbols.push(...baskets.flatMap(({ symbols }) => symbols), 'MNQ');
   const selectMiniChartSymbol = wireSelection(panel, chart, minis);
   let shown: ChartMoment | undefined;
   let loading: Promise<MiniCharts> | undefined;
