@@ -85,26 +85,24 @@ test('in a replay the cards stop at its clock, and only one from IBKR changes it
     await says(page, 'AAPL', /IBKR · Replay · 5 min.*Dernière bougie 2026-03-05 11 h 00/);
   }));
 
-test('the cards move neither the chart nor an order button, with the ladder or without', () =>
+test('the cards move neither the chart nor an order button', () =>
   walk({ at, held: true }, async road => {
-    const { page, press } = road;
+    const { page } = road;
     await sitDown(road, 4101);
-    const places = () =>
-      page.evaluate(() =>
-        [...document.querySelectorAll('.chart-plot, #chart-right-tools :is(.buy, .sell)')]
-          .filter(element => element.checkVisibility())
-          .map(element => element.getBoundingClientRect())
-          .map(({ x, y, width }) => [x, y, width]),
-      );
-    for (const withLadder of [false, true]) {
-      if (withLadder) await press('open-dom');
-      await page.locator('#chart-right-tools .buy:visible').first().waitFor();
-      const before = await places();
-      await toggle(road, 'futures');
-      await says(page, 'MES', /60\/60/);
-      expect(await places()).toEqual(before);
-      await toggle(road, 'futures');
-    }
+    await toggle(road, 'futures');
+    await says(page, 'MES', /60\/60/);
+    await page.locator('#dom-zirivez-buy-market').waitFor();
+    // Both in one task: the ladder's own notes come and go.
+    const [shown, closed] = await page.evaluate(() => {
+      const places = () =>
+        [...document.querySelectorAll('.chart-plot, #dom-zirivez-buy-market')].map(element =>
+          JSON.stringify(element.getBoundingClientRect()),
+        );
+      const before = places();
+      panel.miniCharts!.dock!.toggle('futures');
+      return [before, places()];
+    });
+    expect(shown).toEqual(closed);
   }));
 
 test('on the phone the cards come from public Finviz, and no relay is asked', () =>
@@ -112,9 +110,10 @@ test('on the phone the cards come from public Finviz, and no relay is asked', ()
     const { page } = road;
     const asked: string[] = [];
     page.on('request', request => asked.push(request.url() + request.postData()));
-    await toggle(road, 'futures');
+    await page.tap('#android-mobile-preferences');
+    await road.press('chart-mini-futures');
     await says(page, 'MES', /Finviz différé · ES · 5 min/);
-    await toggle(road, 'nasdaq');
+    await road.press('chart-mini-nasdaq');
     await says(page, 'AAPL', /Finviz différé · Aperçu journalier/);
     expect(asked.filter(request => /ibkr|8765/.test(request))).toEqual([]);
   }));

@@ -125,7 +125,9 @@ it('takes an entry by a long press on the phone, and closes it at a stop that wa
       await canvas.tap({ position: { x: width / 2, y: height / 4 } });
       await reads('replay-line-orders', /SL local · 3 ct/);
       expect(broker.sent).toHaveLength(1);
-      broker.moveTo(entry + 300);
+      const row = await page.locator('#replay-line-orders').textContent();
+      const points = Number(/([\d,]+) pts/.exec(row!)![1].replace(',', '.'));
+      broker.moveTo(entry + points + 1);
       await expect.poll(() => broker.quantity(account)).toBe(0);
     },
   ));

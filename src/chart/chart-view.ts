@@ -1,8 +1,8 @@
 import { roundToTick } from '../market-time/levels/price-grid';
 import type { Bar } from '../market-time/types';
-import { clamp } from '../shell/clamp';
 import { number } from '../shell/formats';
 import { $ } from '../shell/lookup';
+import { clamp } from '../shell/values/clamp';
 import type { ChartHit, ChartPlot } from './types';
 
 /** Where a pointer stands in the browser's window. */

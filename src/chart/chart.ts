@@ -1,9 +1,9 @@
 import { sessionBands } from '../market-time/levels/session-levels';
 import type { Bar, ChartLevel } from '../market-time/types';
-import { clamp } from '../shell/clamp';
 import { missing, number, whole } from '../shell/formats';
 import { guard } from '../shell/guard';
 import { paintAttribute } from '../shell/paint';
+import { clamp } from '../shell/values/clamp';
 import { type CanvasSize, watchCanvasSize } from './canvas-size';
 import { type ChartView, plotY } from './chart-view';
 import { createPriceFollower } from './follow-price';

@@ -1,6 +1,6 @@
 import { ndxWeightStorageKey } from '../market-time/nasdaq-roster';
 import type { StorageArea } from '../shell/host';
-import { fieldsOf } from '../shell/records';
+import { fieldsOf } from '../shell/values/records';
 import type { IndexWeights } from './types';
 
 /** The weights of the index as a window last read them, and when. */

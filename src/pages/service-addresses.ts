@@ -1,5 +1,5 @@
 import { endpoints, type ServiceName } from '../shell/endpoints';
-import { isRecord } from '../shell/records';
+import { isRecord } from '../shell/values/records';
 
 /** The addresses that an installation gives its services. */
 export type ServiceAddresses = Partial<Record<ServiceName, string>>;

@@ -1,5 +1,5 @@
-import { minute } from '../market-time/time/clock';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { minute } from '../market-time/time/clock';
 import { createZirivezSessionRecovery, type SessionRecoveryOptions } from './session-recovery';
 import type { ZirivezSession } from './types';
 

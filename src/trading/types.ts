@@ -9,4 +9,3 @@ export interface SavedLogin {
   autoConnect: boolean;
   apiKey?: string;
 }
-

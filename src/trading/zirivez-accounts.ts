@@ -14,7 +14,11 @@ function permission(account: ZirivezAccount): [text: string, style: string] {
 
 /** The accounts of the VevozudU session and the dialog that shows them. */
 export function createZirivezAccounts(
-  state: { readonly token?: string; zirivezAccounts: ZirivezAccount[]; readonly providerHealth?: ProviderHealth },
+  state: {
+    readonly token?: string;
+    zirivezAccounts: ZirivezAccount[];
+    readonly providerHealth?: ProviderHealth;
+  },
   rejectSession: (token: string) => void,
   listChanged: () => void,
 ) {

@@ -1,19 +1,23 @@
-import type { ZirivezSession } from './types';
-import type { FeedKey } from '../feeds/types';
 import type { ProviderHealth } from '../brokers/provider-health';
-import type { StatusTone } from '../shell/status-tone';
+import type { FeedKey } from '../feeds/types';
 import type { StorageArea } from '../shell/host';
 import { $ } from '../shell/lookup';
+import type { StatusTone } from '../shell/status-tone';
 import type { ZirivezLoginStore } from './login-store';
 import type { SessionRecovery } from './session-recovery';
 import type { SignInForm } from './sign-in/form';
+import type { ZirivezSession } from './types';
 import type { ZirivezAccounts } from './zirivez-accounts';
 import { withZirivezSessionLock, zirivezSessionKey } from './zirivez-session';
 
 /** What the connection controls work on. */
 export interface ConnectionServices {
   state: {
- token?: string; activeZirivezSession?: ZirivezSession; readonly selectedChartFeed: FeedKey; readonly providerHealth?: ProviderHealth };
+    token?: string;
+    activeZirivezSession?: ZirivezSession;
+    readonly selectedChartFeed: FeedKey;
+    readonly providerHealth?: ProviderHealth;
+  };
   /** This window offers no sign-in of its own. */
   followsOnly: boolean;
   sessionArea: Pick<StorageArea, 'remove'>;

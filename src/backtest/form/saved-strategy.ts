@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from '../../shell/records';
+import { fieldsOf, isRecord } from '../../shell/values/records';
 import type { TestRule } from '../../tables-alerts/conditions/types';
 import { candleFilterFields, candleFilters } from './candle-filters';
 import { type Control, fillField } from './controls';

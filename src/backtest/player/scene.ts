@@ -1,4 +1,4 @@
-import { clamp } from '../../shell/clamp';
+import { clamp } from '../../shell/values/clamp';
 import { convertTime } from '../formats';
 import { testFrameDurations } from '../frames';
 import type { TrackerBar } from '../types';

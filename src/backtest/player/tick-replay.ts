@@ -1,4 +1,4 @@
-import { clamp } from '../../shell/clamp';
+import { clamp } from '../../shell/values/clamp';
 import type { HistoryBars, TrackerBar } from '../types';
 import { type Candles, candlesBetween, emptyCandle, extend, groupCandles, windowSize } from './candles';
 import { countUpTo, countWhile } from './search';

@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html';
-import { clamp } from '../../shell/clamp';
 import { $ } from '../../shell/lookup';
+import { clamp } from '../../shell/values/clamp';
 import { control } from '../form/controls';
 import { convertTime, highlighted, num, pnlValue, signedPoints } from '../formats';
 import type { BacktestOutcome } from '../launch/types';

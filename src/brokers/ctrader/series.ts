@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 
 /** The units that the relay charts. */
 export const chartUnits: readonly string[] = ['M1', 'M5', 'M15', 'M30', 'H1', 'H4', 'D1'];

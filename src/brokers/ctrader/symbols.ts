@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 
 /** One symbol of a cTrader account. */
 export interface CTraderSymbol {

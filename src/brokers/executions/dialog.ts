@@ -1,8 +1,8 @@
 import { render } from 'lit-html';
-import { clamp } from '../../shell/clamp';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
+import { clamp } from '../../shell/values/clamp';
 import { createFilterForm } from './filter-form';
 import { executionLine } from './lines';
 import { createExecutionQuery } from './query';

@@ -7,8 +7,8 @@ import {
   sessionClock,
   tradingDate,
 } from '../../market-time/time/clock';
-import { clamp } from '../../shell/clamp';
 import { missing } from '../../shell/formats';
+import { clamp } from '../../shell/values/clamp';
 import { isAmount, isPositive, optionFigure, optionMid, optionPriceMetrics, putCallRatio } from './prices';
 import { expiryDate, isExpiry, type OptionsSettings, readOptionsSettings } from './settings';
 import type { AnalysedRow, OptionContract, OptionsAnalysis, OptionsSnapshot, OptionTotals } from './types';

@@ -1,5 +1,5 @@
-import { clamp } from '../../shell/clamp';
-import { fieldsOf } from '../../shell/records';
+import { clamp } from '../../shell/values/clamp';
+import { fieldsOf } from '../../shell/values/records';
 
 /** Where the local area keeps the trader's choices. */
 export const optionsSettingsKey = 'optionsAnalysisSettings';

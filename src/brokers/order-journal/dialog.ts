@@ -1,9 +1,9 @@
 import { html, render } from 'lit-html';
 import { calendarDay, dateText, newYorkDate } from '../../market-time/time/clock';
-import { clamp } from '../../shell/clamp';
 import { decimal, quoteDateTime } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
+import { clamp } from '../../shell/values/clamp';
 import { type FetchedOrders, fetchOrders, journalAccounts, type OrderSources } from './fetch-orders';
 import type { OrderJournalRow } from './rows';
 import { type OrderFilter, period, selectOrders } from './selection';

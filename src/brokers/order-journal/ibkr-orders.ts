@@ -1,5 +1,5 @@
 import type { StorageArea } from '../../shell/host';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import { after } from '../../shell/worker-clock';
 import type { IbkrRelaySnapshot } from '../ibkr/snapshot';
 import { ibkrRow, type OrderJournalRow } from './rows';

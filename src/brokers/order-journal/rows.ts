@@ -1,5 +1,5 @@
 import { missing } from '../../shell/formats';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import type { RelayOrder } from '../ibkr/snapshot';
 import { rithmicSide } from '../rithmic/rows';
 

@@ -40,7 +40,9 @@ export interface RithmicFillRow {
 }
 
 /** An account's money in its own currency; `minimum` is the balance that ends it. */
-export type RithmicBalances = Partial<Record<'balance' | 'daily' | 'open' | 'minimum' | 'buyingPower', number>>;
+export type RithmicBalances = Partial<
+  Record<'balance' | 'daily' | 'open' | 'minimum' | 'buyingPower', number>
+>;
 
 /** What the relay tells of an account. A missing list is not available. */
 export interface RithmicAccountReply {

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 
 /** A failure of a release's download; its message can be shown as it is. */
 export class ReleaseDownloadError extends Error {

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import { isDownloadId } from './saved-file';
 
 /** Where the local area keeps the receipt. */

@@ -1,5 +1,5 @@
 import { calendarDay } from '../../market-time/time/clock';
-import { clamp } from '../../shell/clamp';
+import { clamp } from '../../shell/values/clamp';
 import type { FxIndicatorRule } from '../fxmacro/series/indicator-rules';
 import { type MacroValue, macroValue } from '../macro-value';
 import { type MacroHorizon, macroHorizons } from './horizons';

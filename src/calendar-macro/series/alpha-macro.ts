@@ -1,6 +1,6 @@
 import type { StorageArea } from '../../shell/host';
 import { ServiceError } from '../../shell/net/service-error';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import { type AlphaVantageOptions, alphaVantageJson } from '../alpha-vantage-client';
 import { completePeriods, type MacroSeriesRecord, type SeriesDefinition } from './definitions';
 import { createSeriesSource, type MacroSeriesSource, type SeriesProvider } from './series-source';

@@ -1,10 +1,10 @@
 import { dateText } from '../../market-time/time/clock';
-import { csvRows } from '../../shell/csv';
 import { endpoints } from '../../shell/endpoints';
 import type { StorageArea } from '../../shell/host';
 import { isTimeout } from '../../shell/net/failures';
 import { request, type ServiceRequest } from '../../shell/net/request';
 import { ServiceError } from '../../shell/net/service-error';
+import { csvRows } from '../../shell/values/csv';
 import { completePeriods, type MacroSeriesRecord, type SeriesDefinition } from './definitions';
 import { createSeriesSource, type MacroSeriesSource, type SeriesProvider } from './series-source';
 

@@ -3,7 +3,7 @@ import { originPatterns, type ServiceName } from '../../shell/endpoints';
 import type { StorageArea } from '../../shell/host';
 import { askFor } from '../../shell/net/permission';
 import { ServiceError, type ServiceErrorKind } from '../../shell/net/service-error';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import { createOneRun } from '../fxmacro/one-run';
 import {
   completePeriods,

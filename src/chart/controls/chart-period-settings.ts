@@ -7,7 +7,7 @@ import {
 } from '../../market-time/indicators/stochastic';
 import { indicatorFrames } from '../../market-time/time/frames';
 import { $ } from '../../shell/lookup';
-import { isRecord } from '../../shell/records';
+import { isRecord } from '../../shell/values/records';
 import { adxDefaults, adxOverlay, normalizeADXPeriod } from '../indicators/adx';
 import { type OverlayStore, storedByUnit } from './overlays';
 

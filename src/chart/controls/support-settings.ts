@@ -1,5 +1,5 @@
 import { $ } from '../../shell/lookup';
-import { isRecord } from '../../shell/records';
+import { isRecord } from '../../shell/values/records';
 import {
   type SupportResistanceSettings,
   supportResistanceDefaults,

@@ -1,6 +1,6 @@
 import { createSpeechEngine, type SpeechEngine } from '../../journal/speech/engine';
 import { splitSpeechText } from '../../journal/speech/split-text';
-import { clamp } from '../../shell/clamp';
+import { clamp } from '../../shell/values/clamp';
 import type { Speaker, Voices } from './voices';
 
 /** One step of a spoken analysis. */

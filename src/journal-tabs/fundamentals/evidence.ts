@@ -29,8 +29,8 @@ import { replayFundamentalRecords } from '../../providers/fundamentals/replay/kn
 import { createReplayFundamentalLoader } from '../../providers/fundamentals/replay/loader';
 import type { StorageArea } from '../../shell/host';
 import type { Lookup } from '../../shell/lookup';
-import { fieldsOf } from '../../shell/records';
 import { createSharedValue } from '../../shell/shared-value';
+import { fieldsOf } from '../../shell/values/records';
 import type { TabContext } from '../strip/context';
 import type { TabSettings } from '../strip/settings';
 import { createChangeTest } from './change-test';

@@ -1,8 +1,8 @@
 import { type HorizonSettings, isHorizon } from '../../providers/fundamentals/horizon';
-import { clamp } from '../../shell/clamp';
 import type { StorageArea } from '../../shell/host';
 import type { Lookup } from '../../shell/lookup';
-import { fieldsOf } from '../../shell/records';
+import { clamp } from '../../shell/values/clamp';
+import { fieldsOf } from '../../shell/values/records';
 
 const storageKey = 'fundamentalHorizonV1';
 

@@ -1,7 +1,7 @@
 import { macroCountry } from '../../calendar-macro/model/countries';
 import type { MacroRelease } from '../../calendar-macro/model/types';
 import { minute } from '../../market-time/time/clock';
-import { clamp } from '../../shell/clamp';
+import { clamp } from '../../shell/values/clamp';
 import type { TabContext } from '../strip/context';
 import { type BlockKey, type GlobalProfile, globalBlockLabels, isStructural } from './profiles';
 

@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html';
 import type { StorageArea } from '../../shell/host';
 import type { Lookup } from '../../shell/lookup';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import { connectTabList } from '../strip/tab-list';
 import { type GlobalProfile, globalProfile, globalProfiles } from './profiles';
 

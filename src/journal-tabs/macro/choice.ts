@@ -1,8 +1,8 @@
 import { defaultMacroSettings, type MacroSettings } from '../../calendar-macro/fxmacro/series/macro-loads';
 import { macroCountries } from '../../calendar-macro/model/countries';
 import { macroHorizon } from '../../calendar-macro/model/horizons';
-import { fieldsOf } from '../../shell/records';
 import type { Settings } from '../../shell/settings';
+import { fieldsOf } from '../../shell/values/records';
 
 /** The horizon and the countries that the trader analyses; the loads need them before the tab is ever opened. */
 export interface MacroChoice {

@@ -10,7 +10,7 @@ import { newsSourcePriority } from '../../news/ranking/importance';
 import type { IndexWeights } from '../../news/types';
 import { joined } from '../../news/views/joined';
 import { quoteDateTime } from '../../shell/formats';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 
 /** The sources that are always on offer. */
 export const journalNewsDefaultSources: readonly string[] = ['FXMacroData', 'EODHD', 'Finviz'];

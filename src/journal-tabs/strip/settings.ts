@@ -1,6 +1,6 @@
-import { clamp } from '../../shell/clamp';
-import { fieldsOf } from '../../shell/records';
 import type { Settings } from '../../shell/settings';
+import { clamp } from '../../shell/values/clamp';
+import { fieldsOf } from '../../shell/values/records';
 
 /** The views of the journal, in the order of their tabs. */
 export const tabKeys = ['technical', 'news', 'flip', 'macro', 'global'] as const;

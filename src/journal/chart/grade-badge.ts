@@ -2,7 +2,7 @@ import type { Surface } from '../../chart/types';
 import { barEndExclusive } from '../../market-time/time/clock';
 import { indicatorFrames } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
-import { clamp } from '../../shell/clamp';
+import { clamp } from '../../shell/values/clamp';
 import type { SetupGradeCue } from '../types';
 
 type BadgeLayout = Pick<Surface, 'left' | 'right' | 'top' | 'bottom' | 'spacing' | 'x' | 'y'>;

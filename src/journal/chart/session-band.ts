@@ -2,8 +2,8 @@ import { clipToPlot } from '../../chart/layers/segments';
 import type { Surface } from '../../chart/types';
 import { barEndExclusive } from '../../market-time/time/clock';
 import type { Bar, Frame } from '../../market-time/types';
-import { clamp } from '../../shell/clamp';
 import { minuteClock } from '../../shell/formats';
+import { clamp } from '../../shell/values/clamp';
 import type { SessionFocus } from '../types';
 
 /** A displayed candle with the part of it that lies in the session, in shares of its length. */

@@ -1,4 +1,4 @@
-import { clamp } from '../../shell/clamp';
+import { clamp } from '../../shell/values/clamp';
 import type { ConsensusTimeframe } from '../outlook/types';
 import { orderConsensusTimeframes } from '../panel/consensus-units';
 import type { TradeGradeSummary } from './types';

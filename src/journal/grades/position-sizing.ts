@@ -51,7 +51,10 @@ interface KnownLosses {
 const knownLosses = new WeakMap<readonly Bar[], KnownLosses>();
 
 /** Reads the losses in closed bars again only when another bar has closed: they are shares of the price. */
-export function lossesInBars(bars: readonly Bar[], request: PositionVarRequest & { frameMs: number }): VarResult {
+export function lossesInBars(
+  bars: readonly Bar[],
+  request: PositionVarRequest & { frameMs: number },
+): VarResult {
   const { confidence, horizonMs, side, price, asOf, contract } = request;
   const count = bars.length;
   let known = knownLosses.get(bars);

@@ -1,5 +1,5 @@
 import { guard } from '../../shell/guard';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import { shownSetupGrade } from '../grades/scale';
 import type { TradeGradeSummary } from '../grades/types';
 import { entriesOf, isTime, textOf } from './stored-values';

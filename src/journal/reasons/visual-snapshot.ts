@@ -1,5 +1,5 @@
 import type { ChartPatternPoint } from '../../chart/detectors/chart-pattern-analysis';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import type { CueLine, VisualCue } from '../types';
 import {
   directionOf,

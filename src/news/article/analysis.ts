@@ -1,4 +1,4 @@
-import { titleKey } from '../../shell/title-key';
+import { titleKey } from '../../shell/values/title-key';
 import { isNasdaqHeadline } from '../nasdaq-scope';
 import type { AnalystAction, MarketCategory, NewsArticle, NewsTone, NewsTopic } from '../types';
 import { parseAnalystAction } from './analyst';

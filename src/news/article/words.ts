@@ -1,4 +1,4 @@
-import { searchText } from '../../shell/search-text';
+import { searchText } from '../../shell/values/search-text';
 
 /** The words of a text in lower case and without accents, one blank between them. */
 export function normalWords(text: string): string {

@@ -2,7 +2,7 @@ import { safeNewsLink } from '../../calendar-macro/calendar/links';
 import type { ChartLayout } from '../../chart/types';
 import { candleBounds, sessionClock } from '../../market-time/time/clock';
 import type { Span } from '../../market-time/types';
-import { titleKey } from '../../shell/title-key';
+import { titleKey } from '../../shell/values/title-key';
 import { headlineMarketTone } from '../article/tone';
 import { newsScore } from '../ranking/score';
 import type { NewsArticle, NewsTone } from '../types';

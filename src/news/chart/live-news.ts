@@ -1,6 +1,6 @@
 import type { CalendarEvent } from '../../calendar-macro/calendar/types';
 import { minute } from '../../market-time/time/clock';
-import { titleKey } from '../../shell/title-key';
+import { titleKey } from '../../shell/values/title-key';
 import { isKnownPublication, type NewsTiming } from '../article/times';
 import type { EarningsResult } from '../evidence/earnings';
 import { surpriseTone } from '../model/surprise-tone';

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 
 /** The levels of importance, from the lowest. */
 export const chartNewsLevels = ['low', 'medium', 'high'] as const;

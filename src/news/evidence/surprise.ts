@@ -1,4 +1,4 @@
-import { searchText } from '../../shell/search-text';
+import { searchText } from '../../shell/values/search-text';
 
 /** A surprise counts in full from 1 on, either way. */
 export const fullAtOne = (surprise: number): number => Math.max(-1, Math.min(1, surprise));

@@ -1,5 +1,5 @@
 import { safeNewsLink } from '../../calendar-macro/calendar/links';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import { clockTime } from '../article/times';
 import type { NewsArticle } from '../types';
 import { hasReplayPublicationTime, headlineKey } from './known-news';

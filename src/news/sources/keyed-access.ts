@@ -2,7 +2,7 @@ import { hasSecretQuery } from '../../calendar-macro/calendar/links';
 import { endpoints, originPatterns, type ServiceName } from '../../shell/endpoints';
 import { host } from '../../shell/host';
 import { askFor, isAllowed } from '../../shell/net/permission';
-import { isRecord } from '../../shell/records';
+import { isRecord } from '../../shell/values/records';
 
 /** The trader's access to a subscribed wire: its settings stay on the device, its secret only for the session. */
 export interface KeyedAccess<Settings> {

@@ -1,4 +1,4 @@
-import { searchText } from '../../shell/search-text';
+import { searchText } from '../../shell/values/search-text';
 import { ndxNewsWeights } from '../nasdaq-scope';
 import type { InsiderTransaction, NewsArticle, NewsRating } from '../types';
 import { joined } from '../views/joined';

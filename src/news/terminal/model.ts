@@ -1,4 +1,4 @@
-import { searchText } from '../../shell/search-text';
+import { searchText } from '../../shell/values/search-text';
 import { compareNewsPublication } from '../article/order';
 import type { NewsContext } from '../model/context';
 import {

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 
 /** The windows of the terminal, in minutes. */
 export const newsTerminalWindows: Readonly<Record<string, number>> = {

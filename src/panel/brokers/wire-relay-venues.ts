@@ -58,6 +58,18 @@ function ibkrDomContext(
   return isViewOnly ? undefined : brokers.Rithmic?.context(rithmic, market);
 }
 
+/** While the chart's account is at a relay's broker, the journal speaks of that account's position. */
+function tellPositionToJournal({ journalReaders: readers }: Panel, desk: RelayDesk): void {
+  const otherPosition = readers.position;
+  readers.position = () => {
+    const context = desk.context();
+    if (!context) return otherPosition?.();
+    const { quantity, entryPrice: entry } = context.position ?? {};
+    if (!quantity || entry === undefined || !Number.isFinite(entry)) return undefined;
+    return { side: quantity > 0 ? 1 : -1, entry, quantity: Math.abs(quantity) };
+  };
+}
+
 /** Connects the one venue of IBKR and Rithmic to the chart, its bar, the ladder and the groups. */
 export function wireRelayVenues(panel: Panel): void {
   const { trading, chart } = panel;
@@ -109,6 +121,7 @@ export function wireRelayVenues(panel: Panel): void {
   $('open-rithmic-order')!.addEventListener('click', () =>
     brokers.Rithmic?.openTicket(accounts.chartAccount('rithmic'), market()?.contract?.name ?? ''),
   );
+  tellPositionToJournal(panel, desk);
 
   function watched(): AccountKey[] {
     const keys = [accounts.chartAccount() ?? '', ...groups.keys(), ...(groups.ticked() ?? [])];

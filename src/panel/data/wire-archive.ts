@@ -29,6 +29,12 @@ export function wireArchive(panel: Panel): void {
     50,
     archiveDays(archive, () => panel.market),
   );
+  // Borrowed days alone say nothing of the contract's price: no order is placed from them.
+  panel.chart?.hook('price', moment => {
+    const own = moment.market?.series.get('1d');
+    const hasOwnDay = Boolean(own?.current ?? own?.closed.length);
+    if (moment.source.rithmicDailyArchive?.bars?.length && !hasOwnDay) moment.readOnly = true;
+  });
   // A phone reads years of minutes only when something asks for them.
   if (panel.mode.android) return;
   let known = '';

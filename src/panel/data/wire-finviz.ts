@@ -23,6 +23,8 @@ export interface PanelFinviz {
   newsStatus(): NewsSourceStatus;
   /** The news of companies are wanted, but their pages aren't allowed yet. */
   asksForCompanies(): boolean;
+  /** Reads the news again where Finviz is open; asks the trader nothing. */
+  rereadNews(): Promise<void>;
   /** Reads the news now; asks the trader first where Finviz isn't open yet. Only a click may lead here. */
   refreshNews(): Promise<void>;
   /** Opens the dialog in which the trader enters his access. */
@@ -89,6 +91,7 @@ export function wireFinviz(panel: Panel): void {
     headlines,
     newsStatus,
     asksForCompanies,
+    rereadNews: settings.refreshNews,
     async refreshNews() {
       const isClosed = ['idle', 'permission', 'rights'].includes(settings.read('news').state);
       const asks = isClosed || asksForCompanies();

@@ -49,6 +49,8 @@ export function wireIdeaDialog(panel: Panel, { accounts, review, sizing, sender 
   accounts.onChange(dialog.draw);
   sizing.onChange(dialog.sizingChanged);
   panel.journalReaders.probabilityPolicy = dialog.probabilityPolicy;
-  if (!panel.mode.android) makeToolDetachable($<HTMLDialogElement>('trade-ideas-dialog')!, ideaOpeners);
+  const element = $<HTMLDialogElement>('trade-ideas-dialog')!;
+  if (!panel.mode.android) makeToolDetachable(element, ideaOpeners);
+  panel.trading?.risk.addReviewWindow(() => element.ownerDocument);
   return dialog;
 }

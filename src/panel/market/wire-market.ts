@@ -40,6 +40,8 @@ export function wireMarket(panel: Panel): void {
     syncStrategy: () => panel.ideas?.strategy.sync(),
     guardDailyLoss: () => panel.trading?.risk.guardDailyLoss(),
     drawLadder: () => panel.trading?.ladder.drawLadder(),
+    syncTrading: () => panel.trading?.zirivez.sync(),
+    closeOrderConfirmation: () => panel.trading?.webOrder.close(),
     renderContractPicker: id => panel.picker?.renderContractPicker(id),
     disableFavorite: () => panel.picker?.disableFavorite(),
     releaseChart: () => panel.chart?.navigation.toLive(),

@@ -120,7 +120,7 @@ export function wireNews(panel: Panel): void {
         desktop?.sources.refresh,
         panel.eodhdNews?.refresh,
         panel.fxMacroConnection?.refreshLive,
-        panel.finviz?.refreshNews,
+        panel.finviz?.rereadNews,
       ];
       return Promise.allSettled(asks.map(async ask => ask?.()));
     },

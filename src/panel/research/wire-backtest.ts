@@ -5,13 +5,6 @@ import { host } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import type { Panel } from '../panel';
 
-declare module '../panel' {
-  interface Panel {
-    /** Opens the strategy dialog, on a source when one is named. */
-    openBacktesting?(source?: BacktestSource): void;
-  }
-}
-
 function servicesOf(panel: Panel): BacktestServices {
   return {
     getConnection: () => ({ contract: panel.market?.contract, token: panel.token, rithmic: panel.rithmic }),
@@ -34,7 +27,6 @@ export function wireBacktest(panel: Panel): void {
   }
 
   const open = async (source?: BacktestSource) => (await dialogs()).openSetup(source);
-  panel.openBacktesting = open;
   $('chart-open-backtest')!.addEventListener('click', () => open());
   $('chart-open-backtest-stats')!.addEventListener('click', async () => (await dialogs()).openStats());
   $('rithmic-backtest')!.addEventListener('click', () => {

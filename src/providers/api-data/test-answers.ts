@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import type { ProviderId } from './registry';
 
 /** The outcome of a connection test. Its message is one of ours: a provider's text could repeat the key. */

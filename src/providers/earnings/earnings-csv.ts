@@ -1,6 +1,6 @@
 import { calendarDay, inNewYork } from '../../market-time/time/clock';
 import { calendarDate, newYorkWallTime } from '../../market-time/time/wall-time';
-import { readCsv } from '../../shell/csv';
+import { readCsv } from '../../shell/values/csv';
 import {
   type EarningsEvent,
   earningNumber,

@@ -1,5 +1,5 @@
-import { csvRows } from '../../shell/csv';
 import { ServiceError } from '../../shell/net/service-error';
+import { csvRows } from '../../shell/values/csv';
 
 /** A column header or a label without its case and signs: "P/E" gives "pe". */
 export function headerKey(text: string): string {

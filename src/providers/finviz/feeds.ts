@@ -8,7 +8,7 @@ import {
   sessionClock,
 } from '../../market-time/time/clock';
 import type { StorageArea } from '../../shell/host';
-import { isRecord } from '../../shell/records';
+import { isRecord } from '../../shell/values/records';
 import { type FinvizEventSnapshot, loadFinvizCorporateEvents } from './events/load';
 import { mergeCorporateEvents } from './events/merge';
 import { type FeedSnapshot, type FinvizFeed, type FinvizFeedState, mountFinvizFeed } from './feed';

@@ -1,4 +1,4 @@
-import { clamp } from '../../shell/clamp';
+import { clamp } from '../../shell/values/clamp';
 import { growthOf, marginOf, priorYearReport } from './fiscal';
 import type { FlipEarnings } from './flip/types';
 import type { FundamentalsRecord } from './record';

@@ -1,5 +1,5 @@
-import { clamp } from '../../shell/clamp';
 import { messageOf } from '../../shell/net/failures';
+import { clamp } from '../../shell/values/clamp';
 import type { AuditProgress } from '../audit/types';
 import { count } from './formats';
 import type { Backtest } from './types';

@@ -1,7 +1,7 @@
 import { biasLabel } from '../../journal/adjustments/bias-label';
 import { biasFromOutlookScore } from '../../journal/bias-score';
 import type { JournalPlan } from '../../journal/types';
-import { clamp } from '../../shell/clamp';
+import { clamp } from '../../shell/values/clamp';
 import type { NqStudyEvidence, StudyFollowUp, StudyReading } from './types';
 import { isConfirmation } from './words';
 

@@ -24,6 +24,8 @@ export function createFilePanel(changed: (step: 'began' | 'ended') => void) {
   const selectedGroup = () => catalog?.groups.find(({ key }) => key === groupList.value);
 
   let catalog: TickCatalog | undefined;
+  /** The groups of the last catalog: they still hold when a new scan is given up halfway. */
+  let knownGroups: TickCatalog['groups'] = [];
   let selection: FileSelection | undefined;
   let scanning: AbortController | undefined;
   /** Chosen files that the store doesn't have: they stay usable when others are chosen. */
@@ -83,6 +85,7 @@ export function createFilePanel(changed: (step: 'began' | 'ended') => void) {
     changed('began');
     try {
       catalog ??= await rebuild(zone, signal);
+      knownGroups = catalog.groups;
       listGroups(catalog, preferred);
       const group = selectedGroup();
       if (!group) return sayCoverage('Importe un fichier TXT ou CSV contenant des ticks valides.');
@@ -163,7 +166,7 @@ export function createFilePanel(changed: (step: 'began' | 'ended') => void) {
     /** Chooses the group of a key. */
     choose: (key: string) => void scan(false, key),
     /** The key of the expiry after a group's. */
-    nextAfter: (key: string | undefined) => nextFileContract(catalog?.groups ?? [], key)?.key,
+    nextAfter: (key: string | undefined) => nextFileContract(knownGroups, key)?.key,
     stop(): void {
       scanning?.abort();
       scanning = undefined;

@@ -1,7 +1,7 @@
 import { guard } from '../guard';
 import type { ExtensionHost, HostEvent, StorageArea, StorageChanges } from '../host';
-import { isRecord } from '../records';
 import { answerRequest, storedCopy } from '../storage/storage-request';
+import { isRecord } from '../values/records';
 import type { AndroidBridge } from './bridge';
 
 type AreaName = 'local' | 'session';

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../records';
+import { fieldsOf } from '../values/records';
 
 /** The part of the extension host that a script on a foreign page gets. */
 interface ContentRuntime {

@@ -1,5 +1,5 @@
 import { host } from '../host';
-import { fieldsOf } from '../records';
+import { fieldsOf } from '../values/records';
 
 const resumeKey = 'quorvantelisResumeAfterUpdate';
 /** A record older than this many ms is of a reload that never came. */

@@ -1,5 +1,5 @@
 import type { AlertEntry } from '../../feeds/alert-records';
-import { searchText } from '../../shell/search-text';
+import { searchText } from '../../shell/values/search-text';
 import { alertIndicator, alertLocalMinute } from './alert-journal';
 
 /** New York minutes between which an alert begins ("in") or ends ("out"), both included. */

@@ -1,8 +1,8 @@
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { paint } from '../../shell/paint';
-import { searchText } from '../../shell/search-text';
 import { createSharedValue } from '../../shell/shared-value';
+import { searchText } from '../../shell/values/search-text';
 import {
   type AlertChoices,
   type AlertTypeChoice,

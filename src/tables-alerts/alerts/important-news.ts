@@ -1,4 +1,4 @@
-import { titleKey } from '../../shell/title-key';
+import { titleKey } from '../../shell/values/title-key';
 
 /** What the alerts read of a news article. */
 export interface NewsHeadline {

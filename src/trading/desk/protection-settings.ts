@@ -1,7 +1,7 @@
 import type { StorageArea } from '../../shell/host';
 import { withLock } from '../../shell/locks';
-import { isRecord } from '../../shell/records';
 import type { StoredSettings } from '../../shell/settings';
+import { isRecord } from '../../shell/values/records';
 import type { BracketLevel } from '../targets/types';
 import type { Refusal, ZirivezOrderRequest } from '../zirivez/types';
 import type { ProtectionSource } from './types';

@@ -1,6 +1,6 @@
-import { clamp } from '../../shell/clamp';
 import { $ } from '../../shell/lookup';
 import type { Settings } from '../../shell/settings';
+import { clamp } from '../../shell/values/clamp';
 
 const widthProperty = '--chart-dom-width';
 

@@ -1,5 +1,5 @@
 import type { StorageArea } from '../../shell/host';
-import { isRecord } from '../../shell/records';
+import { isRecord } from '../../shell/values/records';
 import { type AccountKey, isRithmic } from '../accounts/account-key';
 import type { GroupedOrderLink } from './types';
 

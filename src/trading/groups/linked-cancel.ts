@@ -1,6 +1,6 @@
 import { post } from '../../feeds/zirivez/zirivez-rest';
 import { messageOf } from '../../shell/net/failures';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import { type ActionResult, accepted, refused, unknown } from '../action-result';
 import { writeOutcome } from '../zirivez/orders/wire';
 

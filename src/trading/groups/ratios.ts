@@ -1,4 +1,4 @@
-import { isRecord } from '../../shell/records';
+import { isRecord } from '../../shell/values/records';
 import type { AccountKey } from '../accounts/account-key';
 
 /** One contract for each of the leader's, in hundredths. */

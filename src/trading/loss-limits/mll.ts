@@ -1,5 +1,5 @@
 import { globexBounds } from '../../market-time/time/clock';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import type { ZirivezAccount } from '../types';
 import type { LossDisplay, MllSource, ZirivezRiskSnapshot } from './types';
 

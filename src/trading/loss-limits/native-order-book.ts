@@ -1,5 +1,5 @@
 import type { Contract, LiveMarketState } from '../../feeds/types';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import { isAmount } from './mll';
 import { askTradePages } from './trade-tabs';
 

@@ -1,5 +1,5 @@
 import { host } from '../../shell/host';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import type { ZirivezAccount } from '../types';
 import { dashboardLossFloor } from './dashboard';
 import { isAmount } from './mll';

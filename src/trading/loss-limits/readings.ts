@@ -1,6 +1,6 @@
 import { globexBounds } from '../../market-time/time/clock';
 import type { StorageArea } from '../../shell/host';
-import { fieldsOf } from '../../shell/records';
+import { fieldsOf } from '../../shell/values/records';
 import { maxAge } from '../freshness';
 import type { ZirivezAccount } from '../types';
 import { currentEnteredMll } from './mll';

@@ -1,5 +1,5 @@
-import type { StatusTone } from '../../shell/status-tone';
 import { $ } from '../../shell/lookup';
+import type { StatusTone } from '../../shell/status-tone';
 import type { ZirivezLoginStore } from '../login-store';
 import type { SavedLogin, ZirivezCredentials } from '../types';
 

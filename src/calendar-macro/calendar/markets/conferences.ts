@@ -1,5 +1,5 @@
 import { newYorkWallTime } from '../../../market-time/time/wall-time';
-import { csvRows } from '../../../shell/csv';
+import { csvRows } from '../../../shell/values/csv';
 import { webAddress } from '../links';
 
 /** A conference that the trader has added or imported. */

@@ -1,5 +1,5 @@
 import { calendarDay as day } from '../../../market-time/time/clock';
-import { fieldsOf } from '../../../shell/records';
+import { fieldsOf } from '../../../shell/values/records';
 import { journalSetupGrades } from '../../grades/scale';
 import { isTime, type StoredRecord, textOf } from '../../reasons/stored-values';
 import type { LogScope } from '../../reasons/types';

@@ -1,7 +1,7 @@
 import { type ChartInput, type ChartLayer, type Surface, slots } from '../../../chart/types';
 import { candleBounds } from '../../../market-time/time/clock';
 import type { Bar, Frame, Span } from '../../../market-time/types';
-import { clamp } from '../../../shell/clamp';
+import { clamp } from '../../../shell/values/clamp';
 import type { ConsensusLogRow } from '../types';
 import { proposalName } from './texts';
 

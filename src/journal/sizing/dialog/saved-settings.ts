@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../../shell/records';
+import { fieldsOf } from '../../../shell/values/records';
 import { acceptsSetting, positionSizingDefaults, type SizingField } from '../settings';
 import type { SizingSettings } from '../types';
 

@@ -1,4 +1,4 @@
-import { titleKey } from '../../../shell/title-key';
+import { titleKey } from '../../../shell/values/title-key';
 import type { VoicePart } from '../../arguments/types';
 import type { AnnouncedEvent, PublishedNews, PublishedRelease } from '../types';
 

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../../shell/records';
+import { fieldsOf } from '../../../shell/values/records';
 import { offsetTime } from '../../article/times';
 import type { NewsArticle } from '../../types';
 import { isRecent } from '../recent';

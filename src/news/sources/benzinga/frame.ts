@@ -1,5 +1,5 @@
 import { hour } from '../../../market-time/time/clock';
-import { fieldsOf } from '../../../shell/records';
+import { fieldsOf } from '../../../shell/values/records';
 import type { NewsArticle } from '../../types';
 import { clockTolerance } from '../recent';
 import { articleHosts, hostedLink, isInDomain } from '../sites';

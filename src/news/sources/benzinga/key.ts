@@ -1,6 +1,6 @@
 import type { ExtensionHost } from '../../../shell/host';
-import { fieldsOf } from '../../../shell/records';
 import { createPlatformRememberedAccess } from '../../../shell/storage/platform-remembered-access';
+import { fieldsOf } from '../../../shell/values/records';
 
 /** In the local area: whether the stream was left connected. */
 export const benzingaDirectConfigKey = 'benzingaDirectConfigurationV1';

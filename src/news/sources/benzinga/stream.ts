@@ -1,7 +1,7 @@
 import { isAndroid } from '../../../shell/android';
 import { endpoints, originPatterns } from '../../../shell/endpoints';
 import { askFor, isAllowed } from '../../../shell/net/permission';
-import { fieldsOf } from '../../../shell/records';
+import { fieldsOf } from '../../../shell/values/records';
 import { after, every } from '../../../shell/worker-clock';
 import type { NewsArticle } from '../../types';
 import type { NewsSourceState } from '../relay/connection';

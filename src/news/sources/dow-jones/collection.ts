@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../../shell/records';
+import { fieldsOf } from '../../../shell/values/records';
 import { type DowJonesSearch, dowJonesEndpoint, validateBody } from './search';
 
 type Fields = Record<string, unknown>;

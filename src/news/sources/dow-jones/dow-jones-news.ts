@@ -1,7 +1,7 @@
 import { messageOf } from '../../../shell/net/failures';
 import { request } from '../../../shell/net/request';
 import { retryAfter } from '../../../shell/net/retry-after';
-import { fieldsOf } from '../../../shell/records';
+import { fieldsOf } from '../../../shell/values/records';
 import { createKeyedAccess } from '../keyed-access';
 import { createPolling } from '../polling';
 import { fieldOf } from '../source-form';

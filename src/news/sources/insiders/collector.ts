@@ -3,8 +3,8 @@ import { moment } from '../../../shell/formats';
 import type { StorageArea } from '../../../shell/host';
 import { withLock } from '../../../shell/locks';
 import { ServiceError } from '../../../shell/net/service-error';
-import { fieldsOf } from '../../../shell/records';
 import type { SharedValue } from '../../../shell/shared-value';
+import { fieldsOf } from '../../../shell/values/records';
 import { parseInsiderTransactions } from '../../article/insider-transactions';
 import type { CorporateRecord } from './record';
 

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../../shell/records';
+import { fieldsOf } from '../../../shell/values/records';
 import { ndxNewsWeights, newsWeightOf } from '../../nasdaq-scope';
 import type { IndexWeights, InsiderTransaction } from '../../types';
 

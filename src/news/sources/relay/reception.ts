@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../../shell/records';
+import { fieldsOf } from '../../../shell/values/records';
 import { codesOf, type NewsTransport, type RelayNewsSnapshot } from './snapshot';
 
 /** What the relay has received of one provider. */

@@ -1,5 +1,5 @@
 import { safeNewsLink } from '../../../calendar-macro/calendar/links';
-import { fieldsOf, isRecord } from '../../../shell/records';
+import { fieldsOf, isRecord } from '../../../shell/values/records';
 import type { NewsArticle } from '../../types';
 
 /** The news of the local IBKR relay, and how it stands with TWS. */

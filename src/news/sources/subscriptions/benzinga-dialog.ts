@@ -3,7 +3,7 @@ import { timeFormat } from '../../../shell/formats';
 import type { StorageArea } from '../../../shell/host';
 import type { Lookup } from '../../../shell/lookup';
 import { paintAttribute, paintDisabled, paintText } from '../../../shell/paint';
-import { fieldsOf } from '../../../shell/records';
+import { fieldsOf } from '../../../shell/values/records';
 import { newsSites } from '../sites';
 import { type BenzingaIbkrState, benzingaIbkrState } from './benzinga-state';
 import { failedCheck, leaveBy, type RelayWatch, type SubscriptionNeeds, watchRelay } from './relay-watch';

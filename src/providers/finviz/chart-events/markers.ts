@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html';
-import { clamp } from '../../../shell/clamp';
 import { makeElement } from '../../../shell/make-element';
 import { paintAttribute } from '../../../shell/paint';
+import { clamp } from '../../../shell/values/clamp';
 import type { FinvizEvent } from '../events/event';
 import { analystToneLabels, finvizAnalystGroupTone } from './analyst-tone';
 import { type FinvizMarkerGroup, finvizMarkerLaneHeight } from './anchors';

@@ -2,7 +2,7 @@ import { decimal, moment } from '../../../shell/formats';
 import { $ } from '../../../shell/lookup';
 import { makeElement } from '../../../shell/make-element';
 import { paintText } from '../../../shell/paint';
-import { searchText } from '../../../shell/search-text';
+import { searchText } from '../../../shell/values/search-text';
 import { createFinvizEventIcon } from '../chart-events/event-icon';
 import { type FinvizEventKind, finvizEventKinds } from '../events/event';
 import { type ChoiceChange, type FinvizEventChoice, pickedCompanies } from './event-choice';

@@ -1,6 +1,6 @@
 import type { NewsArticle } from '../../../news/types';
-import { clamp } from '../../../shell/clamp';
-import { titleKey } from '../../../shell/title-key';
+import { clamp } from '../../../shell/values/clamp';
+import { titleKey } from '../../../shell/values/title-key';
 import type { Horizon } from '../horizon';
 import type { FlipRules } from './settings';
 import type { CompanyBlock, FlipEarnings, FlipEvidence, FlipInput, FlipReason } from './types';

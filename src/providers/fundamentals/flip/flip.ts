@@ -1,7 +1,7 @@
 import { ndxConstituents } from '../../../market-time/nasdaq-roster';
 import { calendarDay } from '../../../market-time/time/clock';
 import { marketNewsBias } from '../../../news/evidence/gather';
-import { clamp } from '../../../shell/clamp';
+import { clamp } from '../../../shell/values/clamp';
 import { sectorOf } from '../sector';
 import { collectEvents, type FlipEvents } from './events';
 import { companyFundamentals, eligibleRecord, sectorMedians } from './measures';

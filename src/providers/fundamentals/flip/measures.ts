@@ -1,6 +1,6 @@
 import { medianOf } from '../../../journal/statistics/touch-odds';
 import { calendarDay } from '../../../market-time/time/clock';
-import { clamp } from '../../../shell/clamp';
+import { clamp } from '../../../shell/values/clamp';
 import { sectorMinimum } from '../peers';
 import { fundamentalValue } from '../reading';
 import type { FundamentalsRecord } from '../record';

@@ -1,5 +1,5 @@
 import { calendarDay, hour } from '../../../market-time/time/clock';
-import { clamp } from '../../../shell/clamp';
+import { clamp } from '../../../shell/values/clamp';
 import { ageLimitDays, fundamentalHorizonDays, type Horizon } from '../horizon';
 import type { CompanyBlock, FlipBlock, FlipSettings } from './types';
 

@@ -1,7 +1,7 @@
 import { minute } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
-import { clamp } from '../../../shell/clamp';
 import { nextTask } from '../../../shell/next-task';
+import { clamp } from '../../../shell/values/clamp';
 import { withBand } from '../errors/band';
 import { closedAuditBars, normalizeAuditRecord } from '../record';
 import type { AuditContext, ForecastRecord, TimedClose } from '../types';

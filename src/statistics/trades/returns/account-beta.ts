@@ -1,5 +1,5 @@
 import { minute } from '../../../market-time/time/clock';
-import { clamp } from '../../../shell/clamp';
+import { clamp } from '../../../shell/values/clamp';
 import { betaInterval, type ReplayBetaSeries } from './beta-series';
 import { type CashFlow, isPositive, withoutFlows } from './cash-flows';
 

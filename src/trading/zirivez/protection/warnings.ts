@@ -96,7 +96,8 @@ export function unwatchedBy(core: Core, departure: Departure): string[] {
   const role = connection?.scope.role;
   const accountStays =
     departure === 'relay' ||
-    (departure === 'account' && role !== 'chart') || (departure === 'group' && role !== 'linked');
+    (departure === 'account' && role !== 'chart') ||
+    (departure === 'group' && role !== 'linked');
   if (accountStays) return [];
   const marketStays = departure === 'account' || departure === 'group';
   const guards = [...core.guards.values()].filter(
