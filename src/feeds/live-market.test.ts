@@ -54,6 +54,8 @@ function openMarketAt(
     },
     alerts: { ...silentAlerts, ...alerts },
     status: vi.fn(),
+    observeLocalLevels() {},
+    guardDailyLoss() {},
     requestPanel() {},
     requestChart() {},
     showActiveContract: vi.fn(),

@@ -3,11 +3,13 @@ import { createLiveState } from '../../feeds/market-state';
 import { $ } from '../../shell/lookup';
 import type { DetachedTable } from '../../shell/mode';
 import type { SettingsEntry } from '../../shell/settings';
-import statistics from '../../statistics/dom.html?raw';
 import type { DetachedView } from '../../tables-alerts/detached/table-channel';
 import type { Panel } from '../panel';
 import { wireStatistics } from './wire-statistics';
 
+const statistics = Object.values(
+  import.meta.glob<string>('../../statistics/**/dom.html', { query: '?raw', import: 'default', eager: true }),
+).join('');
 const open = Date.parse('2024-01-08T14:30Z');
 const text = (id: string) => $(id)!.textContent;
 const click = (id: string) => $(id)!.click();
