@@ -41,7 +41,12 @@ const widgetQuery = new URLSearchParams({
 function connectWidget(widget: HTMLElement): void {
   const frame = widget.querySelector('iframe')!;
   frame.dataset.src = `${endpoints.financialJuice.url}/widgets/headlines.aspx?${widgetQuery}`;
-  widget.addEventListener('toggle', () => frame.setAttribute('src', frame.dataset.src!), { once: true });
+  function load(): void {
+    // Not before: an empty frame has this page's origin.
+    frame.sandbox.add('allow-scripts', 'allow-same-origin');
+    frame.src = frame.dataset.src!;
+  }
+  widget.addEventListener('toggle', load, { once: true });
 }
 
 /** The lists of the section "Sources et manchettes des marchés" with their two filters. */
