@@ -46,9 +46,16 @@ function note(figure: string, values: readonly number[], unit = 'ms'): void {
 const browser = await chromium.launch({ executablePath: findChromium() });
 const pages = process.env.PAGES ?? (await buildPages('bench', [stopwatch]));
 
+interface Scene {
+  rate?: number;
+  slower?: number;
+  view?: BrowserContextOptions;
+  path?: string;
+}
+
 /** Opens the workstation in a world of its own, measures it and closes both. */
 async function measure(
-  { rate, slower = 1, view = desktop }: { rate?: number; slower?: number; view?: BrowserContextOptions },
+  { rate, slower = 1, view = desktop, path = '/' }: Scene,
   run: (page: Page, devtools: CDPSession, desk: Desk) => Promise<void>,
 ): Promise<void> {
   const desk = await createDesk({ port: 0, pages, at: '2026-03-06T10:31' });
@@ -59,8 +66,14 @@ async function measure(
   await page.addInitScript('globalThis.__name = value => value');
   const devtools = await context.newCDPSession(page);
   if (slower > 1) await devtools.send('Emulation.setCPUThrottlingRate', { rate: slower });
-  await page.goto(desk.url);
-  await page.waitForFunction(() => globalThis.panel?.market?.historyLoaded, undefined, { timeout: 60_000 });
+  await page.goto(desk.url + path);
+  page.setDefaultTimeout(60_000);
+  // The app's page doesn't hand its panel out.
+  if (path === '/') await page.waitForFunction(() => globalThis.panel?.market?.historyLoaded);
+  else
+    await page.waitForFunction(() => globalThis.pageTimes?.firstCandle && pageTimes.ready, undefined, {
+      polling: 500,
+    });
   await run(page, devtools, desk);
   await context.close();
   await desk.close();
@@ -69,7 +82,7 @@ async function measure(
 /** What the page notes from now on, for so many seconds. */
 async function watch(page: Page, seconds: number) {
   await page.evaluate(() => {
-    const { steps, firstCandle: _, ...lists } = pageTimes;
+    const { steps, firstCandle: _, ready: __, ...lists } = pageTimes;
     steps.clear();
     for (const list of Object.values(lists)) list.length = 0;
   });
@@ -82,17 +95,21 @@ const settle = (page: Page) => page.waitForTimeout(4000);
 for (const [name, options] of [
   ['desktop', {}],
   ['phone, processor 4 times slower', { view: phone, slower: 4 }],
+  ['Android app, processor 4 times slower', { view: phone, slower: 4, path: '/android' }],
 ] as const) {
   const starts: number[] = [];
+  const readies: number[] = [];
   const tasks: number[] = [];
   for (let run = 0; run < 3; run++)
     await measure(options, async page => {
       await settle(page);
-      const { firstCandle, longTasks } = await page.evaluate(() => pageTimes);
+      const { firstCandle, ready, longTasks } = await page.evaluate(() => pageTimes);
       starts.push(firstCandle!);
+      readies.push(ready!);
       tasks.push(...longTasks);
     });
   note(`first live candle, ${name}`, starts);
+  note(`everything answers, ${name}`, readies);
   note(`tasks over 50 ms while it opens, ${name}`, tasks);
 }
 

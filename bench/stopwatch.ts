@@ -16,6 +16,8 @@ interface PageTimes {
   headerDelays: number[];
   /** When the chart first showed candles and a live price, since the page was asked for. */
   firstCandle?: number;
+  /** When all features were built and the page took clicks. */
+  ready?: number;
 }
 
 declare global {
@@ -83,3 +85,7 @@ new MutationObserver(() => {
   const trade = lastTrade();
   if (trade !== undefined) times.headerDelays.push(Date.now() - trade);
 }).observe(element('price')!, { characterData: true, childList: true, subtree: true });
+
+new MutationObserver(() => {
+  if (!element('market')!.inert) times.ready ??= performance.now();
+}).observe(element('market')!, { attributeFilter: ['inert'] });

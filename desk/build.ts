@@ -14,12 +14,18 @@ export async function buildPages(name = 'desk', plugins: readonly Plugin[] = [])
   const folder = join(root, 'dist', name);
   const android = join(folder, 'android');
   await rm(folder, { recursive: true, force: true });
-  const desktop = buildPage(join(root, 'desk/page/index.html'), folder, { plugins, sourcemap: true });
+  const pages = ['index.html', 'nasdaq100.html'].map(page => join(root, 'desk/page', page));
+  const desktop = buildPage(pages, folder, { plugins, sourcemap: true });
   const native = bundleScript(join(root, 'desk/android/native.ts'));
   const furnish = bundleScript(join(root, 'desk/android/furnish.ts'));
-  const nasdaq = buildPage(join(root, 'desk/page/nasdaq100.html'), folder, { plugins, sourcemap: true });
   const calendar = buildPage(calendarWindow, folder);
-  const scripts = await Promise.all([native, furnish, desktop, buildExtension(android), nasdaq, calendar]);
+  const scripts = await Promise.all([
+    native,
+    furnish,
+    desktop,
+    buildExtension(android, { plugins }),
+    calendar,
+  ]);
   await writeFile(join(android, 'native.js'), scripts[0]);
   await writeFile(join(android, 'furnish.js'), scripts[1]);
   return folder;

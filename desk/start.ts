@@ -1,9 +1,10 @@
 import { parseArgs } from 'node:util';
 import { buildPages } from './build';
 import { describeMoment } from './clock';
+import { offerExtension } from './extension/offer';
 import { createDesk } from './server';
 
-const usage = 'npm start -- [--at 2026-03-06T09:25] [--speed 4] [--port 4173]';
+const usage = 'npm start -- [--at 2026-03-06T09:25] [--speed 4] [--port 4173] [--extension]';
 
 /** Builds the workstation, starts the simulated outside world and says where to look. */
 async function start(): Promise<void> {
@@ -13,6 +14,7 @@ async function start(): Promise<void> {
       speed: { type: 'string' },
       port: { type: 'string' },
       build: { type: 'string' },
+      extension: { type: 'boolean' },
     },
   });
   const number = (text?: string) => (text === undefined ? undefined : Number(text));
@@ -29,6 +31,7 @@ async function start(): Promise<void> {
   console.log(
     `\nQuorvantelis: ${desk.url}\nIt plays ${describeMoment(desk.clock)}. Demo keys, sample files and faults: ${desk.url}/desk\n`,
   );
+  if (values.extension) console.log(await offerExtension(pages, desk.url));
 }
 
 start().catch(error => {

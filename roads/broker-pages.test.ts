@@ -69,6 +69,12 @@ test('the embedded panel sends only what was confirmed in full screen, and nothi
     expect(sent).toHaveLength(2);
     await embedded.locator('#zirivez-embedded-reconcile').click();
 
+    desk.broker.place(4101, { kind: 'limit', limit: desk.broker.price() - 500 });
+    await embedded.locator('#dom-zirivez-orders [aria-label^="Annuler"]').click();
+    await embedded.locator('#zirivez-embedded-confirm').click();
+    await expect.poll(() => desk.broker.openOrders(4101)).toEqual([]);
+    await review.waitFor({ state: 'hidden' });
+
     await embedded.locator('#dom-zirivez-close').click();
     await embedded.locator('#zirivez-embedded-confirm').click();
     await expect.poll(() => desk.broker.quantity(4101)).toBe(0);

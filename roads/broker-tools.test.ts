@@ -42,3 +42,15 @@ test('a spoiled release is refused, and the next try ends in the new version', (
     await reads('extension-update-status', /est à jour/);
     await reads('extension-update-path', /^C:.*\.zip$/);
   }));
+
+test('the phone lists the orders of VevozudU, and says where the options are', () =>
+  walk({ at, path: '/android' }, async ({ desk, page, reads }) => {
+    await reads('status', /^Flux connecté$/);
+    desk.broker.place(4101, { kind: 'limit', limit: 20_000 });
+    await page.tap('#android-mobile-preferences');
+    await page.tap('#open-order-journal');
+    await reads('order-journal-rows', /VevozudU · .*MNQH6[^≈]*?Limit\s*Achat/);
+    await page.tap('#order-journal-dialog .options-header button');
+    await page.tap('#chart-open-options-analysis');
+    await reads('options-analysis-status', /exigent le relais IBKR sur PC/);
+  }));

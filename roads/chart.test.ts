@@ -40,3 +40,19 @@ test('the trader sees the candles move, looks back, and changes unit and contrac
     expect(await page.inputValue('#chart-frame')).toBe('1h');
     expect(await page.textContent('#chart-history-status')).toBe('');
   }));
+
+test('a table in a window of its own follows the main window, and switches its overlays', () =>
+  walk({ at: '2026-03-06T10:31' }, async ({ page, press }) => {
+    const [own] = await Promise.all([page.context().waitForEvent('page'), press('detach-candles')]);
+    await expect.poll(() => own.textContent('#status')).toBe('Synchronisé · MNQH6');
+    expect(await own.title()).toMatch(/ · Bougies et alertes$/);
+    expect(await own.locator('#live-chart').isVisible()).toBe(false);
+
+    const menu = own.locator('#candles .unit-overlay-menu').first();
+    await menu.locator('summary').click();
+    await menu.getByLabel('Afficher VWAP').click();
+    await page.waitForFunction(() => panel.chartChoices!.chartOverlays().tick?.includes('VWAP'));
+
+    await page.evaluate(() => panel.live!.stopMarket());
+    await expect.poll(() => own.textContent('#status')).toBe('Fenêtre principale déconnectée');
+  }));

@@ -33,7 +33,9 @@ test('a click’s price reaches the broker’s book, from the dock and from the 
     await expect.poll(working).toEqual([]);
 
     // A window that stays in front has no page that a test could drive.
-    await page.evaluate(() => Object.defineProperty(window, 'documentPictureInPicture', {}));
+    await page.evaluate(() =>
+      Object.defineProperty(window, 'documentPictureInPicture', { value: undefined }),
+    );
     const [own] = await Promise.all([page.waitForEvent('popup'), page.click('#detach-docked-dom')]);
     await button(own, price - 0.5, 'buy').click();
     await own.click('#zirivez-order-confirm');

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { chromium, type FrameLocator, type Page } from 'playwright-core';
+import { type BrowserContext, chromium, type FrameLocator, type Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { buildPages } from '../desk/build';
 import { createDesk, type Desk, type DeskOptions } from '../desk/server';
@@ -21,8 +21,9 @@ export const pages = join(fileURLToPath(new URL('../dist', import.meta.url)), bu
 const desktop = { viewport: { width: 1440, height: 1000 } };
 const phone = { viewport: { width: 360, height: 800 }, isMobile: true, hasTouch: true };
 
-/** The public feeds answer under this machine's other name. */
-const isLoopback = (url: string) => /^((http|ws):\/\/(127\.0\.0\.1|localhost):|blob:|data:)/.test(url);
+/** Some services answer under this machine's other names. */
+const isLoopback = (url: string) =>
+  /^((http|ws):\/\/(127\.0\.0\.1|([\w.-]+\.)?localhost):|blob:|data:|chrome-extension:)/.test(url);
 
 /** How long in ms a step may take on the slowest machine. */
 const patience = 90_000;
@@ -40,7 +41,7 @@ export async function started(view: Page | FrameLocator): Promise<void> {
 }
 
 /** Whether a proposal pops up, over whatever a road was about to click, depends on the bias of that second. */
-const declinePopups = (page: Page) =>
+export const declinePopups = (page: Page) =>
   page.locator('#bias-auto-settings [name=popup]').evaluate((box: HTMLInputElement) => {
     if (box.checked) box.click();
   });
@@ -67,6 +68,47 @@ export interface Road {
   reload(): Promise<void>;
 }
 
+/** The road that begins in a window. */
+export const roadOf = (desk: Desk, page: Page): Road => ({
+  desk,
+  page,
+  async press(id) {
+    const control = page.locator(`#${id}`);
+    await page.locator('#market').waitFor();
+    await control.dispatchEvent('reveal');
+    await control.click();
+  },
+  async reload() {
+    await page.reload();
+    await started(page);
+  },
+  async reads(id, text) {
+    await expect.poll(() => page.locator(`#${id}`).textContent()).toMatch(text);
+  },
+});
+
+/** Notes what a window reports of its own errors, and the sockets that it opens to other machines. */
+export function watchWindow(page: Page, errors: string[]): void {
+  page.on('websocket', socket => {
+    if (!isLoopback(socket.url())) errors.push(`Opened ${socket.url()}`);
+  });
+  page.on('pageerror', error => errors.push(String(error.stack)));
+  page.on('console', message => {
+    const isNetwork = /^(Failed to load resource|WebSocket connection)/.test(message.text());
+    if (message.type() === 'error' && !isNetwork) errors.push(message.text());
+  });
+}
+
+/** Makes a browser patient, and gives the list in which it notes each request to another machine. */
+export function watchBrowser(context: BrowserContext): string[] {
+  const errors: string[] = [];
+  context.setDefaultTimeout(patience);
+  context.on('request', request => {
+    if (!isLoopback(request.url())) errors.push(`Asked ${request.url()}`);
+  });
+  return errors;
+}
+
 /**
  * Starts a world, opens the workstation in it and walks the road.
  * A road fails when the page reports an error of its own; those of the network are part of the game. It also
@@ -79,39 +121,12 @@ export async function walk(options: RoadOptions, road: (road: Road) => Promise<v
   const browser = await chromium.launch(launchOptions);
   try {
     const page = await browser.newPage(options.path === '/android' ? phone : desktop);
-    page.context().setDefaultTimeout(patience);
-    const errors: string[] = [];
-    page.context().on('request', request => {
-      if (!isLoopback(request.url())) errors.push(`Asked ${request.url()}`);
-    });
-    page.on('websocket', socket => {
-      if (!isLoopback(socket.url())) errors.push(`Opened ${socket.url()}`);
-    });
-    page.on('pageerror', error => errors.push(String(error.stack)));
-    page.on('console', message => {
-      const isNetwork = /^(Failed to load resource|WebSocket connection)/.test(message.text());
-      if (message.type() === 'error' && !isNetwork) errors.push(message.text());
-    });
+    const errors = watchBrowser(page.context());
+    watchWindow(page, errors);
     await page.goto(desk.url + (options.path ?? '/'));
     await started(page);
     if (!options.popups) await declinePopups(page);
-    await road({
-      desk,
-      page,
-      async press(id) {
-        const control = page.locator(`#${id}`);
-        await page.locator('#market').waitFor();
-        await control.dispatchEvent('reveal');
-        await control.click();
-      },
-      async reload() {
-        await page.reload();
-        await started(page);
-      },
-      async reads(id, text) {
-        await expect.poll(() => page.locator(`#${id}`).textContent()).toMatch(text);
-      },
-    });
+    await road(roadOf(desk, page));
     expect(errors).toEqual([]);
   } finally {
     await browser.close();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { walk } from './open';
 
-test('on his phone the trader chooses an account, confirms a market order, sees its result and closes it', () =>
+test('on his phone the trader chooses an account, confirms a market order, closes it and uses the ladder', () =>
   walk({ at: '2026-03-06T09:40', path: '/android' }, async ({ page, desk, reads }) => {
     const held = () => expect.poll(() => desk.broker.quantity(4101));
     await reads('status', /^Flux connecté$/);
@@ -29,4 +29,14 @@ test('on his phone the trader chooses an account, confirms a market order, sees 
     await page.tap('#zirivez-order-confirm');
     await held().toBe(0);
     await reads('android-account-realized', /^\+17,52\sUSD$/);
+
+    const limit = desk.broker.price() - 0.5;
+    const row = page.locator(`#dom-rows [data-price="${limit}"]`);
+    await row.locator('[data-dom-limit="buy"]').tap();
+    await page.tap('#zirivez-order-confirm');
+    await expect.poll(() => desk.broker.openOrders(4101)).toMatchObject([{ side: 'buy', limit }]);
+    // Bringing the row into sight may have scrolled the ladder, which freezes it.
+    await page.tap('#dom-center');
+    await row.locator('[data-dom-cancel]').tap();
+    await expect.poll(() => desk.broker.openOrders(4101)).toEqual([]);
   }));

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { walk } from './open';
+import { loadReplay } from './steps';
 
 const at = '2026-03-06T09:40';
 const patient = { timeout: 90_000 };
@@ -62,6 +63,19 @@ test(
       await reads('recognition-zoom-info', /suite \+30 min/);
       await page.keyboard.press('Escape');
 
+      await press('chart-open-replay');
+      await loadReplay({ page, reads }, '2026-03-04T10:00');
+      const knowsOnlyThePast = () =>
+        page.evaluate(() => {
+          const clock = panel.displayMarket()?.replayTime;
+          const result = panel.chartRecognition?.state.current?.result;
+          return result?.asOf === clock && result?.matches.every(({ futureEnd }) => futureEnd < clock!);
+        });
+      await expect.poll(knowsOnlyThePast, patient).toBe(true);
+      await reads('chart-nq-study', /NY matin/);
+      await page.click('#replay-live');
+      await reads('chart-title', /^Graphique en direct/);
+
       await page.click('#chart-recognition-title');
       const rows = Array.from({ length: 40 }, (_, index) => {
         const open = 20_000 + 3 * index + 7 * (index % 3);
@@ -84,5 +98,26 @@ test('the phone shows the same analogs and frequencies', { timeout: 180_000 }, (
     await reads('chart-forecast-scenarios', /Continuation [↑↓].* pts → .*%/s);
     await page.locator('.recognition-card').first().tap();
     await reads('recognition-zoom-info', /suite \+10 min/);
+  }),
+);
+
+test.each(['/', '/android'])('%s imports an archive, on which the reference model is then scored', path =>
+  walk({ at, path }, async ({ page, reads, press }) => {
+    await reads('chart-nq-study', /Étude historique NQ Open NY/);
+    const rows = Array.from({ length: 900 }, (_, index) => {
+      const time = new Date(Date.UTC(2026, 2, 4, 6, index)).toISOString();
+      const open = 20_000 + (index % 37) + 3 * (index % 11);
+      return `${time},${open},${open + 9},${open - 4},${open + 5},100`;
+    });
+    const buffer = Buffer.from(rows.join('\n'));
+    await press('open-journal-nq-archive');
+    await page.setInputFiles('#nq-archive-file', { name: 'nq.csv', mimeType: 'text/csv', buffer });
+    await page.click('#nq-archive-import');
+    await reads('nq-archive-active', /^nq\.csv · 900 bougies d’une minute/);
+    await reads('nq-archive-session-status', /^Statistiques par créneau actualisées/);
+    await page.keyboard.press('Escape');
+
+    await press('market-model-analysis-button');
+    await reads('market-model-analysis-panel', /[1-9]\d* prévisions historiques évaluées sur l’archive/);
   }),
 );

@@ -76,6 +76,7 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
     await holds(1, ['limit 30', 'stop -12']);
     desk.broker.moveTo(entry + 5);
     await reads('replay-position-result', /\+10,00/);
+    await reads('chart-trade-duration', /^≈ (\d+ min )?\d+ s$/);
     await page.click('#ibkr-chart-break-even');
     await page.click('#ibkr-protection-send');
     await holds(1, ['limit 30', 'stop 0']);
@@ -100,6 +101,7 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
     }
     await page.click('#replay-position-close');
     await holds(0);
+    await page.locator('#chart-trade-duration-row').waitFor({ state: 'hidden' });
   }),
 );
 

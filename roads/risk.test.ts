@@ -47,6 +47,13 @@ test('the daily limit closes the position past an open question, and refuses ent
     expect(await page.locator('#risk-bias-review').count()).toBe(0);
     await reads('zirivez-risk-status', /^Limite de perte quotidienne atteinte\.$/);
 
+    await road.press('market-position-sizing-button');
+    await reads('market-position-sizing-dialog', /Quantité par compte.*50K-EVAL-4101/s);
+    await page.selectOption('#market-position-sizing-dialog [name=mode]', 'custom');
+    await page.fill('#market-position-sizing-dialog [name=riskPercent]', '1');
+    await page.keyboard.press('Tab');
+    await reads('market-position-sizing-dialog', /Plafond choisi par trade et par compte : 1,00 %/);
+
     await road.reload();
     await chooseAccount(page, '4101');
     await reads('zirivez-risk-status', /^Limite de perte quotidienne atteinte\.$/);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type Road, walk } from './open';
-import { chooseAccount } from './steps';
+import { chooseAccount, linkedAccount } from './steps';
 
 const world = { at: '2026-03-06T09:40', demoKeys: true };
 const id = 'LT-50K-7781';
@@ -12,11 +12,22 @@ async function chooseRithmic({ page, desk, reads }: Road): Promise<number> {
   return price;
 }
 
-test('a Rithmic account trades from its ticket and from the bar', () =>
+test('a Rithmic account trades from its ticket and from the bar, alone and in a group', () =>
   walk(world, async road => {
     const { page, desk, reads } = road;
     const { rithmic } = desk.relayBrokers;
     const price = await chooseRithmic(road);
+    await page.evaluate(() => {
+      // A window that stays in front has no page that a test could drive.
+      Object.defineProperty(window, 'documentPictureInPicture', { value: undefined });
+      panel.trading!.ladder.openDockedLadder();
+    });
+    const [own] = await Promise.all([page.waitForEvent('popup'), page.click('#detach-docked-dom')]);
+    await own.click(`#dom-rows [data-price="${price - 0.5}"] [data-dom-limit="buy"]`);
+    await own.locator('#rithmic-order').waitFor();
+    await own.close({ runBeforeUnload: true });
+    await page.click('#hide-replay-dom');
+
     await page.click('#open-rithmic-order');
     await page.fill('#rithmic-order [name=price]', String(price - 20));
     await page.click('#rithmic-order [type=submit]');
@@ -41,6 +52,22 @@ test('a Rithmic account trades from its ticket and from the bar', () =>
     expect(await page.isChecked('#ibkr-direct')).toBe(true);
     await page.click('#ibkr-chart-flat');
     await expect.poll(() => rithmic.quantity(id)).toBe(0);
+
+    await page.waitForFunction(() => !panel.trading!.groups.busy());
+    await road.press('ibkr-multi');
+    for (const key of ['4101', `rithmic:LucidTrading:${id}`])
+      await linkedAccount(page, key).locator('[type="checkbox"]').check();
+    await page.click('#ibkr-multi-apply');
+    await page.click('#open-rithmic-order');
+    await page.locator('#rithmic-order-group').waitFor();
+    await page.selectOption('#rithmic-order [name=type]', 'LIMIT');
+    await page.fill('#rithmic-order [name=stopTicks]', '');
+    await page.click('#rithmic-order [type=submit]');
+    await reads('rithmic-order-status', /VevozudU .* 2 ct .* Rithmic .* 2 ct/);
+    const working = () => [desk.broker.openOrders(4101), rithmic.openOrders(id)].flat();
+    expect(working()).toMatchObject(Array(2).fill({ size: 2, limit: price - 20 }));
+    await page.click('#rithmic-orders button');
+    await expect.poll(working).toEqual([]);
   }));
 
 test('a loss limit closes a Rithmic position, and its relay is not left without a question', () =>

@@ -39,3 +39,20 @@ export async function loadReplay(
   await page.click('#replay-load-button');
   await reads('chart-title', /^Graphique · Replay$/);
 }
+
+declare global {
+  /** What the page has said, once a road listens. */
+  var said: string[];
+}
+
+/** Takes the place of the voice: each text is noted and over at once. */
+export const listen = (page: Page) =>
+  page.evaluate(() => {
+    globalThis.said = [];
+    speechSynthesis.speak = utterance => {
+      said.push(utterance.text);
+      setTimeout(() => {
+        for (const type of ['start', 'end']) utterance.dispatchEvent(new Event(type));
+      });
+    };
+  });

@@ -1,28 +1,11 @@
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { walk } from './open';
-import { chooseAccount } from './steps';
-
-declare global {
-  /** What the page has said, once a road listens. */
-  var said: string[];
-}
+import { chooseAccount, listen } from './steps';
 
 const world = { at: '2026-03-12T12:00', scene: true, sampleArchive: true, demoKeys: true, held: true };
 const account = 4102;
 const decision =
   /Prendre un Short avec un ordre limite à ([\d,]+)\. Objectif TP à ([\d,]+)\. Stop SL à ([\d,]+)\./;
-
-const listen = (page: Page) =>
-  page.evaluate(() => {
-    globalThis.said = [];
-    speechSynthesis.speak = utterance => {
-      said.push(utterance.text);
-      setTimeout(() => {
-        for (const type of ['start', 'end']) utterance.dispatchEvent(new Event(type));
-      });
-    };
-  });
 
 test('a directional call goes from the bias through the spoken decision to the broker’s book', () =>
   walk(world, async ({ page, desk, press }) => {
@@ -57,3 +40,31 @@ test('a directional call goes from the bias through the spoken decision to the b
         ]),
       );
   }));
+
+// A proposal lasts until its minute closes: the world runs slowly, so that a busy machine stays within it.
+test('on the phone a proposal of the automation goes through its popup and the ticket to the broker’s book', () =>
+  walk(
+    { ...world, at: '2026-03-12T12:01', speed: 0.2, path: '/android', popups: true },
+    async ({ page, desk, reads }) => {
+      await chooseAccount(page, account);
+      await expect
+        .poll(async () => {
+          await page.dispatchEvent('#bias-auto-refresh', 'click');
+          return page.isVisible('#bias-auto-popup');
+        })
+        .toBe(true);
+      await page.tap('#bias-auto-next');
+      await reads('bias-auto-popup-text', /^Entrée proposée SELL \/ Short/);
+      const [, price] = /prix d’entrée ([\d\s,]+)\./.exec(
+        (await page.textContent('#bias-auto-popup-text'))!,
+      )!;
+      await page.tap('#bias-auto-prepare');
+      await reads('trade-idea-order-draft', /Vente limite · \d contrat/);
+      expect(desk.broker.sent).toEqual([]);
+      await page.tap('#trade-idea-order-send');
+      const limit = Number(price.replace(/\s/g, '').replace(',', '.'));
+      await expect
+        .poll(() => desk.broker.openOrders(account))
+        .toMatchObject([{ side: 'sell', limit, takeProfit: {}, stopLoss: {} }]);
+    },
+  ));

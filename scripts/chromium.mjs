@@ -13,5 +13,5 @@ export function findChromium() {
 /** How tests start Chromium: no name but this machine's leads anywhere. */
 export const launchOptions = {
   executablePath: findChromium(),
-  args: ['--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost'],
+  args: ['--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost, EXCLUDE *.localhost'],
 };

@@ -1,36 +1,21 @@
-import { setEndpoints } from '../../src/shell/endpoints';
-import type { DeskFacts } from '../demo/installation';
+import { host } from '../../src/shell/host';
 import { installDemoKeys } from '../demo/keys';
-import { loadSampleArchive } from '../demo/sample-archive';
-import { deskAddresses } from '../services';
-import { playClock, playWorkerClocks } from './clock';
-import { createHost } from './host';
+import { enterExtension } from '../extension/enter';
+import { enterPage } from './enter';
 
-const facts = (await (await fetch('/desk/facts')).json()) as DeskFacts;
-playClock(facts.clock);
-playWorkerClocks(facts.clock);
-const host = createHost(facts);
-Object.assign(globalThis, { chrome: host });
-
-// A browser opens six connections to one host: under its other name, the public feeds can't hold up the market.
-const feedOrigin = location.origin.replace('127.0.0.1', 'localhost');
-const addresses = Object.entries(deskAddresses(location.origin)).map(([name, address]) => [
-  name,
-  address.includes('/press/feeds/') ? address.replace(location.origin, feedOrigin) : address,
-]);
-setEndpoints(Object.fromEntries(addresses));
+const facts = await (location.protocol === 'chrome-extension:' ? enterExtension() : enterPage());
+const { storage } = host();
 
 if (localStorage.getItem('desk.run') !== facts.run) {
-  await host.storage.session.clear();
+  await storage.session.clear();
   // The workstation opens signed in; it moves the key into its vault by itself.
   const savedLogin = { userName: 'demo', apiKey: 'demo', rememberKey: true, autoConnect: true };
   await Promise.all([
-    facts.signedIn && host.storage.local.set({ savedLogin }),
-    facts.demoKeys && installDemoKeys(host.storage),
+    facts.signedIn && storage.local.set({ savedLogin }),
+    facts.demoKeys && installDemoKeys(storage),
   ]);
   localStorage.setItem('desk.run', facts.run);
 }
-if (facts.sampleArchive) loadSampleArchive(facts.sampleArchive);
 
 // What a page does that embeds the panel.
 if (new URLSearchParams(location.search).has('embedded'))

@@ -33,6 +33,8 @@ function createPermissions(): ExtensionHost['permissions'] {
   return {
     contains: async wanted => !(await withheld(wanted)),
     async request(wanted) {
+      if (!navigator.userActivation.isActive)
+        throw new Error('This function must be called during a user gesture');
       const faults = await withheld(wanted);
       if (!faults) return true;
       if (faults.failPrompt) throw new Error('The permission prompt could not be shown.');

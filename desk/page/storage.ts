@@ -2,6 +2,7 @@ import { openDB } from 'idb';
 import { eventListeners } from '../../src/shell/android/storage';
 import type { ExtensionHost, StorageArea, StorageChanges } from '../../src/shell/host';
 import { answerRequest } from '../../src/shell/storage/storage-request';
+import { sortedJson } from '../../src/shell/values/same-json';
 
 type Area = 'local' | 'session';
 
@@ -9,6 +10,15 @@ type Area = 'local' | 'session';
 type Entry = [key: string, text: string | undefined];
 
 const parse = (text: string | undefined) => (text === undefined ? undefined : JSON.parse(text));
+
+/** As the browser keeps a value: fields sorted, without those whose number isn't finite, and a date as an empty record. */
+function storedText(value: unknown): string | undefined {
+  const text = JSON.stringify(value, function (this: Record<string, unknown>, key, part) {
+    if (this[key] instanceof Date) return {};
+    return typeof part === 'number' && !Number.isFinite(part) ? undefined : part;
+  });
+  return sortedJson(parse(text));
+}
 
 /** The extension's storage, whose changes reach all windows. It lies in a database: the real one has no limit either. */
 export function createStorage(): ExtensionHost['storage'] {
@@ -66,10 +76,10 @@ export function createStorage(): ExtensionHost['storage'] {
       );
     },
     async set(values) {
-      const given = Object.entries(values).filter(([, value]) => value !== undefined);
+      const given = Object.entries(values).map(([key, value]): Entry => [key, storedText(value)]);
       await write(
         area,
-        given.map(([key, value]) => [key, JSON.stringify(value)]),
+        given.filter(([, text]) => text !== undefined),
       );
     },
     remove: gone =>

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { minute } from '../market-time/time/clock';
 import { historySize, testFrames } from './frames';
-import { aggregateTestBars, makeTracker } from './tracker';
+import { makeTracker } from './tracker';
+import { aggregateTestBars } from './tracker.fixture';
 import type { SourceBar } from './types';
 
 const at = (text: string) => Date.parse(text);

@@ -9,7 +9,8 @@ export type ConnectorMessage = { action: string } & Record<string, unknown>;
 /** What the connector answers; what stands beside `ok` depends on the action. */
 export type ConnectorReply = Record<string, unknown>;
 
-const application = 'com.quorvantelis.relays';
+/** The name under which the connector is registered with the browser. */
+export const connectorName = 'com.quorvantelis.relays';
 const rithmicLimits: Readonly<Record<string, number>> = {
   connect: 80_000,
   'relay-session': 15_000,
@@ -69,7 +70,7 @@ export async function nativeRelayMessage(message: ConnectorMessage): Promise<Con
   const limit = limitOf(message);
   let reply: unknown;
   try {
-    const sent = runtime.sendNativeMessage(application, message);
+    const sent = runtime.sendNativeMessage(connectorName, message);
     reply = await (limit ? untilAborted(sent, AbortSignal.timeout(limit.ms)) : sent);
   } catch (error) {
     if (limit && error instanceof DOMException && error.name === 'TimeoutError')

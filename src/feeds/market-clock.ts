@@ -42,3 +42,7 @@ export function marketNow(state: Clocked, now: number = Date.now()): number {
   const skew = clockSkew(state);
   return Math.abs(skew) >= leastSkew && Math.abs(skew) <= mostSkew ? now + skew : now;
 }
+
+/** By how many ms trades look older than they are, because this computer's clock is fast. */
+export const clockAhead = (state: Clocked, now: number = Date.now()): number =>
+  Math.max(0, now - marketNow(state, now));

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { assemblePage, collectFragments, readFragments } from './assemble';
+import { assemblePage, collectFragments, packDialogs, readFragments } from './assemble';
 
 const files = [
   { path: 'b/dom.html', text: '<template region="tools"><i>b</i></template>' },
@@ -18,6 +18,14 @@ test('fragments stand in their region, ordered, also in regions of other fragmen
 test('a fragment without a region and an id given twice stop the build', () => {
   expect(() => assemblePage('<main></main>', collectFragments(files))).toThrow('main');
   expect(() => assemblePage('<b id="x"></b><!-- region main -->', collectFragments(files))).toThrow('id x');
+});
+
+test('a dialog is packed whole, with those that it holds, unless it is needed at once', () => {
+  const dialog = '<dialog id="a"><dialog id="b"></dialog><p></p></dialog>';
+  const needed = '<dialog data-at-once><dialog></dialog></dialog>';
+  expect(packDialogs(`${needed}${dialog}<b></b>`)).toBe(
+    `${needed}<script type="text/html" data-dialog>${dialog}</script><b></b>`,
+  );
 });
 
 test('the markup of the real page holds no inline script or handler', () => {

@@ -41,6 +41,21 @@ export function assemblePage(page: string, regions: Map<string, string>): string
   return result;
 }
 
+/**
+ * Turns each dialog into text that the browser passes over; `offerPackedDialogs` builds it later. One that says
+ * `data-at-once` stays: the Android app's own script looks into it before the panel starts.
+ */
+export function packDialogs(page: string): string {
+  let depth = 0;
+  let isPacked = false;
+  return page.replace(/<dialog\b[^>]*>|<\/dialog>/g, tag => {
+    if (tag === '</dialog>') return --depth || !isPacked ? tag : `${tag}</script>`;
+    if (depth++) return tag;
+    isPacked = !tag.includes(' data-at-once');
+    return isPacked ? `<script type="text/html" data-dialog>${tag}` : tag;
+  });
+}
+
 /** All fragments (`dom.html`) below a folder. */
 export function readFragments(folder: string): { path: string; text: string }[] {
   return readdirSync(folder, { recursive: true, encoding: 'utf8' })
@@ -59,7 +74,7 @@ export function pageAssembly(source: string): Plugin {
         if (!html.includes('<!-- workspace -->')) return html;
         const workspace = readFileSync(join(folder, 'pages/workspace.html'), 'utf8');
         return html.replace('<!-- workspace -->', () =>
-          assemblePage(workspace, collectFragments(readFragments(folder))),
+          packDialogs(assemblePage(workspace, collectFragments(readFragments(folder)))),
         );
       },
     },

@@ -5,6 +5,7 @@ import { build, type Plugin } from 'vite';
 import { version } from '../../package.json';
 import { manifest } from '../shell/manifest';
 import { pageAssembly } from './assemble';
+import { firstChunk, firstChunkOutput } from './first-chunk';
 import type { ServiceAddresses } from './service-addresses';
 
 const source = fileURLToPath(new URL('..', import.meta.url));
@@ -57,21 +58,25 @@ const packageFiles = (addresses?: ServiceAddresses): Plugin => ({
   },
 });
 
-/** Builds a page that shows the workspace, with all that it loads. What the folder holds already stays. */
+/**
+ * Builds a page with all that it loads, or several that lie side by side and then share their chunks. What the folder
+ * holds already stays.
+ */
 export async function buildPage(
-  page: string,
+  page: string | string[],
   folder: string,
   { plugins = [], logLevel = 'warn', sourcemap = false, addresses }: PageBuildOptions = {},
 ): Promise<void> {
+  const input = [page].flat();
   await build({
     configFile: false,
     logLevel,
-    root: dirname(page),
+    root: dirname(input[0]),
     // An app may show the pages from any of its folders.
     base: './',
     publicDir: false,
     define: defineAddresses(addresses),
-    plugins: [pageAssembly(source), ...plugins],
+    plugins: [pageAssembly(source), firstChunk, ...plugins],
     worker: { format: 'es' },
     build: {
       outDir: folder,
@@ -79,7 +84,7 @@ export async function buildPage(
       target: 'es2023',
       chunkSizeWarningLimit: 4000,
       sourcemap,
-      rolldownOptions: { input: page },
+      rolldownOptions: { input, output: firstChunkOutput },
     },
   });
 }
@@ -87,13 +92,12 @@ export async function buildPage(
 /** Builds the folder that ships: a browser extension, and the pages of the Android app. */
 export async function buildExtension(
   folder: string,
-  options: Pick<PageBuildOptions, 'logLevel' | 'addresses'> = {},
+  options: Pick<PageBuildOptions, 'logLevel' | 'addresses' | 'plugins'> = {},
 ): Promise<void> {
   await rm(folder, { recursive: true, force: true });
-  await buildPage(join(source, 'pages/panel.html'), folder, {
+  const pages = [join(source, 'pages/panel.html'), join(source, 'pages/nasdaq100.html'), calendarWindow];
+  await buildPage(pages, folder, {
     ...options,
-    plugins: [packageFiles(options.addresses)],
+    plugins: [packageFiles(options.addresses), ...(options.plugins ?? [])],
   });
-  await buildPage(join(source, 'pages/nasdaq100.html'), folder, options);
-  await buildPage(calendarWindow, folder, options);
 }

@@ -1,4 +1,5 @@
 import { guard } from '../shell/guard';
+import { offerPackedDialogs } from '../shell/layout/packed-dialogs';
 import { $ } from '../shell/lookup';
 import { nextTask } from '../shell/next-task';
 import { after } from '../shell/worker-clock';
@@ -26,6 +27,10 @@ declare module './panel' {
   interface Panel {
     /** Asks the main window for the table that this window shows. */
     startDetachedTable?(): void;
+    /** The chart still waits for its first candles: what can't be seen meanwhile isn't drawn. */
+    isOpening?: boolean;
+    /** Not all features are built yet, or have their settings. */
+    isBuilding?: boolean;
   }
 }
 
@@ -63,6 +68,11 @@ function showVersion({ mode }: Panel): void {
   label.hidden = false;
 }
 
+function setOpening(panel: Panel, isOpening: boolean): void {
+  panel.isOpening = isOpening;
+  $('market')!.toggleAttribute('data-opening', isOpening);
+}
+
 async function build(panel: Panel, features: Wires): Promise<void> {
   let begin = performance.now();
   for (const [name, wire] of Object.entries(features)) {
@@ -92,8 +102,11 @@ function firstCandles(panel: Panel): Promise<void> {
 
 /** Builds the panel, brings back the trader's settings and connects as soon as there is a chart to fill. */
 export async function startPanel(): Promise<Panel> {
+  const unpackDialogs = offerPackedDialogs(document);
   const panel = createPanel();
+  panel.isBuilding = true;
   showVersion(panel);
+  setOpening(panel, !panel.mode.detached);
   await build(panel, marketWires);
   const [stored, sessions] = await Promise.all([
     guard('settings', panel.settings.restore),
@@ -110,9 +123,13 @@ export async function startPanel(): Promise<Panel> {
   market.inert = true;
   market.hidden = Boolean(panel.mode.detached);
   if (!panel.mode.detached) await firstCandles(panel);
+  setOpening(panel, false);
 
-  await build(panel, (await import('./later-wires')).laterWires);
+  const later = import('./later-wires');
+  unpackDialogs();
+  await build(panel, (await later).laterWires);
   await guard('settings', panel.settings.restore);
+  panel.isBuilding = false;
   market.hidden = false;
   market.inert = false;
   $('connected-tools')!.hidden = Boolean(panel.mode.detached);

@@ -112,7 +112,6 @@ export interface ExtensionHost {
   };
   /** There once the trader has allowed it. */
   downloads?: HostDownloads;
-  /** There once the trader has allowed it. */
   declarativeNetRequest?: {
     updateSessionRules(change: { removeRuleIds?: number[]; addRules?: HeaderRule[] }): Promise<void>;
   };

@@ -1,5 +1,6 @@
 let orderBookDocument: Document | undefined;
 const toolDocuments = new Set<Document>();
+let reserve: ((id: string) => HTMLElement | null) | undefined;
 
 /**
  * The element with this id, also when it was moved into a floating window. The main page's own element wins.
@@ -8,11 +9,17 @@ const toolDocuments = new Set<Document>();
 export function $<Kind extends HTMLElement = HTMLElement>(id: string): Kind | null {
   let found = document.getElementById(id) ?? orderBookDocument?.getElementById(id);
   for (const tool of toolDocuments) found ??= tool.getElementById(id);
+  found ??= reserve?.(id);
   return (found as Kind | null | undefined) ?? null;
 }
 
 /** The element lookup as factories take it. */
 export type Lookup = typeof $;
+
+/** Names what builds an element that no page has yet, or forgets it. */
+export function setElementReserve(build?: (id: string) => HTMLElement | null): void {
+  reserve = build;
+}
 
 /** Registers the floating order book window's document, or forgets it. */
 export function setOrderBookDocument(page?: Document | null): void {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BacktestTrade } from '../run/types';
-import { aggregateTestBars } from '../tracker';
+import { aggregateTestBars } from '../tracker.fixture';
 import type { HistoryBar } from '../types';
 import { candlesBetween, groupCandles } from './candles';
 import { tradeReplaySelection } from './selection';

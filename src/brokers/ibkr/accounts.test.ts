@@ -42,6 +42,7 @@ function openAccounts() {
 test('a relay is linked by its code, which others get once TWS is connected', async () => {
   const { accounts, stored, health, code, wait } = openAccounts();
   await expect(accounts.connectRelay('  ')).rejects.toThrow('Colle le code affiché');
+  expect(accounts.status().notice).toContain('Colle le code affiché');
   await expect(accounts.connectRelay('wrong')).rejects.toThrow(
     'Code du relais IBKR refusé. Relie le relais en cours.',
   );
@@ -64,6 +65,17 @@ test('without TWS the link waits, then keeps the code and goes on asking', async
   fault.set({ relays: { twsClosed: false } });
   await wait(2000);
   expect(accounts.snapshot()?.connected).toBe(true);
+});
+
+test('the accounts stay listed, as offline, while the same relay is linked again', async () => {
+  const { accounts, code, fault, wait } = openAccounts();
+  await accounts.connectRelay(code());
+  const same = code();
+  fault.set({ relays: { down: true } });
+  void accounts.connectRelay(same, { automatic: true }).catch(() => {});
+  await wait(1000);
+  expect(accounts.summary()).toMatchObject({ accounts: ['DU4100112', 'DU4100113'], connected: false });
+  expect(accounts.canTrade('DU4100112')).toBe(false);
 });
 
 test('a relay for another mode is not adopted', async () => {

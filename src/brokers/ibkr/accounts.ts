@@ -177,9 +177,16 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
 
   /** Links the relay that a code belongs to; ends once TWS has named its accounts. */
   async function connectRelay(text: string, { automatic = false, profile }: LinkOptions = {}) {
-    if (isBusy()) throw new RelayError('Une connexion ou une action IBKR est déjà en cours.');
     const typed = text.trim();
-    if (!typed) throw new RelayError('Colle le code affiché dans la fenêtre du relais IBKR.');
+    if (isBusy() || !typed) {
+      const refusal = isBusy()
+        ? 'Une connexion ou une action IBKR est déjà en cours.'
+        : 'Colle le code affiché dans la fenêtre du relais IBKR.';
+      // An automatic start has a status line of its own.
+      if (!automatic) notice = refusal;
+      context.changed();
+      throw new RelayError(refusal);
+    }
     linking = true;
     stopNotice = '';
     let run = generation;
@@ -190,8 +197,9 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
         );
       cancelPoll();
       run = ++generation;
+      // Whoever reads the relay's prices links it again after a failure: the accounts then stay, as offline.
+      if (code !== typed) snapshot = undefined;
       code = typed;
-      snapshot = undefined;
       online = false;
       notice = 'Connexion au relais IBKR…';
       health.set('ibkr', 'disconnected', offline);

@@ -143,12 +143,11 @@ export function ibkrIdeaSource(core: IbkrCore, needs: RelayIdeaNeeds): IdeaSourc
     async sendBracket(_scope, { side, type, quantity, entry, stop, target }, still) {
       const scope = needs.context()?.scope;
       if (!scope) return needs.refuse(noFuture);
-      const atMarket = type === 'market';
       const order: DirectOrder = {
         ...{ side: sideOf(side), quantity, stop, target, bracket: true },
-        ...(atMarket ? { type: 'MKT', price: null } : { type: 'LMT', price: entry }),
+        ...(type === 'market' ? { type: 'MKT', price: null } : { type: 'LMT', price: entry }),
       };
-      return enterFlat(needs, scope, atMarket, still, active =>
+      return enterFlat(needs, scope, still, active =>
         direct(core, scope.id, instrumentOf(scope), order, active, 'open'),
       );
     },
@@ -159,7 +158,7 @@ export function ibkrIdeaSource(core: IbkrCore, needs: RelayIdeaNeeds): IdeaSourc
       const order: DirectOrder = { side: toRelaySide(side), quantity, type: 'MKT', price: null };
       const send = (active: () => boolean) =>
         direct(core, scope.id, instrumentOf(scope), order, active, close ? 'close' : 'open');
-      return close ? closeHeld(needs, scope, still, send) : enterFlat(needs, scope, true, still, send);
+      return close ? closeHeld(needs, scope, still, send) : enterFlat(needs, scope, still, send);
     },
     async margin(_scope, { side, entry }, quantity, still) {
       const scope = needs.context()?.scope;

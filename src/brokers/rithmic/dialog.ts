@@ -1,6 +1,7 @@
 import { askForLoopback } from '../../feeds/relays/relay-http';
-import { $ } from '../../shell/lookup';
+import { $, focusedDocument } from '../../shell/lookup';
 import { paintHidden, paintText } from '../../shell/paint';
+import { moveAside } from '../../shell/windows/move-aside';
 import type { RithmicConnection } from './connection';
 import { pendingNotice, type RithmicRelay, takesOrders } from './relay';
 
@@ -40,6 +41,7 @@ export function setupRithmicDialog(
   const leave = $<HTMLButtonElement>('rithmic-disconnect')!;
   const opener = $('open-rithmic')!;
   let shownRelays = '';
+  let shownRelay: RithmicRelay | undefined;
   let trading: DialogTrading | undefined;
 
   function draw(): void {
@@ -54,6 +56,13 @@ export function setupRithmicDialog(
       profiles.replaceChildren(...relays.map((row, index) => new Option(rows[index], String(row.port))));
     }
     if (relay) profiles.value = String(relay.port);
+    if (relay !== shownRelay) {
+      // Each link makes a new record, whether its code was typed or came from the connector.
+      shownRelay = relay;
+      if (relay) port.value = String(relay.port);
+      code.value = '';
+      code.placeholder = relay ? 'Code pris en charge · relais connecté' : '';
+    }
     for (const control of [profiles, refresh, leave, form.querySelector('button')!]) control.disabled = busy;
     const hasAccounts = relays.some(({ accounts }) => accounts.length);
     paintText(opener, hasAccounts ? 'Comptes Rithmic ✓' : 'Comptes Rithmic');
@@ -66,8 +75,6 @@ export function setupRithmicDialog(
     try {
       // The browser asks the trader only within the click.
       await connection.connect(Number(port.value), code.value, askForLoopback());
-      code.value = '';
-      code.placeholder = 'Code pris en charge · relais connecté';
     } catch {
       // The status line says why.
     }
@@ -85,8 +92,24 @@ export function setupRithmicDialog(
     connection.disconnect();
   });
 
+  /** A ticket that the floating ladder asks for opens there: the panel may lie behind other windows. */
+  function showIn(page: Document): void {
+    if (page !== dialog.ownerDocument) {
+      const bringBack = moveAside(dialog, element => page.body.append(element));
+      const visit = new AbortController();
+      const end = () => {
+        visit.abort();
+        dialog.close();
+        bringBack();
+      };
+      dialog.addEventListener('close', end, { signal: visit.signal });
+      page.defaultView?.addEventListener('pagehide', end, { signal: visit.signal });
+    }
+    dialog.showModal();
+  }
+
   function open(): void {
-    if (!dialog.open) dialog.showModal();
+    if (!dialog.open) showIn(focusedDocument());
     draw();
     opened();
   }

@@ -1,4 +1,4 @@
-import { clockSkew } from '../../feeds/market-clock';
+import { clockAhead } from '../../feeds/market-clock';
 import type { FlatEntries } from '../../ideas/accounts/flat-entry';
 import { type Holdings, isFlat } from '../../ideas/accounts/inventory';
 import type { AccountKey } from '../../trading/accounts/account-key';
@@ -56,20 +56,15 @@ export const heldAtRelay = (context: BrokerChartContext | undefined): Holdings |
     : undefined;
 
 /** Whether the chart has a price that an automatic order may rest on. */
-export const isQuoted = ({ state }: RelayScope): boolean =>
-  Math.abs(Date.now() + clockSkew(state) - (state.last?.time ?? 0)) <= maxAge.price;
+export const isQuoted = ({ state }: RelayScope, now = Date.now()): boolean =>
+  Math.abs(now - clockAhead(state, now) - (state.last?.time ?? 0)) <= maxAge.price;
 
 /** Sends an entry unless something is open or on its way in the contract. */
-export function enterFlat(
-  needs: RelayIdeaNeeds,
-  scope: RelayScope,
-  atMarket: boolean,
-  still: Active,
-  send: Send,
-) {
+export function enterFlat(needs: RelayIdeaNeeds, scope: RelayScope, still: Active, send: Send) {
   return needs.run('entry', wanted =>
     needs.entries.enter({
-      ...{ key: contractKey(scope), atMarket, send },
+      key: contractKey(scope),
+      send,
       isFlat: () => isFlat(heldAtRelay(needs.context())),
       still: () => wanted() && still(),
     }),

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { sortedJson } from '../../shell/values/same-json';
 import { type FxQuery, type FxRawDataset, fxAllPages, fxMergeDataset } from './datasets';
 
 const rows = (from: number, count: number) =>
-  Array.from({ length: count }, (_, place) => ({ observation_id: `o${from + place}`, val: from + place }));
+  Array.from({ length: count }, (_, place) => ({ val: from + place, observation_id: `o${from + place}` }));
 const head = { currency: 'USD', indicator: 'effr', dataset_version: '7' };
 const page = (offset: number, count: number, total = 250) => ({
   ...head,
@@ -21,7 +22,8 @@ function service(...answers: object[]) {
 }
 
 test('a read that was stopped goes on where it was, when the first page is still the same', async () => {
-  const saved = page(0, 200);
+  // As the browser's storage gives it back.
+  const saved = JSON.parse(sortedJson(page(0, 200)));
   const resume: FxRawDataset = { payload: saved, fetchedAt: 0, complete: false, pages: 2 };
   const { get, offsets } = service(page(0, 100), page(200, 50));
   const progress: unknown[] = [];

@@ -1,4 +1,5 @@
 import { ServiceError } from '../../shell/net/service-error';
+import { sameJson } from '../../shell/values/same-json';
 import { type AnswerRow, answerRows, isNumber, isRow, plainText } from './answer-values';
 
 /** The query of a request. */
@@ -61,7 +62,7 @@ function continues(saved: FxDataset, firstPage: FxDataset): boolean {
     next_offset === saved.data.length &&
     Number.isSafeInteger(total_count) &&
     total_count === paginationOf(firstPage).total_count &&
-    JSON.stringify(saved.data.slice(0, firstPage.data.length)) === JSON.stringify(firstPage.data)
+    sameJson(saved.data.slice(0, firstPage.data.length), firstPage.data)
   );
 }
 

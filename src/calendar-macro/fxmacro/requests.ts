@@ -1,11 +1,11 @@
 import { pause } from '../../shell/abortable';
 import { endpoints } from '../../shell/endpoints';
-import type { StorageArea } from '../../shell/host';
 import { withLock } from '../../shell/locks';
 import { isTimeout } from '../../shell/net/failures';
 import { request } from '../../shell/net/request';
 import { retryAfter } from '../../shell/net/retry-after';
 import { ServiceError, type ServiceErrorKind } from '../../shell/net/service-error';
+import type { BulkArea } from '../../shell/storage/bulk-area';
 import { isNumber, isRow, plainText, utcDate } from './answer-values';
 import type { FxQuery } from './datasets';
 
@@ -79,7 +79,7 @@ function address(path: string, query: FxQuery): string {
  * Requests to FXMacroData. Those of all windows leave one at a time, with a gap between them, and share one daily count
  * and one block. A failure is a `ServiceError`, or the signal's reason.
  */
-export function createFxRequests(storage: StorageArea, refusals: FxRefusals): FxRequests {
+export function createFxRequests(storage: BulkArea, refusals: FxRefusals): FxRequests {
   /** Serves where the storage doesn't. */
   let budget: FxRequestBudget = { date: '', count: 0, last: 0, blockedUntil: 0 };
   /** The latest answers of one key, by address. */

@@ -1,3 +1,4 @@
+import { chartFeedNames } from '../../feeds/feed-names';
 import type { LiveMarketState, MarketState } from '../../feeds/types';
 import { candleBounds, dateText, newYorkDate } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
@@ -19,7 +20,6 @@ import {
   type UpcomingEvent,
 } from './navigation';
 
-const feedNames = { zirivez: 'VevozudU', ibkr: 'IBKR', rithmic: 'Rithmic' } as const;
 const dayFrame = { key: '1d' };
 const keySteps: Record<string, number> = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 };
 
@@ -166,7 +166,7 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
       wanted: barCount,
       loaded: count,
       contractName: market?.contract?.name ?? '',
-      feed: isLive(market) ? feedNames[market.feedProvider] : 'Replay',
+      feed: isLive(market) ? chartFeedNames[market.feedProvider] : 'Replay',
       bounds: (bar: (typeof visible)[number]) => candleBounds(dayFrame, bar),
     };
     const replayed = context.replayStatus?.(visible.length, chartEndTime === undefined);

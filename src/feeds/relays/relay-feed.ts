@@ -6,14 +6,8 @@ import { chartFeedNames } from '../feed-names';
 import { createBarSeries } from '../market-state';
 import { createTimeSales } from '../order-flow/time-sales';
 import type { AlertSink, Contract, FeedState, LiveMarketState, TradePrint } from '../types';
-import { createChartFeedClient } from './feed-client';
-import type {
-  ChartFeedEvent,
-  ChartFeedReply,
-  ChartFeedStatus,
-  ChartInstrument,
-  SeedDetails,
-} from './feed-reply';
+import { type ChartFeedOptions, createChartFeedClient } from './feed-client';
+import type { ChartFeedEvent, ChartFeedStatus, ChartInstrument, SeedDetails } from './feed-reply';
 import { isIbkrEquity } from './ibkr-equities';
 import type { MicroChartTransport } from './micro-transport';
 import { isInSession, openRelayBars, seedRelayBars } from './relay-bars';
@@ -42,12 +36,7 @@ export interface RelayFeedContext {
   syncStrategy?(): void;
   /** The trader wants the hours around the regular session of stocks. */
   extendedHours(): boolean;
-  readRithmic(
-    symbol: string,
-    since: number,
-    history: boolean,
-    signal: AbortSignal,
-  ): Promise<Partial<ChartFeedReply>>;
+  readRithmic: ChartFeedOptions['readRithmic'];
   microTransport?: MicroChartTransport;
   updateIbkrRelay?(code: string): Promise<unknown>;
   startIbkrRelay?(options: { force: boolean }): Promise<unknown>;

@@ -35,7 +35,12 @@ function openReader(answers: (object | number)[], change = {}) {
     onPacing: seconds => waits.push(seconds),
   });
   const request = { symbol: 'MNQH26', frame: '1m', from: now - 600_000, before: now };
-  return { codes, message, waits, read: () => read({ ...request, signal: new AbortController().signal }) };
+  return {
+    codes,
+    message,
+    waits,
+    read: (signal = new AbortController().signal) => read({ ...request, signal }),
+  };
 }
 
 const page = {
@@ -60,6 +65,16 @@ test('IBKR’s limits hold back every read, longer each time, and end the fourth
   void read().catch(() => {});
   await vi.advanceTimersByTimeAsync(0);
   expect(waits.at(-1)).toBe(239);
+});
+
+test('the notice of a pause goes with the last read that waited for it', async () => {
+  const { read, waits } = openReader([limited]);
+  const load = new AbortController();
+  const outcome = read(load.signal).catch(() => {});
+  await vi.advanceTimersByTimeAsync(1000);
+  load.abort();
+  await outcome;
+  expect(waits).toEqual([60, 0]);
 });
 
 test('a relay that could trade, or another contract, is refused', async () => {

@@ -66,6 +66,7 @@ export function createIbkrReplayReader({ message, storage, onPacing }: ReplayRea
   const starts = new Map<string, Promise<{ code: string }>>();
   const connections = new WeakMap<AbortSignal, { version: string; relay: { code: string } }>();
   let pausedUntil = 0;
+  let waitingReads = 0;
 
   async function ask(body: { version: string }, isNano: boolean): Promise<Record<string, unknown>> {
     try {
@@ -130,13 +131,17 @@ export function createIbkrReplayReader({ message, storage, onPacing }: ReplayRea
 
   async function waitForPacing(signal: AbortSignal): Promise<void> {
     if (Date.now() >= pausedUntil) return;
-    while (Date.now() < pausedUntil) {
-      const left = pausedUntil - Date.now();
-      onPacing?.(Math.ceil(left / 1000));
-      await pause(left, signal);
+    waitingReads++;
+    try {
+      while (Date.now() < pausedUntil) {
+        const left = pausedUntil - Date.now();
+        onPacing?.(Math.ceil(left / 1000));
+        await pause(left, signal);
+      }
+    } finally {
+      // Also when the replay is given up: nothing will resume then.
+      if (!--waitingReads) onPacing?.(0);
     }
-    pausedUntil = 0;
-    onPacing?.(0);
   }
 
   return async function readReplay(request: ReplayHistoryRequest): Promise<RelayHistoryPage> {

@@ -28,6 +28,7 @@ import {
   unavailable,
   unlisted,
 } from './source';
+import type { Still } from './types';
 
 /** What the VevozudU accounts of the ideas need of the panel. */
 export interface ZirivezSourceNeeds {
@@ -54,6 +55,9 @@ const longestSilence = 15_000;
 const fixedStops = [3, 4];
 const allStops = [3, 4, 5];
 const notReady = 'Compte VevozudU en cours de synchronisation ou indisponible.';
+
+const entryKey = ({ accountId }: ZirivezController, contractId: string) =>
+  `${zirivezKey(accountId)}:${contractId}`;
 
 const holdings = (positions: ZirivezPosition[], orders: ZirivezOrder[], stops: number[]): Holdings => ({
   positions: positions.map(row => ({
@@ -85,6 +89,21 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
     const result = refused(text);
     needs.show(result);
     return result;
+  }
+
+  /** The controller tests that the contract is flat, but on lists that may not show another window's entry yet. */
+  async function enterFlat(controller: ZirivezController, draft: ZirivezEntryDraft, still: Still) {
+    let isPlaced = false;
+    const result = await needs.entries.enter({
+      key: entryKey(controller, draft.scope.contract.id),
+      isFlat: () => true,
+      still,
+      send(active) {
+        isPlaced = true;
+        return controller.place(draft, active);
+      },
+    });
+    return isPlaced ? result : refuse(result.text);
   }
 
   return {
@@ -175,7 +194,7 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
         requireOco: true,
       });
       if (draft.error !== undefined) return refuse(draft.error);
-      return needs.reviewed(draft, () => controller.place(draft, still), click);
+      return needs.reviewed(draft, () => enterFlat(controller, draft, still), click);
     },
     async sendStrategyOrder({ accountId, state }, { side, quantity, close }, _time, still) {
       const controller = needs.chart();
@@ -184,24 +203,14 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
         view && zirivezKey(view.account.id) === accountId && view.contract.id === state.contract?.id;
       if (!controller || !isThere || !(close ? view.canClose : view.canSend))
         return refuse('Compte ou cotation VevozudU indisponible pour cet ordre.');
-      const key = `${accountId}:${view.contract.id}`;
       if (close) {
         const result = await controller.closeStrategyPosition(controller.prepareManagement('close'), still);
-        if (result.outcome === 'accepted') await needs.entries.closed(key);
+        if (result.outcome === 'accepted') await needs.entries.closed(entryKey(controller, view.contract.id));
         return result;
       }
       const draft = needs.prepare({ side, quantity, type: 'market' });
       if (draft.error !== undefined) return refuse(draft.error);
-      let isPlaced = false;
-      // The controller tests that the contract is flat, but on lists that may not show another window's entry yet.
-      const result = await needs.entries.enter({
-        ...{ key, atMarket: true, isFlat: () => true, still },
-        send(active) {
-          isPlaced = true;
-          return controller.place(draft, active);
-        },
-      });
-      return isPlaced ? result : refuse(result.text);
+      return enterFlat(controller, draft, still);
     },
   };
 }

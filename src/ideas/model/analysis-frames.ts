@@ -25,10 +25,7 @@ const labels = new Map<string, string>([
   ['week', '1 semaine'],
 ]);
 
-/** The units on which an idea can be judged, in their order. */
-export const tradeAnalysisFrames: readonly string[] = [...statistics.keys()];
-
-/** What the journal is asked for one of these units; nothing for any other. */
+/** What the journal is asked for a unit on which an idea can be judged; nothing for any other. */
 export function selectedTradeProfile(durationMs: number, key: string): TradeAnalysisProfile | undefined {
   const found = statistics.get(key);
   return found && { ...found, biasKey: key, weights: { [key]: 100 }, durationMs };

@@ -182,12 +182,3 @@ export function journalAudioSection({ audioSection, liveKey = '', kind, key, vis
     'trend'
   );
 }
-
-/** A part of a section, from a part or from a mere text; nothing from nothing. */
-export function audioSectionPart(
-  item: VoicePart | string | undefined,
-  section: string,
-): VoicePart | undefined {
-  if (!item) return undefined;
-  return { ...(typeof item === 'string' ? { text: item } : item), audioSection: section };
-}

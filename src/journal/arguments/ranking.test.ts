@@ -1,11 +1,6 @@
 import { expect, test } from 'vitest';
 import type { JournalRow } from '../types';
-import {
-  audioSectionPart,
-  journalAudioSection,
-  journalAudioSections,
-  journalSectionInMode,
-} from './audio-sections';
+import { journalAudioSection, journalAudioSections, journalSectionInMode } from './audio-sections';
 import { presentJournalArgument } from './presentation';
 import { rankJournalArguments } from './ranking';
 import type { RankingContext, TradeSuccess, VoicePart } from './types';
@@ -105,6 +100,4 @@ test('each way of reading offers its sections', () => {
   const offered = (mode?: 'audio' | 'arguments' | 'realtime') =>
     journalAudioSections.filter(key => journalSectionInMode(key, mode)).length;
   expect([offered('realtime'), offered('audio'), offered('arguments'), offered()]).toEqual([23, 41, 42, 42]);
-  expect(audioSectionPart('x', 'news')).toEqual({ text: 'x', audioSection: 'news' });
-  expect(audioSectionPart(undefined, 'news')).toBeUndefined();
 });

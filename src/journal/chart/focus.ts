@@ -38,7 +38,7 @@ export interface ChartFocus {
 /** What the choice needs of the chart. */
 export interface ChartFocusNeeds {
   forecastsVisible(): boolean;
-  toLive(): void;
+  toLive(tool: FocusTool): void;
   requestChart(): void;
 }
 
@@ -79,7 +79,7 @@ export function createChartFocus({ forecastsVisible, toLive, requestChart }: Cha
     if (cue) {
       const { forecastKind: kind, frame } = cue;
       const isNextForecast = kind !== undefined && (kind !== before?.forecastKind || frame !== before.frame);
-      if (reveal || (tool === 'journal' && isNextForecast)) toLive();
+      if (reveal || (tool === 'journal' && isNextForecast)) toLive(tool);
       if (reveal || tool === 'proposal' || (tool === 'journal' && claimsChart(cue))) chosen = tool;
       offers.set(tool, cue);
     } else offers.delete(tool);

@@ -92,12 +92,3 @@ export function commentaryBiasDecision(
   if (config?.biasProtectionAction !== 'warn') return { ...restriction, mode: 'block' };
   return { ...restriction, mode: 'warn', message: message.slice(`${actions[side]} · `.length) };
 }
-
-/** Why rules hold an order back. */
-export function commentaryOrderBlock(
-  rules: readonly BiasRule[],
-  side: OrderSide,
-  biasFor: BiasReader | undefined,
-): string | undefined {
-  return commentaryBiasRestriction(rules, side, biasFor)?.message;
-}

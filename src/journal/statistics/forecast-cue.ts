@@ -9,7 +9,12 @@ import { candleFrameWindow, frameDuration } from '../unit-window';
 import { visualCue } from '../visual-cues';
 import { minimumPotCases } from './comparable-windows';
 import { minimumContinuationCases } from './continuation/continuation';
-import { continuationForecast, trendForecastSteps } from './continuation/continuation-forecast';
+import {
+  archivedNqForecast,
+  continuationForecast,
+  nqProjectionArchive,
+  trendForecastSteps,
+} from './continuation/continuation-forecast';
 import { directionalKeys, directionalScenarioLabel, scenarioDirection } from './scenarios';
 import { projectionTouchProbabilities } from './touch-odds';
 import type { BiasStudy, ContinuationForecast, ForecastCue, PathTouch } from './types';
@@ -41,12 +46,12 @@ export interface ArchivedSample {
 }
 
 /** Only a live Nasdaq future is projected from now; any other market from its last close. */
-export function archiveReading({
-  nasdaq,
-  replay,
-  now,
-}: Pick<PassMarket, 'nasdaq' | 'replay' | 'now'>): ArchivedSample | undefined {
-  return nasdaq && !replay ? { time: now } : undefined;
+export function archiveReading(
+  { nasdaq, replay, now }: Pick<PassMarket, 'nasdaq' | 'replay' | 'now'>,
+  study: BiasStudy,
+): ArchivedSample | undefined {
+  if (!nasdaq || replay) return undefined;
+  return { time: now, sample: archivedNqForecast(nqProjectionArchive, study, now) };
 }
 
 function coverageText({ total, coverage, cohort }: ContinuationForecast): string {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
 import { defaultBiasWeights } from '../bias-weights';
 import { closedBiasHistory } from './closed-history';
-import { commentaryDirectionForHistory, commentaryScoresForHistory } from './history-scores';
+import { commentaryScoresForHistory } from './history-scores';
 import { minute, start, testMinutes } from './minutes.fixture';
 
 /** Steps up with a pause each fifth bar; `side` -1 turns the market upside down. */
@@ -20,7 +20,6 @@ test.each([
 ] as const)('a %s history has a direction that its bars alone give', (_, bars, direction) => {
   const { c, time } = bars[bars.length - 1];
   expect(commentaryScoresForHistory(bars)('1m', c, time + minute).direction).toBe(direction);
-  expect(commentaryDirectionForHistory(bars)(c)).toBe(direction);
 });
 
 test('a break of regime leads, and ends with its time', () => {

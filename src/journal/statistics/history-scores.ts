@@ -55,12 +55,3 @@ export function commentaryScoresForHistory(
     };
   };
 }
-
-/** Tells only which way the closed bars lean at a price, whatever their unit. */
-export function commentaryDirectionForHistory(
-  closed: readonly Bar[],
-  settings?: JournalSettings,
-): (price: number) => number | undefined {
-  const read = commentaryScoresForHistory(closed, settings);
-  return price => read('', price).direction;
-}

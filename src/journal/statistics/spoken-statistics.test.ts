@@ -111,7 +111,7 @@ test('the forming candle is read at the price, and only while it is newer than t
 test('a live Nasdaq future is projected from now, any other market from its last close', () => {
   const now = start + 100_000 * minute;
   const isFromNow = (nasdaq: boolean, replay: boolean) => {
-    const reading = archiveReading({ nasdaq, replay, now });
+    const reading = archiveReading({ nasdaq, replay, now }, study());
     return forecastForVoice(study(), '5 min', 20_080, 0.25, reading)!.visual.forecast.asOf === now;
   };
   expect([isFromNow(true, false), isFromNow(true, true), isFromNow(false, false)]).toEqual([

@@ -44,7 +44,13 @@ export function createStudyStep(refresh: () => void): (pass: JournalPass) => Pas
     const source = sourceOf(market, key);
     if (!market.live || !source || !frameDuration(key)) return undefined;
     const { study } = readStudy(key, source, market.settings);
-    return forecastForVoice(study, label, market.quote?.price, market.tickSize, archiveReading(market));
+    return forecastForVoice(
+      study,
+      label,
+      market.quote?.price,
+      market.tickSize,
+      archiveReading(market, study),
+    );
   }
 
   /** The reversal potential and the signal, both from what followed bars like the last one. */
@@ -89,7 +95,7 @@ export function createStudyStep(refresh: () => void): (pass: JournalPass) => Pas
 
     const results = continuationResults(study);
     const forecast = live
-      ? forecastForVoice(study, row.label, price, tickSize, archiveReading(market))
+      ? forecastForVoice(study, row.label, price, tickSize, archiveReading(market, study))
       : undefined;
     const hasPaths = forecast?.visual.forecast.paths !== undefined;
     const volumeLevels = sources.volumeLevels(key);

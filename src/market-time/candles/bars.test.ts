@@ -11,7 +11,6 @@ import {
   recordPriceMode,
   trackExtremes,
 } from './bars';
-import { closedBarSignature } from './closed-bar-signature';
 import { appendReplayBar } from './replay-bars';
 
 const bar = (time: number, c = 10, more: Partial<Bar> = {}): Bar => ({
@@ -93,12 +92,6 @@ test('a bar without trades has its mode estimated from minute closes, the formin
   const fiveMinutes = frames.find(({ key }) => key === '5m')!;
   const series = { closed: [...closed, bar(4 * minute, 11)], current: bar(4 * minute, 10) };
   expect(displayPriceMode(bar(0), fiveMinutes, series)).toEqual({ price: 10, count: 2, estimated: true });
-});
-
-test('equal bars have equal signatures, a flag changes it', () => {
-  const [first, second] = [bar(1, 5, { partial: true }), bar(1, 5, { partial: true })];
-  expect(closedBarSignature([first])).toBe(closedBarSignature([second]));
-  expect(closedBarSignature([{ ...first, partial: false }])).not.toBe(closedBarSignature([second]));
 });
 
 test('replayed bars fold into their bucket; an equal extreme keeps the earlier time', () => {

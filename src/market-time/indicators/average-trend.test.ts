@@ -1,14 +1,8 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../candles/random-bars.fixture';
+import { averageMetrics } from './average-metrics.fixture';
 import { movingAverageTrend, perfectSmaTrend, smaTrend } from './average-trend';
-import {
-  averageMetrics,
-  averagePairCrossing,
-  compareAveragePair,
-  smaMetrics,
-  smaPairs,
-  smaSeries,
-} from './averages';
+import { averagePairCrossing, compareAveragePair, smaMetrics, smaPairs, smaSeries } from './averages';
 
 /** The averages 10, 20, 35, 50, 100, 200 High, 200 Close and 200 Low, all with one change in five bars. */
 const averages = (values: number[], change: number | null) => values.map(value => ({ value, change }));

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../candles/random-bars.fixture';
-import { averageMetrics, emaMetrics, emaSeries, smaMetrics, smaSeries } from './averages';
+import { averageMetrics } from './average-metrics.fixture';
+import { emaMetrics, emaSeries, smaMetrics, smaSeries } from './averages';
 
 test.each([0, 9, 10, 14, 15, 16, 200])('over %i bars the metrics are those of the whole series', count => {
   const bars = randomBars(count);

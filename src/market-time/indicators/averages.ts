@@ -129,15 +129,6 @@ function metricsOf({ c: closes }: PriceRows, values: ArrayLike<number>): Average
   };
 }
 
-/** The metrics of an average whose `rolling[i]` belongs to `bars[i + length - 1]`. */
-export function averageMetrics(
-  bars: readonly Pick<Bar, 'c'>[],
-  rolling: readonly number[],
-  length: number,
-): AverageMetrics | null {
-  return metricsOf(readPrices(bars.slice(0, rolling.length + length - 1)), rolling);
-}
-
 /** The metrics of a simple average; null before it has a value. */
 export function smaMetrics(
   bars: readonly Pick<Bar, PriceField>[],

@@ -1,4 +1,5 @@
 import { calendarDay, dateText } from '../time/clock';
+import { addToBucket, type Bucket } from './bucket';
 
 /**
  * The hours of one Globex trading date: the date, then for each hour with trades, from 18 on, the New York hour with
@@ -46,19 +47,10 @@ export function validOHLC(open: number, high: number, low: number, close: number
   );
 }
 
-interface HourBucket {
-  open: number;
-  high: number;
-  low: number;
-  close: number;
-  firstTime: number;
-  lastTime: number;
-}
-
 /** Gathers minutes, in any order, into the hours of their trading dates. */
 export function volatilityBuckets() {
   const tradingDate = volatilityDateLookup();
-  const dates = new Map<string, Map<number, HourBucket>>();
+  const dates = new Map<string, Map<number, Bucket>>();
   return {
     /** Takes a candle; `time` only orders it inside its hour. False when its prices make no candle. */
     add(
@@ -75,21 +67,7 @@ export function volatilityBuckets() {
       if (trading === null) return true;
       let hours = dates.get(trading);
       if (!hours) dates.set(trading, (hours = new Map()));
-      const bucket = hours.get(hour);
-      if (!bucket) {
-        hours.set(hour, { open, high, low, close, firstTime: time, lastTime: time });
-        return true;
-      }
-      if (high > bucket.high) bucket.high = high;
-      if (low < bucket.low) bucket.low = low;
-      if (time < bucket.firstTime) {
-        bucket.open = open;
-        bucket.firstTime = time;
-      }
-      if (time >= bucket.lastTime) {
-        bucket.close = close;
-        bucket.lastTime = time;
-      }
+      addToBucket(hours, hour, time, open, high, low, close);
       return true;
     },
     /** The hours so far, by rising trading date. */

@@ -1,6 +1,6 @@
 import { calendarDay } from '../../market-time/time/clock';
-import type { StorageArea } from '../../shell/host';
 import { withLock } from '../../shell/locks';
+import type { BulkArea } from '../../shell/storage/bulk-area';
 import type { NewsArticle } from '../types';
 import { replayNewsRecord, revisionKey } from './record';
 
@@ -17,7 +17,7 @@ export interface SeenNews {
 }
 
 /** Opens the archive; `loaded` is called once what is stored has been read, or couldn't be. */
-export function openSeenNews(storage: StorageArea, clock: () => number, loaded: () => void): SeenNews {
+export function openSeenNews(storage: BulkArea, clock: () => number, loaded: () => void): SeenNews {
   let held = new Map<string, NewsArticle>();
   let records: readonly NewsArticle[] = [];
   let lastCapture = -Infinity;

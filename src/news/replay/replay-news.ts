@@ -1,5 +1,5 @@
 import { calendarDay, dateText, minute } from '../../market-time/time/clock';
-import type { StorageArea } from '../../shell/host';
+import type { BulkArea } from '../../shell/storage/bulk-area';
 import { isSameList } from '../model/same-list';
 import type { NewsArticle } from '../types';
 import { openSeenNews } from './archive';
@@ -30,7 +30,7 @@ export interface ReplayNews {
 
 /** What the archive needs. */
 export interface ReplayNewsParts {
-  storage: StorageArea;
+  storage: BulkArea;
   loadDay?: NewsDayLoader;
   redraw(): void;
   clock?(): number;

@@ -14,6 +14,7 @@ import type { BrokerChartContext, IbkrBroker, RelayBroker, RelayScope } from '..
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
+import type { OpenTrade } from '../../tables-alerts/timers/countdowns';
 import { type AccountKey, isExternalRisk } from '../../trading/accounts/account-key';
 import { askQuestion } from '../../trading/desk/question';
 import type { Panel } from '../panel';
@@ -25,6 +26,8 @@ export interface RelayVenues {
   addRithmic(broker: RelayBroker): void;
   /** What the chart's account holds in the shown instrument. */
   context(): BrokerChartContext | undefined;
+  /** That position, since it was first seen. */
+  openTrade(): OpenTrade | undefined;
   /** A broker's accounts or holdings have changed. */
   changed(): void;
   onChange(listener: () => void): void;
@@ -56,6 +59,17 @@ function ibkrDomContext(
   if (isIbkrOnly || !rithmic) return brokers.IBKR?.context(accounts.chartAccount('ibkr'), market);
   const isViewOnly = market.contract?.chartDataOnly || market.contract?.readOnly;
   return isViewOnly ? undefined : brokers.Rithmic?.context(rithmic, market);
+}
+
+/** Neither relay tells when a position was opened: Rithmic's rows and IBKR's accounts note when they first saw it. */
+function openTradeOf({ ibkr }: Panel, context: BrokerChartContext | undefined): OpenTrade | undefined {
+  if (!context?.position?.quantity) return undefined;
+  const { provider: broker, position } = context;
+  const openedAt =
+    broker === 'IBKR'
+      ? ibkr?.accounts.positionTime(position.account, Number(position.conId))
+      : position.openedAt;
+  return openedAt === undefined ? undefined : { openedAt, broker };
 }
 
 /** While the chart's account is at a relay's broker, the journal speaks of that account's position. */
@@ -161,6 +175,7 @@ export function wireRelayVenues(panel: Panel): void {
     },
     addRithmic: broker => add('Rithmic', broker),
     context: desk.context,
+    openTrade: () => openTradeOf(panel, desk.context()),
     changed,
     onChange: listener => void listeners.push(listener),
     watched,

@@ -36,6 +36,8 @@ export interface PanelChart extends ChartPass {
   tool(order: number, tool: ChartTool): void;
   /** Chooses the chart's unit as if the trader had; one that isn't offered is ignored. */
   setChartUnit(key: string): void;
+  /** Brings a chart that looks back or ahead to its live end, and the ladder to the price with it. */
+  recenterChart(): void;
 }
 
 declare module '../panel' {
@@ -77,6 +79,7 @@ export function wireChart(panel: Panel): void {
     requestChart: panel.scheduleChartRender,
     rejectSession: (token: string) => panel.zirivez?.rejectZirivezSession(token),
   };
+  const recenterLadder = () => panel.trading?.ladder.recenterLadder();
   const pass = createChartPass({
     chart,
     market: panel.displayMarket,
@@ -87,7 +90,7 @@ export function wireChart(panel: Panel): void {
     renderChartHistory: createNavigationBar({
       navigation,
       loadArchive: key => void loadChartArchive(archive, key),
-      recenterLadder: () => panel.trading?.ladder.recenterLadder(),
+      recenterLadder,
       relayHistory: () => panel.relayHistory,
       earnings: () => panel.earningsDays,
       replayStatus: (count, followsLast) => panel.replayHistoryStatus?.(count, followsLast),
@@ -101,6 +104,11 @@ export function wireChart(panel: Panel): void {
     barCount,
     layer: chart.layer,
     tool: createChartTools(canvas, view, panel.scheduleChartRender),
+    recenterChart() {
+      if (navigation.chartEndTime === undefined && navigation.chartFutureDate === undefined) return;
+      navigation.toLive();
+      recenterLadder();
+    },
     setChartUnit(key) {
       if (![...unit.options].some(({ value, disabled }) => value === key && !disabled)) return;
       unit.value = key;

@@ -65,6 +65,7 @@ export function wireCalendar(panel: Panel): void {
       drawStats();
       panel.marketCalendar?.refresh();
       panel.publicationAlerts?.refreshChoices();
+      panel.newsTerminal?.update();
       if (panel.market?.contract && !panel.replayMarket) panel.scheduleRender();
     },
   });

@@ -15,6 +15,7 @@ import {
 } from '../../calendar-macro/fxmacro/series/macro-loads';
 import { createFxMacroSource, type FxMacroSource } from '../../calendar-macro/fxmacro/series/macro-source';
 import { guard } from '../../shell/guard';
+import { bulkArea } from '../../shell/storage/bulk-area';
 import { after } from '../../shell/worker-clock';
 import { passOrder } from '../../tables-alerts/panel-pass';
 import type { Panel } from '../panel';
@@ -34,7 +35,7 @@ declare module '../panel' {
 export function wireFxMacro(panel: Panel): void {
   // A detached table shows what its main window sends.
   if (panel.mode.detached) return;
-  const source = createFxMacroSource(panel.local);
+  const source = createFxMacroSource(bulkArea(panel.local));
   const key = createFxMacroKey(panel.local, () => dialog.showRemembered());
   const settings = () => panel.macroChoice?.read() ?? defaultMacroSettings;
   const isReplay = () => Boolean(panel.replayMarket);
@@ -56,10 +57,13 @@ export function wireFxMacro(panel: Panel): void {
     },
   });
   const connection = createFxMacroConnection({
-    calendar: createFxMacroCalendar(panel.local),
+    calendar: createFxMacroCalendar(bulkArea(panel.local)),
     credential: key.read,
     onChange: syncFxMacroPublications,
-    onStatus: message => dialog.showStream(message),
+    onStatus(message) {
+      dialog.showStream(message);
+      panel.newsTerminal?.update();
+    },
   });
   const dialog = setupKeyDialog({
     key,

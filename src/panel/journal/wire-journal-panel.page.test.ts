@@ -58,7 +58,7 @@ async function openJournal() {
       scheduleRender: () => {},
       displayMarket: () => market,
     },
-    mode: { embedded: true },
+    mode: { android: true },
   } as unknown as Panel;
   wireJournalPanel(panel);
   await vi.waitFor(() => {

@@ -67,14 +67,13 @@ export function wireJournalPanel(panel: Panel): void {
     lists.clear();
   });
 
-  const openWindow =
-    mode.android || mode.embedded
-      ? undefined
-      : makeInlineToolDetachable(section, {
-          title: $('market-commentary-title')!.textContent!.trim(),
-          button: $<HTMLButtonElement>('market-commentary-detach')!,
-          feedback: $('market-commentary-window-status')!,
-        });
+  const openWindow = mode.android
+    ? undefined
+    : makeInlineToolDetachable(section, {
+        title: $('market-commentary-title')!.textContent!.trim(),
+        button: $<HTMLButtonElement>('market-commentary-detach')!,
+        feedback: $('market-commentary-window-status')!,
+      });
   const overChart = createJournalOverChart({ $, openWindow });
   // In a window that the chart fills anyway nothing is left behind.
   if (!mode.fullWindow) panel.closeChartJournal = overChart.followViewport;

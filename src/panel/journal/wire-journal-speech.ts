@@ -41,7 +41,11 @@ export function wireJournalSpeech(panel: Panel): void {
   const selection = setupJournalAudioSelection({
     $,
     settings: panel.settings,
-    changed: () => player.filterChanged(),
+    changed() {
+      player.filterChanged();
+      // The live reading holds only the sections that were ticked at its pass.
+      if (player.mode === 'realtime') panel.scheduleRender();
+    },
   });
   const player = createJournalPlayer({
     engine,
@@ -69,7 +73,11 @@ export function wireJournalSpeech(panel: Panel): void {
       panel.scheduleRender();
     },
     togglePause: player.togglePause,
-    step: player.step,
+    step(delta) {
+      // A pressed argument would keep the chart from showing the next part.
+      lists.clear();
+      player.step(delta);
+    },
   });
   draw(player.state);
   // On the phone the tools of the chart are folded away: what is being read stays under the candles.
@@ -82,6 +90,8 @@ export function wireJournalSpeech(panel: Panel): void {
   journal.demand('speech', () => player.mode !== undefined);
   journal.demand('realtime', () => player.mode === 'realtime');
   let contract: string | undefined;
+  // What was said of one replay isn't judged by the prices of another.
+  journal.onReset(() => panel.replayMarket && player.reset({ pause: true }));
   journal.view('speech', pass => {
     const { market } = pass;
     const { now, replay } = market;
@@ -106,7 +116,8 @@ function wireFocus(panel: Panel): void {
   const chart = panel.chart!;
   const focus = createChartFocus({
     forecastsVisible: () => panel.displayToggles?.chartForecastVisible ?? true,
-    toLive: chart.navigation.toLive,
+    // A trade is about to be placed at the price; the journal only points at something.
+    toLive: tool => (tool === 'journal' ? chart.navigation.toLive() : chart.recenterChart()),
     requestChart: panel.scheduleChartRender,
   });
   panel.chartFocus = focus;

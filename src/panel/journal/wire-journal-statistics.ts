@@ -153,7 +153,7 @@ function wirePot(panel: Panel): void {
     refresh: panel.scheduleRender,
     requestChart: panel.scheduleChartRender,
     revealChart() {
-      if (navigation.chartFutureDate !== undefined) navigation.toLive();
+      if (navigation.chartFutureDate !== undefined) chart!.recenterChart();
     },
   });
   panel.marketPot = pot;
@@ -181,7 +181,7 @@ function wirePot(panel: Panel): void {
     },
   });
   panel.keys.escape(escapeOrder.draft, 'POT level', pot.stopPicking);
-  if (mode.android || mode.embedded) return;
+  if (mode.android) return;
   makeInlineToolDetachable($('market-pot')!, {
     title: 'POT · Probabilité de toucher un prix',
     button: $<HTMLButtonElement>('market-pot-detach')!,

@@ -66,6 +66,8 @@ export function wireJournal(panel: Panel): void {
   panel.journalChoices = choices;
   let hasOpened = false;
   pass?.add(passOrder.journal, 'journal', reading => {
+    // It would read without the trader's settings, and hold up the features that are still to be built.
+    if (panel.isBuilding) return;
     const { historyLoaded, refreshingAlertHistory } = panel.market ?? {};
     hasOpened ||= historyLoaded === true || reading.replay;
     // Half a history would be read for nothing, and the first candles would wait for it.
@@ -136,6 +138,11 @@ function followUnits(panel: Panel, choices: JournalChoiceStore): void {
     horizon.focus();
   };
   unit.addEventListener('change', () => select(unit.value, false));
+  let wasReplay = false;
+  panel.pass?.add(passOrder.journal - 1, 'journal horizon', ({ replay }) => {
+    if (replay !== wasReplay) select(unit.value, false);
+    wasReplay = replay;
+  });
   panel.settings.add({
     name: 'journal horizon',
     order: 55,

@@ -47,6 +47,7 @@ export function wireChartFeed(panel: Panel): void {
   wireRelayFeeds(panel, history);
   loadWhenLinked(panel);
   wireControls(panel);
+  showBuild(panel);
   wireStocks(panel);
   wireNotice(panel);
   offerSignIn(panel);
@@ -238,6 +239,13 @@ function wireControls(panel: Panel): void {
       sync();
     },
   });
+}
+
+/** A window that stayed open over an update is told from a new one by its version. */
+function showBuild({ mode: { version, windowTitle } }: Panel): void {
+  const label = $('chart-feed-build')!;
+  label.textContent = `Fenêtre ${windowTitle}`;
+  label.hidden = !version;
 }
 
 /** The instruments that only IBKR charts, with the hours and the price of its stocks. */

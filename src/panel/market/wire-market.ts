@@ -40,7 +40,10 @@ export function wireMarket(panel: Panel): void {
     syncStrategy: () => panel.ideas?.strategy.sync(),
     guardDailyLoss: () => panel.trading?.risk.guardDailyLoss(),
     drawLadder: () => panel.trading?.ladder.drawLadder(),
-    syncTrading: () => panel.trading?.zirivez.sync(),
+    syncTrading() {
+      panel.trading?.zirivez.sync();
+      panel.trading?.groups.syncIbkrChartTrading();
+    },
     closeOrderConfirmation: () => panel.trading?.webOrder.close(),
     renderContractPicker: id => panel.picker?.renderContractPicker(id),
     disableFavorite: () => panel.picker?.disableFavorite(),

@@ -10,7 +10,6 @@ import { createProviderHealth, type ProviderHealth } from '../../brokers/provide
 import { createRithmicConnection, type RithmicConnection } from '../../brokers/rithmic/connection';
 import { type DialogTrading, setupRithmicDialog } from '../../brokers/rithmic/dialog';
 import { createMicroChartTransport, type MicroChartTransport } from '../../feeds/relays/micro-transport';
-import { createIbkrReplayReader, type ReadIbkrReplay } from '../../feeds/relays/replay-reader';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import { passOrder } from '../../tables-alerts/panel-pass';
@@ -27,8 +26,6 @@ export interface PanelIbkr {
   /** Brings an old relay up to date when nothing hangs on it. */
   update(code: string): Promise<void>;
   microTransport: MicroChartTransport;
-  /** Reads the history of replays. */
-  readReplay: ReadIbkrReplay;
 }
 
 declare module '../panel' {
@@ -101,24 +98,7 @@ function wireIbkr(panel: Panel, health: ProviderHealth, changed: () => void): Pa
     ensure: automatic.ensureIbkr,
     update,
     microTransport: createMicroChartTransport(message => nativeRelayMessage(message as { action: string })),
-    readReplay: createIbkrReplayReader({
-      message: body => nativeRelayMessage(body as { action: string }),
-      storage: panel.local,
-      onPacing: showPacing,
-    }),
   };
-}
-
-/** Tells in the replay's controls how long IBKR makes them wait. */
-function showPacing(seconds: number): void {
-  for (const id of ['replay-ibkr-pacing', 'replay-ibkr-buffer-pacing']) {
-    const line = $(id);
-    if (!line) continue;
-    line.hidden = !seconds;
-    line.textContent = seconds
-      ? `IBKR limite les demandes historiques. Reprise automatique dans environ ${seconds} s.`
-      : '';
-  }
 }
 
 function wireRithmic(

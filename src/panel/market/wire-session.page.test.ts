@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { StorageArea, StorageChanges } from '../../shell/host';
 import { $ } from '../../shell/lookup';
+import { createSettings } from '../../shell/settings';
 import markup from '../../trading/sign-in/dom.html?raw';
 import type { Panel } from '../panel';
 import { wireSession } from './wire-session';
@@ -59,6 +60,7 @@ function openWindow(mode: object = {}) {
   const panel = {
     mode,
     local,
+    settings: createSettings(local),
     session,
     zirivezAccounts: [],
     selectedChartFeed: 'zirivez',

@@ -28,6 +28,8 @@ declare module '../panel' {
 /** Connects the sign-in, the accounts and the renewal of the VevozudU session to the panel. */
 export function wireSession(panel: Panel): void {
   panel.zirivez = createSession(panel, () => void panel.live?.loadMarket());
+  // Read with the settings, for the first connection to fall back on.
+  panel.settings.add({ name: 'saved login', keys: ['savedLogin'], restore() {} });
 }
 
 function createSession(panel: Panel, loadMarket: () => void) {

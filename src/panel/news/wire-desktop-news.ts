@@ -37,7 +37,7 @@ export function wireDesktopNews(
   news: News,
   hub: NewsHub,
   changed: () => void,
-): { sources: IbkrNews; corporate: CorporateIntelligence } {
+): { section: HTMLDetailsElement; sources: IbkrNews; corporate: CorporateIntelligence } {
   const section = $<HTMLDetailsElement>('chart-ibkr-news')!;
   const subscriptions = panel.newsSubscriptions;
   const openTerminal = wireNewsTerminal(panel, news, section, () => void guard('news', sources.refresh));
@@ -73,7 +73,7 @@ export function wireDesktopNews(
     wasNeeded = isNeeded();
   });
   panel.onPageHide('news sources', sources.dispose);
-  return { sources, corporate: wireInsiders(panel, section, { news, hub, sources, changed }) };
+  return { section, sources, corporate: wireInsiders(panel, section, { news, hub, sources, changed }) };
 }
 
 function wireInsiders(

@@ -112,7 +112,9 @@ export function wireNews(panel: Panel): void {
         panel.market?.contract ||
           panel.marketCalendar?.active ||
           panel.newsTerminal?.active ||
-          panel.newsTab?.active,
+          panel.newsTab?.active ||
+          panel.journalPlayer?.mode === 'realtime' ||
+          desktop?.section.open,
       ),
     async refresh() {
       if (panel.replayMarket) return replay.retry();

@@ -4,6 +4,7 @@ import { minute } from '../../market-time/time/clock';
 import { type EconomicEvent, journalEconomicNews } from '../../news/model/economic-news';
 import { setupReplayNews } from '../../news/replay/replay-news';
 import type { NewsArticle } from '../../news/types';
+import { bulkArea } from '../../shell/storage/bulk-area';
 import type { Panel } from '../panel';
 import type { News } from './news';
 
@@ -18,7 +19,7 @@ export function wireReplayNews(
     panel.scheduleRender();
   }
   const archive = setupReplayNews({
-    storage: panel.local,
+    storage: bulkArea(panel.local),
     loadDay: async (date, signal) => panel.eodhdNews?.replayDay(date, signal),
     redraw,
   });

@@ -1,3 +1,6 @@
+import { nativeRelayMessage } from '../../brokers/connector';
+import { createIbkrReplayReader } from '../../feeds/relays/replay-reader';
+import { showPacing } from '../../replay/broker/pacing-notice';
 import type { MiniReplayReader } from '../../replay/broker/previews';
 import { createBrokerReaders } from '../../replay/broker/readers';
 import { brokerSource } from '../../replay/broker/source';
@@ -28,16 +31,23 @@ declare module '../panel' {
 /** Connects IBKR and Rithmic as sources of replays, and the change of instrument in one from IBKR. */
 export function wireBrokerReplay(panel: Panel): void {
   const { replay, replayLoading, ibkr, rithmic } = panel;
-  if (!replay || !replayLoading || !ibkr || !rithmic) return;
-  const readers = createBrokerReaders(ibkr.readReplay, rithmic.bars);
-  replayLoading.addSource(brokerSource('ibkr', readers, ibkr.open));
-  replayLoading.addSource(
-    brokerSource('rithmic', readers, () => {
-      // The dialog tells the trader when the relay could not be started.
-      rithmic.ensure().catch(() => {});
-      rithmic.open();
-    }),
-  );
+  if (!replay || !replayLoading || panel.mode.android) return;
+  // Replays have a relay of their own: a window that links no IBKR account reaches it too.
+  const readIbkr = createIbkrReplayReader({
+    message: body => nativeRelayMessage(body as { action: string }),
+    storage: panel.local,
+    onPacing: showPacing,
+  });
+  const readers = createBrokerReaders(readIbkr, (...request) => rithmic!.bars(...request));
+  replayLoading.addSource(brokerSource('ibkr', readers, ibkr?.open));
+  if (rithmic)
+    replayLoading.addSource(
+      brokerSource('rithmic', readers, () => {
+        // The dialog tells the trader when the relay could not be started.
+        rithmic.ensure().catch(() => {});
+        rithmic.open();
+      }),
+    );
 
   const watchlistSymbols: string[] = [];
   let watchlist: Watchlist | undefined;

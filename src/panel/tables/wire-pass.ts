@@ -44,7 +44,10 @@ export function wirePass(panel: Panel): void {
     chartUnit,
     alerts: () => panel.alerts,
     rows: tables?.rows ?? [],
-    openTrade: () => (panel.replayMarket ? panel.replayOrders : panel.trading?.zirivez)?.openTrade(),
+    openTrade: () =>
+      panel.replayMarket
+        ? panel.replayOrders?.openTrade()
+        : (panel.relayVenues?.openTrade() ?? panel.trading?.zirivez.openTrade()),
   });
   panel.countdowns = countdowns;
   panel.ticks.add(1000, 30, 'countdowns', () => countdowns.renderCountdowns());
@@ -84,6 +87,7 @@ function wireUnits(panel: Panel, pass: PanelPass): void {
   let last: PanelReading | undefined;
   let wasLoaded: boolean | undefined;
   const turns = createTurns(() => last && draw(last));
+  const hasTurn = (row: Element) => (!panel.isOpening || row.checkVisibility()) && turns.isDue(row);
 
   function drawRows({ now, threshold, readings }: PanelReading, isDue: (row: Element) => boolean): void {
     for (const unit of tables?.rows ?? []) {
@@ -99,7 +103,7 @@ function wireUnits(panel: Panel, pass: PanelPass): void {
 
   function drawCards({ market, replay, readings, planOf, threshold }: PanelReading): void {
     if (tables?.miniCandleView !== 'time') return;
-    const due = [...tables.quoteSummary].filter(([, { row }]) => turns.isDue(row));
+    const due = [...tables.quoteSummary].filter(([, { row }]) => hasTurn(row));
     const plans = new Map(due.map(([unit]) => [unit, planOf?.(unit) ?? {}]));
     drawQuoteSummary(new Map(due), readings.quotes, plans, {
       extremes: readings.extremes,
@@ -109,7 +113,7 @@ function wireUnits(panel: Panel, pass: PanelPass): void {
   }
 
   function draw(reading: PanelReading): void {
-    drawRows(reading, turns.isDue);
+    drawRows(reading, hasTurn);
     drawCards(reading);
   }
 
@@ -123,7 +127,7 @@ function wireUnits(panel: Panel, pass: PanelPass): void {
     if (market !== last?.market || panel.market?.historyLoaded !== wasLoaded) turns.restart();
     wasLoaded = panel.market?.historyLoaded;
     last = reading;
-    drawRows(reading, turns.isDue);
+    drawRows(reading, hasTurn);
   });
   pass.add(passOrder.quotes, 'quotes', drawCards);
   panel.drawAllUnits = () => last && drawRows(last, () => true);

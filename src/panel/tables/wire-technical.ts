@@ -54,7 +54,7 @@ export function wireTechnical(panel: Panel): void {
 
   const options = createBiasOptions((key, followed) => {
     // The next pass logs the unit once, whatever its signals.
-    panel.market?.technicalSignals.delete(key);
+    for (const market of [panel.market, panel.replayMarket]) market?.technicalSignals.delete(key);
     chosen.change(keys => options.keys.filter(other => (other === key ? followed : keys.includes(other))));
     if (followed && key.startsWith('session:')) panel.loadSessionArchive?.();
   });

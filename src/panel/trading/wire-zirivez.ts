@@ -1,3 +1,4 @@
+import { clockAhead } from '../../feeds/market-clock';
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { openAccountFeed } from '../../feeds/zirivez/zirivez-hubs';
 import { guard } from '../../shell/guard';
@@ -50,6 +51,7 @@ function tradingMarket({ token, market, replayMarket }: Panel): TradingMarket | 
     lastPrice: market.last?.price ?? (minutes?.current ?? minutes?.closed.at(-1))?.c,
     tradePrice: market.last?.price,
     tradeTime: market.last?.time,
+    clockAhead: clockAhead(market),
     feedReady: !!market.feedReady,
   };
 }

@@ -11,7 +11,7 @@ import type { JournalForecast } from '../../journal/types';
 import { minute } from '../../market-time/time/clock';
 import { recognitionReferenceLabel } from '../search/trend';
 import { pointsText, shareText } from './formats';
-import type { JointContext, JointScores, ScenarioForecast } from './types';
+import type { JointContext, ScenarioForecast } from './types';
 
 /** One scenario in one direction; a placeholder has the direction 0. */
 export interface ScenarioRow {
@@ -127,15 +127,6 @@ export function compactForecastScenarioModel(forecast?: ScenarioForecast): Compa
   const jointContext = forecast?.jointContext;
   const fullSource = jointContext ? `${full.source}. ${jointContext.detail}` : full.source;
   return { rows, source: heading(forecast), fullSource, note: noteOf(forecast, rows), jointContext };
-}
-
-/** The scores of a scenario: the weighted one never stands without the historical one. */
-export function recognitionProbabilityText({
-  frequency,
-  jointFrequency,
-}: JointScores & { frequency?: number }): string {
-  const history = shareText(frequency);
-  return jointFrequency === undefined ? history : `${shareText(jointFrequency)} estimé · hist. ${history}`;
 }
 
 /** Why the percentages of the two forecasts can't be compared with each other; empty unless there are two. */

@@ -25,11 +25,11 @@ function lendFocus(accountDialog: HTMLElement): void {
   accountDialog.addEventListener('close', () => here?.focus(), { once: true });
 }
 
-/** A broker as a source of the replay dialog. `openAccount` shows the dialog in which it is linked. */
+/** A broker as a source of the replay dialog. `openAccount` shows the dialog in which it is linked, if any. */
 export function brokerSource(
   source: ReplayBroker,
   readers: BrokerReaders,
-  openAccount: () => void,
+  openAccount?: () => void,
 ): ReplaySource {
   const name = brokerReplayNames[source];
   const dialogId = accountDialogs[source];
@@ -41,10 +41,12 @@ export function brokerSource(
       nearestInstrument,
       hasSeconds: source === 'ibkr',
       dialogId,
-      connect() {
-        openAccount();
-        lendFocus($(dialogId)!);
-      },
+      connect:
+        openAccount &&
+        (() => {
+          openAccount();
+          lendFocus($(dialogId)!);
+        }),
     },
     describe: resolution =>
       resolution === '1s'

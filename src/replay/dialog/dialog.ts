@@ -150,7 +150,7 @@ export function setupReplayDialog({
     giveUp();
     sync();
   });
-  $('replay-connect-provider')!.addEventListener('click', () => form.source().broker?.connect());
+  $('replay-connect-provider')!.addEventListener('click', () => form.source().broker?.connect?.());
   $('replay-load')!.addEventListener('submit', event => {
     event.preventDefault();
     void submit();

@@ -49,7 +49,7 @@ export function createReplayForm(sources: readonly ReplaySource[], fileReach: ()
     $('replay-tick-panel')!.hidden = !isLocal();
     showField(fields.resolution, broker?.hasSeconds === true);
     showField(fields.instrument, broker !== undefined);
-    showLine('replay-connect-provider', broker ? `Connexion ${broker.name}` : '');
+    showLine('replay-connect-provider', broker?.connect ? `Connexion ${broker.name}` : '');
     if (broker) {
       $('replay-connect-provider')!.setAttribute('aria-controls', broker.dialogId);
       offer(

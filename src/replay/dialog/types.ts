@@ -37,7 +37,8 @@ export interface BrokerOffer {
   hasSeconds: boolean;
   /** Id of the dialog that `connect` opens. */
   dialogId: string;
-  connect(): void;
+  /** Absent in a window that links no accounts. */
+  connect?(): void;
 }
 
 /** Where a replay's bars can come from; `id` is the value of its option in the list of sources. */

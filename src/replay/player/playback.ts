@@ -180,13 +180,13 @@ export function createPlayback(context: PlaybackContext) {
     /** Shows another instrument at the same clock. */
     switchTo(data: ReplayData, previousState?: SavedReplay): void {
       if (!head) return;
-      const { clock, playing, frameKey } = head;
+      const { clock, playing } = head;
       frames.stop();
-      const at = replaceReplay(data, frameKey);
+      const at = replaceReplay(data, context.getFrame());
       const index = availableCount(data, clock);
       // A minute that has begun but is not revealed must not keep its fills.
       const rewindTo = index ? data.bars.at(index - 1)!.time : clock;
-      context.startReplay(data, context.getFrame(), { previousState, switchInstrument: true, rewindTo });
+      context.startReplay(data, at.frameKey, { previousState, switchInstrument: true, rewindTo });
       at.playing = playing;
       reveal(at, index, clock, true);
       context.onFollowPlayback();

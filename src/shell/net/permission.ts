@@ -13,5 +13,11 @@ export async function isAllowed(wanted: HostPermissions, otherwise: WithoutPermi
  * has forgotten it. Fails when the browser can't put the question.
  */
 export async function askFor(wanted: HostPermissions, otherwise: WithoutPermissions): Promise<boolean> {
-  return (await host().permissions?.request(wanted)) ?? otherwise === 'allowed';
+  try {
+    return (await host().permissions?.request(wanted)) ?? otherwise === 'allowed';
+  } catch (error) {
+    // Without a fresh click the browser fails even for what the trader granted long ago.
+    if (await isAllowed(wanted, 'refused').catch(() => false)) return true;
+    throw error;
+  }
 }

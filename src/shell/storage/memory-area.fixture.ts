@@ -1,7 +1,11 @@
 import type { StorageArea, StorageChanges } from '../host';
+import { sortedJson } from '../values/same-json';
 import { answerRequest } from './storage-request';
 
-/** A storage area that lives in memory and tells all its listeners of every change, as windows share one. For tests. */
+/**
+ * A storage area that lives in memory and tells all its listeners of every change, as windows share one. Like the
+ * browser's, it keeps only JSON data and sorts their fields. For tests.
+ */
 export function createMemoryArea(values: Record<string, unknown> = {}): StorageArea {
   const stored = new Map(Object.entries(values));
   const listeners = new Set<(changes: StorageChanges) => void>();
@@ -10,7 +14,7 @@ export function createMemoryArea(values: Record<string, unknown> = {}): StorageA
     for (const [key, value] of Object.entries(changed)) {
       changes[key] = { oldValue: stored.get(key), newValue: value };
       if (value === undefined) stored.delete(key);
-      else stored.set(key, structuredClone(value));
+      else stored.set(key, JSON.parse(sortedJson(value)));
     }
     queueMicrotask(() => {
       for (const listener of listeners) listener(changes);

@@ -1,13 +1,5 @@
+import { addToBucket, type Bucket } from '../../market-time/minute-file/bucket';
 import { intradaySlot, type SessionMinuteVisitor, sessionLength } from './session-minutes';
-
-interface Candle {
-  open: number;
-  high: number;
-  low: number;
-  close: number;
-  firstTime: number;
-  lastTime: number;
-}
 
 /** Takes a finished candle; `slot` is its start in minutes since the Globex open. */
 export type CandleVisitor = (
@@ -25,7 +17,7 @@ export type CandleVisitor = (
  */
 export function intradayCandles(width: number, accepts: (date: string) => boolean, emit: CandleVisitor) {
   const seen = new Set<string>();
-  const candles = new Map<number, Candle>();
+  const candles = new Map<number, Bucket>();
   let current = '';
   let accepted = false;
 
@@ -44,22 +36,7 @@ export function intradayCandles(width: number, accepts: (date: string) => boolea
     }
     if (!accepted || minute < 0 || minute >= sessionLength || !(open > 0)) return;
     if (!Number.isFinite(open + high + low + close)) return;
-    const slot = intradaySlot(minute, width);
-    const candle = candles.get(slot);
-    if (!candle) {
-      candles.set(slot, { open, high, low, close, firstTime: time, lastTime: time });
-      return;
-    }
-    if (high > candle.high) candle.high = high;
-    if (low < candle.low) candle.low = low;
-    if (time < candle.firstTime) {
-      candle.open = open;
-      candle.firstTime = time;
-    }
-    if (time >= candle.lastTime) {
-      candle.close = close;
-      candle.lastTime = time;
-    }
+    addToBucket(candles, intradaySlot(minute, width), time, open, high, low, close);
   };
 
   return { add, /** Hands over the last date's candles. */ finish };

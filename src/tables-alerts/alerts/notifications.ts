@@ -37,6 +37,7 @@ export function setupNotifications(
   const android = $<HTMLInputElement>('signal-android')!;
   const playTone = createTone($<HTMLInputElement>('signal-sound')!, $('sound-status')!);
   let flashTimer: ReturnType<typeof setTimeout> | undefined;
+  let isRaised = false;
 
   const isWanted = (alert: DeliveredAlert) =>
     isEnabled(alert.scope, deliveredType(alert), Boolean(alert.replay));
@@ -57,15 +58,27 @@ export function setupNotifications(
     flash.hidePopover();
   }
 
+  /**
+   * Shown anew, it stands above a chart that has filled the screen and above a dialog that was opened meanwhile. That
+   * makes the browser work out the page's styles: once is enough for all the alerts of a batch of trades.
+   */
+  function raiseFlash(): void {
+    if (isRaised && !flash.hidden) return;
+    flash.hidden = false;
+    flash.hidePopover();
+    flash.showPopover();
+    isRaised = true;
+    queueMicrotask(() => {
+      isRaised = false;
+    });
+  }
+
   function showFlash(alert: DeliveredAlert): void {
     const { contract, scope, value, time, replay } = alert;
     flash.dataset.tone = alertTone(alert);
     flash.textContent =
       (replay ? 'Replay · ' : '') + [contract, scope, label(alert), value, extremeClock(time)].join(' · ');
-    flash.hidden = false;
-    // Shown anew, it stands above a chart that has filled the screen and above a dialog that was opened meanwhile.
-    flash.hidePopover();
-    flash.showPopover();
+    raiseFlash();
     clearTimeout(flashTimer);
     flashTimer = setTimeout(clearFlash, flashTime);
   }

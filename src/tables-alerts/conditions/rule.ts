@@ -3,7 +3,7 @@ import { trendLineAnchors } from '../../chart/detectors/chart-trends';
 import { type StructureMark, structureLiquidity } from '../../chart/detectors/chart-zones';
 import { priceChannel, supportResistance } from '../../chart/indicators/chart-price-indicators';
 import { perfectSmaTrend } from '../../market-time/indicators/average-trend';
-import { smaDefinitions } from '../../market-time/indicators/averages';
+import { emaStep, smaDefinitions } from '../../market-time/indicators/averages';
 import { candleRatios } from '../../market-time/indicators/candle-metrics';
 import { bollingerReentry, bollingerTypes, lastTwoRsi } from '../../market-time/indicators/oscillators';
 import { linearRegression } from '../../market-time/indicators/regression';
@@ -97,6 +97,12 @@ function crossesLevel({ edge = Number.NaN, last, direction }: Question, level = 
 const averageOf = (bars: readonly TestBar[], length: number | undefined, family: string | undefined) =>
   average(bars, length, family) ?? Number.NaN;
 
+/** An average before the last bar and with it. An exponential one walks all bars, so that is done once. */
+function lastTwoAverages({ bars, prior, last }: Question, length?: number, family?: string): number[] {
+  const before = averageOf(prior, length, family);
+  return [before, family === 'EMA' ? emaStep(before, last.c, length!) : averageOf(bars, length, family)];
+}
+
 const overlaps = ({ h, l }: Bar, zone: { low: number; high: number }) => l <= zone.high && h >= zone.low;
 
 function hasNewExtreme({ rule: { length: count }, prior, last }: Question, direction: number): Verdict {
@@ -151,17 +157,17 @@ function reachesLiquidity(kind: 'BSL' | 'SSL'): Reading {
 }
 
 const readings: Record<Exclude<RuleType, 'bar-change' | 'bar-range'>, Reading> = {
-  'price-average': ({ rule: { length, family }, bars, prior, previous, last, direction }) =>
-    crosses(
-      previous.c - averageOf(prior, length, family),
-      last.c - averageOf(bars, length, family),
-      direction,
-    ),
+  'price-average'(question) {
+    const { rule, previous, last, direction } = question;
+    const [before, now] = lastTwoAverages(question, rule.length, rule.family);
+    return crosses(previous.c - before, last.c - now, direction);
+  },
 
-  averages({ rule, bars, prior, direction }) {
-    const distance = (known: readonly TestBar[]) =>
-      averageOf(known, rule.length, rule.family) - averageOf(known, rule.second, rule.otherFamily);
-    return crosses(distance(prior), distance(bars), direction);
+  averages(question) {
+    const { rule, direction } = question;
+    const first = lastTwoAverages(question, rule.length, rule.family);
+    const second = lastTwoAverages(question, rule.second, rule.otherFamily);
+    return crosses(first[0] - second[0], first[1] - second[1], direction);
   },
 
   perfect({ bars, last, direction }) {

@@ -2,7 +2,7 @@ import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import { makeElement } from '../../shell/make-element';
 import type { ZirivezAccount } from '../types';
-import { type AccountKey, brokerOf, brokers, zirivezKey } from './account-key';
+import { type AccountKey, brokers, zirivezKey } from './account-key';
 import type { AccountChange, AccountSource } from './types';
 
 /** The accounts of the VevozudU session for the picker. The embedded page trades simulated accounts only. */
@@ -26,7 +26,7 @@ export function createAccountChoice(leave: (go: () => void) => void) {
   const sources: AccountSource[] = [];
   const listeners: ((change: AccountChange) => void)[] = [];
   let chosen: AccountKey | undefined;
-  /** The VevozudU account that went with its session: its position needs its watch back after the next sign-in. */
+  /** The account that went with its session or its relay: its position needs its watch back once that returns. */
   let interrupted: AccountKey | undefined;
   let offered = new Set<AccountKey>();
   let drawn = '';
@@ -36,7 +36,7 @@ export function createAccountChoice(leave: (go: () => void) => void) {
     if (key === chosen) return;
     const before = chosen;
     chosen = key;
-    interrupted = !byTrader && !key && before && brokerOf(before) === 'zirivez' ? before : undefined;
+    interrupted = !byTrader && !key ? before : undefined;
     for (const listener of listeners) guard('account change', () => listener({ key, before, byTrader }));
   }
 

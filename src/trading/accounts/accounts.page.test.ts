@@ -63,6 +63,20 @@ test('the account comes back after a session that was lost, not after one that t
   expect(choice.chosen()).toBeUndefined();
 });
 
+test('an account at a relay comes back with its relay', () => {
+  const { choice, pick } = openPicker();
+  const listed = [{ key: 'ibkr:DU1', text: 'DU1' } as const];
+  let accounts = listed;
+  choice.addSource({ broker: 'ibkr', label: () => 'IBKR', accounts: () => accounts });
+  pick('ibkr:DU1');
+  const chosen = [[], listed].map(list => {
+    accounts = list;
+    choice.refresh();
+    return choice.chosen();
+  });
+  expect(chosen).toEqual([undefined, 'ibkr:DU1']);
+});
+
 test('the bar of a relay asks first, and direct sending ends with its scope or an unknown result', async () => {
   const scope = { id: 'DU1', symbol: 'MNQH6', identity: 'paper', state: {}, canSend: true, canCancel: true };
   const manage = vi.fn(async () => accepted('Position IBKR à plat.'));

@@ -123,7 +123,7 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
       nativeVolume: volume.nativeShown,
       heldTicks: isHeld ? state.rows.map(row => row.tick) : undefined,
     });
-    table.draw(state.rows, {
+    table.take(state.rows, {
       context,
       basis,
       byVolume,
@@ -140,16 +140,20 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
       unavailable: context?.canPlace ? undefined : context?.unavailable,
     });
     drawLevels();
-    if (isHeld) return;
+    if (!isHeld) placeCentre(byVolume, Boolean(options.indicator));
+    scroller.fill();
+  }
+
+  function placeCentre(byVolume: boolean, isFiltered: boolean): void {
     if (state.wantsCentre && !byVolume) state.wantsCentre = !scroller.centerOn(centre.tick());
     // Only a whole block of prices has a centre that must stay in its place.
-    else scroller.keep(byVolume || options.indicator ? undefined : centre.tick());
+    else scroller.keep(byVolume || isFiltered ? undefined : centre.tick());
   }
 
   function drawFrozen(basis: PnlBasis): void {
     const { canPlace = false, orders = [] } = state.drawn?.context ?? {};
     const lastTick = domLastTick(state.market);
-    for (const view of table.views()) view.drawFrozen(view.tick === lastTick, basis, canPlace, orders);
+    table.amend(view => view.drawFrozen(view.tick === lastTick, basis, canPlace, orders));
   }
 
   function drawLevels(): void {
@@ -181,6 +185,7 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
   function drawCentred(): void {
     state.wantsCentre ||= state.frozenAt === undefined;
     pointer.forget();
+    scroller.measure();
     draw();
   }
 

@@ -17,7 +17,14 @@ const [place, cancel, save] = [vi.fn(), vi.fn(), vi.fn()];
 
 const row = (price: number) => $('dom-rows')!.querySelector<HTMLElement>(`[data-price="${price}"]`)!;
 const buy = (price: number) => row(price).querySelector<HTMLButtonElement>('[data-dom-limit="buy"]')!;
-const topPrice = () => Number($('dom-rows')!.querySelector('tr')!.dataset.price);
+const box = () => document.querySelector('.dom-scroll')!;
+/** The price of the ladder's first row, which is on the page only when scrolled to. */
+function topPrice(): number {
+  const first = $('dom-rows')!.querySelector('tr')!;
+  return (
+    Number(first.dataset.price) + (0.25 * (first.offsetTop - $('dom-rows')!.offsetTop)) / first.offsetHeight
+  );
+}
 const pointer = (target: Element, type: string, more?: PointerEventInit) =>
   target.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerType: 'mouse', ...more }));
 const placed = () => place.mock.calls.map(call => call.slice(0, 3).join(' '));
@@ -55,7 +62,7 @@ test('a click places a limit, a right click a stop, a long press nothing; the cr
   expect(placed()).toEqual(['buy limit 99.5', 'buy stop-market 101']);
   row(99).querySelector<HTMLElement>('[data-dom-cancel]')!.click();
   expect(cancel.mock.calls[0][0].id).toBe(7);
-  expect(row(110).querySelector('.positive')!.textContent).toMatch(/^\+400,00/);
+  expect(row(102).querySelector('.positive')!.textContent).toMatch(/^\+80,00/);
 });
 
 test.each<[string, () => void]>([
@@ -89,15 +96,36 @@ test('the rows follow the market at the same height, but not under a pointer tha
 });
 
 test('scrolling freezes the prices; the last price and the rights go on, and another account resumes', async () => {
-  document.querySelector('.dom-scroll')!.scrollTop += 100;
+  box().scrollTop += 100;
   await expect.poll(() => $('dom-freeze')!.textContent).toBe('Reprendre le carnet');
   account = { ...account!, canPlace: false, orders: [] };
-  trade(103);
-  expect([topPrice(), row(103).ariaCurrent, buy(99).disabled]).toEqual([125, 'true', true]);
+  trade(101);
+  expect([topPrice(), row(101).ariaCurrent, buy(99).disabled]).toEqual([125, 'true', true]);
   expect(row(99).querySelector<HTMLButtonElement>('[data-dom-cancel]')!.disabled).toBe(true);
   account = { ...account, key: 'B' };
   ladder.draw();
-  expect(topPrice()).toBe(128);
+  expect(topPrice()).toBe(126);
+});
+
+test('of 1,001 rows only those near the box are on the page; scrolled to, a row has its price and today’s rights', async () => {
+  const count = $<HTMLSelectElement>('dom-price-count')!;
+  count.value = '1001';
+  count.dispatchEvent(new Event('change', { bubbles: true }));
+  expect($('dom-rows')!.children.length).toBeLessThan(50);
+  const { left, top, height } = box().getBoundingClientRect();
+  const inMiddle = () => document.elementFromPoint(left + 12, top + height / 2) as HTMLButtonElement;
+  const scrollBy = async (rows: number, price: number) => {
+    box().scrollTop += 20 * rows;
+    await expect.poll(() => inMiddle().closest('tr')?.dataset.price).toBe(String(price));
+  };
+  await scrollBy(200, 50);
+  inMiddle().click();
+  expect(placed()).toEqual(['buy limit 50']);
+
+  account = { ...account!, canPlace: false };
+  trade(200);
+  await scrollBy(-600, 200);
+  expect([inMiddle().disabled, row(200).ariaCurrent]).toEqual([true, 'true']);
 });
 
 test('a lock holds until another contract is shown, and a wrong filter leaves the old one', () => {

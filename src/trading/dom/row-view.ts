@@ -33,7 +33,7 @@ export interface RowView {
   drawFrozen(last: boolean, basis: PnlBasis, canPlace: boolean, orders: readonly OwnOrder[]): void;
 }
 
-/** Runs `write` only when the value differs from the last: among a thousand rows even reading the page is too dear. */
+/** Runs `write` only when the value differs from the last: comparing is cheaper than reading the page. */
 function onChange<Value>(write: (value: Value) => void, initial?: Value): (value: Value) => void {
   let shown = initial;
   return value => {
@@ -149,7 +149,7 @@ function levelCell(priceText: string) {
     const count = title.split('\n').length;
     paintText(button, count > 1 ? `${count} niv.` : title);
     button.setAttribute('title', title);
-    button.setAttribute('data-dom-levels', String(count));
+    paintAttribute(button, 'data-dom-levels', String(count));
   }, '');
   return { element, draw: (labels: string[]) => list(labels.length ? labels.join('\n') : '') };
 }

@@ -1,8 +1,15 @@
 import { $ } from '../../shell/lookup';
 import type { RowTable } from './rows';
 
-/** The ladder's scrolling, which tells its own moves from the trader's. */
+/** Rows beyond each edge of the box: few while it stands still, many while the trader scrolls faster than frames come. */
+const spareRows = { still: 6, scrolling: 50 };
+
+/** The ladder's scrolling, which tells its own moves from the trader's and keeps the rows in sight on the page. */
 export interface Scroller {
+  /** After a drawing: shows the rows in sight. */
+  fill(): void;
+  /** The rows may have another height. */
+  measure(): void;
   /** Brings the row of a tick to the middle. False when there is no such row to be seen. */
   centerOn(tick: number | undefined): boolean;
   toTop(): void;
@@ -25,17 +32,31 @@ export function createScroller(
   let centerIndex = -1;
   let rowCount = 0;
   let pinnedTop = 0;
+  let rowHeight = 20;
 
-  const indexOf = (tick: number | undefined) => table.views().findIndex(view => view.tick === tick);
+  function showAt(top: number, spare = spareRows.still, boxHeight = height): void {
+    table.show(Math.floor(top / rowHeight) - spare, Math.ceil((top + boxHeight) / rowHeight) + spare);
+  }
+
+  function measure(): void {
+    rowHeight = Number.parseFloat(getComputedStyle(container).getPropertyValue('--dom-row')) || rowHeight;
+    showAt(container.scrollTop, spareRows.still, container.clientHeight);
+  }
+
   function scrollTo(top: number): void {
+    // The rows first: the page is then laid out once.
+    showAt(top);
     container.scrollTop = top;
     ({ scrollTop, clientHeight: height } = container);
+    showAt(scrollTop);
   }
 
   container.addEventListener('scroll', () => {
     // A container that grew or was hidden scrolls by itself.
-    const byTrader = container.scrollTop !== scrollTop && container.clientHeight === height;
+    if (container.scrollTop === scrollTop) return;
+    const byTrader = container.clientHeight === height;
     ({ scrollTop } = container);
+    showAt(scrollTop, spareRows.scrolling, container.clientHeight);
     if (byTrader) calls.scrolled();
   });
   container.addEventListener('pointerdown', event => {
@@ -45,17 +66,23 @@ export function createScroller(
   });
   const observer = new ResizeObserver(() => {
     ({ scrollTop, clientHeight: height } = container);
+    measure();
     calls.resized();
   });
   for (const box of [container, $('replay-dom-mount')!]) observer.observe(box);
 
   return {
+    // The observer tells nothing of the ladder's own window while this one is hidden.
+    fill: () => (container.ownerDocument === document ? showAt(scrollTop) : measure()),
+    measure,
     centerOn(tick) {
-      centerIndex = indexOf(tick);
+      centerIndex = table.indexOf(tick);
+      // The body gets the height of its new rows before the box is scrolled.
+      showAt(scrollTop);
       if (centerIndex < 0 || !container.clientHeight) return false;
-      const row = table.views()[centerIndex].element.getBoundingClientRect();
+      const rowsTop = container.querySelector('tbody')!.getBoundingClientRect().top;
       const middle = container.getBoundingClientRect().top + container.clientHeight / 2;
-      scrollTo(container.scrollTop + row.top + row.height / 2 - middle);
+      scrollTo(container.scrollTop + rowsTop + (centerIndex + 0.5) * rowHeight - middle);
       return true;
     },
     toTop() {
@@ -71,14 +98,16 @@ export function createScroller(
       pinnedTop = top;
     },
     keep(centerTick) {
-      const views = table.views();
-      const index = indexOf(centerTick);
+      const index = table.indexOf(centerTick);
       const moved = index < 0 || centerIndex < 0 ? 0 : index - centerIndex;
       // Reading the position lays the page out, so it is done only when the position may have changed.
-      if (moved) scrollTo(scrollTop + moved * views[index].element.getBoundingClientRect().height);
-      else if (views.length < rowCount) ({ scrollTop } = container);
+      if (moved) scrollTo(scrollTop + moved * rowHeight);
+      else if (table.count() < rowCount) {
+        showAt(scrollTop);
+        ({ scrollTop } = container);
+      }
       centerIndex = index;
-      rowCount = views.length;
+      rowCount = table.count();
     },
   };
 }

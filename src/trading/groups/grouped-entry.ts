@@ -1,3 +1,4 @@
+import { clockAhead } from '../../feeds/market-clock';
 import type { LiveMarketState } from '../../feeds/types';
 import { messageOf } from '../../shell/net/failures';
 import { type AccountKey, type Broker, brokerOf } from '../accounts/account-key';
@@ -44,7 +45,7 @@ function orderError(order: GroupOrder, market: LiveMarketState): string | undefi
     (type === 'market' || price! > 0);
   if (!isValid) return 'Vérifie le sens, la quantité et le prix de l’ordre.';
   // Some brokers want the distance from the last price to the trigger.
-  if (type === 'trailing' && !(Math.abs(Date.now() - (market.last?.time ?? 0)) <= maxAge.price))
+  if (type === 'trailing' && Date.now() - clockAhead(market) - (market.last?.time ?? 0) > maxAge.price)
     return 'Attends une cotation récente pour envoyer un stop suiveur groupé.';
 }
 

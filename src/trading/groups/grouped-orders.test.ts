@@ -139,6 +139,16 @@ test.each<[Partial<GroupOrder>, (given: World) => unknown, RegExp]>([
   expect(given.sent()).toEqual([]);
 });
 
+test.each([
+  [45_000, 'accepted'],
+  [80_000, 'refused'],
+])('with a clock 45 s fast, a trailing stop on a price dated %d ms ago is %s', async (age, outcome) => {
+  const { place, context } = world();
+  const clockReadings = { second: 0, leads: Array(5).fill(-45_000) };
+  Object.assign(context.market()!, { clockReadings, last: { price: 100, time: Date.now() - age } });
+  expect((await place({ type: 'trailing', trail: 101 })).outcome).toBe(outcome);
+});
+
 test('checks that aged behind a question are made again before anything leaves', async () => {
   vi.useFakeTimers();
   const { place, hooks, sent } = world();

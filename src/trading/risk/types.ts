@@ -81,6 +81,9 @@ export interface TradeExit {
 export interface RiskLocks {
   daily?: number | true;
   gain?: number | true;
+  /** The day on which that rule has blocked: a milder action counts from the next. */
+  dailyBlock?: number;
+  gainBlock?: number;
   /** `true` holds until the maximum's basis changes. */
   maximum?: number | true;
   trade?: number;

@@ -1,6 +1,7 @@
 import type { TargetPlanAlerts } from '../../feeds/price-alerts';
 import type { Contract } from '../../feeds/types';
 import type { StoredSettings } from '../../shell/settings';
+import { sameJson } from '../../shell/values/same-json';
 import type { TargetPlan, TargetPlanStore } from './types';
 
 /** The stored keys of the live plan. */
@@ -43,8 +44,7 @@ export function createLiveTargetPlan(
     },
 
     save(targetPlan, alerts, from) {
-      if (from !== 'dialog' || JSON.stringify(targetPlan) !== JSON.stringify(watched.plan))
-        triggeredTargets.clear();
+      if (from !== 'dialog' || !sameJson(targetPlan, watched.plan)) triggeredTargets.clear();
       watched.plan = targetPlan;
       if (from !== 'dialog') return store({ targetPlan });
       watched.enabled = alerts;

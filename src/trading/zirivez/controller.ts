@@ -166,7 +166,7 @@ export function setupZirivezTrading(accountId: number, services: ControllerServi
     guards: () =>
       core.lane.exiting ||
       core.sent.some(({ read }) => !read) ||
-      guarded().some(({ plan, bracket, exposure }) => plan || bracket || exposure),
+      guarded().some(({ plan, bracket, exposure, leftovers }) => plan || bracket || exposure || leftovers),
     warnings: () => stayingWarnings(core),
     unwatchedBy: departure => unwatchedBy(core, departure),
   };

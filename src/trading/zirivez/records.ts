@@ -59,14 +59,18 @@ export const positionOn = (positions: readonly ZirivezPosition[], contractId: st
       held.size > 0,
   );
 
+/** When the last trade happened, on this computer's clock. */
+export function tradeSeenAt({ tradeTime, clockAhead }: ZirivezScope): number | undefined {
+  // A price without a date of its own is on that clock already.
+  return tradeTime && Math.min(tradeTime + clockAhead, Math.max(tradeTime, Date.now()));
+}
+
 /** The live price is recent enough to arm a level or judge a rule. */
-export function hasFreshLocalQuote(
-  scope: Pick<ZirivezScope, 'feedReady' | 'tradePrice' | 'tradeTime'> | undefined,
-): boolean {
+export function hasFreshLocalQuote(scope: ZirivezScope | undefined): boolean {
   return (
     !!scope?.feedReady &&
     Number.isFinite(scope.tradePrice) &&
-    Math.abs(Date.now() - (scope.tradeTime ?? Number.NaN)) <= maxAge.price
+    Math.abs(Date.now() - (tradeSeenAt(scope) ?? Number.NaN)) <= maxAge.price
   );
 }
 

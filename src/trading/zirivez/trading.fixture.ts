@@ -133,6 +133,7 @@ export async function openWindow(
         lastPrice: last.price,
         tradePrice: last.price,
         tradeTime: last.time,
+        clockAhead: Math.max(0, page.clockLead),
         feedReady: true,
       };
     },
@@ -177,7 +178,7 @@ export async function openWindow(
     trade({ price, timestamp }) {
       const time = Date.parse(timestamp) - page.clockLead;
       controllers.observe(price, time, broker.mnq);
-      page.last = { price, time };
+      page.last = { price, time: Math.min(time, Date.now()) };
       watch.check();
     },
   });

@@ -19,6 +19,8 @@ export interface ZirivezScope {
   readonly lastPrice?: number;
   readonly tradePrice?: number;
   readonly tradeTime?: number;
+  /** By how many ms this computer's clock is ahead of the trades' times. */
+  readonly clockAhead: number;
   readonly feedReady: boolean;
 }
 
@@ -66,6 +68,7 @@ export interface BrokerView extends Partial<ZirivezInventory> {
   /** Why a local stop cannot be armed at break-even. */
   localTargetBlocked?: string;
   tradePrice?: number;
+  /** On this computer's clock. */
   tradeTime?: number;
   stats?: ZirivezStats;
   stale: boolean;
@@ -157,6 +160,8 @@ export interface ZirivezEntryDraft extends Draft {
   /** TP1 and SL1 of a local bracket. */
   localLevels?: BracketLevel[];
   localPosition?: ZirivezPosition;
+  /** Its bracket was left out because it only reduces the position: it leaves only while that holds. */
+  reducesOnly?: boolean;
 }
 
 /** The move of a take-profit or stop that VevozudU holds. */

@@ -84,6 +84,7 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
     if (state.preview && previewOf(form.read(offered), state.preview).ticket !== state.preview.ticket)
       state.preview = undefined;
     line('ibkr-ticket-contract-status', offered.status);
+    paintHidden($('ibkr-ticket-group')!, !routes.groupInForce() || form.read(offered).symbol !== undefined);
     line('ibkr-ticket-hint', contractHint(state.chartSymbol));
     const margin = previewState(snapshot, state.preview, Date.now());
     paintText($('ibkr-ticket-margin')!, margin.text);

@@ -54,7 +54,7 @@ export function createTicketRoutes(core: RithmicCore, { isReplay, chartSymbol, g
     return (await cancelRithmicOrder(core, key, orderId, () => !isReplay())).text;
   }
 
-  return { submitRithmicTicket, cancel };
+  return { submitRithmicTicket, cancel, isGrouped: groups.inForce };
 }
 
 /** The ways of the ticket's orders and cancels. */

@@ -60,6 +60,7 @@ export function setupRithmicTicket(
     paintDisabled(element.querySelector('fieldset')!, busy);
     paintHidden(element, !key || !trades);
     paintHidden($('rithmic-account')!, !key);
+    paintHidden($('rithmic-order-group')!, !trades || !routes.isGrouped());
     if (!key) return;
     state.watch([key]);
     const snapshot = state.recent(key);

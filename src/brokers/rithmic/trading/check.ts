@@ -7,6 +7,7 @@ import type { RiskOrder } from '../../../trading/risk/types';
 import type { Side } from '../../../trading/sides';
 import { type RithmicOrder, type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { rithmicRiskMetrics } from './metrics';
+import { overdueText } from './overdue';
 import { hasLists, holding, type RithmicSnapshot } from './state';
 import type { RithmicCore } from './types';
 
@@ -28,6 +29,7 @@ export function checkRithmicOrder(
   snapshot: RithmicSnapshot | undefined,
 ): OrderVerdict {
   const { state, profiles } = core;
+  if (core.overdue.has(key)) return block(overdueText);
   if (!hasLists(snapshot) || !state.ready(key))
     return block('Positions et ordres Rithmic en cours de synchronisation.');
   const { symbol, quantity, type, targetTicks, stopTicks, entryBrackets } = request;

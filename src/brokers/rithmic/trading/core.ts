@@ -3,6 +3,7 @@ import { createDangers } from '../../lane/dangers';
 import { createLanes, type LaneServices } from '../../lane/lanes';
 import { watchingCloses } from './bare-position';
 import { createMutate } from './mutate';
+import { createOverdue } from './overdue';
 import { createRithmicState, type TradingConnection } from './state';
 import type { RithmicCore } from './types';
 
@@ -26,6 +27,7 @@ export function createRithmicCore(services: RithmicServices) {
     describe: messageOf,
   });
   const dangers = createDangers(lanes.busy, services.alarm);
-  const mutate = watchingCloses(createMutate(connection, state), state, dangers);
-  return { state, lanes, dangers, mutate, profiles, orderMarket, guarded };
+  const overdue = createOverdue(state, lanes.exiting, dangers);
+  const mutate = watchingCloses(createMutate(connection, state, overdue), state, dangers);
+  return { state, lanes, dangers, mutate, overdue, profiles, orderMarket, guarded };
 }

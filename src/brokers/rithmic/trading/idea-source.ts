@@ -116,13 +116,12 @@ export function rithmicIdeaSource(core: RithmicCore, needs: RelayIdeaNeeds): Ide
       const scope = needs.context()?.scope;
       if (!scope || needs.grouped()) return needs.refuse(scope ? oneAccountOnly : syncing);
       const { order, targetTicks, stopTicks } = bracketTerms(bracket, state.contract!.tickSize);
-      const atMarket = order.type === 'market';
       const request: RithmicOrderRequest = {
         ...{ symbol: scope.contract.symbol, side: toRelaySide(order.side), quantity: order.quantity },
-        ...{ type: atMarket ? 'MARKET' : 'LIMIT', price: order.limit, targetTicks, stopTicks },
+        ...{ type: order.type === 'market' ? 'MARKET' : 'LIMIT', price: order.limit, targetTicks, stopTicks },
       };
       const applies = () => !needs.grouped() && still();
-      return enterFlat(needs, scope, atMarket, applies, active =>
+      return enterFlat(needs, scope, applies, active =>
         transmitRithmicOrder(core, scope.key, request, active),
       );
     },
@@ -138,9 +137,7 @@ export function rithmicIdeaSource(core: RithmicCore, needs: RelayIdeaNeeds): Ide
           manageRithmicAccount(core, key, symbol, 'flat', active, { auto: true }),
         );
       const request = { symbol, side: toRelaySide(side), type: 'MARKET', quantity, auto: true } as const;
-      return enterFlat(needs, scope, true, applies, active =>
-        transmitRithmicOrder(core, key, request, active),
-      );
+      return enterFlat(needs, scope, applies, active => transmitRithmicOrder(core, key, request, active));
     },
   };
 }

@@ -3,12 +3,11 @@ import { type ActionResult, accepted, unsent } from '../../../trading/action-res
 import type { RiskLiquidation, WatchedAccount } from '../../../trading/risk/types';
 import { onSameRelay } from './entries';
 import { rithmicRiskMetrics } from './metrics';
+import { closePatience } from './overdue';
 import { hasLists, type RithmicSnapshot } from './state';
 import type { RithmicCore } from './types';
 
 const attemptPause = 5000;
-/** How long a "flat" may take to show before it counts as lost. */
-const flatPatience = 12_000;
 
 /** The symbols, by expiry, in which a snapshot holds something that a rule concerns. */
 function concerned({ positions, orders }: RithmicSnapshot, rule: RiskLiquidation): Map<string, string> {
@@ -36,17 +35,18 @@ export function watchedRithmicAccount(
     let failure: ActionResult | undefined;
     for (const [expiry, symbol] of concerned(snapshot, rule)) {
       if (!active()) return unsent('La surveillance du compte Rithmic a changé.');
-      if (Date.now() - (flatSentAt.get(expiry) ?? 0) < flatPatience) continue;
+      if (Date.now() - (flatSentAt.get(expiry) ?? 0) < closePatience) continue;
       const result = await core.mutate(key, 'flat', { symbol, auto: true });
-      if (result.outcome !== 'refused') flatSentAt.set(expiry, Date.now());
+      if (result.outcome !== 'refused' && !result.overdue) flatSentAt.set(expiry, Date.now());
       // One expiry that fails must not keep the others open.
       if (result.outcome !== 'accepted') failure ??= result;
     }
     if (failure) return failure;
     snapshot = state.fresh(key);
-    if (!hasLists(snapshot) || concerned(snapshot, rule).size)
-      return accepted('Liquidation Rithmic en attente de confirmation.');
-    flatSentAt.clear();
+    const isFlat = hasLists(snapshot) && !concerned(snapshot, rule).size;
+    if (isFlat) flatSentAt.clear();
+    // An order without an answer may still open a position, which the limit must then close too.
+    if (!isFlat || core.overdue.has(key)) return accepted('Liquidation Rithmic en attente de confirmation.');
     return accepted('Liquidation de risque Rithmic confirmée.', { confirmed: true });
   }
 

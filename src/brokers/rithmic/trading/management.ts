@@ -6,6 +6,7 @@ import type { Active, RelayOperations } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { checkRithmicOrder } from './check';
 import { onSameRelay } from './entries';
+import { overdueText } from './overdue';
 import { holding } from './state';
 import type { RithmicCore } from './types';
 
@@ -62,6 +63,7 @@ export function rithmicLineOperations({
   state,
   lanes,
   mutate,
+  overdue,
 }: RithmicCore): Pick<RelayOperations, 'move' | 'protect' | 'closeFromDrag'> {
   return {
     move: ({ key }, { id, displayPrice: previous }, price, active) =>
@@ -73,6 +75,7 @@ export function rithmicLineOperations({
       lanes.change(key, active, async turn => {
         if (Number.isFinite(stop) === Number.isFinite(target))
           return refused('Sélectionne une seule protection pour la position ouverte.');
+        if (overdue.has(key)) return unsent(overdueText);
         // The read after a first protection may still be on its way.
         const snapshot = state.fresh(key) ?? (await state.refresh(key));
         const { position, orders } = holding(snapshot, String(contract.conId));

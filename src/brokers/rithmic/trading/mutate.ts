@@ -5,16 +5,18 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, refused, unknown } from '../../../trading/action-result';
 import { isTimeout } from '../relay';
 import { type RithmicAction, type RithmicOrder, rithmicExpiry } from '../rows';
+import { Overdue, type OverdueRequests, type Request } from './overdue';
 import type { RithmicState, TradingConnection } from './state';
 
 /** The result of an action, with the time that the relay took. */
 export interface RithmicResult extends ActionResult {
   responseMs?: number;
+  /** It had all its time, and no answer. */
+  overdue?: boolean;
 }
 
 /** What an action names beside its other fields. */
-export interface ActionBody {
-  symbol?: string;
+export interface ActionBody extends Request {
   orderId?: string;
 }
 
@@ -32,15 +34,15 @@ const noAnswer =
 const changePatience = 5000;
 const changes: readonly RithmicAction[] = ['cancel', 'cancel-contract', 'modify'];
 
-function patiently<Reply>(action: RithmicAction, request: Promise<Reply>): Promise<Reply> {
-  if (!changes.includes(action)) return request;
+function patiently<Reply>(request: Promise<Reply>): Promise<Reply> {
   return new Promise((resolve, reject) => {
     const stop = after(changePatience, () => reject(new Error(noAnswer)));
     request.then(resolve, reject).finally(stop);
   });
 }
 
-function failure(action: RithmicAction, error: unknown): ActionResult {
+function failure(action: RithmicAction, error: unknown): RithmicResult {
+  if (error instanceof Overdue) return { ...unknown(noAnswer, { technical: true }), overdue: true };
   const { status, rejected, uncertain } = failureOf(error);
   if (action === 'flat-protected' && status === 404)
     return refused('Mets à jour le relais Rithmic pour fermer une position en glissant son TP ou son SL.', {
@@ -61,13 +63,21 @@ function afterCancel(action: RithmicAction, { symbol, orderId }: ActionBody, pen
 }
 
 /** Makes the one way by which actions leave for Rithmic. */
-export function createMutate(connection: TradingConnection, state: RithmicState): Mutate {
+export function createMutate(
+  connection: TradingConnection,
+  state: RithmicState,
+  overdue: OverdueRequests,
+): Mutate {
   return async (key, action, body) => {
     const started = performance.now();
     let result: RithmicResult;
     let left: ReturnType<typeof afterCancel>;
     try {
-      const { id, text, pending } = await patiently(action, connection.mutate(key, action, body));
+      const request = connection.mutate(key, action, body);
+      const answer = changes.includes(action)
+        ? patiently(request)
+        : overdue.answer(key, action, body, request);
+      const { id, text, pending } = await answer;
       const orderId = typeof id === 'string' && id ? id : undefined;
       const told =
         (typeof text === 'string' && text) || `Demande Rithmic reçue${orderId ? ` · Réf. ${orderId}` : ''}`;

@@ -25,6 +25,9 @@ const key = `rithmic:LucidTrading:${id}`;
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const dailyLimit: Partial<RiskConfig> = { daily: { value: 100, unit: 'usd' }, dailyAction: 'liquidate' };
 
+const market = (symbol: string, side: 'BUY' | 'SELL') =>
+  ({ symbol, side, type: 'MARKET', quantity: 1 }) as const;
+
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
@@ -225,4 +228,42 @@ test('a cancel that is never answered does not hold a loss limit back', async ()
   await wait(7000);
   expect(rithmic.quantity(id)).toBe(0);
   expect((await cancel).outcome).toBe('unknown');
+});
+
+test('a flat that is never answered is sent again once it has had its time', async () => {
+  const { order, faults, rithmic } = await open(dailyLimit);
+  await order();
+  faults.set({ answers: [{ path: '/rithmic-flat', answer: 'silence', times: 1 }] });
+  rithmic.lose(id, 150);
+  await wait(12_000);
+  expect([rithmic.sent.length, rithmic.quantity(id)]).toEqual([2, 1]);
+  await wait(4000);
+  expect([rithmic.sent.length, rithmic.quantity(id)]).toEqual([3, 0]);
+});
+
+test('a loss limit passes an unanswered entry, warns of it, and closes its late fill', async () => {
+  const { order, core, faults, rithmic, alarm } = await open(dailyLimit);
+  await order();
+  faults.set({ answers: [{ path: '/rithmic-order', delay: 12_000, times: 1 }] });
+  const late = transmitRithmicOrder(core, key, market(rithmic.mnq, 'BUY'), () => true);
+  await wait(100);
+  rithmic.lose(id, 150);
+  await wait(7000);
+  expect([(await late).outcome, rithmic.quantity(id)]).toEqual(['unknown', 0]);
+  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('resté sans réponse'));
+  expect((await order()).text).toContain('attend encore sa réponse');
+  await wait(12_000);
+  const flats = rithmic.sent.filter(({ path }) => path === '/rithmic-flat');
+  expect([flats.length, rithmic.quantity(id), core.dangers.warnings()]).toEqual([2, 0, []]);
+});
+
+test('a slow order keeps its answer, and no close passes one that it could turn round', async () => {
+  const { order, manage, core, faults, rithmic } = await open();
+  faults.set({ answers: [{ path: '/rithmic-order', delay: 20_000 }] });
+  expect((await order()).outcome).toBe('accepted');
+  const sale = transmitRithmicOrder(core, key, market(rithmic.mnq, 'SELL'), () => true);
+  await wait(100);
+  await manage('flat');
+  await wait(20_000);
+  expect([(await sale).outcome, rithmic.quantity(id)]).toEqual(['accepted', 0]);
 });

@@ -28,7 +28,7 @@ export function createRelayRoute(desk: RelayDesk, services: LadderServices): Lad
         key: scope ? scopeKey(scope) : `${context.provider} ${context.id}`,
         canPlace: canPlace(desk, context),
         unavailable: context.equity || context.canSend ? undefined : unavailable(context),
-        sellMark: '−',
+        sellMark: market.contract?.secType === 'STK' || market.contract?.microRoot ? '−' : undefined,
         orders: orders
           .filter(order => !isAttached(order, orders))
           .map(order => ({

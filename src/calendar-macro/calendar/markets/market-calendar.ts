@@ -3,6 +3,7 @@ import { calendarDate } from '../../../market-time/time/wall-time';
 import type { StorageArea } from '../../../shell/host';
 import type { Lookup } from '../../../shell/lookup';
 import { paintText } from '../../../shell/paint';
+import { bulkArea } from '../../../shell/storage/bulk-area';
 import type { HistoryReport } from '../calendar-data';
 import { newYorkDay } from '../dates';
 import { webAddress } from '../links';
@@ -61,7 +62,7 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
   const tabs = agendaViews.map(view => find<HTMLButtonElement>(view));
   const callForm = find<HTMLFormElement>('call-form');
   const callStatus = find('call-status');
-  const news = createNewsArchive(area, () => sources.news?.() ?? []);
+  const news = createNewsArchive(bulkArea(area), () => sources.news?.() ?? []);
 
   let view: AgendaView = 'day';
   let shown = pageSize;

@@ -1,6 +1,6 @@
 import { calendarDay } from '../../../market-time/time/clock';
 import { calendarDate } from '../../../market-time/time/wall-time';
-import type { StorageArea } from '../../../shell/host';
+import type { BulkArea } from '../../../shell/storage/bulk-area';
 import { after } from '../../../shell/worker-clock';
 import { newYorkDay } from '../dates';
 import { webAddress } from '../links';
@@ -79,7 +79,7 @@ export function collectCalendarNews(
 }
 
 /** Keeps the headlines that the feeds have shown, so that past days of the agenda have theirs. */
-export function createNewsArchive(area: StorageArea, read: () => readonly CalendarNewsRecord[]) {
+export function createNewsArchive(area: BulkArea, read: () => readonly CalendarNewsRecord[]) {
   let records: CalendarNewsRecord[] = [];
   let savedText = '[]';
   let saving: (() => void) | undefined;

@@ -1,8 +1,8 @@
 import { calendarDay } from '../../../market-time/time/clock';
 import { originPatterns } from '../../../shell/endpoints';
-import type { StorageArea } from '../../../shell/host';
 import { isAllowed } from '../../../shell/net/permission';
 import { ServiceError } from '../../../shell/net/service-error';
+import type { BulkArea } from '../../../shell/storage/bulk-area';
 import { answerRows, cleanText, isDate, isRow, unixTime, utcDate } from '../answer-values';
 import type { FxQuery } from '../datasets';
 import { asFailure, type FxLoadFailure } from '../failures';
@@ -133,7 +133,7 @@ function releaseRows(payload: unknown, indicator: string): object[] {
 }
 
 /** Makes the calendar source; what it knows is kept in a storage area. */
-export function createFxMacroCalendar(storage: StorageArea): FxMacroCalendar {
+export function createFxMacroCalendar(storage: BulkArea): FxMacroCalendar {
   const store = new FxCalendarStore(storage);
   const status: FxCalendarStatus = { mode: 'rest', connected: false, message: '' };
   const requests = createFxRequests(storage, {

@@ -1,4 +1,4 @@
-import type { StorageArea } from '../../../shell/host';
+import type { BulkArea } from '../../../shell/storage/bulk-area';
 import { cleanText, isDate, isNumber, isRow, isToken, safeLink } from '../answer-values';
 import { type FxNewsItem, type FxScheduledEvent, hasCalendar, isSlug } from './calendar-records';
 
@@ -141,10 +141,10 @@ export class FxCalendarStore {
   lastEventId = '';
   /** Where the change feed was read to, by the currencies asked for. */
   readonly cursors = new Map<string, string>();
-  private readonly storage: StorageArea;
+  private readonly storage: BulkArea;
   private restored?: Promise<void>;
 
-  constructor(storage: StorageArea) {
+  constructor(storage: BulkArea) {
     this.storage = storage;
   }
 

@@ -1,4 +1,5 @@
 import { ServiceError } from '../../../shell/net/service-error';
+import { sortedJson } from '../../../shell/values/same-json';
 import { answerRows, isRow, isToken } from '../answer-values';
 import { asFailure } from '../failures';
 import { createOneRun } from '../one-run';
@@ -67,7 +68,7 @@ export function createLiveChecks(
     const currency = withPress[pressTurn++ % withPress.length];
     const news = await readPress(currency, follower.token, follower.signal, true);
     const told = (items: FxNewsItem[] = []) =>
-      JSON.stringify(items.map(item => ({ ...item, fetchedAt: 0, knownAt: 0 })));
+      sortedJson(items.map(item => ({ ...item, fetchedAt: 0, knownAt: 0 })));
     if (told(news) === told(store.press.get(currency)?.news)) return;
     store.press.set(currency, { news, fetchedAt: Date.now() });
     await takeOver(follower);

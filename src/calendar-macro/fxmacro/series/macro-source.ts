@@ -1,8 +1,8 @@
 import { calendarDay as day, minute } from '../../../market-time/time/clock';
 import { originPatterns } from '../../../shell/endpoints';
-import type { StorageArea } from '../../../shell/host';
 import { isAllowed } from '../../../shell/net/permission';
 import { ServiceError, type ServiceErrorKind } from '../../../shell/net/service-error';
+import type { BulkArea } from '../../../shell/storage/bulk-area';
 import { storedCopy } from '../../../shell/storage/storage-request';
 import { isRow } from '../answer-values';
 import { asFailure } from '../failures';
@@ -148,7 +148,7 @@ function summary({ store, options, token, loaded, cached, failures }: LoadRun): 
 }
 
 /** Makes the source of the macro series; they are kept in a storage area. */
-export function createFxMacroSource(storage: StorageArea): FxMacroSource {
+export function createFxMacroSource(storage: BulkArea): FxMacroSource {
   const store = new MacroStore(storage);
   const requests = createFxRequests(storage, {
     blocked: 'Quota FXMacroData atteint ; relevés mémorisés conservés.',

@@ -1,5 +1,5 @@
-import type { StorageArea } from '../../../shell/host';
 import { ServiceError } from '../../../shell/net/service-error';
+import type { BulkArea } from '../../../shell/storage/bulk-area';
 import type { FxRawDataset } from '../datasets';
 import type { FxLoadFailure } from '../failures';
 import type { FxScheduledEvent } from '../live/calendar-records';
@@ -113,9 +113,9 @@ export class MacroStore {
   lastSavedAt = 0;
   /** Why they aren't on the device; empty when they are. */
   saveError = '';
-  private readonly storage: StorageArea;
+  private readonly storage: BulkArea;
 
-  constructor(storage: StorageArea) {
+  constructor(storage: BulkArea) {
     this.storage = storage;
   }
 

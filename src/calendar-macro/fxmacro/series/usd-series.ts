@@ -1,3 +1,4 @@
+import { sameJson } from '../../../shell/values/same-json';
 import { type AnswerRow, isDate } from '../answer-values';
 import {
   type FxDataset,
@@ -127,7 +128,7 @@ function readRange(
   pending: { key: string; saved?: FxRawDataset },
   onProgress: () => void,
 ): Promise<FxDataset> {
-  const sameRange = JSON.stringify(pending.saved?.parameters) === JSON.stringify(range);
+  const sameRange = sameJson(pending.saved?.parameters, range);
   return fxAllPages(get, path, range, {
     signal,
     resume: options.manualFull || !sameRange ? undefined : pending.saved,

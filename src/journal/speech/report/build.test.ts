@@ -78,3 +78,16 @@ test('asks a failing reader once for the same data', () => {
   expect(report.part('recognition-conclusion', snapshot, audio)).toBeUndefined();
   expect(recognition).toHaveBeenCalledTimes(1);
 });
+
+test('a unit that fails leaves the report with the trend of the chosen one', () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const chartRow = (key: string) => {
+    if (key === '1d') throw new Error('No such day');
+    return pass.units.chartRow(key);
+  };
+  const parts = read(snapshotOf({ ...pass, units: { ...pass.units, chartRow } }));
+  expect(parts.map(({ liveKey }) => liveKey)).toEqual(
+    expect.arrayContaining(['selected-trend', 'closing-trade']),
+  );
+  logged.mockRestore();
+});

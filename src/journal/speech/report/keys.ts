@@ -1,4 +1,5 @@
 import type { JournalPass } from '../../pass/record';
+import { readSection } from '../report-list';
 import { topDownRows } from './subject';
 import { technicalReportSections } from './technical-report';
 
@@ -6,7 +7,8 @@ const trendPrefix = 'report:trend:';
 
 /** The keys of the report in the order of its sections; the grade of the setup has its own only without the trade call. */
 export function reportKeys(pass: JournalPass, includesTrade: boolean): readonly string[] {
-  const frames = topDownRows(pass).map(({ key }) => `${trendPrefix}${key}`);
+  const rows = readSection('tendances par unité', () => topDownRows(pass)) ?? [];
+  const frames = rows.map(({ key }) => `${trendPrefix}${key}`);
   return [
     'trade-call',
     ...(includesTrade ? [] : ['setup-qualification']),

@@ -87,6 +87,9 @@ export interface ArchivedForecast {
   paths: NonNullable<ContinuationForecast['paths']>;
 }
 
+/** The forecasts that come with the product. None do so far: the loaded bars answer instead. */
+export const nqProjectionArchive: ForecastArchive = { coverage: ['', ''], end: 0, frames: {} };
+
 const fewestArchiveBars = 50;
 /** An older trend is in the last group anyway. */
 const longestAge = 31;

@@ -55,7 +55,6 @@ export async function ensureSecPublicAccess(contact: string, { ask = false } = {
   const wanted = { origins: secPublicOrigins(), permissions: [headerPermission] };
   const granted = await (ask ? askFor : isAllowed)(wanted, 'refused').catch(() => false);
   if (!granted) throw refusal('Autorise les sources publiques SEC avec le bouton Charger les fondamentaux.');
-  // The browser offers the rules only once they are allowed.
   const rules = host().declarativeNetRequest;
   if (!rules) throw refusal('Identification SEC indisponible. Recharge l’extension Chrome mise à jour.');
   const rule = secIdentityRule(userAgent, runtime?.id);

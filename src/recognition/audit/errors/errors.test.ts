@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { forecastAt, withErrors } from '../audit.fixture';
 import { empiricalErrorBand, withBand } from './band';
-import { splitEvaluation } from './holdout';
 import { errorMetrics } from './metrics';
 import { forecastStability, rollingErrorSeries } from './windows';
 
@@ -41,11 +40,6 @@ test('bands of 95 % cover about 95 % of independent errors', () => {
   const { coverage } = errorMetrics(records.map(record => withBand(record, records)));
   expect(coverage.n).toBe(1470);
   expect(Math.abs(coverage.empirical! - 0.95)).toBeLessThan(0.02);
-  const holdout = splitEvaluation(records);
-  expect(holdout).toMatchObject({
-    calibrationN: 1050,
-    holdoutCoverage: { n: 450, empirical: expect.closeTo(0.95, 1) },
-  });
 });
 
 test.each([

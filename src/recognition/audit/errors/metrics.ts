@@ -11,13 +11,13 @@ function hasIssuedBand(row: CompletedRecord): boolean {
 }
 
 /** How many outcomes lay within their bands. */
-export function countCovered(rows: readonly { actual: number; lower?: number; upper?: number }[]) {
+function countCovered(rows: readonly { actual: number; lower?: number; upper?: number }[]) {
   const covered = rows.filter(({ lower, upper, actual }) => lower! <= actual && actual <= upper!).length;
   return { n: rows.length, covered, empirical: finite(covered / rows.length) };
 }
 
 /** How often the bands held that were frozen with their forecasts. */
-export function coverageOf(rows: readonly CompletedRecord[]) {
+function coverageOf(rows: readonly CompletedRecord[]) {
   const counted = rows.filter(hasIssuedBand);
   const levels = counted.map(row => row.nominalCoverage!);
   return {

@@ -52,6 +52,17 @@ test('a daily lock outlives the loss and the limit but not its day; the maximum 
   expect(judge({ maximum: usd(600) }, { session: 200 }, locks)).toMatchObject({ maximumLocked: true });
 });
 
+test.each([
+  ['daily', -500],
+  ['gain', 500],
+] as const)('a %s block holds for its day when the rule is changed to liquidate only', (key, dailyPnl) => {
+  const locks: RiskLocks = {};
+  const { reason } = judge({ [key]: usd(500) }, { dailyPnl }, locks);
+  const milder = { [key]: usd(500), [`${key}Action`]: 'liquidate' };
+  expect(judge(milder, { dailyPnl }, locks)).toMatchObject({ reason, liquidation: { blocked: true } });
+  expect(judge(milder, { dailyPnl, session: 200 }, locks).liquidation?.blocked).toBe(false);
+});
+
 test('a rule that only liquidates asks once a day, also during a pause', () => {
   const config = { daily: usd(500), dailyAction: 'liquidate' };
   const locks: RiskLocks = {};

@@ -112,12 +112,15 @@ function applyAccountRules(rules: readonly AccountRule[], locks: RiskLocks, sess
   const blocking: Partial<Record<AccountRuleKey, string>> = {};
   let liquidation: RiskLiquidation | undefined;
   for (const { key, label, storedAction, limit, delta, direction, armed } of rules) {
-    const action = riskLiquidationAction(storedAction);
+    const dayBlock = key === 'maximum' ? undefined : (`${key}Block` as const);
+    const hasBlocked = dayBlock && locks[dayBlock] === session;
+    const action = hasBlocked ? 'liquidate-block' : riskLiquidationAction(storedAction);
     const blocked = action !== 'liquidate';
     const lock = key === 'maximum' && blocked ? true : session;
     if (armed && delta * direction >= -tolerance) locks[key] = lock;
     if (locks[key] !== lock) continue;
     if (blocked) blocking[key] = label;
+    if (blocked && dayBlock) locks[dayBlock] = session;
     if (blocked || locks.liquidated?.[key] !== session)
       liquidation ??= { key, action, limit, delta, label, session, blocked };
   }

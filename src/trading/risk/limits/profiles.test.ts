@@ -46,9 +46,9 @@ test('a save keeps the day’s lock, and lifts the maximum’s only with another
   const { profiles } = await open(config);
   profiles.live('7', at(-600));
   await profiles.save(7, { ...config, daily: usd(0) });
-  expect(profiles.profile(7).locks).toEqual({ daily: 1, maximum: true });
+  expect(profiles.profile(7).locks).toEqual({ daily: 1, dailyBlock: 1, maximum: true });
   await profiles.save(7, { ...config, maximum: usd(900) });
-  expect(profiles.profile('7').locks).toEqual({ daily: 1 });
+  expect(profiles.profile('7').locks).toEqual({ daily: 1, dailyBlock: 1 });
 });
 
 test('guards are verified, can’t be replaced, and end by themselves', async () => {

@@ -55,9 +55,9 @@ export function lockChange(
   after: RiskLocks,
   reference: number | undefined,
 ): LockChange | undefined {
-  const keys = (['daily', 'gain', 'maximum', 'trade', 'tradeExit'] as const).filter(
-    key => after[key] !== before.locks[key],
-  );
+  const keys = (
+    ['daily', 'gain', 'dailyBlock', 'gainBlock', 'maximum', 'trade', 'tradeExit'] as const
+  ).filter(key => after[key] !== before.locks[key]);
   if (!keys.length) return undefined;
   return ({ config, locks }) => {
     const sameMaximum =

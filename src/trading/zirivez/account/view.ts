@@ -1,5 +1,5 @@
 import { riskState } from '../checks/metrics';
-import { localOrdersCompatible } from '../records';
+import { localOrdersCompatible, tradeSeenAt } from '../records';
 import type { BrokerView } from '../types';
 import { available, freshPrice, liveScope, mayExit, occupied } from './availability';
 import type { Connection, Core } from './state';
@@ -33,7 +33,7 @@ export function brokerView(core: Core): BrokerView | undefined {
     localExitRequested: !!plan?.exit,
     localTargetBlocked: localTargetBlocked(core, connection),
     tradePrice: active?.tradePrice,
-    tradeTime: active?.tradeTime,
+    tradeTime: active && tradeSeenAt(active),
     stats: connection.stats,
     stale: connection.stale,
     pending: occupied(core) || !!manualClose,

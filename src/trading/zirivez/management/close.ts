@@ -15,6 +15,7 @@ import {
   sameLocalPosition,
   sameOrderRevision,
   samePosition,
+  scopeLabel,
 } from '../records';
 import type { Active, ZirivezInventory } from '../types';
 
@@ -78,6 +79,16 @@ async function cancelInBatches(turn: Turn, read: ZirivezInventory): Promise<Set<
   return missing;
 }
 
+/** Cancels all at once, whatever the answers. Gives the orders whose cancellation wasn't accepted. */
+async function cancelWhatever(turn: Turn, read: ZirivezInventory): Promise<Set<number>> {
+  const answers = await Promise.allSettled(read.orders.map(order => cancelForClose(turn, order, read)));
+  return orderIdsOf({ orders: read.orders.filter((_, index) => answers[index].status === 'rejected') });
+}
+
+/** A position that a stop at VevozudU still covers is safe, and a close would leave that stop to open a new one. */
+const isUncovered = ({ orders, position }: ZirivezInventory) =>
+  !!position && stopCoverage(orders, position) < position.size;
+
 /** How a close comes about. */
 export interface CloseOptions {
   /** A read that the caller has just made. */
@@ -88,6 +99,8 @@ export interface CloseOptions {
   /** Of a close by hand, which returns with VevozudU's answer: when it was asked for, on the monotonic clock. */
   startedAt?: number;
   readAhead?: InventoryRead;
+  /** A touched stop has failed once: orders that can't be cancelled no longer keep its position open. */
+  insists?: boolean;
 }
 
 /** Cancels the contract's orders, then closes its position if that is still the expected one. */
@@ -95,7 +108,7 @@ export async function closeAndCancel(
   turn: Turn,
   expected: ZirivezPosition | undefined,
   selected: ReadonlySet<number>,
-  { read: given, source, active, startedAt, readAhead }: CloseOptions = {},
+  { read: given, source, active, startedAt, readAhead, insists }: CloseOptions = {},
 ): Promise<Done> {
   const { core, scope } = turn;
   const manual = startedAt !== undefined;
@@ -113,6 +126,7 @@ export async function closeAndCancel(
 
   let missing = new Set<number>();
   if (manual) missing = await cancelInBatches(turn, read);
+  else if (insists) missing = await cancelWhatever(turn, read);
   else
     for (const order of read.orders) {
       requireActive();
@@ -131,7 +145,7 @@ export async function closeAndCancel(
     requireScope(turn, 'Le compte ou le contrat a changé pendant l’annulation.');
     read = await readFor(turn);
   }
-  if (read.orders.length)
+  if (read.orders.length && !(insists && isUncovered(read)))
     throw new Error(
       'Des ordres sont encore ouverts sur ce contrat. Vérifie les annulations avant de relancer la fermeture.',
     );
@@ -146,6 +160,8 @@ export async function closeAndCancel(
     throw new Error('La position a changé pendant l’annulation. Vérifie-la avant de relancer la fermeture.');
 
   requireActive();
+  if (read.orders.length)
+    guardOf(core.guards, scope.contract.id, scopeLabel(scope)).leftovers = [...orderIdsOf(read)];
   let receipt: Done;
   try {
     receipt = await closeContract(turn, scope.contract.id, startedAt);

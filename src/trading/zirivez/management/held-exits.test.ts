@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { first, made, openTrading, pass, settled, type Trading } from '../trading.fixture';
+import { zirivezLiveTotals } from '../../loss-limits/live-totals';
+import { first, made, openTrading, pass, second, settled, type Trading } from '../trading.fixture';
+import type { ProtectionTag } from '../types';
 
 let t: Trading;
 beforeEach(async () => {
@@ -128,4 +130,61 @@ test('a touched stop waits for lists that are a moment late, not for its next at
   t.broker.moveTo(19_990);
   await pass(1000);
   expect(t.broker.quantity(first)).toBe(0);
+});
+
+const failCancels = (times: number) =>
+  t.faults.set({ answers: [{ path: '/Order/cancel', times, status: 500 }] });
+
+test('a cancellation that keeps failing holds a touched stop for one attempt, and its order is told', async () => {
+  await t.enter({ tp: 400 });
+  await t.arm('SL1', 19_990);
+  const [{ id }] = t.broker.openOrders(first);
+  failCancels(99);
+  t.broker.moveTo(19_990);
+  await pass(2500);
+  expect(t.broker.quantity(first)).toBe(1);
+  await pass(2500);
+  expect([t.broker.quantity(first), t.writes('closeContract').length]).toEqual([0, 1]);
+  t.page.account = second;
+  await pass(60_000);
+  expect(texts()).toEqual([expect.stringContaining(`#${id} NON annulé`)]);
+  expect(t.page.alarms.at(-1)).toBe(texts()[0]);
+  t.broker.book.cancel(String(first), id);
+  await pass(4000);
+  expect(texts()).toEqual([]);
+});
+
+test.each<[string, ProtectionTag, number]>([
+  ['a stop at VevozudU still covers it', 'SL1', 19_990],
+  ['it is only the target', 'TP1', 20_010],
+])('a touched level doesn’t close over an order that stays when %s', async (_, tag, price) => {
+  await t.enter();
+  await t.arm(tag, price);
+  const stays =
+    tag === 'SL1' ? ({ kind: 'stop', stop: 19_900 } as const) : ({ kind: 'limit', limit: 20_100 } as const);
+  t.broker.place(first, { side: 'sell', ...stays });
+  failCancels(4);
+  t.broker.moveTo(price);
+  await pass(9000);
+  expect(t.broker.quantity(first)).toBe(1);
+  await pass(12_000);
+  expect([t.broker.quantity(first), t.broker.openOrders(first)]).toEqual([0, []]);
+});
+
+test.each([45_000, -45_000])('a clock that is %d ms ahead blinds neither stop nor limit', async clockLead => {
+  await t.setRisk({ daily: { value: 200, unit: 'usd' } });
+  t.page.clockLead = clockLead;
+  await t.enter();
+  t.broker.moveTo(19_999);
+  await pass(200);
+  expect(zirivezLiveTotals(t.view(), 0).freshEquity).toBeDefined();
+  await t.arm('SL1', 19_990);
+  t.broker.moveTo(19_990);
+  await pass(500);
+  expect(t.broker.quantity(first)).toBe(0);
+  await pass(5000);
+  await t.enter();
+  t.broker.lose(first, 210);
+  await pass(500);
+  expect([t.writes('/Order/place').length, t.broker.quantity(first)]).toEqual([2, 0]);
 });

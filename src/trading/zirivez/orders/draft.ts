@@ -1,6 +1,7 @@
 import { number } from '../../../shell/formats';
 import { allocateBracket } from '../../risk/orders/bracket-allocation';
-import { toZirivezSide } from '../../sides';
+import { reducingOrder } from '../../risk/orders/order-rules';
+import { fromZirivezSide, toZirivezSide } from '../../sides';
 import type { BracketLevel } from '../../targets/types';
 import { available, freshPrice, type Loaded, liveScope } from '../account/availability';
 import type { Core } from '../account/state';
@@ -8,8 +9,16 @@ import { judgeOrder, showBlock } from '../checks/entry-checks';
 import { entryRestriction } from '../checks/metrics';
 import { localBracketBusy, quoteNeeded } from '../protection/local-bracket';
 import { bracketTicks, validBracketTicks } from '../protection/protection';
-import { scopeLabel } from '../records';
-import type { OrderBody, OrderTypeKey, Refusal, ZirivezEntryDraft, ZirivezOrderRequest } from '../types';
+import { scopeLabel, signedSize } from '../records';
+import type {
+  OrderBody,
+  OrderTypeKey,
+  Refusal,
+  ZirivezEntryDraft,
+  ZirivezInventory,
+  ZirivezOrderRequest,
+} from '../types';
+import { awaitsSight } from './sent-orders';
 import { alignedPrice, orderTypes, priceFields, zirivezOrderLabel, zirivezOrderPrice } from './wire';
 
 function requestedLevels({
@@ -63,8 +72,20 @@ export function prepare(core: Core, order: ZirivezOrderRequest): ZirivezEntryDra
     return {
       error: 'Le bracket graphique s’applique à une entrée ou à un ajout dans le sens de la position.',
     };
-  return (order.localBracket ? localBracketDraft : nativeDraft)(core, connection, order, payload);
+  if (order.localBracket) return localBracketDraft(core, connection, order, payload);
+  // The bracket of an exit would have no position to protect, and would open one when it fills.
+  if (requestedLevels(order).length && !order.requireOco && isMarketExit(core, payload, view)) {
+    const summary = `${scopeLabel(scope)} · ${zirivezOrderLabel(payload)} · Sortie sans bracket`;
+    return { kind: 'entry', scope, payload, payloads: [payload], summary, reducesOnly: true };
+  }
+  return nativeDraft(core, connection, order, payload);
 }
+
+/** A Market order that does nothing but make the position smaller, whatever this page has just sent. */
+export const isMarketExit = (core: Core, body: OrderBody, { position }: ZirivezInventory): boolean =>
+  body.type === orderTypes.market &&
+  reducingOrder(signedSize(position), fromZirivezSide(body.side), body.size) &&
+  !awaitsSight(core, body.contractId);
 
 function localBracketDraft(
   core: Core,

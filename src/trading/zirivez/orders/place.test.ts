@@ -248,3 +248,18 @@ test('inside a VevozudU page nothing leaves without its permit', async () => {
   expect(await t.enter()).toMatchObject({ outcome: 'refused', text: 'Sans permis.' });
   expect(t.broker.sent).toEqual([]);
 });
+
+test('a Market exit leaves without the bracket, but never as an unprotected entry', async () => {
+  const exit = { side: 'sell', tp: 40, sl: 20 } as const;
+  await t.enter({ quantity: 2 });
+  const late = made(t.draft({ ...exit, quantity: 2 }));
+  expect(late.summary).toMatch(/Vente 2 · Market · Sortie sans bracket$/);
+  await t.enter(exit);
+  expect((await t.finish(t.chart().place(late))).text).toContain('La position a changé');
+  expect([t.broker.quantity(first), t.broker.openOrders(first)]).toEqual([1, []]);
+
+  t.faults.set({ broker: { listLag: 4000 } });
+  await t.enter(exit);
+  await t.enter(exit);
+  expect([t.broker.quantity(first), t.broker.openOrders(first).length]).toEqual([-1, 2]);
+});

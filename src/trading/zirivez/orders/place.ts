@@ -7,6 +7,7 @@ import { readEntryInventory } from '../checks/preflight';
 import { sendLocalBracket } from '../protection/local-bracket';
 import type { Active, ZirivezEntryDraft, ZirivezInventory } from '../types';
 import { verifyStrategyActive, verifyStrategyFlat } from './automation';
+import { isMarketExit } from './draft';
 import { accountUnavailable, type Done, newTurn, refuse, runEntry } from './lane';
 import { placeOrder } from './transmit';
 import type { EntryApproval, Turn } from './turn';
@@ -54,18 +55,22 @@ async function placeOnce(
 
 async function sendSlices(
   turn: Turn,
-  { payload, payloads, chartBracket }: ZirivezEntryDraft,
+  { payload, payloads, chartBracket, reducesOnly }: ZirivezEntryDraft,
   approval: EntryApproval,
   active: Active | undefined,
   startedAt: number | undefined,
 ): Promise<Done> {
   const tag = newCustomTag();
   const single = payloads.length === 1;
-  if (single && !chartBracket && !active)
+  if (single && !chartBracket && !reducesOnly && !active)
     return placeOrder(turn, payload, { tag, startedAt, read: await entryGate(turn, payload, approval) });
 
   function verify(read: ZirivezInventory): void {
     if (active) verifyStrategyFlat(turn, read);
+    if (reducesOnly) {
+      if (isMarketExit(turn.core, payload, read)) return;
+      throw new Error('La position a changé : cette sortie sans bracket n’a pas été envoyée.');
+    }
     const { position, orders } = read;
     if (position ? position.type !== payload.side + 1 : orders.some(({ side }) => side !== payload.side))
       throw new Error(

@@ -65,6 +65,8 @@ export interface ContractGuard {
   plan?: LocalPlan;
   bracket?: PendingLocalBracket;
   exposure?: Exposure;
+  /** Orders that a touched stop couldn't cancel, until a read shows them gone. */
+  leftovers?: number[];
   /** Since when nobody watches the plan. */
   unwatchedSince?: number;
 }
@@ -128,9 +130,12 @@ export function reversalSent(guard: ContractGuard | undefined, now: number): voi
   disarm(guard);
 }
 
-/** Judges a print: the stop before the target, and the first touch stays. */
+/**
+ * Judges a print: the stop before the target, and the first touch stays. A print dated after `now` counts: this
+ * computer's clock is slow then.
+ */
 export function observePrint(plan: LocalPlan, price: number, time: number, now: number): void {
-  if (plan.hit || !Number.isFinite(price) || !(Math.abs(now - time) <= maxAge.price)) return;
+  if (plan.hit || !Number.isFinite(price) || !(now - time <= maxAge.price)) return;
   const { levels, armedAt } = plan;
   const direction = plan.position.type === 1 ? 1 : -1;
   const reached = (tag: ProtectionTag, towards: number) =>
@@ -188,6 +193,8 @@ export function observeRead(guard: ContractGuard, read: ZirivezInventory): boole
     exposure.covered = !position || stopCoverage(orders, position) >= position.size;
     if (gone || (exposure.covered && read.startedAt - exposure.since > listLag)) guard.exposure = undefined;
   }
+  const left = guard.leftovers?.filter(id => read.accountOrders.some(order => order.id === id));
+  guard.leftovers = left?.length ? left : undefined;
   if (!plan || read.startedAt < plan.since) return false;
   if (position && sameLocalPosition(plan.position, position)) plan.position = position;
   else guard.plan = undefined;

@@ -112,7 +112,7 @@ export function clearLocalTargets(core: Core, contractId: string | undefined, ta
 export function observeLocalTarget(core: Core, price: number, time: number, contractId: string): void {
   const plan = core.guards.get(contractId)?.plan;
   if (!plan) return;
-  observePrint(plan, price, time, Date.now());
+  observePrint(plan, price, time, Date.now() - (core.services.context()?.clockAhead ?? 0));
   if (plan.hit) void triggerLocalTarget(core);
 }
 
@@ -137,7 +137,8 @@ export function triggerLocalTarget(core: Core): Promise<ActionResult> | undefine
           text: 'Niveau local déclenché. La position d’origine est déjà fermée ou a changé.',
           idle: true,
         };
-      const { text } = await closeAndCancel(turn, read.position, orderIdsOf(read), { read });
+      const insists = plan.hit === 'SL' && exit.failed;
+      const { text } = await closeAndCancel(turn, read.position, orderIdsOf(read), { read, insists });
       return { text: `${plan.hit} local déclenché · ${text}` };
     },
     { automatic: true },

@@ -23,7 +23,7 @@ function isWatched(core: Core, contractId: string): boolean {
 }
 
 function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
-  const { contractId, label, plan, exposure } = guard;
+  const { contractId, label, plan, exposure, leftovers } = guard;
   const warnings: StayingWarning[] = [];
   const warn = (kind: string, urgent: boolean, text: string, ...actions: StayingWarning['actions']) =>
     warnings.push({
@@ -54,6 +54,13 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
     );
   else if (plan && core.connection?.scope.role !== 'chart')
     warn('hidden', false, 'TP/SL locaux toujours armés sur ce compte, hors du graphique.', disarm);
+
+  if (leftovers)
+    warn(
+      'leftovers',
+      true,
+      `Ordre(s) ${leftovers.map(id => `#${id}`).join(', ')} NON annulé(s) au SL local : une position peut se rouvrir. Annule sur VevozudU.`,
+    );
 
   const bare = unprotectedPosition(guard);
   // While a close is under way its position is without a stop by design.

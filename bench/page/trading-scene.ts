@@ -1,0 +1,28 @@
+import type { Page } from 'playwright-core';
+import type { Desk } from '../../desk/server';
+
+const account = 4102;
+
+/** The screen of someone who trades: a position with its stop and target, the ladder, mini charts and the news. */
+export async function sitDownToTrade(page: Page, { broker }: Desk): Promise<void> {
+  await page.locator('#market:not([inert], [hidden])').waitFor({ state: 'attached' });
+  const price = broker.price();
+  broker.place(account, {});
+  broker.place(account, { side: 'sell', kind: 'stop', stop: price - 150 });
+  broker.place(account, { side: 'sell', kind: 'limit', limit: price + 150 });
+  await page.selectOption('#zirivez-chart-account', String(account));
+  await page.locator('#dom-content.dom-in-position').waitFor();
+  await page.evaluate(() => {
+    // A proposal would pop up in some runs and not in others.
+    document.querySelector<HTMLElement>('#bias-auto-settings [name=popup]:checked')?.click();
+    document.getElementById('chart-mini-futures')!.click();
+  });
+  await page.locator('.chart-mini-card').first().waitFor({ state: 'attached' });
+}
+
+/** Ticks every overlay of every unit. */
+export const showEveryOverlay = (page: Page) =>
+  page.evaluate(() => {
+    for (const box of document.querySelectorAll<HTMLElement>('.unit-overlay-menu input:not(:checked)'))
+      box.click();
+  });
