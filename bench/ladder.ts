@@ -3,6 +3,7 @@ import { buildPages } from '../desk/build';
 import { tradeAt } from '../desk/market/trade-rate';
 import { createDesk } from '../desk/server';
 import { launchOptions } from '../scripts/chromium.mjs';
+import { traceMainThread } from './page/main-thread';
 
 // Measures the ladder's redraws in the running page, with a position open. The aim is a median under 4 ms.
 
@@ -46,24 +47,16 @@ async function watchRedraws() {
   return rows;
 }
 
-/** An event of Chromium's trace. `tts` is its thread's processor time in µs, which other programs don't add to. */
-interface TraceEvent {
-  tts: number;
-  args?: { data?: { message?: string } };
-}
-
 const table = [];
 for (const count of ['201', '1001']) {
   await page.selectOption('#dom-price-count', count);
   await page.waitForTimeout(4000);
-  await browser.startTracing(page, { categories: ['devtools.timeline'] });
-  const rows = await page.evaluate(watchRedraws);
-  const events: TraceEvent[] = JSON.parse(String(await browser.stopTracing())).traceEvents;
+  let rows: number[] = [];
+  const { events } = await traceMainThread(page, async () => {
+    rows = await page.evaluate(watchRedraws);
+  });
   const stamps = (name: string) =>
-    events
-      .filter(({ args }) => args?.data?.message === name)
-      .map(({ tts }) => tts / 1000)
-      .sort((a, b) => a - b);
+    events.filter(({ args }) => args?.data?.message === name).map(({ tts }) => tts! / 1000);
   const begun = stamps('begun');
   const [own, laidOut] = ['drawn', 'laid out'].map(name =>
     stamps(name).map((time, index) => time - begun[index]),

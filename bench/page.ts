@@ -2,9 +2,12 @@ import { fileURLToPath } from 'node:url';
 import { type BrowserContextOptions, type CDPSession, chromium, type Page } from 'playwright-core';
 import type { Plugin } from 'vite';
 import { buildPages } from '../desk/build';
+import { newYorkTime } from '../desk/clock';
 import { tradeAt } from '../desk/market/trade-rate';
 import { createDesk, type Desk } from '../desk/server';
 import { findChromium } from '../scripts/chromium.mjs';
+import { traceMainThread } from './page/main-thread';
+import { showEveryOverlay, sitDownToTrade } from './page/trading-scene';
 
 // Measures the running page in Chromium and prints one table. PAGES names a folder that was built before, to compare.
 
@@ -51,14 +54,19 @@ interface Scene {
   slower?: number;
   view?: BrowserContextOptions;
   path?: string;
+  /** With a position, the ladder, mini charts and all providers. */
+  trading?: boolean;
+  /** The played time at the start. */
+  from?: number;
 }
 
 /** Opens the workstation in a world of its own, measures it and closes both. */
 async function measure(
-  { rate, slower = 1, view = desktop, path = '/' }: Scene,
+  { rate, slower = 1, view = desktop, path = '/', trading, from }: Scene,
   run: (page: Page, devtools: CDPSession, desk: Desk) => Promise<void>,
 ): Promise<void> {
-  const desk = await createDesk({ port: 0, pages, at: '2026-03-06T10:31' });
+  const desk = await createDesk({ port: 0, pages, at: '2026-03-06T10:31', demoKeys: trading });
+  if (from) Object.assign(desk.clock.played, { at: from, since: Date.now() });
   if (rate) tradeAt(desk.tape, rate);
   const context = await browser.newContext(view);
   const page = await context.newPage();
@@ -74,6 +82,7 @@ async function measure(
     await page.waitForFunction(() => globalThis.pageTimes?.firstCandle && pageTimes.ready, undefined, {
       polling: 500,
     });
+  if (trading) await sitDownToTrade(page, desk);
   await run(page, devtools, desk);
   await context.close();
   await desk.close();
@@ -113,39 +122,60 @@ for (const [name, options] of [
   note(`tasks over 50 ms while it opens, ${name}`, tasks);
 }
 
-for (const [name, isFull] of [
-  ['first overlays', false],
-  ['everything on for 25 units', true],
-] as const)
-  for (const rate of [10, 100, 1000])
-    await measure({ rate }, async page => {
-      await settle(page);
-      if (isFull) {
-        await page.evaluate(() => {
-          for (const box of document.querySelectorAll<HTMLInputElement>(
-            '.unit-overlay-menu input:not(:checked)',
-          ))
-            box.click();
-        });
-        await settle(page);
-      }
-      const { passes, frames, steps, chartDelays, headerDelays } = await watch(page, 6);
-      const scene = `${name}, ${rate} trades a second`;
-      note(`chart pass, ${scene}`, passes);
-      note(`frame with a chart pass, ${scene}`, frames);
-      note(`panel pass, ${scene}`, steps['panel pass']);
-      note(`its journal, ${scene}`, steps['panel pass, journal']);
-      if (rate === 10 && !isFull) {
-        note('from a trade to the chart', chartDelays);
-        note('from a trade to the price in the header', headerDelays);
-      }
-      if (rate !== 100 || !isFull) return;
-      for (const [step, each] of Object.entries(steps))
-        if (step.startsWith('chart layer '))
-          note(`${step}, mean of a pass`, [each.reduce((sum, time) => sum + time, 0) / passes.length]);
-    });
+/** The close of the units up to one hour. */
+const close = newYorkTime('2026-03-06T11:00');
 
-await measure({}, async (page, devtools, desk) => {
+// The main case. Its times are the thread's own processor time, unless they are of a pass or a delay.
+await measure({ rate: 100, trading: true, from: close - 24_000 }, async (page, _, desk) => {
+  const waitUntil = (time: number) => page.waitForTimeout(Math.max(0, time - desk.clock.now()));
+  async function noteScene(scene: string, seconds: number) {
+    let times!: Awaited<ReturnType<typeof watch>>;
+    const { perSecond, frames, tasks } = await traceMainThread(page, async () => {
+      times = await watch(page, seconds);
+    });
+    note(`${scene}: main thread, each second`, [perSecond]);
+    note(`${scene}: frames a second`, [frames.length / seconds], '');
+    note(`${scene}: frame`, frames);
+    note(
+      `${scene}: frames under 16 ms`,
+      [(100 * frames.filter(time => time < 16).length) / frames.length],
+      '%',
+    );
+    note(`${scene}: longest task`, [Math.max(...tasks)]);
+    note(`${scene}: chart pass`, times.passes);
+    note(`${scene}: panel pass`, times.steps['panel pass']);
+    note(`${scene}: its journal`, times.steps['panel pass, journal']);
+    return times;
+  }
+  async function changeRate(rate: number): Promise<void> {
+    tradeAt(desk.tape, rate);
+    await page.waitForTimeout(1000);
+  }
+
+  await waitUntil(close - 12_000);
+  await noteScene('trading, 100 trades a second', 8);
+  await waitUntil(close - 1500);
+  const wasInTime = desk.clock.now() < close;
+  const { tasks } = await traceMainThread(page, () => waitUntil(close + 6000));
+  note('trading: longest task across the close of 11:00', wasInTime ? [Math.max(...tasks)] : []);
+
+  await changeRate(10);
+  const { chartDelays, headerDelays } = await watch(page, 5);
+  note('from a trade to the chart', chartDelays);
+  note('from a trade to the price in the header', headerDelays);
+  await changeRate(1000);
+  await noteScene('trading, 1,000 trades a second', 4);
+
+  await changeRate(100);
+  await showEveryOverlay(page);
+  await settle(page);
+  const { steps, passes } = await noteScene('every overlay of 25 units, 100 trades a second', 6);
+  for (const [step, each] of Object.entries(steps))
+    if (step.startsWith('chart layer '))
+      note(`${step}, mean of a pass`, [each.reduce((sum, time) => sum + time, 0) / passes.length]);
+});
+
+await measure({ trading: true }, async (page, devtools, desk) => {
   await settle(page);
   desk.faults.set({ hubs: { loseTrades: true } });
   await page.waitForTimeout(1000);

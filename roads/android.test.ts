@@ -24,6 +24,7 @@ test('on his phone the trader signs in, sees chart and tables, and gets an alert
     await reads('price', price);
     await reads('status', /^Flux connecté$/);
     expect(await page.locator('#open-zirivez-accounts').isVisible()).toBe(false);
+    await expect.poll(() => page.getAttribute('#live-chart', 'aria-label')).toMatch(/^Chandeliers 5 min/);
 
     await page.tap('#android-mobile-preferences');
     await page.tap('#chart-open-candles');

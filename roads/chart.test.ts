@@ -41,12 +41,22 @@ test('the trader sees the candles move, looks back, and changes unit and contrac
     expect(await page.textContent('#chart-history-status')).toBe('');
   }));
 
-test('a table in a window of its own follows the main window, and switches its overlays', () =>
-  walk({ at: '2026-03-06T10:31' }, async ({ page, press }) => {
+test('a table in a window of its own follows the main window, with its alerts and overlays', () =>
+  walk({ at: '2026-03-06T10:31' }, async ({ page, press, reads }) => {
     const [own] = await Promise.all([page.context().waitForEvent('page'), press('detach-candles')]);
     await expect.poll(() => own.textContent('#status')).toBe('Synchronisé · MNQH6');
     expect(await own.title()).toMatch(/ · Bougies et alertes$/);
     expect(await own.locator('#live-chart').isVisible()).toBe(false);
+    await expect.poll(() => own.locator('#candles tr').nth(5).textContent()).toMatch(/\d\d\s\d{3},\d\d/);
+
+    // An alert that the trader chooses flashes in the main window and is listed in the other.
+    await press('open-options');
+    await page.selectOption('#alert-timeframe', '5 s');
+    for (const type of ['New High', 'New Low'])
+      await page.locator('#alert-price-types').getByLabel(type).check();
+    await page.click('#close-options');
+    await reads('signal-flash', /^MNQH6 · 5 s · Nouveau (haut|bas) · /);
+    await expect.poll(() => own.textContent('#alert-log')).toMatch(/5 s(Bull|Bear) Nouveau (high|low)/);
 
     const menu = own.locator('#candles .unit-overlay-menu').first();
     await menu.locator('summary').click();

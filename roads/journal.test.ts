@@ -79,4 +79,13 @@ test('the phone speaks the report through the app, and keeps both logs', () =>
     await hears(road, /du Journal.*Décision finale/);
     await page.tap('#chart-bias-log-toggle');
     await readLogs(road);
+
+    await page.tap('#market-commentary > summary');
+    await page.tap('#market-tp-sl-button');
+    await page.fill('#market-tp-sl-short', '40');
+    await page.tap('#market-tp-sl-apply');
+    await reads('market-tp-sl-short-result', /^Entrée .* · TP .*\(40 pts/);
+    await page.tap('#market-tp-sl-close');
+    await page.tap('#market-pot-enabled');
+    await reads('market-pot-ladder-rows', /TP.*%.*Dernier.*SL.*%/s);
   }));

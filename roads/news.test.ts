@@ -25,6 +25,8 @@ test('without a key the public headlines are under the candles, in the tab and i
     await page.selectOption('#news-terminal-period', '4h');
     await page.selectOption('#news-terminal-limit', '5');
     await reads('news-terminal-neutral-more', /^5 \/ \d+ affichées/);
+    await page.selectOption('#news-terminal-source', 'finviz');
+    await reads('news-terminal-bull', /via Finviz/);
     await page.locator('#news-terminal-bull button').first().click();
     await reads('economic-event-chart-dialog', /Tonalité estimée haussier/);
   }));

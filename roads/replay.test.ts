@@ -38,6 +38,7 @@ test('the trader plays, steps and jumps through a past hour, and finds the live 
     await reads('status', /^Replay · 5 mars, 09 h 32 min 00 s NY$/);
     await page.selectOption('#chart-frame', '1d');
     await reads('chart-history-status', /^60 \/ 60 bougies Daily · Replay$/);
+    expect(await page.inputValue('#replay-timeframe')).toBe('1d');
 
     await page.fill('#replay-date-jump', '2026-03-07');
     await reads('replay-jump-status', /^Aucune bougie chargée pour la séance du 2026-03-07\.$/);

@@ -1,8 +1,8 @@
 declare global {
   /** The clock of this thread. */
   var leaps: LeapingClock;
-  /** In a page: lets it and its workers do once what has fallen due, with no request left to time out. */
-  var catchUp: (staysHeld: boolean) => Promise<void>;
+  /** In a page: it and its workers do once what has fallen due. From the first turn on they do so only in turns. */
+  var takeTurn: () => Promise<void>;
 }
 
 /** Between its leaps it runs as ever. */
@@ -81,8 +81,8 @@ function leadWorkers(source: string): void {
   });
 }
 
-/** Gives a page its `catchUp`. It runs before `installLeaps`, and keeps the real timers. */
-function installCatchUp(): void {
+/** Gives a page its `takeTurn`. It runs before `installLeaps`, and keeps the real timers. */
+function installTurns(): void {
   const { setTimeout: once, fetch: realFetch, requestAnimationFrame: realFrame } = globalThis;
   const rest = (ms: number) => new Promise(done => once(done, ms));
 
@@ -111,11 +111,12 @@ function installCatchUp(): void {
   setInterval(() => leaps.held || drawFrame(), 400);
 
   const workers = new BroadcastChannel('leaps');
-  globalThis.catchUp = async held => {
+  globalThis.takeTurn = async () => {
     await rest(30);
-    for (let turn = 0; underWay.size && turn < 3; turn++) await Promise.all(underWay);
-    leaps.held = held;
-    workers.postMessage({ ahead: leaps.ahead, held });
+    // No request is to time out because of a leap.
+    for (let count = 0; underWay.size && count < 3; count++) await Promise.all(underWay);
+    leaps.held = true;
+    workers.postMessage({ ahead: leaps.ahead, held: true });
     leaps.ring();
     drawFrame();
     // The workers' alarms have to be heard before the next leap.
@@ -125,4 +126,4 @@ function installCatchUp(): void {
 
 /** What a page runs before its own scripts. tsx marks every function with its name, also those that run there. */
 export const pageScript = `globalThis.__name = value => value;
-  (${installCatchUp})(); (${installLeaps})(0); (${leadWorkers})(${JSON.stringify(String(installLeaps))});`;
+  (${installTurns})(); (${installLeaps})(0); (${leadWorkers})(${JSON.stringify(String(installLeaps))});`;

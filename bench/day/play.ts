@@ -39,35 +39,33 @@ const ibkrHours = [5, 6, 17, 18];
 const units = ['1m', '5m', '30s', '15m'];
 
 /** The page leaps first: for a moment the market is late for it, as over a slow line, and never ahead. */
-async function leap({ page }: Day, ms: number, held: boolean): Promise<void> {
-  await page.evaluate(({ ms, held }) => void Object.assign(leaps, { ahead: leaps.ahead + ms, held }), {
-    ms,
-    held,
-  });
+async function leap({ page }: Day, ms: number): Promise<void> {
+  await page.evaluate(ms => {
+    leaps.ahead += ms;
+  }, ms);
   leaps.ahead += ms;
   leaps.ring();
   // The hubs tell the trades every 20 ms.
   await rest(25);
 }
 
-/** Hurries to a time, and goes on from there at the real pace. */
+const giveTurn = ({ page }: Day) => page.evaluate(() => takeTurn());
+
 async function runTo(day: Day, time: number): Promise<void> {
   const left = () => time - day.desk.clock.now();
   while (left() > 0) {
     for (let count = 0; count < day.turn / stride && left() > 0; count++)
-      await leap(day, Math.min(stride, left()), true);
-    await day.page.evaluate(held => catchUp(held), left() > 0);
+      await leap(day, Math.min(stride, left()));
+    await giveTurn(day);
   }
-  if (await day.page.evaluate(() => leaps.held)) await day.page.evaluate(() => catchUp(false));
 }
 
-/** Lets up to a minute pass gently, until nothing is wrong any more. What still is then has failed. */
+/** Lets about a minute pass gently, until nothing is wrong any more. What still is then has failed. */
 async function settle(day: Day, what: string, look: () => Promise<string[]>): Promise<void> {
   let wrong = await look();
   for (let tries = 0; wrong.length && tries < 30; tries++) {
-    await leap(day, 1500, false);
-    await day.page.evaluate(() => catchUp(false));
-    await rest(400);
+    await leap(day, tries < 5 ? 300 : 2500);
+    await giveTurn(day);
     wrong = await look();
   }
   for (const message of wrong) day.fail(`${what}: ${message}`);
@@ -125,6 +123,7 @@ export async function* play(day: Day): AsyncGenerator<HourFigures & { troubles: 
   const tools = await page.context().newCDPSession(page);
   const nextTrouble = dealTroubles(day.seed);
   await switchEverythingOn(day);
+  await giveTurn(day);
   let seat: Seat | undefined;
 
   for (let count = 0; count < day.hours; count++) {
@@ -132,7 +131,9 @@ export async function* play(day: Day): AsyncGenerator<HourFigures & { troubles: 
     const next = !phone && ibkrHours.includes(count) ? ibkrSeat(desk) : vevozuduSeat(desk, phone);
     if (seat?.key !== next.key) {
       if (seat) await trade(day, seat, undefined);
-      await choose(page, 'zirivez-chart-account', next.key);
+      await settle(day, 'accounts', async () =>
+        (await choose(page, 'zirivez-chart-account', next.key)) ? [] : [`${next.key} is not offered`],
+      );
       await settle(day, 'new account', () => screenDifferences(page, next));
     }
     seat = next;
@@ -149,7 +150,7 @@ export async function* play(day: Day): AsyncGenerator<HourFigures & { troubles: 
       await runTo(day, at(start + 2.5));
       // Whatever becomes of these, the screen has to end up with the book.
       await order(page, `#${seat.ids[start === 10 ? 'buy' : 'sell']}`);
-      await page.evaluate(() => catchUp(false));
+      await giveTurn(day);
       moveElsewhere(seat);
       await runTo(day, at(start + 5));
       if (!seat.book.openOrders(seat.account).length) protectElsewhere(seat, 20);
@@ -168,8 +169,7 @@ export async function* play(day: Day): AsyncGenerator<HourFigures & { troubles: 
       });
     await press(page, '#bias-auto-popup[open] #bias-auto-close');
     const memory = await readMemory(tools);
-    if (traces && count % 5 === 2)
-      await saveHeap(tools, join(traces, `hour-${count + 1}.heapsnapshot`));
+    if (traces && count % 5 === 2) await saveHeap(tools, join(traces, `hour-${count + 1}.heapsnapshot`));
     const stored = phone && {
       localStorage: await storedCharacters(page, 'localStorage'),
       sessionStorage: await storedCharacters(page, 'sessionStorage'),

@@ -13,20 +13,30 @@ export const press = (page: Page, selector: string) =>
 
 /** Ticks a box, or presses a switch that is off. */
 export const switchOn = (page: Page, selector: string) =>
-  page.locator(selector).evaluate((control: HTMLInputElement) => {
+  page.evaluate(selector => {
+    const control = document.querySelector<HTMLInputElement>(selector)!;
     if (!control.checked && control.ariaPressed !== 'true') control.click();
-  });
+  }, selector);
 
-/** Chooses an entry of a list, once it is there. */
-export async function choose(page: Page, id: string, value: string): Promise<void> {
-  await page.selectOption(`#${id}`, value, { force: true });
-}
+/** Chooses an entry of a list. False when it isn't there. */
+export const choose = (page: Page, id: string, value: string) =>
+  page.evaluate(
+    ([id, value]) => {
+      const list = document.getElementById(id) as HTMLSelectElement;
+      if (![...list.options].some(option => option.value === value)) return false;
+      list.value = value;
+      return list.dispatchEvent(new Event('change', { bubbles: true }));
+    },
+    [id, value],
+  );
 
 /** Presses an order button and answers its question, if it asks one. False when the button is off. */
 export async function order(page: Page, selector: string): Promise<boolean> {
   if (!(await press(page, selector))) return false;
-  await page.waitForTimeout(200);
-  if (await page.isVisible('#zirivez-order-confirm')) await press(page, '#zirivez-order-confirm');
+  await page.evaluate(() => {
+    const confirm = document.getElementById('zirivez-order-confirm')!;
+    if (confirm.checkVisibility()) confirm.click();
+  });
   return true;
 }
 

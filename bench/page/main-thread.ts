@@ -25,7 +25,11 @@ const mark = 'main thread';
 export async function traceMainThread(page: Page, work: () => Promise<unknown>): Promise<MainThread> {
   const browser = page.context().browser()!;
   await browser.startTracing(page, { categories: ['toplevel', 'devtools.timeline'] });
-  const stamp = () => page.evaluate(mark => (console.timeStamp(mark), performance.now()), mark);
+  const stamp = () =>
+    page.evaluate(mark => {
+      console.timeStamp(mark);
+      return performance.now();
+    }, mark);
   const begin = await stamp();
   await work();
   const seconds = ((await stamp()) - begin) / 1000;

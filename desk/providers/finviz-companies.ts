@@ -166,53 +166,6 @@ export function ratingsOf({ place, level }: Company, now: number): Rating[] {
   return ratings;
 }
 
-/** A headline of the simulated press. */
-export interface Headline {
-  at: number;
-  title: string;
-  publisher: string;
-  link: string;
-  symbol?: string;
-}
-
-const publishers = ['Harbor Wire', 'Market Ledger', 'Tidewater Journal', 'The Closing Bell'];
-const companyTitles = [
-  'shares move as analysts weigh new guidance',
-  'expands its data centre plans for next year',
-  'names new finance chief',
-  'wins multi-year supply contract',
-  'lifts buyback by $5 billion',
-];
-const marketTitles = [
-  'Nasdaq futures steady ahead of inflation data',
-  'Treasury yields ease as traders look to the Fed',
-  'Chip makers lead tech higher in early trading',
-  'Dollar slips while oil holds its gains',
-  'Stocks pare losses after soft jobs report',
-];
-
-/** The headlines of the last hours: about the market, or about one company. */
-export function headlinesOf(now: number, company?: Company): Headline[] {
-  const step = (company ? 190 : 23) * 60_000;
-  const titles = company ? companyTitles : marketTitles;
-  const last = Math.floor(now / step);
-  return Array.from({ length: company ? 12 : 40 }, (_, index) => {
-    const slot = last - index;
-    const random = new Random(48, company?.place ?? 999, slot);
-    const at = slot * step - Math.floor(random.next() * 600) * 1000;
-    const title = titles[Math.floor(random.next() * titles.length)];
-    const name = company?.name.replace(/,? (?:INC|CORP|CMN|CL|CAP|PLC|CORPORATION)\b.*$/, '') ?? '';
-    const publisher = publishers[Math.floor(random.next() * publishers.length)];
-    return {
-      at,
-      title: company ? `${name} ${title}` : title,
-      publisher,
-      link: `https://news.example/${company?.symbol.toLowerCase() ?? 'market'}/${slot}`,
-      symbol: company?.symbol,
-    };
-  });
-}
-
 /** The English date of a New York day, such as "Mar-06-26". */
 export function shortEnglishDate(date: number): string {
   return new Date(date).toUTCString().replace(/^\w+, (\d\d) (\w+) \d\d(\d\d).*$/, '$2-$1-$3');

@@ -1,7 +1,8 @@
 import { calendarDay, newYorkDate } from '../../src/market-time/time/clock';
 import { finvizFundamentalColumns } from '../../src/providers/finviz/access';
+import type { Headline } from '../press/finviz';
 import { Random } from '../random';
-import { type Company, companies, dayOf, funds, headlinesOf, timedResults } from './finviz-companies';
+import { type Company, companies, dayOf, funds, timedResults } from './finviz-companies';
 import { filedFigures } from './finviz-figures';
 import { exportDate } from './finviz-prices';
 
@@ -88,14 +89,16 @@ export function screenerExport(query: URLSearchParams, now: number): string {
 }
 
 /** The export of the news, as a CSV text. */
-export function newsExport(now: number): string {
-  const market = headlinesOf(now).map(headline => ({ ...headline, category: 'Market' }));
-  const stocks = companies
-    .slice(0, 20)
-    .flatMap(company => headlinesOf(now, company).slice(0, 2))
-    .map(headline => ({ ...headline, category: 'Stock' }));
-  const rows = [...market, ...stocks].map(({ title, publisher, at, link, category, symbol = '' }) =>
-    [quoted(title), quoted(publisher), new Date(at).toISOString(), link, category, symbol].join(','),
+export function newsExport(headlines: Headline[]): string {
+  const rows = headlines.map(({ title, publisher, at, link, symbol = '' }) =>
+    [
+      quoted(title),
+      quoted(publisher),
+      new Date(at).toISOString(),
+      link,
+      symbol ? 'Stock' : 'Market',
+      symbol,
+    ].join(','),
   );
   return ['"Title","Source","Date","Url","Category","Ticker"', ...rows].join('\r\n');
 }

@@ -1,12 +1,12 @@
 import { calendarDay, dateText, inNewYork, newYorkDate } from '../../src/market-time/time/clock';
+import { escaped } from '../press/feeds';
+import type { Headline } from '../press/finviz';
 import {
   type Company,
   companies,
   dayOf,
   englishClock,
   exDates,
-  type Headline,
-  headlinesOf,
   ratingsOf,
   shortEnglishDate,
   timedResults,
@@ -106,14 +106,14 @@ function newsRows(headlines: Headline[], now: number): string {
       const credit = `<span class="news-link-right">(${publisher})</span>`;
       return row([
         `${label}${englishClock(at)}`,
-        `<a class="tab-link-news" href="${link}">${title}</a>${credit}`,
+        `<a class="tab-link-news" href="${escaped(link)}">${escaped(title)}</a>${credit}`,
       ]);
     })
     .join('');
 }
 
 /** The page of a stock: figures, analysts, news and the data of its chart. */
-export function stockPage(symbol: string, now: number): string | undefined {
+export function stockPage(symbol: string, now: number, headlines: Headline[] = []): string | undefined {
   const company = companies.find(one => one.symbol === symbol);
   if (!company) return undefined;
   const today = newYorkDate(now);
@@ -143,16 +143,16 @@ export function stockPage(symbol: string, now: number): string | undefined {
 ${profileBlocks(company, now)}
 <table class="snapshot-table2">${snapshot.join('')}</table>
 <table class="js-table-ratings">${headings}${ratings.join('')}</table>
-<table id="news-table">${newsRows(headlinesOf(now, company), now)}</table>
+<table id="news-table">${newsRows(headlines, now)}</table>
 <script>var data = ${chartData(company, now)}; window.globalChartConfig.quoteData = data;</script>`);
 }
 
 /** The page with the market's news. */
-export function newsPage(now: number): string {
-  const rows = headlinesOf(now).map(({ at, title, link }) => {
+export function newsPage(headlines: Headline[], now: number): string {
+  const rows = headlines.map(({ at, title, link }) => {
     const isToday = dateText(newYorkDate(at)) === dateText(newYorkDate(now));
     const label = isToday ? englishClock(at) : shortEnglishDate(newYorkDate(at)).slice(0, 6);
-    return `<tr class="news_table-row"><td class="news_date-cell">${label}</td><td class="news_link-cell"><a class="nn-tab-link" href="${link}">${title}</a></td></tr>`;
+    return `<tr class="news_table-row"><td class="news_date-cell">${label}</td><td class="news_link-cell"><a class="nn-tab-link" href="${escaped(link)}">${escaped(title)}</a></td></tr>`;
   });
   return page(`<div id="news"><table class="news_time-table">
 <tr><td><div class="news-calendar_heading">News</div></td></tr>

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { stockDays } from '../market/stock-days';
+import { headlinesOf } from '../press/finviz';
 import { spoil } from '../spoil';
 import type { ServiceWorld } from '../world';
 import { eliteCandles, futureCandles, futurePrices, screenerPage } from './finviz-charts';
@@ -18,7 +19,12 @@ const html = (body: string | undefined): Answer =>
   body ? { type: 'text/html; charset=utf-8', body } : { status: 404, type: 'text/html', body: 'Not found.' };
 
 /** The exports for subscribers. A token with "refuse" in it is none, one with "quota" in it has been used too much. */
-function eliteAnswer({ faults }: ServiceWorld, path: string, query: URLSearchParams, now: number): Answer {
+function eliteAnswer(
+  { faults, press }: ServiceWorld,
+  path: string,
+  query: URLSearchParams,
+  now: number,
+): Answer {
   const token = query.get('auth') ?? '';
   if (/quota/i.test(token)) return { status: 429, type: 'text/plain', body: 'Too many requests.' };
   // Without a subscription the service shows its sign-in page.
@@ -29,7 +35,7 @@ function eliteAnswer({ faults }: ServiceWorld, path: string, query: URLSearchPar
     return json(
       eliteCandles(query.get('ticker') ?? '', query.get('timeframe') ?? '', now, faults.miniCharts.elite),
     );
-  return path === '/news_export' ? csv(newsExport(now)) : html(undefined);
+  return path === '/news_export' ? csv(newsExport(headlinesOf(press, now))) : html(undefined);
 }
 
 function publicAnswer(world: ServiceWorld, path: string, query: URLSearchParams, now: number): Answer {
@@ -37,14 +43,15 @@ function publicAnswer(world: ServiceWorld, path: string, query: URLSearchParams,
   const page = Number(query.get('page') ?? 1);
   if (path === '/calendar/earnings') return html(earningsCalendar(date, page, now));
   if (path === '/calendar/dividends') return html(dividendCalendar(date, page));
-  if (path === '/stock') return html(stockPage(query.get('t') ?? '', now));
+  const symbol = query.get('t') ?? '';
+  if (path === '/stock') return html(stockPage(symbol, now, headlinesOf(world.press, now, symbol)));
   if (path === '/screener/stocks') return html(screenerPage(query.get('t')?.split(',') ?? [], now));
   if (path === '/api/futures_all') return json(futurePrices(world, now));
   const [ticker, timeframe] = [query.get('ticker') ?? '', query.get('timeframe') ?? ''];
   if (path === '/api/quote' && query.get('instrument') === 'futures')
     return json(futureCandles(world, ticker, timeframe, now));
   if (path === '/api/quote' && timeframe === 'd') return json(dailyCandles(ticker, stockDays(ticker, now)));
-  return html(path === '/news' ? newsPage(now) : undefined);
+  return html(path === '/news' ? newsPage(headlinesOf(world.press, now), now) : undefined);
 }
 
 /** One of the two simulated Finviz sites, named in the faults by its path. */

@@ -210,12 +210,12 @@ export function createChartView(writeHint: (text: string) => void = writeCursorH
     chartPriceAt: event => chartPricePicker(event)?.priceAt(event.clientY),
 
     chartPriceAnchor(price) {
-      if (!plot || plot.readOnly || !Number.isFinite(price) || !visibleBars.length || !screenScale())
-        return undefined;
+      if (!plot || plot.readOnly || !Number.isFinite(price) || !visibleBars.length) return undefined;
       const { top, bottom, candleWidth } = plot;
       const y = plotY(plot, price);
       if (!(y >= top && y <= bottom)) return undefined;
-      const room = canvas!.clientWidth - plot.left - 4;
+      // Not the canvas's own width: reading it would lay the page out in the middle of every pass.
+      const room = (plot.width ?? canvas!.clientWidth) - plot.left - 4;
       const maxWidth = Math.min(room, Math.max(168, candleWidth * 0.55));
       return { y, left: plot.left + 6, top, bottom, maxWidth };
     },

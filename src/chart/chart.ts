@@ -212,7 +212,7 @@ function drawChart(
 
   const rows = chartRows(height, needs);
   const { top, bottom, volumeBottom, laneTops } = rows;
-  const plot: ChartPlot = { left, right, top, bottom, candleWidth, tickSize, ...scale, readOnly };
+  const plot: ChartPlot = { width, left, right, top, bottom, candleWidth, tickSize, ...scale, readOnly };
   const layout: ChartLayout = {
     ...columns,
     bars,

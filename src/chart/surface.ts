@@ -26,7 +26,7 @@ export interface Drawing extends Surface, Pen {
 }
 
 /** Draws sharp lines, candles and texts in layout pixels. */
-export interface Pen extends Pick<Surface, 'context' | 'text' | 'line' | 'measure' | 'box'> {
+export interface Pen extends Pick<Surface, 'context' | 'text' | 'line' | 'measure' | 'box' | 'isOutside'> {
   /** `bodyWidth` and `wick` in pixels; `y` gives the height of a price. */
   candle(x: number, bar: Bar, y: (price: number) => number, bodyWidth: number, wick?: number): void;
   /** A text in dark ink on a filled box, centred in it. */
@@ -85,6 +85,7 @@ export function createPen(context: CanvasRenderingContext2D, ratio: number, band
   const isOutside = (from: number, to: number) => to < band.top || from > band.bottom;
   const pen: Pen = {
     context,
+    isOutside,
 
     text(text, x, y, { color = palette.text, align = 'left', font = textFont } = {}) {
       if (isOutside(y - textHeight, y + textHeight)) return;

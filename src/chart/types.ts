@@ -98,6 +98,8 @@ export interface Columns {
 
 /** Mapping between pixels of the canvas box and prices of the last drawing. */
 export interface ChartPlot {
+  /** Of the whole canvas. */
+  width?: number;
   left: number;
   right: number;
   top: number;
@@ -161,6 +163,8 @@ export interface Surface extends ChartLayout {
   measure(text: string, font: string): number;
   /** A filled rectangle with sharp edges. */
   box(left: number, top: number, width: number, height: number, color: string): void;
+  /** Nothing between two heights has pixels: a high chart is drawn only where its box shows it. */
+  isOutside(top: number, bottom: number): boolean;
   /** Places of the texts on the candles: who writes one looks here first and adds its own. */
   readonly taken: { left: number; right: number; top: number; bottom: number; text: string }[];
   /** The named sessions under the candles; none on stocks and on units of a day or more. */

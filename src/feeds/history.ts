@@ -115,11 +115,13 @@ export function createHistory(
   async function loadSecondBars(state: LiveMarketState, frame: Frame, series: LiveSeries): Promise<void> {
     const now = marketNow(state);
     const width = frame.size! * 1000;
-    const bars = (await retrieve(state, refreshRequest(frame, series.loadedAt, now)))
+    const bars = (await retrieve(state, refreshRequest(frame, series.answeredUntil, now)))
       .filter(({ time }) => time + width <= now)
       .map(bar => ({ ...bar, endTime: bar.time + width }));
     if (!isLive(state)) return;
     series.loadedAt = now;
+    // A service that lags behind this clock has yet to tell what lies between its newest bar and now.
+    series.answeredUntil = bars.at(-1)?.endTime ?? series.answeredUntil ?? now;
     if (mergeSecondBars(series, bars))
       guard('second indicators', () => updateClosedIndicators(alerts, state, series, frame.label, now));
   }

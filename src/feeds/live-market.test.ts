@@ -150,6 +150,21 @@ test('bars stay those of the trades through slow answers, cuts, refusals and sil
   }
 });
 
+test('the seconds that a lagging service had not yet told are asked for again', async () => {
+  const session = openMarketAt('2026-03-06T09:41');
+  void session.live.loadMarket();
+  await vi.advanceTimersByTimeAsync(20 * second);
+  const stalled = Date.now();
+  session.clock.now = () => stalled;
+  session.faults.set({ hubs: { loseTrades: true } });
+  await vi.advanceTimersByTimeAsync(30 * second);
+  session.clock.now = () => Date.now();
+  await vi.advanceTimersByTimeAsync(second);
+  session.faults.clear();
+  await vi.advanceTimersByTimeAsync(70 * second);
+  expectTrueBars(session);
+});
+
 test('the trades between the first bars and the start of the feed are not missing', async () => {
   const session = openMarketAt('2026-03-06T09:32', { travel: { request: () => 600, frame: () => 250 } });
   void session.live.loadMarket();

@@ -8,13 +8,29 @@ export interface ClockReadings {
   leads: number[];
 }
 
-type Clocked = Pick<LiveMarketState, 'clockReadings'>;
+/** How old trades looked when they came quickest. The clock is fast by no more than that: the rest is the feed's. */
+export interface LeastLag {
+  lag: number;
+  /** This computer's clock less the monotonic one. It changes when the clock is set, and the lag is then void. */
+  setting: number;
+}
+
+type Clocked = Pick<LiveMarketState, 'clockReadings' | 'leastLag'>;
 
 const witnesses = 5;
 /** Less than this is the way of a trade through the network. */
 const leastSkew = 500;
 /** Beyond this a mistake of ours would close long candles far too early: the trader has to set his clock. */
 const mostSkew = 120_000;
+/** The two clocks of a computer drift apart by less. */
+const leastSetting = 2000;
+
+function noteLag(state: Clocked, lag: number, now: number): void {
+  const setting = now - performance.now();
+  const known = state.leastLag;
+  if (!known || lag < known.lag || Math.abs(setting - known.setting) > leastSetting)
+    state.leastLag = { lag, setting };
+}
 
 /** Compares the date of a trade that has just arrived with this computer's clock. */
 export function noteTradeDate(state: Clocked, dated: number, now: number = Date.now()): void {
@@ -23,7 +39,10 @@ export function noteTradeDate(state: Clocked, dated: number, now: number = Date.
   const readings = (state.clockReadings ??= { second: Number.NaN, leads: [] });
   const { leads } = readings;
   if (second === readings.second) leads[leads.length - 1] = Math.max(leads[leads.length - 1], lead);
-  else if (leads.push(lead) > witnesses) leads.shift();
+  else {
+    if (leads.push(lead) > witnesses) leads.shift();
+    if (leads.length === witnesses) noteLag(state, Math.max(0, -Math.min(...leads)), now);
+  }
   readings.second = second;
 }
 
@@ -46,3 +65,9 @@ export function marketNow(state: Clocked, now: number = Date.now()): number {
 /** By how many ms trades look older than they are, because this computer's clock is fast. */
 export const clockAhead = (state: Clocked, now: number = Date.now()): number =>
   Math.max(0, now - marketNow(state, now));
+
+/** The share of `clockAhead` that is known to be a late feed instead. A feed that was never quicker can't be told. */
+export function feedDelay(state: Clocked, now: number = Date.now()): number {
+  const delay = clockAhead(state, now) - (state.leastLag?.lag ?? Infinity);
+  return delay >= leastSkew ? delay : 0;
+}

@@ -58,7 +58,7 @@ export function createSubscription(
     for (const { key } of secondFrames) {
       const series = state.series.get(key);
       if (!series) continue;
-      series.current = series.secondTradeSeen = series.loadedAt = undefined;
+      series.current = series.secondTradeSeen = series.loadedAt = series.answeredUntil = undefined;
       series.revision++;
     }
     const ticks = state.series.get('tick');

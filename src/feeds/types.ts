@@ -13,7 +13,7 @@ import type {
   StockChartFallback,
   StockDailyHistory,
 } from './chart-history/types';
-import type { ClockReadings } from './market-clock';
+import type { ClockReadings, LeastLag } from './market-clock';
 import type { MiniSelection } from './mini/selected-history';
 import type { DomSessionVolume } from './order-flow/dom-session-volume';
 import type { TimeSales } from './order-flow/time-sales';
@@ -122,6 +122,8 @@ export interface LiveSeries extends BarSeries {
   logSignals?: IndicatorAlerts & { time: number };
   /** Time of the last successful history load. */
   loadedAt?: number;
+  /** Of a unit in seconds: the end of the newest bar that the history has told. */
+  answeredUntil?: number;
   /** The last history load failed; `errorStatus` is its HTTP status. */
   error?: boolean;
   errorStatus?: number;
@@ -244,6 +246,8 @@ export interface LiveMarketState extends MarketBase {
 
   /** What the live trades say of this computer's clock. */
   clockReadings?: ClockReadings;
+  /** Outlasts a reconnection: a backlog may follow it. */
+  leastLag?: LeastLag;
   /** At least one refresh of every unit is complete. */
   historyLoaded?: boolean;
   refreshingAlertHistory?: boolean;

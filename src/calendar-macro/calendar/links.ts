@@ -1,8 +1,9 @@
+import { parseAddress } from '../../shell/net/parse-address';
+
 /** A web address as the page may open it; undefined for anything else. */
 export function webAddress(value: unknown): string | undefined {
-  if (typeof value !== 'string' || !URL.canParse(value)) return undefined;
-  const { protocol, href } = new URL(value);
-  return protocol === 'https:' || protocol === 'http:' ? href : undefined;
+  const address = parseAddress(value);
+  return address?.protocol === 'https:' || address?.protocol === 'http:' ? address.href : undefined;
 }
 
 /** The address of a news item when it is safe to open: secure, and without a sign-in or a key in it. */

@@ -51,13 +51,6 @@ export function stampTime(value: unknown): number | undefined {
   return Number.isFinite(time) ? time : undefined;
 }
 
-/** An address that a click may open: secure, without a user name; undefined for any other. */
-export function safeLink(value: unknown): string | undefined {
-  if (typeof value !== 'string' || !URL.canParse(value)) return undefined;
-  const { protocol, username, password, href } = new URL(value);
-  return protocol === 'https:' && !username && !password ? href : undefined;
-}
-
 /** A text that may stand in a header or a query: not too long and on one line. */
 export function isToken(value: unknown, longest: number): value is string {
   return typeof value === 'string' && value.length <= longest && !/[\r\n\0]/.test(value);

@@ -9,7 +9,7 @@ import { regularEquitySession } from '../indicators/equity-day';
 import type { ExtendedDay } from '../indicators/session-poc';
 import { studyPulse } from '../series/viewed-time';
 import { type ChartInput, type ChartLayer, type LevelMark, ranks, slots, type VwapSource } from '../types';
-import { drawSegments, type Segment } from './segments';
+import { drawSegments, missesBand, type Segment } from './segments';
 import { writeStatus } from './status-text';
 import { unitDeps } from './unit-deps';
 
@@ -55,8 +55,9 @@ export function curvesLayer(extendedDay?: ExtendedDay): ChartLayer {
           [
             slots.curves,
             surface => {
-              for (const { points, color, dash } of curves)
-                drawSegments(surface, steps(points), color, dash, lineWidth);
+              for (const { points, prices, color, dash } of curves)
+                if (!missesBand(surface, prices[0], prices[1]))
+                  drawSegments(surface, steps(points), color, dash, lineWidth);
             },
           ],
         ],

@@ -91,13 +91,12 @@ export function figuresLayer(types: FigureTypes): ChartLayer {
     order: 50,
     plan(input, { focus }) {
       ({ overlays } = input);
-      const isNew = (key: string) => !focus?.figures?.has(key);
-      const figures = readUnits(input, chartPatternOverlay, types, readFigures).filter(({ frame, pattern }) =>
-        isNew(figureKey(frame, pattern)),
+      const focused = focus?.figures;
+      const figures = readUnits(input, chartPatternOverlay, types, readFigures).filter(
+        ({ frame, pattern }) => !focused?.has(figureKey(frame, pattern)),
       );
-      const candlesticks = readUnits(input, candlestickOverlay, types, readCandlesticks).filter(
-        ({ frame, pattern }) => isNew(candlestickKey(frame, pattern)),
-      );
+      const found = readUnits(input, candlestickOverlay, types, readCandlesticks);
+      const candlesticks = placeCandlesticks(input, found).filter(({ key }) => !focused?.has(key));
       if (!figures.length && !candlesticks.length) return undefined;
       return {
         paint: [
@@ -208,14 +207,38 @@ function rankOf({ pattern: { direction, invalid, confirmedAt, length } }: Candle
   return (direction && !invalid && confirmedAt !== undefined ? 10 : 0) + length;
 }
 
-function drawCandlesticks(surface: Surface, guides: readonly CandlestickGuide[]): void {
-  const drawn = new Set<string>();
-  for (const { frame, pattern } of guides.toSorted((a, b) => rankOf(b) - rankOf(a))) {
-    const key = candlestickKey(frame, pattern);
-    if (drawn.has(key)) continue;
-    drawn.add(key);
-    drawCandlestickGuide(surface, pattern, frame, `${pattern.name} · ${frame.label}`);
-  }
+/** A candlestick pattern over the displayed candles. */
+interface PlacedCandlestick {
+  key: string;
+  name: string;
+  pattern: DrawnCandlestick;
+  places: readonly [first: number, last: number];
+}
+
+/** The best pattern of each run of candles in view. There may be a thousand, and a trade moves none of them. */
+function placeCandlesticks(
+  { bars, unit, memo }: ChartInput,
+  guides: readonly CandlestickGuide[],
+): readonly PlacedCandlestick[] {
+  if (!guides.length) return [];
+  const newest = bars.at(-1);
+  const view = [unit, bars.length, bars[0]?.time, newest?.time, newest && displayedEnd(unit, newest)];
+  return memo('placed candlesticks', [guides, ...view], () => {
+    const placed = new Map<string, PlacedCandlestick>();
+    for (const { frame, pattern } of guides.toSorted((a, b) => rankOf(b) - rankOf(a))) {
+      const key = candlestickKey(frame, pattern);
+      const places = !placed.has(key) && candlesOf({ bars, frame: unit }, pattern, frame);
+      if (places) placed.set(key, { key, name: `${pattern.name} · ${frame.label}`, pattern, places });
+    }
+    return [...placed.values()];
+  });
+}
+
+const candlesOf = (shown: Pick<Surface, 'bars' | 'frame'>, { first, last }: DrawnCandlestick, frame: Frame) =>
+  candlesWithin(shown, first.time, barEndExclusive(frame, last));
+
+function drawCandlesticks(surface: Surface, candlesticks: readonly PlacedCandlestick[]): void {
+  for (const { pattern, places, name } of candlesticks) drawCandlestickBox(surface, pattern, places, name);
 }
 
 /** Draws a box around the candles of a pattern of `frame`; without a name its whole meaning is written. */
@@ -225,10 +248,18 @@ export function drawCandlestickGuide(
   frame: Frame,
   name?: string,
 ): void {
+  const places = candlesOf(surface, pattern, frame);
+  if (places) drawCandlestickBox(surface, pattern, places, name);
+}
+
+function drawCandlestickBox(
+  surface: Surface,
+  pattern: DrawnCandlestick,
+  places: PlacedCandlestick['places'],
+  name?: string,
+): void {
   const { context, left, right, top, bottom, spacing, x, y, measure } = surface;
-  const { first, last, high, low, direction, invalid, confirmedAt } = pattern;
-  const places = candlesWithin(surface, first.time, barEndExclusive(frame, last));
-  if (!places) return;
+  const { high, low, direction, invalid, confirmedAt } = pattern;
   const reach = 0.43 * spacing;
   const from = Math.max(left, x(places[0]) - reach);
   const to = Math.min(right, x(places[1]) + reach);
@@ -236,11 +267,13 @@ export function drawCandlestickGuide(
   const below = Math.min(bottom, y(low) + 3);
   if (!(from < to && above < below)) return;
   const color = invalid || !direction ? undecided : direction > 0 ? palette.up : palette.down;
-  context.strokeStyle = color;
-  context.lineWidth = name ? 1.25 : 2;
-  context.setLineDash(confirmedAt === undefined && !invalid ? [4, 3] : []);
-  context.strokeRect(from, above, to - from, below - above);
-  context.setLineDash([]);
+  if (!surface.isOutside(above - 2, below + 2)) {
+    context.strokeStyle = color;
+    context.lineWidth = name ? 1.25 : 2;
+    context.setLineDash(confirmedAt === undefined && !invalid ? [4, 3] : []);
+    context.strokeRect(from, above, to - from, below - above);
+    context.setLineDash([]);
+  }
 
   const caption = name ?? candlestickCaption(pattern);
   const width = measure(caption, captionFont);

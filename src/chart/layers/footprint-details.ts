@@ -1,6 +1,6 @@
 import type { Bar, FootprintLevel, FootprintLevels } from '../../market-time/types';
 import { missing, number, timeFormat, tradedVolume } from '../../shell/formats';
-import { paintText } from '../../shell/paint';
+import { paintHidden, paintText } from '../../shell/paint';
 
 /** The candle whose volume by price is told. */
 export interface FootprintReading {
@@ -34,7 +34,7 @@ export function setupFootprintDetails(
   let known = '';
 
   return reading => {
-    panel.hidden = !reading;
+    paintHidden(panel, !reading);
     if (!reading) return;
     const levels = [...(reading.levels?.values() ?? [])].sort((a, b) => b.price - a.price);
     const captured = levels.reduce((sum, { total }) => sum + total, 0);
@@ -42,7 +42,7 @@ export function setupFootprintDetails(
     const now = levels.map(({ price, sell, buy, unknown }) => [price, sell, buy, unknown].join()).join('/');
     if (now === known) return;
     known = now;
-    scroll.hidden = !captured;
+    paintHidden(scroll, !captured);
     fill(body, levels);
   };
 }

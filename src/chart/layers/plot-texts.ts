@@ -14,7 +14,7 @@ const widestName = 0.25;
 /** Whether no text stands at a place of the plot. */
 export function isFree({ taken }: Pick<Surface, 'taken'>, { left, right, top, bottom }: Place): boolean {
   return !taken.some(
-    other => left < other.right && right > other.left && top < other.bottom && bottom > other.top,
+    other => top < other.bottom && bottom > other.top && left < other.right && right > other.left,
   );
 }
 
@@ -31,7 +31,7 @@ export function fitName(
 /** Takes a place of the plot and writes a text there on a dark ground, readable also on candles. */
 export function writeAt(surface: Surface, text: string, place: Place, color: string, font: string): void {
   const { left, right, top, bottom } = place;
-  surface.taken.push({ ...place, text });
+  surface.taken.push({ left, right, top, bottom, text });
   surface.box(left - 2, top, right - left + 4, bottom - top, ground);
   surface.text(text, left, bottom - 2, { color, font });
 }

@@ -15,18 +15,36 @@ export function clipToPlot({ context, left, right, top, bottom }: Surface): void
   context.clip();
 }
 
+/** How far the corner of a line may reach beyond its points. */
+const cornerReach = 12;
+
+/** Whether a line that stays between two prices would leave no pixel. */
+export function missesBand({ y, isOutside }: Surface, low: number, high: number): boolean {
+  return isOutside(y(high) - cornerReach, y(low) + cornerReach);
+}
+
 /** Draws segments in one stroke: those that continue each other keep the rhythm of their dashes. */
 export function drawSegments(
-  { context, x, y }: Surface,
+  surface: Surface,
   segments: Iterable<Segment>,
   color: string,
   dash: readonly number[] = [],
   width = 1.5,
 ): void {
+  const { context, x, y } = surface;
+  const all = [...segments];
+  let low = Number.POSITIVE_INFINITY;
+  let high = Number.NEGATIVE_INFINITY;
+  for (const segment of all) {
+    low = Math.min(low, segment[1], segment[3]);
+    high = Math.max(high, segment[1], segment[3]);
+  }
+  if (!all.length || missesBand(surface, low, high)) return;
+
   let endX: number | undefined;
   let endPrice: number | undefined;
   context.beginPath();
-  for (const [x1, price1, x2, price2] of segments) {
+  for (const [x1, price1, x2, price2] of all) {
     if (x1 !== endX || price1 !== endPrice) context.moveTo(x(x1), y(price1));
     context.lineTo(x(x2), y(price2));
     endX = x2;

@@ -1,7 +1,7 @@
 import type { FootprintLevels } from '../../market-time/types';
 import { number, timeFormat, tradedVolume } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
-import { paintText } from '../../shell/paint';
+import { paintHidden, paintText } from '../../shell/paint';
 import type { ChartView } from '../chart-view';
 import { chartFootprint } from '../indicators/chart-footprint';
 import {
@@ -100,7 +100,7 @@ export function volumeLayer({ view, footprint, bubbles }: VolumeContext): ChartL
       }
       const legend = $('chart-volume-bubbles-legend');
       if (legend) {
-        legend.hidden = !readBubble;
+        paintHidden(legend, !readBubble);
         if (readBubble) paintText($('chart-volume-bubbles-status')!, readBubble());
       }
       reading = readBubble = undefined;

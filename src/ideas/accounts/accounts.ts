@@ -1,9 +1,10 @@
-import { marketNow } from '../../feeds/market-clock';
+import { feedDelay, marketNow } from '../../feeds/market-clock';
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import type { MarketState } from '../../feeds/types';
 import { messageOf } from '../../shell/net/failures';
 import { type AccountKey, type Broker, brokerOf } from '../../trading/accounts/account-key';
-import { type ActionResult, unknown, unsent } from '../../trading/action-result';
+import { type ActionResult, refused, unknown, unsent } from '../../trading/action-result';
+import { maxAge } from '../../trading/freshness';
 import { replayProfile } from '../../trading/risk/limits/profiles';
 import { biasChanged } from '../../trading/risk/orders/order-block';
 import { heldPosition } from './inventory';
@@ -20,6 +21,13 @@ export interface IdeaAccountsNeeds {
   linked(): readonly AccountKey[];
   show(result: ActionResult): void;
   onChange: IdeaAccounts['onChange'];
+}
+
+/** The live price only looks recent: the market's time follows the trades, also when they come late. */
+function isFeedLate(state: MarketState): boolean {
+  if (state.replayTime !== undefined || !state.last) return false;
+  const delay = feedDelay(state);
+  return delay > 0 && marketNow(state) + delay - state.last.time > maxAge.price;
 }
 
 /** Chooses the venue of the shown market for each question of the ideas. */
@@ -63,6 +71,12 @@ export function createIdeaAccounts(needs: IdeaAccountsNeeds): IdeaAccounts {
     return result;
   }
 
+  function refuseLate(): ActionResult {
+    const result = refused('Flux en retard · aucune entrée envoyée sur un prix ancien.');
+    needs.show(result);
+    return result;
+  }
+
   return {
     tradeIdeaOrderScope,
     strategyScope,
@@ -77,15 +91,17 @@ export function createIdeaAccounts(needs: IdeaAccountsNeeds): IdeaAccounts {
     async sendBracket(scope, order, still, click) {
       const source = sourceOf(scope);
       if (!source) return unsent(biasChanged);
-      return source
-        .sendBracket(scope, order, () => sourceOf(scope) === source && still(), click)
-        .catch(failed);
+      if (isFeedLate(scope.state)) return refuseLate();
+      const applies = () => sourceOf(scope) === source && !isFeedLate(scope.state) && still();
+      return source.sendBracket(scope, order, applies, click).catch(failed);
     },
     sendStrategyOrder(scope, order, time, still) {
+      const isLate = () => !order.close && isFeedLate(scope.state);
+      if (isLate()) return refuseLate();
       const applies = () => {
         const { state, accountId, instrumentId, permitted } = strategyScope() ?? {};
         const isSame = state === scope.state && accountId === scope.accountId;
-        return isSame && instrumentId === scope.instrumentId && permitted === true && still();
+        return isSame && instrumentId === scope.instrumentId && permitted === true && !isLate() && still();
       };
       if (!applies()) return unsent('Automatisation désactivée avant l’envoi.');
       try {

@@ -1,4 +1,5 @@
 import { endpoints } from '../../shell/endpoints';
+import { parseAddress } from '../../shell/net/parse-address';
 import { platformFetch } from '../../shell/net/platform-fetch';
 import { anonymous } from '../../shell/net/request';
 import type { NasdaqQuote } from './quote';
@@ -21,7 +22,7 @@ export function parseGoogleFinanceQuote(
 ): NasdaqQuote | undefined {
   const page = new DOMParser().parseFromString(html, 'text/html');
   const link = page.querySelector('link[rel="canonical"]')?.getAttribute('href') ?? '';
-  const address = URL.canParse(link, endpoints.google.url) ? new URL(link, endpoints.google.url) : undefined;
+  const address = parseAddress(link, endpoints.google.url);
   const block = page.querySelector('.zhtAvb');
   const isAsked = address && decodeURIComponent(address.pathname) === `/finance/quote/${symbol}:NASDAQ`;
   if (!isAsked || !/\bUSD\b/.test(block?.querySelector('.jZZ2de')?.textContent ?? '')) return undefined;

@@ -42,7 +42,12 @@ function subjectsOf({ headline, publicCategory, symbols: supplied }: NewsArticle
   const europe = publicCategory === 'europe' || europeanMarket.test(title);
   const asia = publicCategory === 'asia' || asianMarket.test(title);
   return {
-    ...{ symbols, company, post, nasdaq, europe, asia },
+    symbols,
+    company,
+    post,
+    nasdaq,
+    europe,
+    asia,
     korvane: post || /\b(?:korvane|white house)\b/.test(title),
     macro: ['macro', 'europe', 'asia'].includes(publicCategory ?? '') || economicTerm.test(words),
     earnings: company && earningsTerm.test(words),

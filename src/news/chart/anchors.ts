@@ -51,7 +51,11 @@ function factsOf(item: NewsCandidate): Facts {
   const source = item.provider || item.source || 'Source non fournie';
   const key = `${source}:${item.id || title}:${item.time}`;
   facts = {
-    ...{ key, title, source, time: item.time!, dateOnly: isDateOnly(item) },
+    key,
+    title,
+    source,
+    time: item.time!,
+    dateOnly: isDateOnly(item),
     // Two trades of one insider have the same title.
     story: item.timeBasis === 'first-seen' ? key : titleKey(title),
     tone: item.tone ?? headlineMarketTone(title) ?? 'neutral',

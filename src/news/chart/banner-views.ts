@@ -35,7 +35,7 @@ export function bannerHeadline(
     updatedAt! > time && `MAJ ${newsClock(updatedAt)} NY`,
   ]);
   return html`<button type="button" class="live-news-item" title=${tooltip} @click=${() => open(joined([row.details, row.summary, tooltip], '\n'))}>
-      <strong aria-live="polite">${title}</strong>
+      <strong class="live-news-title" aria-live="polite">${title}</strong>
       <small>${toneChip(row.tone)} ${ratingChip(importance)} · ${facts}</small>
     </button>
     <div role="group" aria-label="Navigation des nouvelles">

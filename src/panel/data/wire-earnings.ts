@@ -5,6 +5,7 @@ import { createIndexWeights } from '../../providers/earnings/index-weights';
 import { chartEarningLabel, upcomingChartEarnings } from '../../providers/earnings/upcoming-earnings';
 import { createUpcomingStrip } from '../../providers/earnings/upcoming-strip';
 import { $ } from '../../shell/lookup';
+import { paintHidden } from '../../shell/paint';
 import type { Panel } from '../panel';
 
 declare module '../panel' {
@@ -91,6 +92,6 @@ function wireKeyForms(panel: Panel, earnings: Earnings): void {
   panel.ticks.add(1000, 60, 'provider logins', () => {
     const isEmpty = !panel.displayMarket()?.contract;
     emptySeconds = isEmpty ? emptySeconds + 1 : 0;
-    offline.hidden = emptySeconds < emptyFor;
+    paintHidden(offline, emptySeconds < emptyFor);
   });
 }

@@ -69,6 +69,11 @@ export function wireReplayDialog(panel: Panel): void {
       withDialog(open);
     });
   if (!panel.mode.android) makeToolDetachable(element, Object.keys(openers));
+  const unit = $<HTMLSelectElement>('chart-frame')!;
+  unit.addEventListener('change', () => {
+    const key = unit.value;
+    if (panel.replayMarket) void made?.then(dialog => dialog.followUnit(key));
+  });
   replay.onLeave(() => {
     loads.abort();
     element.close();

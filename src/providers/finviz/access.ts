@@ -1,4 +1,5 @@
 import { endpoints } from '../../shell/endpoints';
+import { parseAddress } from '../../shell/net/parse-address';
 import { finvizAddress } from './address';
 
 const tokenForm = /^[\w.~+/=-]{12,512}$/;
@@ -57,8 +58,9 @@ export function screenerRequest(access: unknown): ScreenerRequest | undefined {
 
 /** The query of a link to an Elite export of stocks. */
 function exportQuery(entry: string): URLSearchParams | undefined {
-  if (entry.length > 8192 || entry.includes('#') || !URL.canParse(entry)) return undefined;
-  const { origin, pathname, searchParams, username, password } = new URL(entry);
+  const address = parseAddress(entry);
+  if (entry.length > 8192 || entry.includes('#') || !address) return undefined;
+  const { origin, pathname, searchParams, username, password } = address;
   const elite = new URL(endpoints.finvizElite.url);
   const folder = elite.pathname.replace(/\/$/, '');
   const isExport = origin === elite.origin && exportPaths.some(path => pathname === folder + path);

@@ -1,4 +1,5 @@
 import { endpoints } from '../../shell/endpoints';
+import { parseAddress } from '../../shell/net/parse-address';
 
 /** The two Finviz sites: the trader's Elite exports, and the pages that everybody may read. */
 export type FinvizSite = 'finvizElite' | 'finviz';
@@ -41,8 +42,9 @@ export function finvizAddress(site: FinvizSite, path: string, query: Record<stri
 
 /** The site of an address that may be asked for; undefined for any other address. */
 export function finvizSiteOf(address: string): FinvizSite | undefined {
-  if (!URL.canParse(address)) return undefined;
-  const { origin, pathname, search, searchParams, username, password } = new URL(address);
+  const url = parseAddress(address);
+  if (!url) return undefined;
+  const { origin, pathname, search, searchParams, username, password } = url;
   if (username || password || address.includes('#')) return undefined;
   const site = (Object.keys(pages) as FinvizSite[]).find(name => {
     const base = new URL(endpoints[name].url);

@@ -65,9 +65,8 @@ export function finvizForm() {
       for (const control of [field, remember, connect, file]) control.disabled = busy;
       clear.disabled = !canClear;
       loadNews.disabled = !canLoadNews;
-      field.placeholder = hasAccess
-        ? 'Accès configuré · champ facultatif'
-        : 'Coller le jeton ou le lien Finviz';
+      const hint = hasAccess ? 'Accès configuré · champ facultatif' : 'Coller le jeton ou le lien Finviz';
+      paintAttribute(field, 'placeholder', hint);
       paintText(connect, hasAccess ? 'Actualiser Finviz' : 'Connecter et charger');
       paintText(
         loadNews,

@@ -190,6 +190,12 @@ export function setupReplayDialog({
       open(true);
       if (next) files.choose(next);
     },
+    /** The next load starts in the unit that the trader has chosen on the chart meanwhile. */
+    followUnit(key: string): void {
+      if (![...fields.frame.options].some(({ value, disabled }) => value === key && !disabled)) return;
+      fields.frame.value = key;
+      sync();
+    },
     /** Sets the fields to a broker's replay that was started elsewhere. */
     follow(source: string, { instrument, resolution, frame }: FollowedReplay): void {
       isSourceChosen = true;

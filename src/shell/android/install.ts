@@ -1,6 +1,7 @@
 import { version } from '../../../package.json';
 import { bridgedHosts } from '../endpoints';
 import type { ExtensionHost, HostPermissions } from '../host';
+import { parseAddress } from '../net/parse-address';
 import { createBootStatus, whenParsed } from './boot-status';
 import { androidBridge } from './bridge';
 import { createFetchAndroid } from './fetch';
@@ -29,7 +30,7 @@ const grantedPermissions = ['storage', 'unlimitedStorage'];
 async function isAllowed({ origins = [], permissions = [] }: HostPermissions): Promise<boolean> {
   return (
     permissions.every(name => grantedPermissions.includes(name)) &&
-    origins.every(origin => URL.canParse(origin) && isBridged(new URL(origin)))
+    origins.map(origin => parseAddress(origin)).every(address => address && isBridged(address))
   );
 }
 

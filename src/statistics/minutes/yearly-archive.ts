@@ -5,7 +5,7 @@ const firstYear = 2008;
 const lastYear = 2026;
 
 /** Reads whole numbers that take as many bytes as they need, the smallest part first. */
-export function createNumberReader(data: Uint8Array, cutShort: string) {
+function createNumberReader(data: Uint8Array, cutShort: string) {
   let at = 0;
   const incomplete = () => new Error(cutShort);
 
@@ -36,9 +36,17 @@ export function createNumberReader(data: Uint8Array, cutShort: string) {
   };
 }
 
-/** Unpacks one year of minutes. Prices are kept in quarters of a point, each as the step from the one before. */
-export function decodeMinuteArchive(data: Uint8Array, visit: SessionMinuteVisitor): void {
-  const numbers = createNumberReader(data, 'Archive intrajournalière incomplète.');
+/** Reads the rest of a packed row, whose prices are in quarters of a point, and gives its close. */
+type RowReader = (
+  numbers: ReturnType<typeof createNumberReader>,
+  date: string,
+  minute: number,
+  open: number,
+) => number;
+
+/** Walks the days of a packed year. Each row begins with its steps from the minute and the close before it. */
+export function readPackedRows(data: Uint8Array, cutShort: string, readRow: RowReader): void {
+  const numbers = createNumberReader(data, cutShort);
   while (numbers.hasMore()) {
     const date = dateText(numbers.short() * calendarDay);
     const count = numbers.short();
@@ -46,13 +54,20 @@ export function decodeMinuteArchive(data: Uint8Array, visit: SessionMinuteVisito
     let close = 0;
     for (let row = 0; row < count; row++) {
       minute += numbers.unsigned();
-      const open = close + numbers.signed();
-      const high = open + numbers.unsigned();
-      const low = open - numbers.unsigned();
-      close = open + numbers.signed();
-      visit(date, minute, open / 4, high / 4, low / 4, close / 4, minute * 60_000);
+      close = readRow(numbers, date, minute, close + numbers.signed());
     }
   }
+}
+
+/** Unpacks one year of minutes. */
+export function decodeMinuteArchive(data: Uint8Array, visit: SessionMinuteVisitor): void {
+  readPackedRows(data, 'Archive intrajournalière incomplète.', (numbers, date, minute, open) => {
+    const high = open + numbers.unsigned();
+    const low = open - numbers.unsigned();
+    const close = open + numbers.signed();
+    visit(date, minute, open / 4, high / 4, low / 4, close / 4, minute * 60_000);
+    return close;
+  });
 }
 
 /** What a trader can do about an NQ history that isn't there: none comes with the program. */

@@ -2,6 +2,7 @@ import type { MarketState } from '../../feeds/types';
 import { paintText } from '../../shell/paint';
 import { failureText } from '../failure-text';
 import type { StatisticsHistory } from '../history/history';
+import type { Selection } from './selection';
 
 /** What a dashboard of the market needs of the window around it. */
 export interface MarketDashboardContext {
@@ -25,6 +26,10 @@ export const secondsRefusal = (width: number | undefined, source: string): strin
   width !== undefined && width < 1 && source !== 'chart'
     ? 'Choisis Graphique actif avec des bougies à la seconde ou un replay de ticks.'
     : '';
+
+/** Why a source can't be analysed with a selection; empty when it can. */
+export const selectionRefusal = ({ width, start, end }: Selection, source: string): string =>
+  secondsRefusal(width, source) || datesRefusal(start, end);
 
 /** One analysis. Once it is superseded, `say` writes nothing and `wait` ends it without a word. */
 export interface Run {

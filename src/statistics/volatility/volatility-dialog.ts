@@ -10,11 +10,10 @@ import { horizons } from '../selection/choices';
 import { setupStatisticsFilters } from '../selection/filters';
 import {
   createDashboardRun,
-  datesRefusal,
   type MarketDashboard,
   type MarketDashboardContext,
   type Run,
-  secondsRefusal,
+  selectionRefusal,
 } from '../selection/run';
 import type { Selection } from '../selection/selection';
 import { storedMinutes } from '../selection/stored-minutes';
@@ -102,8 +101,7 @@ export function setupVolatility({ history, getState }: MarketDashboardContext): 
     fileOptions.hidden = source.value !== 'file';
     const selection = filters.read();
     view.clear();
-    const refusal =
-      secondsRefusal(selection.width, source.value) || datesRefusal(selection.start, selection.end);
+    const refusal = selectionRefusal(selection, source.value);
     if (refusal) {
       runs.refuse(refusal);
       return;

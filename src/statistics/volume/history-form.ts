@@ -8,10 +8,9 @@ import { horizons } from '../selection/choices';
 import { setupStatisticsFilters } from '../selection/filters';
 import {
   createDashboardRun,
-  datesRefusal,
   type MarketDashboardContext,
   type Run,
-  secondsRefusal,
+  selectionRefusal,
 } from '../selection/run';
 import type { Selection } from '../selection/selection';
 import { storedMinutes } from '../selection/stored-minutes';
@@ -62,8 +61,7 @@ export function setupHistoricalVolume(dialog: HTMLElement, { history, getState }
     const selection = filters.read();
     part('file-fields').hidden = source.value !== 'file';
     part('results').hidden = true;
-    const refusal =
-      secondsRefusal(selection.width, source.value) || datesRefusal(selection.start, selection.end);
+    const refusal = selectionRefusal(selection, source.value);
     if (refusal) {
       runs.refuse(refusal);
       return;

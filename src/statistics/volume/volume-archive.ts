@@ -1,5 +1,4 @@
-import { calendarDay, dateText } from '../../market-time/time/clock';
-import { createNumberReader, readPackedYears } from '../minutes/yearly-archive';
+import { readPackedRows, readPackedYears } from '../minutes/yearly-archive';
 
 /** Takes a minute or a second bar: its start in minutes and `time` in milliseconds since the Globex open. */
 export type VolumeVisitor = (
@@ -11,21 +10,13 @@ export type VolumeVisitor = (
   time: number,
 ) => void;
 
-/** Unpacks one year of volumes. Prices are kept in quarters of a point, each as the step from the one before. */
+/** Unpacks one year of volumes. */
 export function decodeVolumeArchive(data: Uint8Array, visit: VolumeVisitor): void {
-  const numbers = createNumberReader(data, 'Archive de volume incomplète.');
-  while (numbers.hasMore()) {
-    const date = dateText(numbers.short() * calendarDay);
-    const count = numbers.short();
-    let minute = 0;
-    let close = 0;
-    for (let row = 0; row < count; row++) {
-      minute += numbers.unsigned();
-      const open = close + numbers.signed();
-      close = open + numbers.signed();
-      visit(date, minute, open / 4, close / 4, numbers.unsigned(), minute * 60_000);
-    }
-  }
+  readPackedRows(data, 'Archive de volume incomplète.', (numbers, date, minute, open) => {
+    const close = open + numbers.signed();
+    visit(date, minute, open / 4, close / 4, numbers.unsigned(), minute * 60_000);
+    return close;
+  });
 }
 
 /** Reads the packed years of volumes that lie beside a page, from the one of `start` to the one of `end`. */

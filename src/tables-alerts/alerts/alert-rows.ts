@@ -2,8 +2,8 @@ import type { AlertEntry } from '../../feeds/alert-records';
 import { alertDate, missing, newsClock } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { makeElement } from '../../shell/make-element';
+import { safeLink } from '../../shell/net/parse-address';
 import { alertLocalMinute, alertTone, publishedNewsType } from './alert-journal';
-import { newsLink } from './important-news';
 
 interface AlertRow {
   row: HTMLTableRowElement;
@@ -82,7 +82,7 @@ function minute(time: number | undefined): HTMLElement | string {
 function newsName(entry: AlertEntry): HTMLElement {
   const { name } = entry;
   const className = 'news-alert-link';
-  const href = newsLink(entry.link);
+  const href = safeLink(entry.link);
   if (href)
     return makeElement(
       document,

@@ -1,3 +1,4 @@
+import { safeLink } from '../../shell/net/parse-address';
 import { titleKey } from '../../shell/values/title-key';
 
 /** What the alerts read of a news article. */
@@ -41,13 +42,6 @@ const urgentCategories = ['macro', 'korvane'];
 const leastUrgentScore = 48;
 const shownAtOnce = 5;
 
-/** The address of an article when it is safe to open: a secure web address without a sign-in in it. */
-export function newsLink(value: unknown): string | undefined {
-  if (!value || !URL.canParse(String(value))) return undefined;
-  const { protocol, username, password, href } = new URL(String(value));
-  return protocol === 'https:' && !username && !password ? href : undefined;
-}
-
 function isImportant({ timePrecision, time, score = 0, categories }: NewsHeadline, now: number): boolean {
   if (timePrecision === 'day' || !(time! <= now && now - time! <= freshFor)) return false;
   const urgent = categories?.some(category => urgentCategories.includes(category));
@@ -70,7 +64,7 @@ export function recentImportantNews(
         name: headline,
         value: (item.public ? item.publisherName : providers[provider]) || provider,
         direction: tone === 'bull' || tone === 'bear' ? tone : 'neutral',
-        link: newsLink(item.link),
+        link: safeLink(item.link),
       };
     });
 }

@@ -4,7 +4,7 @@ import { tradeDayClock } from '../../shell/formats';
 import { guard } from '../../shell/guard';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
-import { paintText } from '../../shell/paint';
+import { paintHidden, paintText } from '../../shell/paint';
 import { createSharedValue } from '../../shell/shared-value';
 import {
   createReminderControl,
@@ -55,7 +55,7 @@ function paintBanner(id: string, text: string): void {
   const banner = $(id);
   if (!banner) return;
   paintText(banner, text);
-  banner.hidden = !text;
+  paintHidden(banner, !text);
 }
 
 /** Reminds the trader of economic publications and earnings releases that he chose. */

@@ -46,6 +46,7 @@ function field<Kind extends HTMLElement>(
   after = '',
 ): Kind {
   const label = document.createElement('label');
+  label.className = 'reminder-field';
   label.append(before, control, after);
   parent.append(label);
   return control;

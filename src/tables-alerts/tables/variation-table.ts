@@ -1,7 +1,7 @@
 import type { MarketState } from '../../feeds/types';
 import { minuteClock, sign, timeFormat, variationDate } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
-import { background, color, paint, paintHidden } from '../../shell/paint';
+import { background, color, paint, paintAttribute, paintHidden } from '../../shell/paint';
 import { appendElement, appendLines } from './cells';
 import {
   slotLength,
@@ -152,7 +152,7 @@ function drawTrack({ node, boxes }: Track, cells: readonly VariationCell[]): voi
     box.shown = cell;
     const { bar, left, width, points, percentage } = cell;
     const lines = [`${sign(points)} pts`, `${sign(percentage)} %`];
-    box.node.className = `variation-cell ${background(points)} ${color(points)}`.trim();
+    paintAttribute(box.node, 'class', `variation-cell ${background(points)} ${color(points)}`.trim());
     box.node.style.left = `${left}px`;
     box.node.style.width = `${width}px`;
     box.node.title = `${timeFormat(bar.time)} NY · ${lines.join(' · ')}`;

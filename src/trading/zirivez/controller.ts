@@ -31,6 +31,7 @@ import {
 import {
   armLocalTarget,
   clearLocalTargets,
+  notePrint,
   observeLocalTarget,
   prepareLocalTarget,
   triggerLocalTarget,
@@ -151,7 +152,7 @@ export function setupZirivezTrading(accountId: number, services: ControllerServi
     armLocalTarget: (draft, previous) => armLocalTarget(core, draft, previous),
     clearLocalTargets: tag => clearLocalTargets(core, core.connection?.scope.contract.id, tag),
     observeLocalTarget(price, time, contractId) {
-      core.lastPrint = { contractId, time };
+      notePrint(core, contractId, time);
       observeLocalTarget(core, price, time, contractId);
     },
     verifyPause: () => verifyPause(core),
@@ -166,7 +167,7 @@ export function setupZirivezTrading(accountId: number, services: ControllerServi
     guards: () =>
       core.lane.exiting ||
       core.sent.some(({ read }) => !read) ||
-      guarded().some(({ plan, bracket, exposure, leftovers }) => plan || bracket || exposure || leftovers),
+      guarded().some(one => one.plan || one.bracket || one.exposure || one.leftovers || one.stray),
     warnings: () => stayingWarnings(core),
     unwatchedBy: departure => unwatchedBy(core, departure),
   };

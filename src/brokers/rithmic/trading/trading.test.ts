@@ -4,6 +4,7 @@ import { newYorkTime } from '../../../../desk/clock';
 import type { AnswerFault } from '../../../../desk/faults';
 import { connectRelaysInProcess } from '../../../../desk/relays/in-process';
 import { createWorld } from '../../../../desk/world';
+import type { BiasReader } from '../../../journal/outlook/types';
 import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
 import { createLimitWatch } from '../../../trading/risk/limits/limit-watch';
 import { defaultRisk } from '../../../trading/risk/limits/limits';
@@ -33,7 +34,9 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-async function open(config: Partial<RiskConfig> = {}) {
+const bearish = () => ({ direction: -1, strength: 'strong', label: 'Baissier fort' });
+
+async function open(config: Partial<RiskConfig> = {}, confirms = false) {
   vi.useFakeTimers();
   vi.setSystemTime(newYorkTime(at));
   tape.straighten();
@@ -56,8 +59,8 @@ async function open(config: Partial<RiskConfig> = {}) {
   }
   const core = createRithmicCore({
     ...{ connection, profiles, alarm, changed, guarded: () => [key] },
-    ...{ review: async () => false, dismissReview() {} },
-    orderMarket: () => ({ source: () => undefined, bias: () => undefined }),
+    ...{ review: async () => confirms, dismissReview() {} },
+    orderMarket: () => ({ source: () => undefined, bias: () => bearish as BiasReader }),
   });
   limits.watch(watchedRithmicAccount(core, key, () => {}));
   setInterval(() => {
@@ -95,6 +98,24 @@ test.each<[AnswerFault, string]>([
   const result = await order();
   expect([result.outcome, result.disarm === true]).toEqual([outcome, outcome === 'unknown']);
   expect([rithmic.sent.length, rithmic.quantity(id)]).toEqual([1, outcome === 'refused' ? 0 : 1]);
+});
+
+test.each([
+  ['block', true, /^Achat bloqué · filtre de biais/, 0],
+  ['warn', false, /^filtre de biais du compte/, 0],
+  ['warn', true, /^Demande Rithmic reçue/, 1],
+] as const)('a buy against the bias under "%s", confirmed: %s', async (action, confirms, text, held) => {
+  const { order, rithmic } = await open({ biasHorizon: '5m', biasProtectionAction: action }, confirms);
+  expect((await order()).text).toMatch(text);
+  expect(rithmic.quantity(id)).toBe(held);
+});
+
+test('the bias filter refuses a reversal against the bias, and lets the position be closed', async () => {
+  const { order, manage, rithmic } = await open({ biasHorizon: '5m' });
+  await order({ side: 'SELL' });
+  expect((await manage('reverse')).text).toMatch(/^Le biais exige une confirmation/);
+  expect((await order()).outcome).toBe('accepted');
+  expect(rithmic.quantity(id)).toBe(0);
 });
 
 test('a read that began before an order cannot let a second one past the cap', async () => {
@@ -266,4 +287,23 @@ test('a slow order keeps its answer, and no close passes one that it could turn 
   await manage('flat');
   await wait(20_000);
   expect([(await sale).outcome, rithmic.quantity(id)]).toEqual(['accepted', 0]);
+});
+
+test.each(['reverse', 'order'])('a close passes an unanswered %s, which then opens nothing', async action => {
+  const { order, manage, core, faults, rithmic, alarm, price } = await open();
+  await order();
+  faults.set({ answers: [{ path: `/rithmic-${action}`, delay: 20_000, times: 1 }] });
+  const scope = { key, contract: { symbol: rithmic.mnq, conId: core.state.read(key)!.positions[0].conId } };
+  const { protect } = rithmicLineOperations(core);
+  const late =
+    action === 'reverse'
+      ? manageRithmicAccount(core, key, rithmic.mnq, action, () => true)
+      : protect({ scope, quantity: 1 } as Parameters<typeof protect>[0], { stop: price - 20 }, () => true);
+  await wait(100);
+  expect([(await manage('flat')).outcome, (await late).outcome]).toEqual(['accepted', 'unknown']);
+  expect(core.overdue.has(key)).toBe(true);
+  await wait(15_000);
+  expect([rithmic.quantity(id), rithmic.openOrders(id), core.dangers.warnings()]).toEqual([0, [], []]);
+  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('resté sans réponse'));
+  expect((await order()).outcome).toBe('accepted');
 });

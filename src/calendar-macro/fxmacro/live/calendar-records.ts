@@ -1,3 +1,4 @@
+import { safeLink } from '../../../shell/net/parse-address';
 import {
   type AnswerRow,
   answerRows,
@@ -6,7 +7,6 @@ import {
   isNumber,
   isRow,
   plainText,
-  safeLink,
   stampTime,
   unixTime,
   utcDate,

@@ -1,5 +1,6 @@
+import { safeLink } from '../../../shell/net/parse-address';
 import type { BulkArea } from '../../../shell/storage/bulk-area';
-import { cleanText, isDate, isNumber, isRow, isToken, safeLink } from '../answer-values';
+import { cleanText, isDate, isNumber, isRow, isToken } from '../answer-values';
 import { type FxNewsItem, type FxScheduledEvent, hasCalendar, isSlug } from './calendar-records';
 
 /** The publications of one currency. */

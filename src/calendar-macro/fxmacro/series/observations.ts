@@ -1,3 +1,4 @@
+import { safeLink } from '../../../shell/net/parse-address';
 import { ServiceError } from '../../../shell/net/service-error';
 import {
   type AnswerRow,
@@ -8,7 +9,6 @@ import {
   isRow,
   isValueText,
   plainText,
-  safeLink,
   stampTime,
   unixTime,
 } from '../answer-values';

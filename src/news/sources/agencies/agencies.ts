@@ -1,3 +1,4 @@
+import { parseAddress } from '../../../shell/net/parse-address';
 import { pathAtService } from '../keyed-access';
 
 /** The two press agencies, by their code. */
@@ -28,8 +29,8 @@ export type AgencyCode = keyof typeof agencies;
 
 /** The normal form of an agency's feed or search address; fails for any to which its secret must not go. */
 export function agencyEndpoint(code: AgencyCode, value: string): string {
-  if (!URL.canParse(value)) throw new Error('URL du fil invalide.');
-  const address = new URL(value);
+  const address = parseAddress(value);
+  if (!address) throw new Error('URL du fil invalide.');
   const { service, paths } = agencies[code];
   const isSigned = [...address.searchParams.keys()].some(name => /signature/i.test(name));
   if (isSigned || !paths.test(pathAtService(address, service) ?? ''))

@@ -16,8 +16,10 @@ export function readVisibleCnbcHeadlines(hosts: string[]): CnbcRow[] {
     element.getClientRects().length > 0 && getComputedStyle(element).visibility !== 'hidden';
 
   function add(element: HTMLElement, href: string | null, published?: string | null): void {
-    if (!href || !URL.canParse(href, location.href)) return;
-    const { protocol, hostname, port, username, password, origin, pathname } = new URL(href, location.href);
+    if (!href) return;
+    // A link resolves its address against the page, and has no protocol where that fails.
+    const address = Object.assign(document.createElement('a'), { href });
+    const { protocol, hostname, port, username, password, origin, pathname } = address;
     const date = /^\/(\d{4})\/(\d\d)\/(\d\d)\/.+\.html$/.exec(pathname);
     if (!date || protocol !== 'https:' || !hosts.includes(hostname) || port || username || password) return;
     if (!isVisible(element)) return;

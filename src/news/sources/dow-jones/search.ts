@@ -1,4 +1,5 @@
 import { endpoints } from '../../../shell/endpoints';
+import { parseAddress } from '../../../shell/net/parse-address';
 import { pathAtService } from '../keyed-access';
 
 /** The paths of an answer's list, and of the fields in each of its results. */
@@ -20,8 +21,8 @@ export interface DowJonesSearch {
 
 /** The normal form of a search address; fails for any to which the token must not go. */
 export function dowJonesEndpoint(value: string): string {
-  if (!URL.canParse(value)) throw new Error('Renseigne l’URL exacte de recherche fournie par Dow Jones.');
-  const address = new URL(value);
+  const address = parseAddress(value);
+  if (!address) throw new Error('Renseigne l’URL exacte de recherche fournie par Dow Jones.');
   if (pathAtService(address, 'dowJones') === undefined)
     throw new Error(
       `Le jeton doit être envoyé uniquement à ${endpoints.dowJones.url} dans l’en-tête Authorization.`,

@@ -1,3 +1,4 @@
+import { parseAddress } from '../../../shell/net/parse-address';
 import type { NewsArticle } from '../../types';
 import { articleHosts, isInDomain } from '../sites';
 import { feedEntries, plainTitle } from './document';
@@ -7,7 +8,7 @@ const childrenOf = (entry: Element, name: string) =>
   [...entry.children].filter(child => child.localName === name);
 const textOf = (element?: Element) => element?.textContent?.trim() ?? '';
 const resolve = (value: string | null | undefined, base: string) =>
-  value && URL.canParse(value, base) ? new URL(value, base) : undefined;
+  value ? parseAddress(value, base) : undefined;
 
 /** Whether an accepted address is a post of the archived account, in the archive or on the network. */
 export function isKorvanePost({ hostname, pathname }: URL): boolean {

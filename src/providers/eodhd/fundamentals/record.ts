@@ -1,3 +1,4 @@
+import { parseAddress } from '../../../shell/net/parse-address';
 import { ServiceError } from '../../../shell/net/service-error';
 import { fundamentalNumber } from '../../fundamental-number';
 import { parseCompanyOverview } from '../../fundamentals/overview';
@@ -11,7 +12,7 @@ const ratings = ['Rating', 'TargetPrice', 'StrongBuy', 'Buy', 'Hold', 'Sell', 'S
 const secSites = ['https://sec.gov', 'https://www.sec.gov'];
 
 function secLink(value: unknown): string | undefined {
-  const link = typeof value === 'string' && URL.canParse(value) ? new URL(value) : undefined;
+  const link = parseAddress(value);
   return link && secSites.includes(link.origin) ? link.href : undefined;
 }
 

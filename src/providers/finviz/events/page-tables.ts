@@ -1,3 +1,4 @@
+import { parseAddress } from '../../../shell/net/parse-address';
 import { finvizAddress } from '../address';
 import { headerKey } from '../csv';
 import { cleanText, type EventMoment, issuerSymbol } from './event';
@@ -33,9 +34,8 @@ export function readTable(table: Element, fits: (keys: string[]) => boolean): Pa
 /** An address of a page as the public site means it; undefined when it leads elsewhere. */
 export function publicAddress(link: string | null | undefined, page = '/'): URL | undefined {
   const base = finvizAddress('finviz', page);
-  if (!link || !URL.canParse(link, base)) return undefined;
-  const url = new URL(link, base);
-  return url.origin === new URL(base).origin ? url : undefined;
+  const url = link ? parseAddress(link, base) : undefined;
+  return url?.origin === new URL(base).origin ? url : undefined;
 }
 
 /** The company that a cell names by its link, else by its text. */

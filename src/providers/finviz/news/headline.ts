@@ -1,7 +1,7 @@
 import { sessionClock } from '../../../market-time/time/clock';
 import { calendarDate } from '../../../market-time/time/wall-time';
 import type { NewsArticle } from '../../../news/types';
-import { newsLink } from '../../../tables-alerts/alerts/important-news';
+import { safeLink } from '../../../shell/net/parse-address';
 import { finvizAddress } from '../address';
 import { monthOf, reportedTime } from '../events/moments';
 
@@ -63,7 +63,7 @@ export function providerMarketDay({ providerTime = Number.NaN }: PageReading, fe
 /** The address of an article when it may be kept: secure, and without anything that looks like a key. */
 export function articleLink(value: string | null | undefined): string | undefined {
   const text = value ?? '';
-  const link = newsLink(/^\/news\/\d+\/[\w-]+$/.test(text) ? finvizAddress('finviz', text) : text);
+  const link = safeLink(/^\/news\/\d+\/[\w-]+$/.test(text) ? finvizAddress('finviz', text) : text);
   if (!link) return undefined;
   const url = new URL(link);
   if ([...url.searchParams.keys()].some(key => /^(?:auth|key)$|token|secret|password|api.?key/i.test(key)))

@@ -1,3 +1,4 @@
+import { parseAddress } from '../../../shell/net/parse-address';
 import { ServiceError } from '../../../shell/net/service-error';
 import { finvizAddress } from '../address';
 import { finvizQuantity } from '../csv';
@@ -56,8 +57,9 @@ function readSnapshot(page: Document): Snapshot {
 function readPeers(page: Document, symbol: string): string[] {
   const links = page.querySelectorAll('.js-quote-correlation-links-container a');
   const href = [...links].find(link => wordsOf(link) === 'Peers')?.getAttribute('href');
-  if (!href || !URL.canParse(href, finvizQuoteUrl(symbol))) return [];
-  const { origin, pathname, searchParams } = new URL(href, finvizQuoteUrl(symbol));
+  const address = href && parseAddress(href, finvizQuoteUrl(symbol));
+  if (!address) return [];
+  const { origin, pathname, searchParams } = address;
   const screeners = ['/screener', '/screener/stocks'].map(path => finvizAddress('finviz', path));
   if (!screeners.includes(origin + pathname)) return [];
   const named = new Set(searchParams.get('t')?.split(','));

@@ -160,8 +160,11 @@ export async function closeAndCancel(
     throw new Error('La position a changé pendant l’annulation. Vérifie-la avant de relancer la fermeture.');
 
   requireActive();
-  if (read.orders.length)
-    guardOf(core.guards, scope.contract.id, scopeLabel(scope)).leftovers = [...orderIdsOf(read)];
+  if (read.orders.length) {
+    const guard = guardOf(core.guards, scope.contract.id, scopeLabel(scope));
+    guard.leftovers = [...orderIdsOf(read)];
+    guard.stray = { cause: 'leftover', position, since: Date.now() };
+  }
   let receipt: Done;
   try {
     receipt = await closeContract(turn, scope.contract.id, startedAt);

@@ -188,3 +188,17 @@ test.each([45_000, -45_000])('a clock that is %d ms ahead blinds neither stop no
   await pass(500);
   expect([t.writes('/Order/place').length, t.broker.quantity(first)]).toEqual([2, 0]);
 });
+
+test('prints that come a second time don’t touch a level that was armed after them', async () => {
+  await t.enter();
+  const replay = (price: number, age: number) => t.controllers.observe(price, Date.now() - age, t.broker.mnq);
+  replay(20_000, 0);
+  replay(19_995, 20_000);
+  await t.arm('SL1', 19_990);
+  replay(19_985, 19_000);
+  await pass(1000);
+  expect(t.broker.quantity(first)).toBe(1);
+  t.broker.moveTo(19_990);
+  await pass(1000);
+  expect(t.broker.quantity(first)).toBe(0);
+});

@@ -88,7 +88,10 @@ async function sendSlices(
   for (const [index, slice] of payloads.entries()) {
     const read = await entryGate(turn, slice, approval, checked);
     verifyStrategyActive(turn, active);
-    if (single) return placeOrder(turn, slice, { tag, read, startedAt });
+    if (single) {
+      const reduces = reducesOnly ? checked.position : undefined;
+      return placeOrder(turn, slice, { tag, read, startedAt, reduces });
+    }
     const { orderId } = await placeOrder(turn, slice, { tag: `${tag}-${index + 1}`, read });
     approval.transmitted = true;
     placed.push(orderId ? `#${orderId}` : `tranche ${index + 1}`);

@@ -1,11 +1,13 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { maxAge } from '../../freshness';
+import type { ZirivezPosition } from '../../types';
 import { watchOrderVisibility } from '../account/inventory';
 import { inTime } from '../account/read-open';
-import { closeRequested } from '../protection/guard';
+import { closeRequested, guardOf } from '../protection/guard';
+import { scopeLabel } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
 import type { Done } from './lane';
-import { recordAnswer, recordSending } from './sent-orders';
+import { awaitsSight, recordAnswer, recordSending } from './sent-orders';
 import { readFor, requireScope, scopeChangedMidway, type Turn, WriteFailure, writeCode } from './turn';
 
 /** The acceptance of a write. */
@@ -63,18 +65,30 @@ export interface Placement {
   read?: ZirivezInventory;
   startedAt?: number;
   onFound?(orderId: number): void;
+  /** The position for whose sake it leaves without its bracket. */
+  reduces?: ZirivezPosition;
+}
+
+/** Has an exit without bracket watched. What an order opens once the lists have caught up is the trader's own wish. */
+function noteStray({ core, scope }: Turn, reduces: ZirivezPosition | undefined): void {
+  const { id } = scope.contract;
+  const guard = reduces ? guardOf(core.guards, id, scopeLabel(scope)) : core.guards.get(id);
+  if (!guard || guard.leftovers) return;
+  if (reduces) guard.stray = { cause: 'exit', position: reduces, since: Date.now() };
+  else if (!awaitsSight(core, id)) guard.stray = undefined;
 }
 
 /** Sends an order that has passed the entry gate. */
 export async function placeOrder(
   turn: Turn,
   body: OrderBody,
-  { tag, read, startedAt, onFound }: Placement,
+  { tag, read, startedAt, onFound, reduces }: Placement,
 ): Promise<Receipt> {
   const { core, scope } = turn;
   const tagged = { ...body, customTag: tag };
   clearToSend(turn, '/Order/place', tagged);
   const before = (read ?? core.connection?.view)?.position;
+  noteStray(turn, reduces);
   const sent = recordSending(core, scope, { tag, body, before, onFound });
   try {
     const receipt = await request(turn, '/Order/place', tagged, startedAt);

@@ -41,8 +41,8 @@ export interface PendingLocalBracket {
 
 /** A position that was meant to have a stop and may have none. */
 export interface Exposure {
-  /** A close took its stops away, a reversal its local stop, or its local bracket was never armed. */
-  cause: 'close' | 'reversal' | 'bracket';
+  /** A close took its stops away, a reversal its local stop, its local bracket was never armed, or nobody wanted it. */
+  cause: 'close' | 'reversal' | 'bracket' | StrayOrder['cause'];
   since: number;
   /** As last read; that of a bracket may be yet to show. */
   position?: ZirivezPosition;
@@ -57,6 +57,16 @@ export interface Exposure {
   levels?: readonly BracketLevel[];
 }
 
+/** An order that opens a position without a stop if it fills once its own is gone. */
+export interface StrayOrder {
+  /** A touched stop couldn't cancel it, or it left as an exit on lists that may have been late. */
+  cause: 'leftover' | 'exit';
+  /** The position that it was meant for. */
+  position: ZirivezPosition;
+  /** When it was last known to be out. */
+  since: number;
+}
+
 /** What this page guards of one account on one contract. It outlives sessions, replays and changes of the chart. */
 export interface ContractGuard {
   readonly contractId: string;
@@ -67,6 +77,7 @@ export interface ContractGuard {
   exposure?: Exposure;
   /** Orders that a touched stop couldn't cancel, until a read shows them gone. */
   leftovers?: number[];
+  stray?: StrayOrder;
   /** Since when nobody watches the plan. */
   unwatchedSince?: number;
 }
@@ -180,10 +191,23 @@ export function bracketLost(
   guard.exposure = { cause: 'bracket', since: now, position, covered: false, cancelled: new Set(), levels };
 }
 
+/** Takes a position that a stray order may have opened for an exposure, until the lists have had their time. */
+function followStray(guard: ContractGuard, position: ZirivezPosition | undefined, readAt: number): void {
+  const { stray } = guard;
+  if (!stray || readAt < stray.since) return;
+  if (guard.leftovers) stray.since = readAt;
+  const { cause, since, position: own } = stray;
+  const isNew =
+    position && (cause === 'exit' ? position.type !== own.type : !sameLocalPosition(own, position));
+  if (isNew) guard.exposure = { cause, since, position, covered: false, cancelled: new Set() };
+  if (isNew || readAt - since > listLag) guard.stray = undefined;
+}
+
 /** Follows a read. True when it ended a plan because another position has taken the place of its own. */
 export function observeRead(guard: ContractGuard, read: ZirivezInventory): boolean {
+  const position = positionOn(read.accountPositions, guard.contractId);
+  followStray(guard, position, read.startedAt);
   const { plan, exposure, contractId } = guard;
-  const position = positionOn(read.accountPositions, contractId);
   if (exposure && read.startedAt >= exposure.since) {
     const orders = read.accountOrders.filter(
       order => order.contractId === contractId && !exposure.cancelled.has(order.id),

@@ -53,6 +53,15 @@ export function prepareLocalTarget(
   return { error: `${name} local doit être ${sideWord(position, tag)} du dernier prix.` };
 }
 
+const exchangeNow = (core: Core) => Date.now() - (core.services.context()?.clockAhead ?? 0);
+
+/** Keeps the time of the newest print. An older one that comes late doesn't set it back; a date yet to come doesn't stay. */
+export function notePrint(core: Core, contractId: string, time: number): void {
+  const newest = core.lastPrint?.contractId === contractId ? core.lastPrint.time : time;
+  const kept = newest > time ? Math.min(newest, exchangeNow(core)) : time;
+  core.lastPrint = { contractId, time: Math.max(time, kept) };
+}
+
 /** The exchange's time of the newest print: this computer's clock may be ahead, and a level would be blind meanwhile. */
 export function newestPrintTime(core: Core, contractId: string): number {
   if (core.lastPrint?.contractId === contractId) return core.lastPrint.time;
@@ -112,7 +121,7 @@ export function clearLocalTargets(core: Core, contractId: string | undefined, ta
 export function observeLocalTarget(core: Core, price: number, time: number, contractId: string): void {
   const plan = core.guards.get(contractId)?.plan;
   if (!plan) return;
-  observePrint(plan, price, time, Date.now() - (core.services.context()?.clockAhead ?? 0));
+  observePrint(plan, price, time, exchangeNow(core));
   if (plan.hit) void triggerLocalTarget(core);
 }
 

@@ -80,7 +80,10 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
       true,
       `${position} : son SL local est désarmé et l’inversion n’est pas confirmée. Vérifie VevozudU.`,
     );
-  else
+  else if (exposure?.cause === 'leftover' || exposure?.cause === 'exit') {
+    const order = exposure.cause === 'exit' ? 'une sortie sans bracket' : 'un ordre non annulé au SL local';
+    warn('bare', true, `${position} : ${order} a pu l’ouvrir. Ferme-la ou protège-la.`);
+  } else
     warn('bare', true, `${position} : le bracket local n’a pas été armé.`, {
       label: 'Armer TP1 et SL1',
       run: () => armLostBracket(core, guard),
