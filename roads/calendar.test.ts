@@ -16,6 +16,7 @@ test.each([
     await reads('status', /^Flux connecté$/);
     await page.locator('#economic-calendar-markers button').first().waitFor({ state: 'attached' });
 
+    if (path === '/android') await press('android-mobile-preferences');
     await press('open-economic-calendar');
     const release = page.locator('#economic-calendar-details li', { hasText: payrolls });
     await release.locator('.economic-chart-link').last().click();
@@ -24,6 +25,7 @@ test.each([
     await leave('economic-event-chart-dialog');
     await leave('economic-calendar-dialog');
 
+    await press('chart-open-stat-menu');
     await press('chart-open-economic-stats');
     await reads('economic-stats-status', /[1-9]\d* sur \d+ annonces passées avec bougies disponibles$/);
     await leave('economic-stats-dialog');

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type RoadOptions, walk } from './open';
+import { loadReplay } from './steps';
 
 const world: RoadOptions = { at: '2026-03-06T09:40', demoKeys: true, news: true };
 
@@ -45,10 +46,52 @@ test('all five tabs fill, also in the journal’s own window; tab and settings s
     await visitTabs(own);
   }));
 
-test('the tabs fill on the phone, no wider than its screen', () =>
-  walk({ ...world, path: '/android' }, async ({ page }) => {
+test('the tabs fill on the phone, no wider than its screen, also with EODHD’s news and figures', () =>
+  walk({ ...world, path: '/android' }, async ({ page, reads }) => {
     await page.locator('#chart-market-commentary').dispatchEvent('click');
     await visitTabs(page);
+
+    for (const id of ['market-tab-macro', 'macro-open-eodhd', 'eodhd-market-connect'])
+      await page.click(`#${id}`);
+    await reads('eodhd-market-status', /^News : [1-9]\d* titre/);
+    await page.click('#eodhd-market-view');
+    await page.selectOption('#market-news-source', 'EODHD');
+    await reads('market-news-status', /^[1-9]\d* nouvelle/);
+    await page.click('#market-tab-flip');
+    await page.locator('#market-fundamental-archive-load').dispatchEvent('click');
+    await page.waitForFunction(() => document.querySelector('#market-fundamental-top-rows [title*=EODHD]'));
+  }));
+
+test('in a replay the tabs know a release from its time on, and forget it on the way back', () =>
+  walk(world, async ({ page, press, reads }) => {
+    const shown = (id: string) => page.locator(`#${id}`).textContent();
+    await press('market-tab-macro');
+    await reads('market-macro-publication-rows', /Payrolls/);
+    await press('chart-open-replay');
+    await loadReplay({ page, reads }, '2026-03-06T08:29');
+    async function knows(time: string, isKnown: boolean): Promise<void> {
+      await press('market-tab-macro');
+      await reads('market-macro-time', new RegExp(`lecture 2026-03-06 ${time}`));
+      expect(/2026-03-06\s08\sh\s30/.test((await shown('market-macro-publication-rows'))!)).toBe(isKnown);
+      await press('market-tab-news');
+      await page.fill('#market-news-search', 'Payrolls Change');
+      await reads(
+        'market-news-status',
+        new RegExp(`^${isKnown ? '[1-9]' : '0'} .*Replay 2026-03-06 ${time}`),
+      );
+    }
+    await knows('08 h 29', false);
+    for (const _ of [1, 2]) await page.click('#replay-next-bar');
+    await knows('08 h 31', true);
+    await page.click('#replay-reset');
+    await knows('08 h 29', false);
+
+    await press('market-tab-flip');
+    await reads('market-flip-load', /rapports historiques/);
+    await press('market-flip-load');
+    await reads('market-fundamental-coverage', /^Replay · [1-9]\d* titre/);
+    await press('market-tab-global');
+    await reads('market-global-blocks', /Fondamentaux.*exclus du replay.*Macro.*exclus du replay/s);
   }));
 
 test('one voice at a time: a tab takes it from the journal, and loses it with its analysis', () =>
@@ -72,4 +115,11 @@ test('one voice at a time: a tab takes it from the journal, and loses it with it
     await press('market-macro-audio');
     await press('chart-journal-audio-toggle');
     await reads('market-macro-audio-status', /pour changer d’analyse audio/);
+
+    await press('market-tab-flip');
+    await reads('market-fundamental-step-title', /^Étape 1/);
+    await press('market-fundamental-audio');
+    await reads('market-fundamental-audio-status', /^Lecture de l’instantané/);
+    await press('chart-journal-audio-toggle');
+    await reads('market-fundamental-audio-status', /^Lecture fondamentale arrêtée pour changer de mode/);
   }));

@@ -7,7 +7,7 @@ import { compareCandles } from './candles';
 import { type Memory, readMemory, saveHeap } from './memory';
 import { screenDifferences } from './screen';
 import { ibkrSeat, type Seat, vevozuduSeat } from './seat';
-import { choose, moveElsewhere, order, press, protectElsewhere, switchOn } from './trader';
+import { choose, dismissAll, moveElsewhere, order, press, protectElsewhere, switchOn } from './trader';
 import { dealTroubles } from './troubles';
 import { storedCharacters } from './web-storage';
 
@@ -20,7 +20,7 @@ export interface Day {
   hours: number;
   /** While the clock hurries, the page gets a turn every so many ms of the played time. */
   turn: number;
-  /** A folder for a picture of each failed check, and for the heap of every fifth hour. */
+  /** A folder for a picture of each failed check, and for the heap at the middle and at the end. */
   traces?: string;
   fail(message: string): void;
 }
@@ -85,6 +85,10 @@ async function trade(day: Day, seat: Seat, side: 'buy' | 'sell' | undefined): Pr
       return isDone() ? [] : [pressed ? 'the broker’s book did not follow' : 'it stays off'];
     });
     await settle(day, `after #${id}`, () => screenDifferences(day.page, seat));
+  }
+  if (seat.foreignOrders) {
+    for (const { id } of book.openOrders(account)) book.cancel(account, id);
+    await settle(day, 'cancels', () => screenDifferences(day.page, seat));
   }
   await switchOn(day.page, `#${ids.direct}`);
   await send(ids.flatten, () => !held() && !book.openOrders(account).length);
@@ -167,9 +171,9 @@ export async function* play(day: Day): AsyncGenerator<HourFigures & { troubles: 
         candles = compared;
         return differences;
       });
-    await press(page, '#bias-auto-popup[open] #bias-auto-close');
+    await dismissAll(page);
     const memory = await readMemory(tools);
-    if (traces && count % 5 === 2) await saveHeap(tools, join(traces, `hour-${count + 1}.heapsnapshot`));
+    if (traces && [day.hours >> 1, day.hours - 1].includes(count)) await saveHeap(tools, join(traces, `hour-${count + 1}.heapsnapshot`));
     const stored = phone && {
       localStorage: await storedCharacters(page, 'localStorage'),
       sessionStorage: await storedCharacters(page, 'sessionStorage'),

@@ -9,10 +9,18 @@ const isNear = (a: number, b: number, by = 0.011) => Math.abs(a - b) <= by;
 /** The shown price may be so many ms old. */
 const priceAge = 3000;
 
-const readScreen = (page: Page, { ids }: Seat) =>
-  page.evaluate(ids => {
+const readScreen = (page: Page, { ids, foreignOrders }: Seat) =>
+  page.evaluate(({ ids, foreignOrders }) => {
     const text = (id: string) => document.getElementById(id)!.textContent!;
-    const rows = [...document.querySelectorAll('#replay-line-orders .order-line-row')];
+    const lines = [...document.querySelectorAll('#replay-line-orders .order-line-row')].map(row => ({
+      size: row.querySelector('.order-line-quantity')!.textContent!,
+      price: row.querySelector<HTMLElement>('.order-line-cancel')!.title.split('·').at(-1),
+    }));
+    const listed = (id: string) =>
+      [...document.getElementById(id)!.children].map(({ textContent }) => ({
+        size: textContent!.split('·')[1],
+        price: textContent!.split('@')[1],
+      }));
     return {
       status: text('status'),
       size: document.getElementById('replay-position-line')!.hidden ? '' : text('replay-position-size'),
@@ -20,12 +28,9 @@ const readScreen = (page: Page, { ids }: Seat) =>
       result: text('replay-position-result'),
       realized: text(ids.realized),
       open: text(ids.open),
-      orders: rows.map(row => ({
-        cancel: row.querySelector<HTMLElement>('.order-line-cancel')!.title,
-        size: row.querySelector('.order-line-quantity')!.textContent!,
-      })),
+      orders: foreignOrders ? listed(foreignOrders) : lines,
     };
-  }, ids);
+  }, { ids, foreignOrders });
 
 /** Where the position, the orders and the results on the screen differ from the broker's book. */
 export async function screenDifferences(page: Page, seat: Seat): Promise<string[]> {
@@ -58,9 +63,7 @@ export async function screenDifferences(page: Page, seat: Seat): Promise<string[
   const realized = book.dayResult(account);
   if (!isNear(numberIn(shown.realized), realized)) differs('realized', shown.realized, realized);
 
-  const lines = shown.orders.map(
-    ({ cancel, size }) => `${numberIn(size)} at ${numberIn(cancel.split('·').at(-1))}`,
-  );
+  const lines = shown.orders.map(({ size, price }) => `${numberIn(size)} at ${numberIn(price)}`);
   const working = book
     .openOrders(account)
     .map(order => `${order.size - order.filled} at ${order.limit ?? order.stop}`);

@@ -8,6 +8,8 @@ export interface Seat {
   book: Book;
   account: string;
   symbol: string;
+  /** At IBKR the page neither cancels orders from elsewhere nor gives them a row on the chart: the ladder lists them. */
+  foreignOrders?: string;
   ids: Record<'direct' | 'buy' | 'sell' | 'flatten' | 'realized' | 'open', string>;
 }
 
@@ -31,6 +33,7 @@ export const ibkrSeat = ({ relayBrokers: { ibkr } }: Desk): Seat => ({
   book: ibkr.book,
   account: 'DU4100112',
   symbol: ibkr.mnq,
+  foreignOrders: 'dom-ibkr-orders',
   ids: {
     direct: 'ibkr-direct',
     buy: 'ibkr-chart-buy',

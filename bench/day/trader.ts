@@ -40,6 +40,14 @@ export async function order(page: Page, selector: string): Promise<boolean> {
   return true;
 }
 
+/** Closes the proposals and refusals that have popped up, and acknowledges the warnings. */
+export const dismissAll = (page: Page) =>
+  page.evaluate(() => {
+    for (const dialog of document.querySelectorAll<HTMLDialogElement>('dialog[open]')) dialog.close();
+    for (const button of document.querySelectorAll('button'))
+      if (button.textContent!.trim() === 'Compris' && button.checkVisibility()) button.click();
+  });
+
 const onTick = (price: number) => Math.round(price * 4) / 4;
 
 /** From the broker's own site: a stop and a target around the position, or an entry below the market when flat. */

@@ -220,7 +220,7 @@ function drawChart(
     top,
     bottom,
     candleRight: left + candleWidth,
-    sideTop: topReserve(needs.top),
+    sideTop: sideTop(needs),
     laneTop: id => laneTops.get(id),
     x: index => left + (index + 0.5) * spacing,
     y: price => plotY(plot, price),

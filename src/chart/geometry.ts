@@ -49,6 +49,8 @@ export interface Lane {
 export interface RowNeeds {
   /** Kept free above the plot. */
   top?: number;
+  /** What is kept free spans the candles only, and not what stands beside them. */
+  topSparesSide?: boolean;
   volume?: boolean;
   /** Rows of the session strip. */
   sessionRows: number;
@@ -70,6 +72,8 @@ export interface Rows {
 
 /** The height above the plot, where so much is kept free. */
 export const topReserve = (top: number | undefined): number => Math.max(leastTop, top || 0);
+/** The top of what stands beside the candles. */
+export const sideTop = ({ top, topSparesSide }: RowNeeds): number => topReserve(topSparesSide ? 0 : top);
 const sessionStrip = (rows: number) => (rows ? 2 + rows * 17 : 0);
 /** Height of all strips together. */
 export const laneHeight = (lanes: readonly Lane[]) => lanes.reduce((sum, { height }) => sum + height, 0);
@@ -90,7 +94,7 @@ export function requiredHeight(
   const price = Math.max(column, priceHeight);
   const below = (volume ? volumePane : 0) + sessionStrip(sessionRows) + laneHeight(lanes) + timeAxis;
   const chart = price && topReserve(top) + price + below;
-  const side = sideHeight && topReserve(top) + sideHeight;
+  const side = sideHeight && sideTop(needs) + sideHeight;
   return Math.min(Math.ceil(Math.max(chart, side)), limit);
 }
 

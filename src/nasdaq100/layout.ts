@@ -1,8 +1,11 @@
 import { html } from 'lit-html';
 import { ndxRosterDate } from '../market-time/nasdaq-roster';
+import { endpoints } from '../shell/endpoints';
 import { periods } from './periods';
 import { nasdaqRankingsMarkup } from './rankings/rankings';
-import { ndxRosterSource } from './weights-page';
+
+/** The page from which the built-in weights were copied. */
+const ndxRosterSource = () => `${endpoints.slickcharts.url}/nasdaq100`;
 
 /** The four counts of the breadth strip, with their names. */
 const breadth = [

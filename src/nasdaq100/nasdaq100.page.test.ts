@@ -4,7 +4,6 @@ import { createMemoryArea } from '../shell/storage/memory-area.fixture';
 import { rangeDay } from './breadth/ranges';
 import { type NasdaqView, setupNasdaq100 } from './nasdaq100';
 import { parseGoogleFinanceQuote } from './quotes/google';
-import { parseSlickchartsWeights } from './weights-page';
 
 const accessKey = 'finvizScreenerAccessV1';
 let session = createMemoryArea();
@@ -95,19 +94,6 @@ test('an answer that comes after the view was closed changes nothing', async () 
   late(screener());
   await new Promise(done => setTimeout(done, 50));
   expect(part('status').textContent).toBe('Lecture des cotations Finviz Elite…');
-});
-
-test('the page of the weights is read only when it is whole', () => {
-  const page = (cell: (weight: number) => string, head = 'thead') => {
-    const rows = ndxConstituents.map(
-      ([symbol, , weight]) => `<tr><td>${symbol}</td><td>${cell(weight)}</td></tr>`,
-    );
-    return `<table><thead><tr><th>Other</th></tr></thead></table>
-      <table><${head}><tr><th> SYMBOL</th><th>Weight</th></tr></${head}><tbody>${rows.join('')}</tbody></table>`;
-  };
-  expect(parseSlickchartsWeights(page(weight => `${weight}%`)).get('AAPL')).toBe(13.05);
-  expect(() => parseSlickchartsWeights(page(weight => `${weight} %`))).toThrow('invalides');
-  expect(() => parseSlickchartsWeights(page(weight => `${weight}%`, 'tbody'))).toThrow('introuvable');
 });
 
 test('a quote page counts only for the stock that was asked for', () => {

@@ -14,7 +14,7 @@ afterEach(() => {
 });
 
 /** The client of the accounts beside the relay of the simulated world. */
-function openAccounts() {
+function openAccounts(changed = () => {}) {
   const world = createWorld({ at });
   const relays = connectRelaysInProcess(world);
   const stored: Record<string, unknown> = {};
@@ -27,7 +27,7 @@ function openAccounts() {
   vi.stubGlobal('fetch', relays.fetch);
   vi.stubGlobal('chrome', { storage: { session }, permissions: { contains: granted, request: granted } });
   const health = { set: vi.fn() };
-  const accounts = createIbkrAccounts({ session, health, isOpen: () => true, changed() {} });
+  const accounts = createIbkrAccounts({ session, health, isOpen: () => true, changed });
   const code = () => relays.state.running.get(8765)!.code;
   return {
     accounts,
@@ -76,6 +76,18 @@ test('the accounts stay listed, as offline, while the same relay is linked again
   await wait(1000);
   expect(accounts.summary()).toMatchObject({ accounts: ['DU4100112', 'DU4100113'], connected: false });
   expect(accounts.canTrade('DU4100112')).toBe(false);
+});
+
+test('the polls go on when the chart leaves an account that TWS no longer lists', async () => {
+  const { accounts, code, fault, wait } = openAccounts(() =>
+    accounts.watchAccount(accounts.summary().accounts[0], 'MNQH6'),
+  );
+  await accounts.connectRelay(code());
+  for (const twsClosed of [true, false, true, false]) {
+    fault.set({ relays: { twsClosed } });
+    await wait(10_000);
+    expect(accounts.summary().connected).toBe(!twsClosed);
+  }
 });
 
 test('a relay for another mode is not adopted', async () => {

@@ -167,7 +167,8 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
       health.set('ibkr', 'disconnected', offline);
       context.changed();
     }
-    if (code) cancelPoll = after(nextWait(), () => void poll(run));
+    // Whoever heard of the change may have begun a new run, whose next poll this one would cancel.
+    if (code && run === generation) cancelPoll = after(nextWait(), () => void poll(run));
   }
 
   /** Begins to poll anew at once. */

@@ -1,7 +1,7 @@
 import { createSpeechEngine, type SpeechEngine } from '../../journal/speech/engine';
 import { splitSpeechText } from '../../journal/speech/split-text';
 import { clamp } from '../../shell/values/clamp';
-import type { Speaker, Voices } from './voices';
+import type { Interruption, Speaker, Voices } from './voices';
 
 /** One step of a spoken analysis. */
 export interface AudioStep {
@@ -44,6 +44,8 @@ export interface StepReader<Report extends StepReport = StepReport> {
 export interface ReaderNeeds<Report extends StepReport> {
   voices: Voices;
   onChange(state: ReaderState<Report>): void;
+  /** Its own words for some interruptions. */
+  reasons?: Partial<Record<Interruption, string>>;
   engine?: SpeechEngine;
 }
 
@@ -55,10 +57,18 @@ export const readerTexts = {
   stepsRemain: 'Les étapes restent accessibles avec les flèches.',
 };
 
+const usualReasons: Record<Interruption, string> = {
+  otherVoice: 'Lecture arrêtée pour changer d’analyse audio.',
+  hidden: 'Lecture arrêtée lorsque la fenêtre est masquée.',
+  closed: 'Journal fermé · lecture arrêtée.',
+  left: 'Lecture arrêtée en quittant la page.',
+};
+
 /** Makes a reader; it yields to every other voice of the window. */
 export function createFundamentalAudio<Report extends StepReport = StepReport>({
   voices,
   onChange,
+  reasons,
   engine = createSpeechEngine(),
 }: ReaderNeeds<Report>): StepReader<Report> {
   const { supported } = engine;
@@ -96,7 +106,10 @@ export function createFundamentalAudio<Report extends StepReport = StepReport>({
     if (active && step) say(splitSpeechText(step.spokenText ?? `${step.title}. ${step.text}`));
   }
 
-  const speaker: Speaker = { interrupt: reason => state.active && stop(reason), watch: engine.watch };
+  const speaker: Speaker = {
+    interrupt: reason => state.active && stop(reasons?.[reason] ?? usualReasons[reason]),
+    watch: engine.watch,
+  };
   voices.add(speaker);
   return {
     supported,

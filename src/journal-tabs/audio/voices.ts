@@ -1,7 +1,10 @@
+/** What ends a reading from outside. */
+export type Interruption = 'otherVoice' | 'hidden' | 'closed' | 'left';
+
 /** A reader of the tabs, as the others may treat it. */
 export interface Speaker {
   /** Ends its reading, if there is one, and says why. */
-  interrupt(reason: string): void;
+  interrupt(reason: Interruption): void;
   /** Looks after the text under way. */
   watch(): void;
 }
@@ -11,17 +14,10 @@ export interface Voices {
   add(speaker: Speaker): void;
   /** A reader is about to speak: all other voices of the window fall silent. */
   take(speaker: Speaker): void;
-  interrupt(reason: keyof typeof reasons): void;
+  interrupt(reason: Interruption): void;
   /** To be called each second. */
   watch(): void;
 }
-
-const reasons = {
-  otherVoice: 'Lecture arrêtée pour changer d’analyse audio.',
-  hidden: 'Lecture arrêtée lorsque la fenêtre est masquée.',
-  closed: 'Journal fermé · lecture arrêtée.',
-  left: 'Lecture arrêtée en quittant la page.',
-};
 
 /** `silenceOthers` stops the voices that don't belong to a tab. */
 export function createVoices(silenceOthers: () => void): Voices {
@@ -29,11 +25,11 @@ export function createVoices(silenceOthers: () => void): Voices {
   return {
     add: speaker => void speakers.add(speaker),
     take(speaker) {
-      for (const other of speakers) if (other !== speaker) other.interrupt(reasons.otherVoice);
+      for (const other of speakers) if (other !== speaker) other.interrupt('otherVoice');
       silenceOthers();
     },
     interrupt(reason) {
-      for (const speaker of speakers) speaker.interrupt(reasons[reason]);
+      for (const speaker of speakers) speaker.interrupt(reason);
     },
     watch() {
       for (const speaker of speakers) speaker.watch();

@@ -83,7 +83,11 @@ export function createReviewView(
     markedSymbol = step?.symbol;
   }
 
-  const reader = createFundamentalAudio({ voices, onChange: renderReview });
+  const reader = createFundamentalAudio({
+    voices,
+    onChange: renderReview,
+    reasons: { otherVoice: 'Lecture fondamentale arrêtée pour changer de mode.', left: 'Lecture arrêtée.' },
+  });
   button('audio').addEventListener('click', () => (reader.active ? reader.stop() : reader.start()));
   button('previous').addEventListener('click', () => reader.navigate(-1));
   button('next').addEventListener('click', () => reader.navigate(1));

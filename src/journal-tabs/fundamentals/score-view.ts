@@ -16,7 +16,12 @@ export function createScoreView(
   let previous: { scope: string; model: FundamentalFlipModel } | undefined;
 
   function drawTransition(model: FundamentalFlipModel, scope: string): void {
-    const before = previous?.scope === scope ? previous.model : undefined;
+    // A replay that begins, ends or is wound back doesn't go on from the reading before.
+    const goesOn =
+      previous?.scope === scope &&
+      previous.model.replay === model.replay &&
+      previous.model.asOf <= model.asOf;
+    const before = goesOn ? previous?.model : undefined;
     previous = { scope, model };
     if (!before) paintText(part('transition'), '');
     else if (before.coverage && model.coverage && before.direction !== model.direction)

@@ -112,8 +112,9 @@ export function setupJournalMacro($: Lookup, needs: MacroTabNeeds): JournalTab &
         load();
       }
       const last = drawn?.now ?? 0;
-      const isDue = replay ? Math.floor(now / minute) !== Math.floor(last / minute) : now - last >= 15_000;
-      if (isOther || isDue) redraw();
+      const isDue = replay ? Math.floor(now / minute) > Math.floor(last / minute) : now - last >= 15_000;
+      // A replay that is wound back, by seconds only, must not keep a result of its future.
+      if (isOther || isDue || now < last) redraw();
       if (isActive && !replay) void calendar.refresh();
     },
   };

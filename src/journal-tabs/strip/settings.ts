@@ -1,3 +1,5 @@
+import { defaultFlipWeights } from '../../providers/fundamentals/flip/settings';
+import type { FlipBlock } from '../../providers/fundamentals/flip/types';
 import type { Settings } from '../../shell/settings';
 import { clamp } from '../../shell/values/clamp';
 import { fieldsOf } from '../../shell/values/records';
@@ -11,7 +13,7 @@ export type TabKey = (typeof tabKeys)[number];
 /** How the fundamental flip is weighed. */
 export interface FlipChoices {
   /** Per cent of each block; not a number for a field left empty. */
-  weights: Record<'fundamentals' | 'earnings' | 'analysts' | 'news' | 'reports', number>;
+  weights: Record<FlipBlock, number>;
   windowHours: number;
   maxAgeDays: number;
   threshold: number;
@@ -24,7 +26,7 @@ export interface TabChoices extends FlipChoices {
 
 /** The flip's settings until the trader chooses. */
 export const defaultFlipChoices: FlipChoices = {
-  weights: { fundamentals: 35, earnings: 25, analysts: 15, news: 15, reports: 10 },
+  weights: defaultFlipWeights,
   windowHours: 24,
   maxAgeDays: 30,
   threshold: 5,

@@ -18,6 +18,8 @@ export interface RangeRequest extends Pick<FinvizRequest, 'fetcher' | 'signal'> 
   observedAt?: number;
   /** Gets what is there so far. */
   onPartial?(ranges: FinvizRanges): void;
+  /** Finviz's limit ends the load early; the rest may be asked for from this time on. */
+  onQuota?(retryAt: number): void;
 }
 
 /** Loads the ranges of the index, each company's once a day. */
@@ -111,6 +113,7 @@ export function createNasdaqFinvizExtremes(
           const next = Date.now() + Math.max(leastWait, retryAfter * 1000);
           retryAt.set(symbol, next);
           if (kind !== 'quota' && kind !== 'rights') return;
+          if (kind === 'quota') request.onQuota?.(next);
           paused = true;
           for (const one of waiting) retryAt.set(one, next);
         }

@@ -1,5 +1,4 @@
 import { finvizHeatmapSessionDate } from '../../providers/finviz/minute-returns/session';
-import { ServiceError } from '../../shell/net/service-error';
 import { createNasdaqFinvizExtremes, type FinvizRanges } from '../breadth/load-ranges';
 
 /** Keeps the ranges of the index for the breadth strip. */
@@ -16,7 +15,6 @@ export interface RangeKeeper {
 }
 
 const interval = 30 * 60_000;
-const quotaWait = 60_000;
 
 /** Makes the keeper of one view. */
 export function createRangeKeeper(symbols: readonly string[], changed: () => void): RangeKeeper {
@@ -39,12 +37,12 @@ export function createRangeKeeper(symbols: readonly string[], changed: () => voi
       ranges = found;
       changed();
     };
-    try {
-      take(await loader.load(access, { symbols, observedAt, signal: own.signal, onPartial: take }));
-    } catch (error) {
-      const isQuota = error instanceof ServiceError && error.kind === 'quota';
-      if (job === own && isQuota) dueAt = Date.now() + quotaWait;
-    }
+    const onQuota = (retryAt: number) => {
+      if (job === own) dueAt = retryAt;
+    };
+    const request = { symbols, observedAt, signal: own.signal, onPartial: take, onQuota };
+    // The strip tells by its counts what is missing.
+    await loader.load(access, request).then(take, () => {});
     if (job !== own) return;
     job = undefined;
     changed();

@@ -116,7 +116,8 @@ export function setupJournalSources(
     if (isFinviz()) return startFinviz();
     const { pending, reason } = queue.status();
     const paused = reason === 'user' ? ' · en pause' : '';
-    queue.say(pending ? `${pending} titre(s) en attente${paused}.` : countText());
+    const held = `${loader.records().size}/${roster.size} relevés mémorisés. Finviz, EODHD, source publique SEC, Alpha Vantage ou import disponibles.`;
+    queue.say(pending ? `${pending} titre(s) en attente${paused}.` : held);
     void queue.wake();
   }
 
@@ -188,7 +189,10 @@ export function setupJournalSources(
   rate.addEventListener('change', save);
   file.addEventListener('change', () => void importFile());
   panel.addEventListener('toggle', () => void chosen().queue.wake());
-  get('source-load').addEventListener('click', () => void chosen().load());
+  get('source-load').addEventListener('click', () => {
+    if (provider.value === 'sec' && !contact.value.trim()) contact.focus();
+    void chosen().load();
+  });
   get('source-pause').addEventListener('click', () => chosen().queue.togglePause());
   addEventListener('pagehide', () => {
     queue.dispose();

@@ -4,10 +4,6 @@ import { calendarDate } from '../../market-time/time/wall-time';
 /** A record of an answer; nothing about its members is trusted. */
 export type Fields = Record<string, unknown>;
 
-/** The members of a value; none of what is no object. */
-export const fieldsOf = (value: unknown): Fields =>
-  value && typeof value === 'object' ? (value as Fields) : {};
-
 /** A value that is a text. */
 export const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 

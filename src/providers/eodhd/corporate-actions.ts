@@ -2,7 +2,8 @@ import type { EntryDraft } from '../../calendar-macro/calendar/markets/entries';
 import type { StorageArea } from '../../shell/host';
 import { ServiceError } from '../../shell/net/service-error';
 import { createSharedValue } from '../../shell/shared-value';
-import { dayOf, fieldsOf, present, textOf } from './answers';
+import { fieldsOf } from '../../shell/values/records';
+import { dayOf, present, textOf } from './answers';
 
 /** A dividend or a split. */
 export interface EodhdCorporateAction {

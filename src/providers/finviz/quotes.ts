@@ -183,37 +183,33 @@ export function parseFinvizLiveQuotesCsv(
   return readQuotes(csv, normalizeFinvizLiveSymbols(symbols), fetchedAt, false);
 }
 
-async function loadQuotes(
+async function requestQuotes(
   access: unknown,
-  symbols: string[],
-  { fetcher, signal }: QuoteRequest,
-  nasdaq: boolean,
-): Promise<FinvizQuoteSnapshot<FinvizNasdaqQuote>> {
+  query: Record<string, string>,
+  request: Pick<FinvizRequest, 'fetcher' | 'signal' | 'first'>,
+): Promise<string> {
   const auth = finvizApiToken(access);
   if (!auth) throw new ServiceError('rights', 'Connecte Finviz Elite pour lire les cotations.');
-  const query: Record<string, string> = nasdaq
-    ? { type: 'stocks', v: '152', f: 'idx_ndx', c: nasdaqColumns, auth }
-    : { type: 'stocks', v: '111', t: symbols.join(','), auth };
-  const answer = await requestFinviz(finvizAddress('finvizElite', '/export/screener', query), {
-    fetcher,
-    signal,
-    first: nasdaq,
-  });
-  return readQuotes(await answer.text(), symbols, Date.now(), nasdaq);
+  const address = finvizAddress('finvizElite', '/export/screener', { type: 'stocks', ...query, auth });
+  return (await requestFinviz(address, request)).text();
 }
 
 /** Loads the quotes of one to ten stocks in one request. */
 export async function loadFinvizLiveQuotes(
   access: unknown,
-  request: QuoteRequest,
+  { symbols, fetcher, signal }: QuoteRequest,
 ): Promise<FinvizQuoteSnapshot> {
-  return loadQuotes(access, normalizeFinvizLiveSymbols(request.symbols), request, false);
+  const query = { v: '111', t: normalizeFinvizLiveSymbols(symbols).join(',') };
+  return parseFinvizLiveQuotesCsv(await requestQuotes(access, query, { fetcher, signal }), { symbols });
 }
 
 /** Loads the quotes of the whole Nasdaq-100 with what the same export tells of its companies. */
 export async function loadFinvizNasdaqQuotes(
   access: unknown,
-  request: QuoteRequest,
+  { symbols, fetcher, signal }: QuoteRequest,
 ): Promise<FinvizQuoteSnapshot<FinvizNasdaqQuote>> {
-  return loadQuotes(access, normalizeFinvizNasdaqSymbols(request.symbols), request, true);
+  const wanted = normalizeFinvizNasdaqSymbols(symbols);
+  const query = { v: '152', f: 'idx_ndx', c: nasdaqColumns };
+  const csv = await requestQuotes(access, query, { fetcher, signal, first: true });
+  return readQuotes(csv, wanted, Date.now(), true);
 }

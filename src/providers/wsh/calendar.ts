@@ -2,8 +2,8 @@ import { ibkrRelayCode, isLoopbackAllowed } from '../../feeds/relays/relay-http'
 import type { StorageArea } from '../../shell/host';
 import { messageOf } from '../../shell/net/failures';
 import { createSharedValue } from '../../shell/shared-value';
+import { fieldsOf } from '../../shell/values/records';
 import type { EarningsEvent } from '../earnings/earnings-event';
-import { fieldsOf } from '../eodhd/answers';
 import { normalizeWshEvents, uniqueEvents, type WshCorporateEvent } from './events';
 import { collectWshRows } from './relay';
 

@@ -1,6 +1,8 @@
 import { calendarDay, inNewYork } from '../../market-time/time/clock';
+import { fieldsOf } from '../../shell/values/records';
 import { type EarningsEvent, earningNumber } from '../earnings/earnings-event';
-import { dayOf, type Fields, fieldsOf } from '../eodhd/answers';
+import { wshSource } from '../earnings/merge-earnings';
+import { dayOf, type Fields } from '../eodhd/answers';
 
 /** An event of a company as Wall Street Horizon tells it. */
 export interface WshCorporateEvent {
@@ -91,7 +93,7 @@ function eventsOf(
         title: `${symbol} · ${label}`,
         name: firstText(row, 'company_name') || firstText(company, 'name') || symbol,
         time: dateOnly ? inNewYork(Date.parse(date), 12 * 60) : exact,
-        source: 'IBKR · Wall Street Horizon',
+        source: wshSource,
         importance: importances[type],
         importanceBasis: 'Importance estimée selon le type d’événement d’entreprise',
         details: [status, paid, dateOnly && 'Heure non fournie'].filter(Boolean).join(' · '),

@@ -1,5 +1,5 @@
 import { $ } from '../../shell/lookup';
-import { paintHidden } from '../../shell/paint';
+import { paintAttribute, paintHidden } from '../../shell/paint';
 import type { Broker } from './account-key';
 
 /** What decides which account controls show. */
@@ -11,9 +11,10 @@ export interface AccountControlsState {
   broker?: Broker;
 }
 
-/** Shows the picker and the ticket buttons that apply. */
+/** Shows the picker and the ticket buttons that apply, and has the dock keep that account's room. */
 export function showAccountControls({ replay, connected, broker }: AccountControlsState): void {
   paintHidden($('zirivez-chart-account-field')!, replay || !connected);
   paintHidden($('open-selected-ibkr-ticket')!, replay || broker !== 'ibkr');
   paintHidden($('open-rithmic-order')!, replay || broker !== 'rithmic');
+  paintAttribute($('dock-head')!, 'data-account', replay ? 'replay' : connected ? broker : undefined);
 }

@@ -55,7 +55,8 @@ export function createGroupStatus(context: Omit<GroupContext, 'progress'>, chang
       );
       paintAttribute(button, 'data-state', group ? (suspended ? 'suspended' : 'armed') : '');
       button.disabled = context.operations.busy();
-      paintMessage(line, message, replay || !message.text);
+      // Beside a group the empty line keeps its room: the ladder below doesn't move when it speaks.
+      paintMessage(line, message, replay || !(message.text || group));
     },
   };
 }

@@ -1,3 +1,4 @@
+import { failureOf } from '../../../feeds/relays/relay-error';
 import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../lane/dangers';
@@ -47,24 +48,31 @@ export function createOverdue(
     request: Promise<unknown>,
   ): void {
     let endedAt = Number.POSITIVE_INFINITY;
-    function ended(): void {
+    let isAnswered = false;
+    function ended(answered: boolean): void {
+      isAnswered = answered;
       endedAt = Date.now();
       passed.delete(request);
       void state.wrote(key);
     }
-    function mayHaveFilled(): boolean {
+    function mayFill(): boolean {
+      // An empty account says nothing of an order that the relay may still be holding.
+      if (!isAnswered) return true;
       const snapshot = state.fresh(key);
       const { position, orders } = holding(snapshot, rithmicExpiry(symbol));
       return !snapshot || position !== undefined || orders.length > 0;
     }
     passed.set(request, key);
-    request.then(ended, ended);
+    request.then(
+      () => ended(true),
+      error => ended(failureOf(error).rejected === true),
+    );
     if (action !== 'order' && action !== 'reverse') return;
     const danger = {
       account: key,
       name: `overdue ${rithmicExpiry(symbol)}`,
       text: `${state.account(key)?.label} · ${symbol} · Un ordre resté sans réponse peut s’exécuter après la fermeture ou l’annulation. Vérifie la position et les ordres.`,
-      stands: () => passed.has(request) || (Date.now() < endedAt + afterEffect && mayHaveFilled()),
+      stands: () => passed.has(request) || (Date.now() < endedAt + afterEffect && mayFill()),
     };
     dangers.watch(danger, 0);
   }

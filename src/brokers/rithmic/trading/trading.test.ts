@@ -293,12 +293,13 @@ test.each(['reverse', 'order'])('a close passes an unanswered %s, which then ope
   const { order, manage, core, faults, rithmic, alarm, price } = await open();
   await order();
   faults.set({ answers: [{ path: `/rithmic-${action}`, delay: 20_000, times: 1 }] });
-  const scope = { key, contract: { symbol: rithmic.mnq, conId: core.state.read(key)!.positions[0].conId } };
-  const { protect } = rithmicLineOperations(core);
+  const scope = { key, contract: { symbol: rithmic.mnq, conId: rithmic.mnq } } as RelayScope;
+  const position = { scope, quantity: 1, average: price, entryPrice: price, reference: price };
+  const [yes, quote] = [() => true, () => price];
   const late =
     action === 'reverse'
-      ? manageRithmicAccount(core, key, rithmic.mnq, action, () => true)
-      : protect({ scope, quantity: 1 } as Parameters<typeof protect>[0], { stop: price - 20 }, () => true);
+      ? manageRithmicAccount(core, key, rithmic.mnq, action, yes)
+      : rithmicLineOperations(core).protect(position, { stop: price - 20 }, yes, quote);
   await wait(100);
   expect([(await manage('flat')).outcome, (await late).outcome]).toEqual(['accepted', 'unknown']);
   expect(core.overdue.has(key)).toBe(true);
@@ -306,4 +307,16 @@ test.each(['reverse', 'order'])('a close passes an unanswered %s, which then ope
   expect([rithmic.quantity(id), rithmic.openOrders(id), core.dangers.warnings()]).toEqual([0, [], []]);
   expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('resté sans réponse'));
   expect((await order()).outcome).toBe('accepted');
+});
+
+test('the line of a passed order outlasts a request that ends without a word on it', async () => {
+  const { manage, core, faults, rithmic } = await open();
+  faults.set({ answers: [{ path: '/rithmic-order', delay: 8000, status: 504, times: 1 }] });
+  void transmitRithmicOrder(core, key, market(rithmic.mnq, 'BUY'), () => true);
+  await wait(100);
+  await manage('flat');
+  await wait(10_000);
+  expect([core.overdue.has(key), core.dangers.warnings().length]).toEqual([false, 1]);
+  await wait(30_000);
+  expect(core.dangers.warnings()).toEqual([]);
 });

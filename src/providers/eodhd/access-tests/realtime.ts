@@ -1,9 +1,10 @@
 import { minute } from '../../../market-time/time/clock';
 import { endpoints } from '../../../shell/endpoints';
 import { ServiceError } from '../../../shell/net/service-error';
+import { fieldsOf } from '../../../shell/values/records';
 import { after } from '../../../shell/worker-clock';
 import { isUsableKey } from '../access';
-import { type Fields, fieldsOf, present, requireRosterSymbol } from '../answers';
+import { type Fields, present, requireRosterSymbol } from '../answers';
 
 /** One trade that the test received. */
 export interface RealtimeTradeSample {

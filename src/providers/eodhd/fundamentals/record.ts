@@ -1,9 +1,10 @@
 import { parseAddress } from '../../../shell/net/parse-address';
 import { ServiceError } from '../../../shell/net/service-error';
+import { fieldsOf } from '../../../shell/values/records';
 import { fundamentalNumber } from '../../fundamental-number';
 import { parseCompanyOverview } from '../../fundamentals/overview';
 import type { FundamentalsRecord, InsiderTrade, ReportedEarnings } from '../../fundamentals/record';
-import { dayOf, type Fields, fieldsOf, present, textOf } from '../answers';
+import { dayOf, type Fields, present, textOf } from '../answers';
 import { utcDay } from '../news/articles';
 import { currencyOf, type Dated, datedEntries, latestReport, reportsFor } from './statements';
 

@@ -1,9 +1,9 @@
 import { calendarDay, hour, minute } from '../../../market-time/time/clock';
 import { retryAfter } from '../../../shell/net/retry-after';
 import { ServiceError } from '../../../shell/net/service-error';
+import { fieldsOf } from '../../../shell/values/records';
 import type { FundamentalsRecord } from '../../fundamentals/record';
 import { isUsableKey } from '../access';
-import { fieldsOf } from '../answers';
 import { sendToEodhd } from '../client';
 import { parseEodhdFundamentals } from './record';
 

@@ -1,6 +1,7 @@
+import { fieldsOf } from '../../../shell/values/records';
 import { fundamentalNumber } from '../../fundamental-number';
 import type { FiledReport } from '../../fundamentals/record';
-import { dayOf, type Fields, fieldsOf, present, textOf } from '../answers';
+import { dayOf, type Fields, present, textOf } from '../answers';
 
 type Kind = 'quarterly' | 'yearly';
 type Section = 'Income_Statement' | 'Balance_Sheet' | 'Cash_Flow';

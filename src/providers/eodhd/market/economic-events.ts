@@ -1,7 +1,8 @@
 import type { CalendarEvent, Impact, ReleaseValue } from '../../../calendar-macro/calendar/types';
 import { calendarDay, dateText, sessionClock } from '../../../market-time/time/clock';
 import { ServiceError } from '../../../shell/net/service-error';
-import { dayOf, type Fields, fieldsOf, present, textOf } from '../answers';
+import { fieldsOf } from '../../../shell/values/records';
+import { dayOf, type Fields, present, textOf } from '../answers';
 import type { EodhdQuery } from '../client';
 
 /** A publication as EODHD tells it. */

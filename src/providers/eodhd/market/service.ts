@@ -4,9 +4,9 @@ import type { NewsDay } from '../../../news/replay/past-days';
 import type { IndexWeights } from '../../../news/types';
 import { guard } from '../../../shell/guard';
 import type { StorageArea } from '../../../shell/host';
+import { fieldsOf } from '../../../shell/values/records';
 import { after } from '../../../shell/worker-clock';
 import { askForEodhd, eodhdCredential, isEodhdAllowed } from '../access';
-import { fieldsOf } from '../answers';
 import { type EodhdQuery, eodhdJson } from '../client';
 import type { EodhdNewsScope } from '../news/company-news';
 import {

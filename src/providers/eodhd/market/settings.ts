@@ -1,4 +1,4 @@
-import { fieldsOf } from '../answers';
+import { fieldsOf } from '../../../shell/values/records';
 
 /** Where the local storage area holds the settings. */
 export const eodhdDataSettingsKey = 'eodhdMarketDataV1';

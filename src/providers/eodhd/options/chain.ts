@@ -1,6 +1,7 @@
 import { calendarDay, sessionClock } from '../../../market-time/time/clock';
+import { fieldsOf } from '../../../shell/values/records';
 import { fundamentalNumber } from '../../fundamental-number';
-import { dayOf, fieldsOf, requireRosterSymbol } from '../answers';
+import { dayOf, requireRosterSymbol } from '../answers';
 import { type EodhdJson, type EodhdQuery, eodhdJson } from '../client';
 import { utcDay } from '../news/articles';
 import {

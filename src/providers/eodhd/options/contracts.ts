@@ -1,6 +1,7 @@
 import { ServiceError } from '../../../shell/net/service-error';
+import { fieldsOf } from '../../../shell/values/records';
 import { fundamentalNumber } from '../../fundamental-number';
-import { dayOf, type Fields, fieldsOf, present, textOf } from '../answers';
+import { dayOf, type Fields, present, textOf } from '../answers';
 
 /** The route of the stocks' option contracts. */
 export const optionsRoute = 'mp/unicornbay/options/contracts';

@@ -29,11 +29,8 @@ afterEach(() => {
 });
 
 /** Draws the lane as the chart does. */
-function openLane() {
-  const lane = finvizLane({
-    overlay: () => ({ events, visibleKinds: finvizEventKinds }),
-    state: () => state,
-  });
+function openLane(overlay = () => ({ events, visibleKinds: finvizEventKinds })) {
+  const lane = finvizLane({ overlay, state: () => state });
   return (change: Partial<ChartInput> = {}) => {
     const input = {
       bars,
@@ -83,6 +80,16 @@ test('events stand under their candles, and a marker opens their details', () =>
   draw({ replay: true });
   expect($<HTMLDialogElement>('chart-finviz-event-dialog')!.open).toBe(false);
   expect(markers()).toEqual([]);
+});
+
+test('a replay that is set back within a minute forgets the result of that minute', () => {
+  const moment = { date: '2026-03-05', time: now + 30_000, timePrecision: 'second' } as const;
+  const overlay = { events: [finvizEvent('earnings', 'AAPL', moment)], visibleKinds: finvizEventKinds };
+  const draw = openLane(() => overlay);
+  draw({ replay: true, now: now + 40_000 });
+  expect([markers().length, summary()[0]]).toEqual([1, 'Résultats · 5 mars · AAPL']);
+  draw({ replay: true, now: now + 20_000 });
+  expect([markers().length, summary()[0]]).toEqual([0, 'Résultats · aucun événement enregistré']);
 });
 
 test('the page says why there is nothing to see', () => {

@@ -46,6 +46,8 @@ export function finvizLane({ overlay: readOverlay, state }: FinvizLaneContext): 
   let overlay: FinvizOverlay | undefined;
   let groups = noGroups;
   let last: Pick<ChartInput, 'replay' | 'now'> = { replay: false, now: 0 };
+  /** How often a replay was set back: what was drawn in the same minute may then lie ahead. */
+  let rewinds = 0;
 
   /** The markers of a drawing; once a second is often enough for a new one. */
   function place({ bars, unitKey, unit, now, replay, equity }: ChartInput, left: number, spacing: number) {
@@ -86,7 +88,7 @@ export function finvizLane({ overlay: readOverlay, state }: FinvizLaneContext): 
     if (!overlay || !kinds.length) return;
     const { events, snapshot } = overlay;
     const status = replay ? 'replay' : state();
-    memo('summary', [overlay, status, Math.floor(now / 60_000)], () => {
+    memo('summary', [overlay, status, Math.floor(now / 60_000), rewinds], () => {
       const known = availableFinvizEvents(events, now, { replay });
       const { coverage, categoryFetchedAt } = snapshot ?? {};
       drawSummary(
@@ -114,8 +116,10 @@ export function finvizLane({ overlay: readOverlay, state }: FinvizLaneContext): 
       };
     },
     after(layout, { now, replay, unitKey }) {
+      const isRewound = replay && now < last.now;
+      if (isRewound) rewinds++;
       // It could list events that a replay set back doesn't know yet.
-      if (!overlay || replay !== last.replay || (replay && now < last.now)) details.close();
+      if (!overlay || replay !== last.replay || isRewound) details.close();
       last = { replay, now };
 
       const top = layout?.laneTop(laneId);

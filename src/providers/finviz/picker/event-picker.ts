@@ -77,7 +77,7 @@ export function createEventPicker(choice: FinvizEventChoice): FinvizEventPicker 
   function draw(): void {
     const ranking = choice.ranking();
     const places = new Map(
-      ranking.rows.map(([symbol, , weight], index) => [symbol, { place: index + 1, weight }]),
+      ranking.rows.slice(0, 10).map(([symbol, , weight], index) => [symbol, { place: index + 1, weight }]),
     );
     for (const { symbol, company, name, boxes } of rows) {
       const { place, weight = 0 } = places.get(symbol) ?? {};

@@ -1,6 +1,7 @@
 import { calendarDay, inNewYork } from '../../../market-time/time/clock';
 import { calendarDate } from '../../../market-time/time/wall-time';
 import { growthOf, marginOf, priorYearReport } from '../fiscal';
+import { finiteValues, type Horizon } from '../horizon';
 import type { FiledReport, FundamentalsRecord } from '../record';
 
 /** A report with the time from which everybody could know it. */
@@ -21,18 +22,14 @@ export interface HistoricalArchiveEntry {
 }
 
 type Material = FundamentalsRecord | HistoricalArchiveEntry;
-type Horizon = 'short' | 'medium' | 'long';
 
 const fiscalFields = [
   ...['eps', 'revenue', 'netIncome', 'operatingIncome', 'grossProfit', 'assets', 'equity'],
   ...['currentAssets', 'currentLiabilities', 'totalLiabilities', 'operatingCashFlow', 'capitalExpenditure'],
 ];
 
-const finite = (entries: [string, unknown][]) =>
-  Object.fromEntries(entries.filter(([, value]) => Number.isFinite(value))) as Record<string, number>;
-
 const amountsOf = (report: FiledReport) =>
-  finite(Object.entries(report).filter(([field]) => fiscalFields.includes(field)));
+  finiteValues(Object.fromEntries(Object.entries(report).filter(([field]) => fiscalFields.includes(field))));
 
 /** From when something of a date counts as public: midnight in New York after it, since its hour isn't known. */
 export function filingKnownAt(date: string | undefined): number | undefined {
@@ -70,14 +67,14 @@ function archivedRecord(record: Material, horizon: Horizon, now: number): Fundam
   const amounts = latest ? amountsOf(latest) : {};
   if (!Object.keys(amounts).length) return undefined;
   const prior = priorYearReport(reports[kind], latest);
-  const growth = finite([
-    ['revenueGrowth', growthOf(latest.revenue, prior?.revenue)],
-    ['earningsGrowth', growthOf(latest.eps, prior?.eps) ?? growthOf(latest.netIncome, prior?.netIncome)],
-  ]);
-  const margins = finite([
-    ['profitMargin', marginOf(latest.netIncome, latest.revenue)],
-    ['operatingMargin', marginOf(latest.operatingIncome, latest.revenue)],
-  ]);
+  const growth = finiteValues({
+    revenueGrowth: growthOf(latest.revenue, prior?.revenue),
+    earningsGrowth: growthOf(latest.eps, prior?.eps) ?? growthOf(latest.netIncome, prior?.netIncome),
+  });
+  const margins = finiteValues({
+    profitMargin: marginOf(latest.netIncome, latest.revenue),
+    operatingMargin: marginOf(latest.operatingIncome, latest.revenue),
+  });
   return {
     schema: 1,
     symbol: record.symbol,

@@ -2,7 +2,7 @@ import { minute } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
 import { type HeldTrade, replayTradeExcursion } from '../replay/excursion';
 import type { Excursions } from '../types';
-import { blockLength, loadPriceBucket, type PriceBlock, unlessFinal } from './price-blocks';
+import { blockLength, loadPriceBucket, type PriceBlock, partOfBlock, unlessFinal } from './price-blocks';
 import { readFailure } from './read-failure';
 import type { ClosedTrade, ContractLookup } from './types';
 
@@ -10,7 +10,10 @@ import type { ClosedTrade, ContractLookup } from './types';
 const readsPerRun = 14;
 const keptBlocks = 48;
 
+type Measurable = ClosedTrade & HeldTrade;
+
 interface Run {
+  trades: Measurable[];
   token: string;
   abort: AbortController;
   reads: number;
@@ -19,7 +22,7 @@ interface Run {
 const keyOf = ({ contractId, entry, exit, direction, quantity }: ClosedTrade) =>
   JSON.stringify([contractId, entry.time, entry.price, exit.time, exit.price, direction, quantity]);
 
-const hasEntry = (trade: ClosedTrade): trade is ClosedTrade & HeldTrade => Number.isFinite(trade.entry.time);
+const hasEntry = (trade: ClosedTrade): trade is Measurable => Number.isFinite(trade.entry.time);
 
 /** Measures MAE and MFE of closed trades on the broker's price history, and remembers them. */
 export function createExcursions(lookup: ContractLookup, changed: () => void) {
@@ -28,26 +31,31 @@ export function createExcursions(lookup: ContractLookup, changed: () => void) {
   let current: Run | undefined;
   let status = '';
 
-  async function blockAt(run: Run, contractId: string, start: number, exit: number) {
+  async function blockAt(run: Run, { contractId, entry, exit }: Measurable, start: number) {
     const key = `${contractId}:${start}`;
     const known = blocks.get(key);
-    if (known && known.end >= Math.min(exit, start + blockLength)) return known;
+    const [from, to] = [Math.max(entry.time, start), Math.min(exit.time, start + blockLength)];
+    if (known && known.start <= from && known.end >= to) return known;
     if (++run.reads > readsPerRun) return undefined;
     const { signal } = run.abort;
-    const block = await loadPriceBucket({ contractId, token: run.token, signal }, start).catch(unlessFinal);
+    const held = run.trades
+      .filter(trade => trade.contractId === contractId)
+      .map(trade => ({ start: trade.entry.time, end: trade.exit.time }));
+    const part = partOfBlock(start, held);
+    const block = await loadPriceBucket({ contractId, token: run.token, signal }, part).catch(unlessFinal);
     signal.throwIfAborted();
     if (block) blocks.set(key, block);
     return block;
   }
 
   /** Nothing when a part of the trade's time could not be read; an empty record when no bar lies inside it. */
-  async function measure(run: Run, trade: ClosedTrade & HeldTrade): Promise<Excursions | undefined> {
+  async function measure(run: Run, trade: Measurable): Promise<Excursions | undefined> {
     const { contractId, entry, exit } = trade;
     let bars: Bar[] = [];
     let minuteEstimate = false;
     const first = Math.floor(entry.time / blockLength) * blockLength;
     for (let start = first; start < exit.time; start += blockLength) {
-      const block = await blockAt(run, contractId, start, exit.time);
+      const block = await blockAt(run, trade, start);
       if (!block) return undefined;
       const inside = block.bars.filter(({ time }) => time > entry.time && time + block.step <= exit.time);
       minuteEstimate ||= block.step === minute && inside.length > 0;
@@ -57,7 +65,8 @@ export function createExcursions(lookup: ContractLookup, changed: () => void) {
     return excursion ? { ...excursion, minuteEstimate } : {};
   }
 
-  async function measureAll(run: Run, trades: (ClosedTrade & HeldTrade)[]): Promise<string> {
+  async function measureAll(run: Run): Promise<string> {
+    const { trades } = run;
     let completed = 0;
     for (const trade of trades) {
       const excursion = await measure(run, trade);
@@ -84,10 +93,10 @@ export function createExcursions(lookup: ContractLookup, changed: () => void) {
     async load(trades: readonly ClosedTrade[], token: string): Promise<void> {
       const wanted = trades.filter(hasEntry).filter(trade => !measured.has(keyOf(trade)));
       if (current || !wanted.length) return;
-      const run = (current = { token, abort: new AbortController(), reads: 0 });
+      const run = (current = { trades: wanted, token, abort: new AbortController(), reads: 0 });
       status = 'Calcul MAE/MFE · chargement des bougies…';
       changed();
-      const outcome = await measureAll(run, wanted).catch(error => `MAE/MFE · ${readFailure(error)}`);
+      const outcome = await measureAll(run).catch(error => `MAE/MFE · ${readFailure(error)}`);
       if (current === run) [current, status] = [undefined, outcome];
       for (const key of [...blocks.keys()].slice(0, -keptBlocks)) blocks.delete(key);
       changed();

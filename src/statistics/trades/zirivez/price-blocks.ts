@@ -1,14 +1,12 @@
 import { historyRequest, isFinal, retrieveBars } from '../../../feeds/history-request';
 import { calendarDay, hour, minute } from '../../../market-time/time/clock';
-import type { Bar } from '../../../market-time/types';
+import type { Bar, Span } from '../../../market-time/types';
 
 /** The length of a block in ms; blocks start at its multiples. */
 export const blockLength = 4 * hour;
 
-/** Some hours of one contract's bars. */
-export interface PriceBlock {
-  /** It was read up to this time. */
-  end: number;
+/** One contract's bars over the part of a block that was read. */
+export interface PriceBlock extends Span {
   /** The length of its bars in ms. */
   step: number;
   bars: Bar[];
@@ -45,16 +43,29 @@ export function unlessFinal(error: unknown): undefined {
   if (isFinal(error)) throw error;
 }
 
-/** Reads a block in seconds, or in minutes where the broker has no seconds. */
-export async function loadPriceBucket(request: PriceRequest, from: number): Promise<PriceBlock> {
-  const end = Math.min(Date.now(), from + blockLength);
+/**
+ * The whole minutes of a block that hold some stretches, one of which at least must touch it. A full block of seconds
+ * is a megabyte, and most trades last minutes.
+ */
+export function partOfBlock(block: number, stretches: readonly Span[]): Span {
+  const blockEnd = block + blockLength;
+  const inside = stretches.filter(({ start, end }) => start < blockEnd && end > block);
+  return {
+    start: Math.max(block, Math.floor(Math.min(...inside.map(({ start }) => start)) / minute) * minute),
+    end: Math.min(blockEnd, (Math.floor(Math.max(...inside.map(({ end }) => end)) / minute) + 1) * minute),
+  };
+}
+
+/** Reads a part of a block in seconds, or in minutes where the broker has no seconds. */
+export async function loadPriceBucket(request: PriceRequest, part: Span): Promise<PriceBlock> {
+  const [start, end] = [part.start, Math.min(Date.now(), part.end)];
   const read = async (step: number) => {
     const bars = await readBars(
       request,
-      { from, to: end, step },
-      { limit: blockLength / step + 1, partial: false },
+      { from: start, to: end, step },
+      { limit: (part.end - start) / step + 1, partial: false },
     );
-    return { end, step, bars };
+    return { start, end, step, bars };
   };
   const seconds = await read(1000).catch(unlessFinal);
   return seconds?.bars.length ? seconds : read(minute);

@@ -8,6 +8,7 @@ import { zirivezTradeNet } from '../../../trading/zirivez/records';
 import type { BrokerView } from '../../../trading/zirivez/types';
 import { zirivezClosedTrades } from './closed-trades';
 import { watchEquity } from './open-equity';
+import { blockLength } from './price-blocks';
 import { createZirivezStatSource } from './source';
 
 const tape = new SteeredTape();
@@ -116,6 +117,24 @@ test('MAE and MFE are the tape’s extremes between the two seconds, 14 blocks a
     );
     const moves = [entry, exit, ...between].map(({ price }) => (price! - entry.price!) * direction + 0);
     expect([mae, mfe]).toEqual([Math.min(...moves), Math.max(...moves)]);
+  }
+});
+
+test('only the minutes of the measured trades are read, and a neighbour outside them gets its own', async () => {
+  const { source, loaded } = open();
+  const trades = (await loaded()).trades!;
+  const fetched = vi.spyOn(globalThis, 'fetch');
+  const block = (time = 0) => Math.floor(time / blockLength);
+  const place = trades.findIndex(
+    ({ entry, exit }, index) =>
+      (trades[index + 1]?.entry.time ?? 0) > exit.time && block(entry.time) === block(trades[index + 1].exit.time),
+  );
+  for (const trade of [trades[place + 1], trades[place]]) {
+    await source.loadExcursions([trade]);
+    const { startTime, endTime } = JSON.parse(fetched.mock.lastCall![1]!.body as string);
+    const margins = [trade.entry.time! - Date.parse(startTime), Date.parse(endTime) - trade.exit.time];
+    expect(margins.filter(margin => margin < 0 || margin > 60_000)).toEqual([]);
+    expect(source.excursionStatus()).toBe('1 MAE/MFE calculé(s).');
   }
 });
 
