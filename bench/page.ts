@@ -126,7 +126,7 @@ for (const [name, options] of [
 const close = newYorkTime('2026-03-06T11:00');
 
 // The main case. Its times are the thread's own processor time, unless they are of a pass or a delay.
-await measure({ rate: 100, trading: true, from: close - 24_000 }, async (page, _, desk) => {
+await measure({ rate: 100, trading: true, from: close - 18_000 }, async (page, _, desk) => {
   const waitUntil = (time: number) => page.waitForTimeout(Math.max(0, time - desk.clock.now()));
   async function noteScene(scene: string, seconds: number) {
     let times!: Awaited<ReturnType<typeof watch>>;
@@ -152,12 +152,12 @@ await measure({ rate: 100, trading: true, from: close - 24_000 }, async (page, _
     await page.waitForTimeout(1000);
   }
 
-  await waitUntil(close - 12_000);
-  await noteScene('trading, 100 trades a second', 8);
   await waitUntil(close - 1500);
+  // A machine too busy to open the page before the close gives no figure.
   const wasInTime = desk.clock.now() < close;
   const { tasks } = await traceMainThread(page, () => waitUntil(close + 6000));
   note('trading: longest task across the close of 11:00', wasInTime ? [Math.max(...tasks)] : []);
+  await noteScene('trading, 100 trades a second', 10);
 
   await changeRate(10);
   const { chartDelays, headerDelays } = await watch(page, 5);
@@ -166,17 +166,6 @@ await measure({ rate: 100, trading: true, from: close - 24_000 }, async (page, _
   await changeRate(1000);
   await noteScene('trading, 1,000 trades a second', 4);
 
-  await changeRate(100);
-  await showEveryOverlay(page);
-  await settle(page);
-  const { steps, passes } = await noteScene('every overlay of 25 units, 100 trades a second', 6);
-  for (const [step, each] of Object.entries(steps))
-    if (step.startsWith('chart layer '))
-      note(`${step}, mean of a pass`, [each.reduce((sum, time) => sum + time, 0) / passes.length]);
-});
-
-await measure({ trading: true }, async (page, devtools, desk) => {
-  await settle(page);
   desk.faults.set({ hubs: { loseTrades: true } });
   await page.waitForTimeout(1000);
   const written = await page.evaluate(() => {
@@ -190,6 +179,17 @@ await measure({ trading: true }, async (page, devtools, desk) => {
   note('page mutations of a panel pass without news', [written], '');
   desk.faults.clear();
 
+  await changeRate(100);
+  await showEveryOverlay(page);
+  await settle(page);
+  const { steps, passes } = await noteScene('every overlay of 25 units, 100 trades a second', 6);
+  for (const [step, each] of Object.entries(steps))
+    if (step.startsWith('chart layer '))
+      note(`${step}, mean of a pass`, [each.reduce((sum, time) => sum + time, 0) / passes.length]);
+});
+
+await measure({}, async (page, devtools) => {
+  await settle(page);
   await page.locator('#chart-history-max').click();
   await page.waitForFunction(() => panel.market!.series.get('5m')!.chartArchive);
   const dragged = watch(page, 4);

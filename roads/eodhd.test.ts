@@ -5,11 +5,17 @@ const at = '2026-03-06T09:40';
 
 test('the EODHD key serves tests, figures, news and options, and a refused route fails alone', () =>
   walk({ at, demoKeys: true, news: true }, async ({ desk, page, press, reads }) => {
-    async function open(action: 'test' | 'market' | 'options' | 'fundamentals') {
+    const apiData = page.locator('#api-data-dialog');
+    async function open(name: string) {
       await page.keyboard.press('Escape');
-      await page.evaluate(name => panel.providerConnections!.get('eodhd')!.integrations![name]!(), action);
+      await press('open-api-data');
+      await apiData.getByRole('button', { name: /^EODHD/ }).click();
+      await apiData.getByPlaceholder('Clé enregistrée').waitFor();
+      await apiData.getByRole('button', { name }).click();
     }
-    await open('test');
+    await open('Tester la connexion');
+    await reads('api-data-dialog', /Compte EODHD reconnu\. /);
+    await open('Tester les 5 API');
     await press('eodhd-tests-run');
     await reads('eodhd-tests-status', /5\/5 accès/);
     desk.faults.set({ eodhd: { refused: ['options'] } });
@@ -20,7 +26,7 @@ test('the EODHD key serves tests, figures, news and options, and a refused route
     ]);
 
     desk.faults.set({ eodhd: { refused: [], quotaAfter: 1 } });
-    await open('fundamentals');
+    await open('Charger les fondamentaux');
     await reads('eodhd-tests-status', /^Quota EODHD atteint/);
     desk.faults.clear();
     await page.evaluate(() => panel.loadFundamentals!());
@@ -29,10 +35,10 @@ test('the EODHD key serves tests, figures, news and options, and a refused route
     );
     expect(await page.locator('[data-ndx=source-provider]').inputValue()).toBe('eodhd');
 
-    await open('market');
+    await open('News / sentiments');
     await press('eodhd-market-connect');
     await reads('eodhd-market-status', /^News : [1-9]\d* titre.*du poids couvert.*[1-9]\d* publication/);
-    await open('options');
+    await open('Options Nasdaq-100');
     await press('options-stock-load');
     await reads('options-stock-summary', /^Échantillon 9 strikes · repère : prix de référence/);
     expect(await page.content()).not.toContain('demo-eodhd');

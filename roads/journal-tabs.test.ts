@@ -64,7 +64,7 @@ test('the tabs fill on the phone, no wider than its screen, also with EODHD’s 
 
 test('in a replay the tabs know a release from its time on, and forget it on the way back', () =>
   walk(world, async ({ page, press, reads }) => {
-    const shown = (id: string) => page.locator(`#${id}`).textContent();
+    const released = page.locator('#market-macro-publication-rows tr', { hasText: /2026-03-06\s08\sh\s30/ });
     await press('market-tab-macro');
     await reads('market-macro-publication-rows', /Payrolls/);
     await press('chart-open-replay');
@@ -72,7 +72,7 @@ test('in a replay the tabs know a release from its time on, and forget it on the
     async function knows(time: string, isKnown: boolean): Promise<void> {
       await press('market-tab-macro');
       await reads('market-macro-time', new RegExp(`lecture 2026-03-06 ${time}`));
-      expect(/2026-03-06\s08\sh\s30/.test((await shown('market-macro-publication-rows'))!)).toBe(isKnown);
+      await expect.poll(async () => (await released.count()) > 0).toBe(isKnown);
       await press('market-tab-news');
       await page.fill('#market-news-search', 'Payrolls Change');
       await reads(

@@ -3,6 +3,7 @@ import type axeCore from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { walk } from './open';
+import { chooseAccount, loadReplay } from './steps';
 
 declare const axe: typeof axeCore;
 
@@ -30,6 +31,16 @@ const isFree = (page: Page, id: string) =>
     const { x, y, width, height } = element.getBoundingClientRect();
     return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
   });
+
+/** Runs in the page: where a buy button and the prices stand, then with the blocks around them gone, and far too high. */
+function placesUnderStress(buy: string): number[][] {
+  const targets = [...document.querySelectorAll(`#${buy}, .dom-scroll`)];
+  const blocks = [...document.querySelectorAll<HTMLElement>(':is(.dock-room, .dock-tail) > *')];
+  return ['', 'display: none', 'min-height: 400px', ''].map(style => {
+    for (const block of blocks) block.style.cssText = style;
+    return targets.map(target => target.getBoundingClientRect()).flatMap(({ x, y }) => [x, y]);
+  });
+}
 
 async function graveFaults(page: Page): Promise<string[]> {
   await page.addScriptTag({ path: createRequire(import.meta.url).resolve('axe-core') });
@@ -99,6 +110,29 @@ test('no control moves for another, menus obey the keyboard, and a full screen k
       await page.locator(mode === 'chart-fullscreen' ? '#chart-only-exit' : '[data-expanded]').waitFor();
       for (const id of ['price', 'chart-title', 'status']) expect(await isFree(page, id), id).toBe(true);
     }
+  }));
+
+test('no line that comes, goes or grows in the dock moves an order button or the ladder’s prices', () =>
+  walk({ at, demoKeys: true }, async ({ page, reads, press }) => {
+    await page.setViewportSize({ width: 1280, height: 800 });
+    const staysPut = async (cards: string, buy: string) => {
+      await page.locator(`#${cards}`).waitFor();
+      await page.evaluate(() => panel.trading!.ladder.openDockedLadder());
+      await page.locator(`#${buy}`).waitFor();
+      const [usual, ...disturbed] = await page.evaluate(placesUnderStress, buy);
+      for (const found of disturbed) expect(found, cards).toEqual(usual);
+      const risk = page.locator(`#${cards} .account-risk > button`);
+      for (const id of [buy, (await risk.getAttribute('id'))!]) expect(await isFree(page, id), id).toBe(true);
+    };
+    await chooseAccount(page, 4102);
+    await staysPut('zirivez-pnl', 'dom-zirivez-buy-market');
+    await chooseAccount(page, 'ibkr:DU4100112');
+    await staysPut('ibkr-pnl', 'dom-ibkr-buy');
+    await chooseAccount(page, 'rithmic:LucidTrading:LT-50K-7781');
+    await staysPut('rithmic-pnl', 'dom-ibkr-buy');
+    await press('chart-open-replay');
+    await loadReplay({ page, reads });
+    await staysPut('replay-pnl', 'dom-buy-market');
   }));
 
 test('a trader who is signed out finds the way back on the chart', () =>

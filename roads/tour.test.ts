@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { walk } from './open';
+import { limitsRead } from './steps';
 
 const asStarted = { at: '2026-03-06T09:40', demoKeys: true, sampleArchive: true, scene: true, news: true };
 
@@ -9,11 +10,13 @@ test('the README’s tour can be followed by the names on the screen', () =>
     const field = (name: string | RegExp) => page.getByLabel(name).locator('visible=true').first();
 
     await field(/^Compte/).selectOption({ label: 'PRACTICE-4102' });
+    await limitsRead(page, 4102);
     await click('Acheter 1 Market');
     await click('Confirmer sur VevozudU');
     await reads('dom-zirivez-status', /Long 1 @/);
     expect(broker.quantity(4102)).toBe(1);
     await click('Fermer + annuler');
+    await click('Confirmer sur VevozudU');
     await reads('dom-zirivez-status', /Aucune position active/);
     expect(broker.quantity(4102)).toBe(0);
 

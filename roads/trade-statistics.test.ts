@@ -82,3 +82,38 @@ test('the account’s past is measured and listed, and a new execution joins the
     await page.getByRole('button', { name: 'Afficher', exact: true }).click();
     await reads('zirivez-trades-page', /^1 \/ [2-9]$/);
   }));
+
+test('on the phone a replay’s closing is counted, and the market’s dashboards end at the replay’s clock', () =>
+  walk({ ...friday, path: '/android' }, async road => {
+    const { page, reads } = road;
+    async function open(name: string): Promise<void> {
+      await closeDialogs(road);
+      await page.tap('#android-mobile-nav button:last-child');
+      await page.tap('#android-mobile-menu :text("Statistiques")');
+      await page.tap(`#chart-open-${name}`);
+    }
+    await page.tap('#android-mobile-nav >> text=Replay');
+    await loadReplay(road);
+    for (const [side, position] of [
+      ['buy', /^Long 1/],
+      ['sell', /^À plat$/],
+    ] as const) {
+      await page.tap('#replay-next-bar');
+      await page.tap(`#android-order-${side}`);
+      await page.tap('#zirivez-order-confirm');
+      await reads('replay-position', position);
+    }
+    await page.tap('#android-mobile-replay-options > summary');
+    await page.tap('#open-replay-trades');
+    await reads('replay-trades-summary', /^1 clôture\(s\) simulée\(s\)/);
+
+    await open('replay-stats');
+    await reads('replay-stats-status', /^1 clôture\(s\)/);
+    const thursday = (await page.locator('#replay-stats-calendar button').boundingBox())!;
+    expect(thursday.x + thursday.width).toBeLessThan(page.viewportSize()!.width);
+
+    await open('performance');
+    await reads('performance-results', /^\s*2026-03-04/);
+    await page.selectOption('#performance-period', '5s');
+    await reads('performance-results', /^\s*2026-03-05 · 09:31:55 NY/);
+  }));

@@ -7,7 +7,7 @@ import { compareCandles } from './candles';
 import { type Memory, readMemory, saveHeap } from './memory';
 import { screenDifferences } from './screen';
 import { ibkrSeat, type Seat, vevozuduSeat } from './seat';
-import { choose, dismissAll, moveElsewhere, order, press, protectElsewhere, switchOn } from './trader';
+import { choose, dismissAll, moveElsewhere, order, protectElsewhere, switchOn } from './trader';
 import { dealTroubles } from './troubles';
 import { storedCharacters } from './web-storage';
 
@@ -102,7 +102,7 @@ async function switchEverythingOn({ page, phone }: Day): Promise<void> {
     await switchOn(page, `#${id}`);
   await switchOn(page, '#bias-auto-settings [name=enabled]');
   await page.locator('.chart-mini-card').first().waitFor({ state: 'attached' });
-  if (!phone) await press(page, '#market-tab-news');
+  if (!phone) await switchOn(page, '#market-tab-news');
 }
 
 /** On the phone a setting is changed every hour, and must then be in the web storage. */
@@ -138,6 +138,7 @@ export async function* play(day: Day): AsyncGenerator<HourFigures & { troubles: 
       await settle(day, 'accounts', async () =>
         (await choose(page, 'zirivez-chart-account', next.key)) ? [] : [`${next.key} is not offered`],
       );
+      await giveTurn(day);
       await settle(day, 'new account', () => screenDifferences(page, next));
     }
     seat = next;
@@ -173,7 +174,8 @@ export async function* play(day: Day): AsyncGenerator<HourFigures & { troubles: 
       });
     await dismissAll(page);
     const memory = await readMemory(tools);
-    if (traces && [day.hours >> 1, day.hours - 1].includes(count)) await saveHeap(tools, join(traces, `hour-${count + 1}.heapsnapshot`));
+    if (traces && [day.hours >> 1, day.hours - 1].includes(count))
+      await saveHeap(tools, join(traces, `hour-${count + 1}.heapsnapshot`));
     const stored = phone && {
       localStorage: await storedCharacters(page, 'localStorage'),
       sessionStorage: await storedCharacters(page, 'sessionStorage'),

@@ -10,27 +10,30 @@ const isNear = (a: number, b: number, by = 0.011) => Math.abs(a - b) <= by;
 const priceAge = 3000;
 
 const readScreen = (page: Page, { ids, foreignOrders }: Seat) =>
-  page.evaluate(({ ids, foreignOrders }) => {
-    const text = (id: string) => document.getElementById(id)!.textContent!;
-    const lines = [...document.querySelectorAll('#replay-line-orders .order-line-row')].map(row => ({
-      size: row.querySelector('.order-line-quantity')!.textContent!,
-      price: row.querySelector<HTMLElement>('.order-line-cancel')!.title.split('·').at(-1),
-    }));
-    const listed = (id: string) =>
-      [...document.getElementById(id)!.children].map(({ textContent }) => ({
-        size: textContent!.split('·')[1],
-        price: textContent!.split('@')[1],
+  page.evaluate(
+    ({ ids, foreignOrders }) => {
+      const text = (id: string) => document.getElementById(id)!.textContent!;
+      const lines = [...document.querySelectorAll('#replay-line-orders .order-line-row')].map(row => ({
+        size: row.querySelector('.order-line-quantity')!.textContent!,
+        price: row.querySelector<HTMLElement>('.order-line-cancel')!.title.split('·').at(-1),
       }));
-    return {
-      status: text('status'),
-      size: document.getElementById('replay-position-line')!.hidden ? '' : text('replay-position-size'),
-      entry: text('replay-position-entry'),
-      result: text('replay-position-result'),
-      realized: text(ids.realized),
-      open: text(ids.open),
-      orders: foreignOrders ? listed(foreignOrders) : lines,
-    };
-  }, { ids, foreignOrders });
+      const listed = (id: string) =>
+        [...document.getElementById(id)!.children].map(({ textContent }) => ({
+          size: textContent!.split('·')[1],
+          price: textContent!.split('@')[1],
+        }));
+      return {
+        status: text('status'),
+        size: document.getElementById('replay-position-line')!.hidden ? '' : text('replay-position-size'),
+        entry: text('replay-position-entry'),
+        result: text('replay-position-result'),
+        realized: text(ids.realized),
+        open: text(ids.open),
+        orders: foreignOrders ? listed(foreignOrders) : lines,
+      };
+    },
+    { ids, foreignOrders },
+  );
 
 /** Where the position, the orders and the results on the screen differ from the broker's book. */
 export async function screenDifferences(page: Page, seat: Seat): Promise<string[]> {

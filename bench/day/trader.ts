@@ -2,11 +2,11 @@ import type { Page } from 'playwright-core';
 import type { Side } from '../../desk/broker/types';
 import type { Seat } from './seat';
 
-/** Presses a control wherever it lies, if it can be pressed: a proposal may have popped up over it. */
-export const press = (page: Page, selector: string) =>
+/** Presses a control that is shown and on, even under a proposal that has popped up over it. */
+const press = (page: Page, selector: string) =>
   page.evaluate(selector => {
     const control = document.querySelector<HTMLButtonElement>(selector);
-    const works = !!control && !control.disabled;
+    const works = !!control && !control.disabled && control.checkVisibility();
     if (works) control.click();
     return works;
   }, selector);
@@ -30,7 +30,7 @@ export const choose = (page: Page, id: string, value: string) =>
     [id, value],
   );
 
-/** Presses an order button and answers its question, if it asks one. False when the button is off. */
+/** Presses an order button and answers its question, if it asks one. False when the button is off or hidden. */
 export async function order(page: Page, selector: string): Promise<boolean> {
   if (!(await press(page, selector))) return false;
   await page.evaluate(() => {

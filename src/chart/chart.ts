@@ -8,7 +8,7 @@ import { type CanvasSize, watchCanvasSize } from './canvas-size';
 import { type ChartView, plotY } from './chart-view';
 import { createPriceFollower } from './follow-price';
 import type { Lane, RowNeeds } from './geometry';
-import { chartColumns, chartRows, labelGap, priceScale, requiredHeight, topReserve } from './geometry';
+import { chartColumns, chartRows, labelGap, priceScale, requiredHeight, sideTop } from './geometry';
 import { chartLayers, type Planning } from './layers';
 import { basePaint } from './layers/base';
 import { fitLabels, priceLabel, widestLabel } from './layers/level-lines';
@@ -90,6 +90,8 @@ function shownBands({ unit, equity, bars, source, now }: ChartInput) {
 
 /** Below this width every pixel of the label column is missed by the candles. */
 const narrowChart = 480;
+/** Over candles this wide the news banner leaves the cards beside them their whole height. */
+const leastBanner = 340;
 
 type SizeReader = ReturnType<typeof watchCanvasSize>;
 
@@ -189,6 +191,7 @@ function drawChart(
   const columns = planColumns(width, fullLabels, input, planning, ruler);
   const needs: RowNeeds = {
     top: Math.max(0, ...ask(({ top }) => top)),
+    topSparesSide: columns.right - columns.left >= leastBanner,
     volume,
     sessionRows: bands.length && Math.max(...bands.map(({ lane }) => lane)) + 1,
     lanes: ask<Lane[]>(plan => plan.lanes?.(columns)).flat(),

@@ -22,6 +22,12 @@ test('looking back, a swing is named only when candles on screen had confirmed i
   expect(names(drawLayers([layer()], past(13)).texts())).toEqual(['HH 10,00', 'LH 8,00']);
 });
 
+test('a replay names its swings however far the chart is scrolled back', () => {
+  const all = [...bars, ...candles(start + bars.length * minute, Array(600).fill(6))];
+  const past = drawingOf(all, { bars, replay: true, endTime: bars.at(-1)!.time });
+  expect(names(drawLayers([layer()], past).texts())).toEqual(['HH 10,00', 'LH 8,00']);
+});
+
 test('labels give way to each other, and none stands twice or over another', () => {
   const same = { price: 8, field: 'h' as const };
   const crowd: ChartLayer = {

@@ -63,8 +63,8 @@ function shownPivots(
   const { closed, chartArchive, revision, current } = source;
   // The whole history is searched once: a swing is named after the one before it, which may lie far back.
   const deps = [closed, closed.length, chartArchive, revision, current?.time, left, right, labels.join()];
-  const history = memo('swings', [...deps, replay && bars.length], () => {
-    const all = chartBars(source, replay ? bars.length + replayHistory : undefined);
+  const history = memo('swings', [...deps, replay && bars.length, replay && endTime], () => {
+    const all = replay ? chartBars(source, bars.length + replayHistory, endTime) : chartBars(source);
     const known = all.at(-1) === current ? all.slice(0, -1) : all;
     const pivots = new Map<Bar, StructurePivot[]>();
     for (const pivot of chartStructurePivots(known, left, right, labels))

@@ -89,6 +89,17 @@ test.each(['ibkr', 'rithmic'] as const)(
 );
 
 test.each(['ibkr', 'rithmic'] as const)(
+  '%s brings the journal its days under a chart of hours',
+  async feed => {
+    const { state, history, wait } = openChart(feed, '1h', { ms: hour }, 40);
+    history.fillDays(state);
+    await wait(20_000);
+    const days = tape.bars(mnq, { days: 1 }, 0, newYorkTime('2026-03-05T17:00'), 60);
+    expect(state.series.get('1d')!.closed.slice(-60).map(told)).toEqual(days.map(told));
+  },
+);
+
+test.each(['ibkr', 'rithmic'] as const)(
   '%s pages older hours without a hole, one page a click',
   async feed => {
     const { state, series, shown, history, wait } = openChart(feed, '1h', { ms: hour }, 40);

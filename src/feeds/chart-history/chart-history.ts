@@ -34,9 +34,10 @@ export function createChartHistory(needs: Omit<ChartHistoryContext, 'again'>) {
 
   return {
     refreshSelectedChartHistory,
-    /** Reads IBKR's days for the journal, whatever the chart shows: the relay's minutes make too few of them. */
+    /** Reads a broker's days for the journal, whatever the chart shows: the relay's minutes make too few of them. */
     fillDays(state: LiveMarketState) {
-      const lacksDays = state.feedProvider === 'ibkr' && state.historyLoaded && !isIbkrEquity(state.contract);
+      const isRelayed = state.feedProvider !== 'zirivez';
+      const lacksDays = isRelayed && state.historyLoaded && !isIbkrEquity(state.contract);
       if (lacksDays && context.chartFrame() !== '1d') refreshSelectedChartHistory(state, journalDays);
     },
     /** Reads one more page of older bars of a unit; ends when it is there or can't be had. */

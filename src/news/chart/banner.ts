@@ -28,8 +28,8 @@ export interface BannerCallbacks {
 export interface ChartLiveNews {
   /** Shows what is due; gives the height that the chart must leave free. */
   update(input: BannerInput): number;
-  /** Puts its right edge so many pixels from that of the chart. */
-  position(right: number): void;
+  /** Puts its right edge so many pixels from that of the chart, and its left edge likewise. */
+  position(right: number, left?: number): void;
   hide(): void;
   dispose(): void;
 }
@@ -209,7 +209,8 @@ export function setupChartLiveNews(
       if (root.style.top !== `${top}px`) root.style.top = `${top}px`;
       return top + drawn.height + gap;
     },
-    position(right) {
+    position(right, left = 8) {
+      if (root.style.left !== `${left}px`) root.style.left = `${left}px`;
       const wanted = Math.max(8, Math.round(right));
       if (wanted === edge) return;
       edge = wanted;

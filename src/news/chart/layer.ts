@@ -58,6 +58,8 @@ export function createNewsLayer(parts: NewsLayerParts): ChartLayer {
   const memo = createMemo();
   /** What the markers of this drawing stand for. */
   let marked: { candidates: readonly NewsCandidate[]; now: number } | undefined;
+  /** The height that the banner takes above the candles. */
+  let reserved = 0;
 
   function planLive(
     { now, endTime, last }: ChartInput,
@@ -125,21 +127,22 @@ export function createNewsLayer(parts: NewsLayerParts): ChartLayer {
       const hasBanner = showsNews(settings) && settings.banner;
       marked = undefined;
       const shown = (input.replay ? planReplay : planLive)(input, hasMarkers, hasBanner);
-      const top = banner.update({
+      reserved = banner.update({
         now: input.now,
         ...shown,
         replay: input.replay,
         newsEnabled: hasBanner,
         levels: settings.levels,
       });
-      return { top, lanes: () => (hasMarkers ? [{ id, order: 90, height: 28 }] : []) };
+      return { top: reserved, lanes: () => (hasMarkers ? [{ id, order: 90, height: 28 }] : []) };
     },
     after(layout) {
       const top = marked && layout?.bars.length ? layout.laneTop(id) : undefined;
       paintHidden(lane, top === undefined);
       if (top !== undefined) drawLane(layout!, top);
-      if (layout) banner.position(layout.width - layout.right + 8);
-      else banner.hide();
+      if (!layout) return banner.hide();
+      const standsBesideCards = layout.sideTop < reserved;
+      banner.position(layout.width - layout.right + 8, standsBesideCards ? layout.left + 4 : undefined);
     },
   };
 }

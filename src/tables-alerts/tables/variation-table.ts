@@ -84,12 +84,14 @@ export function createVariationTable(): (market: MarketState | undefined) => voi
   new ResizeObserver(onMove).observe(scroll);
 
   const followLiveEdge = ({ start, filledUntil }: VariationWindow) => {
+    moved = false;
+    // A closed tab can't scroll: noting an edge there would pass for the trader having left it.
+    if (!scroll.clientWidth) return;
     const edge = ((filledUntil - start) / slotLength) * slotWidth;
     const offset = Math.max(0, edge - scroll.clientWidth);
     const following = liveOffset === undefined || Math.abs(scroll.scrollLeft - liveOffset) < followWithin;
     if (following && scroll.scrollLeft !== offset) scroll.scrollLeft = offset;
     liveOffset = offset;
-    moved = false;
     syncSlider();
   };
 

@@ -16,5 +16,5 @@ export function showAccountControls({ replay, connected, broker }: AccountContro
   paintHidden($('zirivez-chart-account-field')!, replay || !connected);
   paintHidden($('open-selected-ibkr-ticket')!, replay || broker !== 'ibkr');
   paintHidden($('open-rithmic-order')!, replay || broker !== 'rithmic');
-  paintAttribute($('dock-head')!, 'data-account', replay ? 'replay' : connected ? broker : undefined);
+  paintAttribute($('dock-head')!, 'data-account', replay ? 'replay' : (broker ?? ''));
 }

@@ -38,6 +38,9 @@ export function drawDuration(part: Parts, bins: readonly DurationBin[]): void {
   render(rates, part('duration-win'));
 }
 
+/** In a narrow cell the currency goes under its amount. */
+const breakable = (text: string) => text.replace(/\sUSD$/, ' USD');
+
 /** Draws the month; a day with closings is a button. */
 export function drawCalendar(
   part: Parts,
@@ -48,7 +51,7 @@ export function drawCalendar(
   const cell = ({ day, key, net, count }: CalendarDay) =>
     count
       ? html`<td><button type="button" class=${color(net)} aria-pressed=${key === chosen} @click=${() => onDay(key)}>
-          <span>${day}</span> <b>${result(net)}</b> <small>${count} clôture(s)</small>
+          <span>${day}</span> <b>${breakable(result(net))}</b> <small>${count} clôture(s)</small>
         </button></td>`
       : html`<td>${day ?? missing}</td>`;
   const weeks = month.weeks.map(({ weekdays, net, count }) => {

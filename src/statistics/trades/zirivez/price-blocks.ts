@@ -43,18 +43,11 @@ export function unlessFinal(error: unknown): undefined {
   if (isFinal(error)) throw error;
 }
 
-/**
- * The whole minutes of a block that hold some stretches, one of which at least must touch it. A full block of seconds
- * is a megabyte, and most trades last minutes.
- */
-export function partOfBlock(block: number, stretches: readonly Span[]): Span {
-  const blockEnd = block + blockLength;
-  const inside = stretches.filter(({ start, end }) => start < blockEnd && end > block);
-  return {
-    start: Math.max(block, Math.floor(Math.min(...inside.map(({ start }) => start)) / minute) * minute),
-    end: Math.min(blockEnd, (Math.floor(Math.max(...inside.map(({ end }) => end)) / minute) + 1) * minute),
-  };
-}
+/** The whole minutes that hold some stretches. A full block of seconds is a megabyte, and most trades last minutes. */
+export const wholeMinutes = (stretches: readonly Span[]): Span => ({
+  start: Math.floor(Math.min(...stretches.map(({ start }) => start)) / minute) * minute,
+  end: Math.ceil(Math.max(...stretches.map(({ end }) => end)) / minute) * minute,
+});
 
 /** Reads a part of a block in seconds, or in minutes where the broker has no seconds. */
 export async function loadPriceBucket(request: PriceRequest, part: Span): Promise<PriceBlock> {

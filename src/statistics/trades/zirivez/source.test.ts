@@ -127,7 +127,8 @@ test('only the minutes of the measured trades are read, and a neighbour outside 
   const block = (time = 0) => Math.floor(time / blockLength);
   const place = trades.findIndex(
     ({ entry, exit }, index) =>
-      (trades[index + 1]?.entry.time ?? 0) > exit.time && block(entry.time) === block(trades[index + 1].exit.time),
+      (trades[index + 1]?.entry.time ?? 0) > exit.time &&
+      block(entry.time) === block(trades[index + 1].exit.time),
   );
   for (const trade of [trades[place + 1], trades[place]]) {
     await source.loadExcursions([trade]);
@@ -136,6 +137,19 @@ test('only the minutes of the measured trades are read, and a neighbour outside 
     expect(margins.filter(margin => margin < 0 || margin > 60_000)).toEqual([]);
     expect(source.excursionStatus()).toBe('1 MAE/MFE calculé(s).');
   }
+});
+
+test('a rate limit ends the run at once, and the next one goes on', async () => {
+  const { world, source, loaded } = open();
+  const trades = (await loaded()).trades!.slice(-15);
+  const fetched = vi.spyOn(globalThis, 'fetch');
+  world.faults.set({ answers: [{ path: '/History/retrieveBars', status: 429 }] });
+  await source.loadExcursions(trades);
+  expect(source.excursionStatus()).toMatch(/^MAE\/MFE · .*429/);
+  expect(fetched.mock.calls.length).toBeLessThan(6);
+  world.faults.set({ answers: [] });
+  await source.loadExcursions(trades);
+  expect(source.excursionStatus()).toMatch(/^[1-9]\d* MAE\/MFE calculé\(s\)\.$/);
 });
 
 test('without seconds, minutes give estimates and the chart', async () => {
