@@ -173,10 +173,13 @@ await measure({ rate: 100, trading: true, from: close - 18_000 }, async (page, _
     const everything = { subtree: true, childList: true, characterData: true, attributes: true };
     panel.renderNow();
     observer.observe(document, everything);
-    panel.renderNow();
-    return observer.takeRecords().length;
+    // Several passes: in some a clock turns, or a row out of sight catches up.
+    return Array.from({ length: 9 }, () => {
+      panel.renderNow();
+      return observer.takeRecords().length;
+    });
   });
-  note('page mutations of a panel pass without news', [written], '');
+  note('page mutations of a panel pass without news', written, '');
   desk.faults.clear();
 
   await changeRate(100);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { frames, multiDayFrames, rollingFrames } from '../market-time/time/frames';
-import type { Bar } from '../market-time/types';
-import { chartBars, chartData } from './chart-data';
+import type { Bar, ChartLevel } from '../market-time/types';
+import { chartBars, dayLevels, defaultDayKinds, unitLevels } from './chart-data';
 
 const bar = (time: number, more: Partial<Bar> = {}): Bar => ({
   time,
@@ -35,10 +35,10 @@ test('the forming bar replaces its older state, but two 100-tick candles of one 
 });
 
 test('the levels of the day and the units carry the names of the price axis', () => {
-  const daily = { closed: [bar(0)] };
-  const tags = (options: Parameters<typeof chartData>[1]) =>
-    chartData(undefined, options).levels.map(({ tag, price }) => `${tag} ${price}`.replaceAll('\u00a0', ' '));
-  expect(tags({ daily })).toEqual([
+  const noMode = () => undefined;
+  const tags = (levels: ChartLevel[]) =>
+    levels.map(({ tag, price }) => `${tag} ${price}`.replaceAll('\u00a0', ' '));
+  expect(tags(dayLevels(bar(0), defaultDayKinds, noMode))).toEqual([
     'HOD 110',
     'LOD 90',
     '23,6 % 105.28',
@@ -47,9 +47,9 @@ test('the levels of the day and the units carry the names of the price axis', ()
     '61,8 % 97.64',
     '78,6 % 94.28',
   ]);
-  expect(tags({ daily, dailyKinds: [] })).toEqual([]);
-  const doji = { closed: [bar(0, { c: 100 })] };
-  expect(tags({ daily: doji, dailyKinds: ['Fibo', 'Open'] })).toEqual(['O 1j 100']);
+  expect(dayLevels(bar(0), [], noMode)).toEqual([]);
+  const doji = bar(0, { c: 100 });
+  expect(tags(dayLevels(doji, ['Fibo', 'Open'], noMode))).toEqual(['O 1j 100']);
 
   const unit = (key: string) =>
     [...frames, ...rollingFrames, ...multiDayFrames].find(frame => frame.key === key)!;
@@ -60,7 +60,7 @@ test('the levels of the day and the units carry the names of the price axis', ()
     source('last-3d'),
     source('week'),
   ];
-  expect(tags({ levelSources })).toEqual([
+  expect(tags(unitLevels(levelSources, noMode))).toEqual([
     'POC≈ 0.5hg 101',
     ...['0.5hg', '100t', '3Jg', '1S'].flatMap(short => [`H ${short} 110`, `L ${short} 90`]),
   ]);

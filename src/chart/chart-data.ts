@@ -1,5 +1,4 @@
-import type { MinuteSeries } from '../market-time/candles/bars';
-import { displayPriceMode, firstBarFrom } from '../market-time/candles/bars';
+import { firstBarFrom } from '../market-time/candles/bars';
 import { fibonacci, fibonacciPrice } from '../market-time/levels/fibonacci';
 import { frames } from '../market-time/time/frames';
 import type { Bar, BarSeries, ChartLevel, Frame } from '../market-time/types';
@@ -7,16 +6,6 @@ import { fibLabel } from '../shell/formats';
 import type { LevelSource } from './types';
 
 type ShownSeries = Pick<BarSeries, 'closed' | 'current' | 'chartArchive' | 'replay'>;
-
-/** What `chartData` reads besides the displayed series. */
-export interface ChartDataOptions {
-  daily?: Pick<BarSeries, 'closed' | 'current'>;
-  minute?: MinuteSeries;
-  dailyKinds?: readonly string[];
-  levelSources?: readonly LevelSource[];
-  barCount?: number;
-  endTime?: number;
-}
 
 const dayFrame = frames.at(-1)!;
 /** What the chart shows of the day until the trader chooses. */
@@ -60,26 +49,6 @@ export function chartBars(
   if (replay || !chartArchive.length || !(missing > 0)) return shown.concat(forming);
   const archiveEnd = Math.min(first ? firstBarFrom(chartArchive, first.time) : Infinity, until(chartArchive));
   return chartArchive.slice(Math.max(0, archiveEnd - missing), archiveEnd).concat(shown, forming);
-}
-
-/** The bars that a chart shows and the price levels of its day and of its chosen units. */
-export function chartData(
-  series: ShownSeries | undefined,
-  {
-    daily,
-    minute,
-    dailyKinds = defaultDayKinds,
-    levelSources = [],
-    barCount = 60,
-    endTime,
-  }: ChartDataOptions = {},
-): { bars: Bar[]; levels: ChartLevel[] } {
-  const day = daily?.current ?? daily?.closed.at(-1);
-  const readMode: ModeReader = (bar, frame) => displayPriceMode(bar, frame, minute);
-  return {
-    bars: chartBars(series, barCount, endTime),
-    levels: [...dayLevels(day, dailyKinds, readMode), ...unitLevels(levelSources, readMode)],
-  };
 }
 
 /** The levels of a daily bar, its high and low first. */

@@ -180,5 +180,3 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
     },
   };
 }
-
-export type AutomaticRelay = ReturnType<typeof createAutomaticRelay>;

@@ -1,8 +1,5 @@
 import { dateText, sessionClock } from '../time/clock';
 
-/** The zone of the time stamps of a file that name none: New York, UTC, or UTC−5 all year. */
-export type FileZone = 'NY' | 'UTC' | 'EST';
-
 /** A moment of a file on the New York clock. */
 export interface FileStamp {
   /** New York date, written YYYY-MM-DD. */

@@ -89,6 +89,3 @@ export function createReplayRun(context: RunContext) {
     },
   };
 }
-
-/** The states of one panel's replay. */
-export type ReplayRun = ReturnType<typeof createReplayRun>;

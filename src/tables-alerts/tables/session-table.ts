@@ -252,9 +252,6 @@ export function createSessionTable(context: SessionTableContext) {
   };
 }
 
-/** The session table of a window. */
-export type SessionTable = ReturnType<typeof createSessionTable>;
-
 function drawSession(row: SessionRow, series: SessionSeries, now: number, threshold: number): void {
   const { inProgress, bias } = series;
   paintAttribute(row.sessionName, 'class', inProgress ? 'session-active' : '');

@@ -200,6 +200,3 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
     subject: () => ({ account: state.account || undefined, instrument: state.chartSymbol }),
   };
 }
-
-/** The IBKR order ticket. */
-export type IbkrTicket = ReturnType<typeof setupIbkrTicket>;
