@@ -10,7 +10,7 @@ import { type HourFigures, play } from './day/play';
 import { storageQuota, storedKeys, tellRefusedWrites } from './day/web-storage';
 
 // Plays a trading day, 18:00 to 17:00 in New York, with everything on and faults that come and go:
-//   npm run day -- [--phone] [--seed 2] [--hours 3] [--turn 5] [--minutes 40] [--traces folder]
+//   npm run day -- [--phone] [--seed 2] [--hours 3] [--turn 20] [--minutes 40] [--traces folder]
 // The clock leaps, and the page gets a turn every `--turn` minutes; around orders and checks, every second or two.
 // Every trade of the tape is told, but in bursts. What repeats (passes, frames, polls) runs once a turn, so a leak
 // that comes with each of them is far smaller here than in a real day.
@@ -20,7 +20,7 @@ const { values } = parseArgs({
     phone: { type: 'boolean', default: false },
     seed: { type: 'string', default: '1' },
     hours: { type: 'string', default: '23' },
-    turn: { type: 'string', default: '5' },
+    turn: { type: 'string', default: '20' },
     minutes: { type: 'string', default: '40' },
     traces: { type: 'string' },
   },
