@@ -110,7 +110,8 @@ test.each(['/', '/android'])('%s imports an archive, on which the reference mode
       return `${time},${open},${open + 9},${open - 4},${open + 5},100`;
     });
     const buffer = Buffer.from(rows.join('\n'));
-    await page.locator('#chart-market-commentary').dispatchEvent('click');
+    // On the desktop this button would take the journal into a window of its own.
+    if (path === '/android') await page.locator('#chart-market-commentary').dispatchEvent('click');
     await press('open-journal-nq-archive');
     await page.setInputFiles('#nq-archive-file', { name: 'nq.csv', mimeType: 'text/csv', buffer });
     await page.click('#nq-archive-import');

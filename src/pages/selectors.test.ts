@@ -17,7 +17,7 @@ const selectors = readdirSync(root, { recursive: true, encoding: 'utf8' })
 // Chromium doesn't look at what stands left of these: one such rule, even of a closed dialog, restyles whole regions
 // at every new row or text, anywhere in the page.
 test.each([
-  ['any element after a sibling', /[+~] \*$/],
+  ['any element after a sibling', /[+~] \*( |$)/],
   ['any element below a :has()', /:has\(.*\) (> )?(\*|:not\([^)]*\))$/],
 ])('no style is for %s', (_, slow) => {
   expect(selectors.length).toBeGreaterThan(1000);

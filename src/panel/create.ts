@@ -24,7 +24,12 @@ export function createPanel(): Panel {
     newId: () => crypto.randomUUID(),
   });
   const line = createStatusLine($('status')!);
-  const pass = createPass(() => guard('panel pass', () => panel.pass?.run()), passDelay);
+  const pass = createPass(
+    () => guard('panel pass', () => panel.pass?.run()),
+    passDelay,
+    // A hidden page has no frames to spare, and its timers are slow.
+    () => !document.hidden && guard('panel preparation', () => panel.pass?.prepareNext()),
+  );
   const panel: Panel = {
     zirivezAccounts: [],
     selectedChartFeed: 'zirivez',

@@ -26,3 +26,26 @@ test('a request made during a run is not lost', () => {
   vi.advanceTimersByTime(250);
   expect(run).toHaveBeenCalledTimes(2);
 });
+
+test('each preparation has a task of its own before the one run, and a run at once waits for none', () => {
+  const done: string[] = [];
+  let left = 2;
+  const pass = createPass(
+    () => done.push('run'),
+    250,
+    () => left-- > 0 && done.push('prepare') > 0,
+  );
+  pass.request();
+  vi.advanceTimersToNextTimer();
+  expect(done).toEqual(['prepare']);
+  pass.request();
+  vi.runAllTimers();
+  expect(done).toEqual(['prepare', 'prepare', 'run']);
+
+  left = 2;
+  pass.request();
+  vi.advanceTimersToNextTimer();
+  pass.runNow();
+  vi.runAllTimers();
+  expect(done.slice(3)).toEqual(['prepare', 'run']);
+});

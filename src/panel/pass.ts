@@ -7,8 +7,11 @@ export interface Pass {
   cancel(): void;
 }
 
-/** Makes a coalesced pass over `run`. A request made during a run brings another one. */
-export function createPass(run: () => void, delay: number): Pass {
+/**
+ * Makes a coalesced pass over `run`. A request made during a run brings another one. Before a run that was asked for,
+ * `prepare` is called in one task after the other for as long as it finds work to take off that run.
+ */
+export function createPass(run: () => void, delay: number, prepare?: () => boolean | undefined): Pass {
   let pending: ReturnType<typeof setTimeout> | undefined;
   const cancel = () => {
     clearTimeout(pending);
@@ -18,9 +21,13 @@ export function createPass(run: () => void, delay: number): Pass {
     cancel();
     run();
   };
+  const runPrepared = () => {
+    if (prepare?.()) pending = setTimeout(runPrepared);
+    else runNow();
+  };
   return {
     request() {
-      pending ??= setTimeout(runNow, delay);
+      pending ??= setTimeout(runPrepared, delay);
     },
     runNow,
     cancel,

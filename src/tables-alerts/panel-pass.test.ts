@@ -32,6 +32,29 @@ test('the steps run in their order, and one that fails stops none of the others'
   expect(ran).toEqual(['first 2', 'last 2']);
 });
 
+test('only the first pass after a close is prepared, and a preparation that fails holds up nothing', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now);
+  const market = openMarket({ '1m': { current: bar(start, 1) } });
+  const pass = createPanelPass({ market: () => market, threshold: () => 2 });
+  const fill = vi.fn();
+  pass.prepare('broken', () => {
+    throw new Error('broken');
+  });
+  pass.prepare('cache', fill);
+  const fillsAfterPass = () => {
+    while (pass.prepareNext());
+    pass.run();
+    return fill.mock.calls.length;
+  };
+  expect([fillsAfterPass(), fillsAfterPass()]).toEqual([0, 0]);
+  clock.mockReturnValue(start + minute);
+  expect([fillsAfterPass(), fillsAfterPass()]).toEqual([1, 1]);
+  market.series.get('1m')!.current = bar(start + minute, 1);
+  expect([fillsAfterPass(), fillsAfterPass()]).toEqual([2, 2]);
+  clock.mockRestore();
+});
+
 test('the market is live while its last price is fresh', () => {
   const live = (age: number, feedReady = true) => {
     const market = openMarket({}, { last: { price: 1, time: Date.now() - age }, feedReady });

@@ -1,4 +1,5 @@
 import type { MarketState } from '../feeds/types';
+import { minute } from '../market-time/time/clock';
 import type { Bar, PriceMark } from '../market-time/types';
 import { guard } from '../shell/guard';
 import { displayedPrice } from './price-header';
@@ -56,6 +57,13 @@ export const passOrder = {
 export interface PanelPass {
   /** Adds a step; steps of one place run as they were added. */
   add(order: number, name: string, run: (reading: PanelReading) => void): void;
+  /**
+   * Adds work that fills caches before the first pass after a close, in a task of its own. It must show and decide
+   * nothing: the pass still reads everything at one moment.
+   */
+  prepare(name: string, fill: (reading: PanelReading) => void): void;
+  /** Runs the next preparation that is due; false when the pass may run. */
+  prepareNext(): boolean;
   run(): void;
 }
 
@@ -86,15 +94,36 @@ export function readPanel(context: PassContext): PanelReading {
   };
 }
 
+/** Changes when the live market's minutes close: by the clock for its windows, with a trade for its bars. */
+function closeMark(market: MarketState | undefined): string | undefined {
+  if (!market || market.replayTime !== undefined) return undefined;
+  return `${Math.floor(Date.now() / minute)} ${market.series.get('1m')?.current?.time}`;
+}
+
 /** A pass without steps. A step that fails stops none of the others. */
 export function createPanelPass(context: PassContext): PanelPass {
   const steps: { order: number; name: string; run(reading: PanelReading): void }[] = [];
+  // The reading itself is the first to be prepared.
+  const preparations: { name: string; fill?(reading: PanelReading): void }[] = [{ name: 'units' }];
+  let last: { mark?: string; prepared: number } = { prepared: 0 };
   return {
     add(order, name, run) {
       steps.push({ order, name, run });
       steps.sort((a, b) => a.order - b.order);
     },
+    prepare: (name, fill) => void preparations.push({ name, fill }),
+    prepareNext() {
+      const mark = closeMark(context.market());
+      if (!mark || !last.mark || mark === last.mark || last.prepared >= preparations.length) return false;
+      const { name, fill } = preparations[last.prepared++];
+      guard(`panel preparation, ${name}`, () => {
+        const reading = readPanel(context);
+        fill?.(reading);
+      });
+      return true;
+    },
     run() {
+      last = { mark: closeMark(context.market()), prepared: 0 };
       const reading = readPanel(context);
       for (const step of steps) guard(`panel pass, ${step.name}`, () => step.run(reading));
     },

@@ -17,12 +17,13 @@ export interface TechnicalSource extends BarSeries {
 
 /**
  * The bars of any unit at a time, also of those that have no series of their own. Nothing when the history does not
- * cover the unit's window.
+ * cover the unit's window. Who asks for several units at one time may give `readDays` to share their days.
  */
 export function technicalRiskData(
   state: MarketState | undefined,
   key: string,
   now: number,
+  readDays = multiDaySnapshot,
 ): BarSeries | undefined {
   const native = state?.series.get(key);
   if (!state || native) return native;
@@ -31,7 +32,7 @@ export function technicalRiskData(
   const daily = state.series.get('1d');
   if (!frame || !minute || !daily) return undefined;
   if (isMultiDay(frame)) {
-    const bar = multiDaySnapshot(daily, now).get(key);
+    const bar = readDays(daily, now).get(key);
     return bar && derivedSeries(state, frame, bar, now);
   }
   const { bar, start } = rollingWindow(minute, frame.minutes!, now);

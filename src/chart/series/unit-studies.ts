@@ -71,11 +71,13 @@ function knownSeries(
   clock: number,
 ): Map<string, BarSeries> {
   const known = new Map<string, BarSeries>([...market!.series, ...market!.derived]);
+  let days: ReturnType<typeof multiDaySnapshot> | undefined;
+  const readDays: typeof multiDaySnapshot = (daily, time) => (days ??= multiDaySnapshot(daily, time));
   for (const frame of indicatorFrames) {
     const { key } = frame;
     if (!overlays[key]?.length || key === unitKey) continue;
     const source = frame.rolling
-      ? technicalRiskData(market, key, isMultiDay(frame) ? now : clock)
+      ? technicalRiskData(market, key, isMultiDay(frame) ? now : clock, readDays)
       : displayChartSeries(market, key, now);
     if (source) known.set(key, source);
   }

@@ -51,10 +51,15 @@ export function paintRange(element: HTMLElement, line: RangeLine | undefined): v
   if (!line) return;
   paintAttribute(element, 'title', line.title);
   if (element.textContent === parts(line).join(' · ')) return;
-  const volatility = element.ownerDocument.createElement('span');
-  volatility.className = 'journal-volatility-reading';
-  volatility.textContent = line.volatility;
-  element.replaceChildren(`${line.before} · `, volatility, line.after && ` · ${line.after}`);
+  // New nodes at each pass would have the whole summary restyled.
+  if (!element.firstElementChild) {
+    const span = element.ownerDocument.createElement('span');
+    span.className = 'journal-volatility-reading';
+    element.replaceChildren('', span, '');
+  }
+  element.firstChild!.textContent = `${line.before} · `;
+  paintText(element.firstElementChild!, line.volatility);
+  element.lastChild!.textContent = line.after ? ` · ${line.after}` : '';
 }
 
 /** What the price does with the last extremes; among several units each names its own. */

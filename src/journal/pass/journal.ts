@@ -36,6 +36,8 @@ export interface JournalNeeds {
 export interface Journal {
   /** Runs a pass and gives back what tells a quote card its plan. */
   run(reading: PanelReading): (unit: string) => QuotePlan | undefined;
+  /** The market as a pass would read it now, for who fills a cache ahead of it. */
+  marketOf(reading: PanelReading): PassMarket;
   /** Adds a step that adjusts the bias, in its place of `biasOrder`. */
   adjust(order: number, name: string, step: BiasStep): void;
   /** Adds the feature that writes an optional group; the groups above it are there when it reads. */
@@ -102,8 +104,8 @@ export function createJournal({ choices, readers, isNasdaq, chartUnit, cards }: 
     for (const forget of resets) guard('journal reset', forget);
   }
 
-  function readPass(reading: PanelReading): JournalPass {
-    const market = readMarket(reading, {
+  function marketOf(reading: PanelReading): PassMarket {
+    return readMarket(reading, {
       readers,
       choices: choices.read(),
       settings: readSettings(reading.market?.contract?.tickSize),
@@ -111,6 +113,10 @@ export function createJournal({ choices, readers, isNasdaq, chartUnit, cards }: 
       cards: new Set(cards()),
       isNasdaq,
     });
+  }
+
+  function readPass(reading: PanelReading): JournalPass {
+    const market = marketOf(reading);
     const session = readSession(market);
     const rows = units.read(market, session);
     const { now, live, replay, nasdaq } = market;
@@ -125,6 +131,7 @@ export function createJournal({ choices, readers, isNasdaq, chartUnit, cards }: 
 
   return {
     analyze,
+    marketOf,
     run(reading) {
       resetFor(reading);
       const pass = readPass(reading);

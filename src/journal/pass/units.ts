@@ -26,6 +26,28 @@ function dayLevels({ h, l }: Bar): readonly JournalLevel[] {
   ].filter(({ price }) => Number.isFinite(price));
 }
 
+function withStretch(row: JournalRow, source: JournalSource): JournalRow {
+  if (row.bar && !row.partial && !source.partial && !source.incomplete) row.stretch = marketStretch(source);
+  return row;
+}
+
+/** Reads one of so many shares of the units for nothing but their caches: at the hour most of them close at once. */
+export function prepareUnits(analyze: AnalyzeUnit, market: PassMarket, share: number, shares: number): void {
+  const { state, now, live, equity, tickSize, quote, choices, sources } = market;
+  const options = {
+    time: now,
+    tickSize,
+    equity,
+    regularHours: state?.regularHours,
+    includeProvisional: live,
+  };
+  for (const [place, { key }] of commentaryFrames.entries()) {
+    if (place % shares !== share || !choices.enabled(key) || singleCandles.includes(key)) continue;
+    const source = sources.of(key);
+    if (source) withStretch(analyze(key, source, quote?.price, options), source);
+  }
+}
+
 /** The step that reads the units. It remembers from pass to pass where the RSI of each unit stood. */
 export interface UnitsStep {
   read(market: PassMarket, session: PassSession): PassUnits;
@@ -62,10 +84,7 @@ export function createUnitsStep(analyze: AnalyzeUnit): UnitsStep {
       function readRow(key: string, source: JournalSource | undefined): JournalRow {
         if (!source) return { key, label: frameName(key), levels: [] };
         if (singleCandles.includes(key)) return supplementalCandle(key, source, now, tickSize, live);
-        const row = analyze(key, source, quote?.price, options);
-        if (row.bar && !row.partial && !source.partial && !source.incomplete)
-          row.stretch = marketStretch(source);
-        return row;
+        return withStretch(analyze(key, source, quote?.price, options), source);
       }
 
       const known = new Map<string, JournalRow>();

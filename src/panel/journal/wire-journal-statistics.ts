@@ -18,6 +18,7 @@ import { createSignalLines } from '../../journal/statistics/signal-lines';
 import { createSourceStudies } from '../../journal/statistics/source-studies';
 import { createStudyStep } from '../../journal/statistics/step';
 import { createBiasStatistics } from '../../journal/statistics/study-reader';
+import { journalTradeFrame } from '../../journal/trade/durations';
 import { setupJournalTargets, type TargetStore } from '../../journal/trade/targets/targets-dialog';
 import type { JournalForecast } from '../../journal/types';
 import { historicalCriteria } from '../../recognition/archive/pot-query';
@@ -82,6 +83,10 @@ function wireTradeCandles(panel: Panel): void {
     journalTradeCandleSource(panel.displayMarket(), key, now, repair.bars());
   panel.journalReaders.repairedMinutes = repair.bars;
   panel.journalReaders.tradeCandles = readCandles;
+  panel.pass?.prepare('trade candles', ({ now }) => {
+    const choices = panel.journalChoices?.read();
+    if (choices) readCandles(journalTradeFrame(choices.tradeMinutes).key, now);
+  });
 
   panel.journal!.view('minute repair', ({ market }) => {
     const { state, now, replay, nasdaq, sources } = market;

@@ -12,6 +12,7 @@ import {
 import { createJournal, type Journal } from '../../journal/pass/journal';
 import { quickBiasEntries } from '../../journal/pass/quick-bias';
 import { type RecognitionBias, recognitionBias } from '../../journal/pass/recognition-bias';
+import { prepareUnits } from '../../journal/pass/units';
 import type { JournalReaders } from '../../journal/readers';
 import { releaseDays } from '../../journal/session-contexts';
 import { horizonForChartFrame } from '../../journal/units';
@@ -48,6 +49,9 @@ declare module '../panel' {
 /** How old a reading of the journal may be for those who ask between two passes. */
 const readingLife = 15_000;
 
+/** In so many tasks the units are read ahead of the pass that follows a close. */
+const unitShares = 3;
+
 /** Connects the market journal with the panel pass and with all who ask for its bias. */
 export function wireJournal(panel: Panel): void {
   const { chart, tables, pass, mode, settings, local } = panel;
@@ -73,6 +77,10 @@ export function wireJournal(panel: Panel): void {
     // Half a history would be read for nothing, and the first candles would wait for it.
     if (hasOpened || !refreshingAlertHistory) reading.planOf = journal.run(reading);
   });
+  for (let share = 0; share < unitShares; share++)
+    pass?.prepare('journal units', reading => {
+      if (hasOpened) prepareUnits(journal.analyze, journal.marketOf(reading), share, unitShares);
+    });
   journal.view('quick bias', record => {
     const asked = panel.quickBiasUnits?.() ?? [];
     const units = frames.filter(({ key }) => asked.includes(key));

@@ -19,6 +19,7 @@ export function wireNqStudy(panel: Panel): void {
   const read = ({ state, sources, now, choices }: PassMarket) =>
     reader(state, sources.minutes, now, choices.tradeMinutes);
 
+  panel.pass?.prepare('NQ study', reading => read(journal.marketOf(reading)));
   journal.adjust(biasOrder.study, 'NQ study', (plan, { market, forIdea }) => {
     const nqStudy = forIdea ? undefined : read(market);
     if (!nqStudy) return plan;

@@ -45,6 +45,8 @@ export function createPlacement(calls: PlacementCalls) {
     place = next;
     if (next !== 'dialog') dialog.close();
     dock.hidden = next !== 'dock';
+    // A style that asked for the dock by itself would be matched again at every new row of the ladder.
+    $('dock-head')?.toggleAttribute('data-over-ladder', next === 'dock');
     if (next === 'dock') dockMount.prepend(content);
     if (next === 'dialog') {
       dialogMount.prepend(content);
