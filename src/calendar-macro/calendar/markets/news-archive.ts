@@ -81,25 +81,23 @@ export function collectCalendarNews(
 /** Keeps the headlines that the feeds have shown, so that past days of the agenda have theirs. */
 export function createNewsArchive(area: BulkArea, read: () => readonly CalendarNewsRecord[]) {
   let records: CalendarNewsRecord[] = [];
-  let savedText = '[]';
   let saving: (() => void) | undefined;
   let restored: Promise<void> | undefined;
 
   function merge(current: readonly CalendarNewsRecord[]): void {
-    records = collectCalendarNews(records, current, Date.now());
-    const text = JSON.stringify(records);
-    if (text === savedText) return;
+    const merged = collectCalendarNews(records, current, Date.now());
+    // Record by record: the text of the whole list would weigh megabytes.
+    const isKnown = (item: CalendarNewsRecord, at: number) =>
+      JSON.stringify(item) === JSON.stringify(records[at]);
+    if (merged.length === records.length && merged.every(isKnown)) return;
+    records = merged;
     saving?.();
-    saving = after(800, () => {
-      savedText = text;
-      void area.set({ [storageKey]: records }).catch(() => {});
-    });
+    saving = after(800, () => void area.set({ [storageKey]: records }).catch(() => {}));
   }
 
   async function restore(): Promise<void> {
     const found = (await area.get(storageKey).catch((): Record<string, unknown> => ({})))[storageKey];
     if (!Array.isArray(found)) return;
-    savedText = JSON.stringify(found);
     records = collectCalendarNews(found, records, Date.now());
   }
 
