@@ -90,16 +90,19 @@ test('nothing on the screen changes when all that follows the clock is noise', (
     await road.reads('status', /^Flux connecté$/);
     await road.press('chart-open-replay');
     await loadThursday(road);
-    // What a first look loads, such as the calendar of that week, is there for both.
-    let truth: string[] = [];
+    // Calendars and company events come in when they please: the noise is judged between two equal looks at the truth.
+    const look = (noise: boolean) => road.page.evaluate(screenAfter, noise);
+    let truth = await look(false);
+    let noisy: string[] = [];
     const isSettled = async () => {
       const before = truth;
-      truth = await road.page.evaluate(screenAfter, false);
+      noisy = await look(true);
+      truth = await look(false);
       return truth.join() === before.join();
     };
     await expect.poll(isSettled, { interval: 1000 }).toBe(true);
     expect(truth.length).toBeGreaterThan(100);
-    expect(await road.page.evaluate(screenAfter, true)).toEqual(truth);
+    expect(noisy).toEqual(truth);
   }));
 
 test('on the phone the controls of the replay lie under the chart', () =>
