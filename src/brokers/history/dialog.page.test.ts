@@ -56,10 +56,13 @@ function open() {
   start();
   return start;
 }
-const close = async () => {
-  document.querySelector('dialog')!.close();
-  await new Promise(resolve => setTimeout(resolve, 20));
-};
+/** The browser tells of it with its next frame: told later, it would stop the next load. */
+const close = () =>
+  new Promise(closed => {
+    const dialog = document.querySelector('dialog')!;
+    dialog.addEventListener('close', closed, { once: true });
+    dialog.close();
+  });
 const clock = (time: number) =>
   new Intl.DateTimeFormat('fr-CA', { timeStyle: 'short', timeZone: 'America/New_York' }).format(time);
 const ends = (time: number) => new RegExp(`${clock(time)} NY$`);
