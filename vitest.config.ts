@@ -1,4 +1,3 @@
-import { availableParallelism } from 'node:os';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { launchOptions } from './scripts/chromium.mjs';
@@ -56,10 +55,9 @@ export default defineConfig({
           testTimeout: 420_000,
           expect: { poll: { timeout: 90_000 } },
           hookTimeout: 180_000,
-          // After the others. Each road has a world, a port and a browser of its own: several at once don't meet.
+          // After the others. Each road has a world, a port and a browser of its own: two at once don't meet.
           sequence: { groupOrder: 1 },
-          // A road keeps two cores busy, its browser's and its world's.
-          maxWorkers: Math.min(4, Math.ceil(availableParallelism() / 2)),
+          maxWorkers: 2,
         },
       },
     ],

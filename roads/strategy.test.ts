@@ -85,6 +85,8 @@ test('two armed windows enter once, and what goes wrong stays on screen', () =>
     expect(broker.quantity(account)).toBe(2);
     broker.moveTo(price - 4);
     await expect.poll(() => broker.quantity(account)).toBe(0);
+    // The close tells its result on the same line, after the broker's book has it.
+    await reads('strategy-status', /Position à plat/);
     await page.selectOption('#zirivez-chart-account', '4102');
     await reads('strategy-status', /après un changement de contexte/);
   }));
