@@ -57,8 +57,8 @@ function sync(core: Core): void {
     old.feed?.close();
   }
   if (connection) {
-    // Its limits are being read while its lists are.
-    core.services.profiles.profile(core.accountId);
+    // Its limits are being read while its lists are, and either may come last.
+    void core.services.profiles.profile(core.accountId).loaded.then(core.services.changed);
     subscribeAccount(core, connection);
   }
   core.services.changed();

@@ -48,8 +48,22 @@ export const askingFilter: Partial<RiskConfig> = { biasHorizon: '5m', biasProtec
 /** Locks that end with their broker: one that is held when a test ends must not stop the next. */
 export function createLocks() {
   const queues = new Map<string, Promise<unknown>>();
+  const held = new Map<string, number>();
   return {
-    request(name: string, { signal }: { signal?: AbortSignal }, run: (lock: object) => unknown) {
+    async request(
+      name: string,
+      { signal, ifAvailable }: { signal?: AbortSignal; ifAvailable?: boolean },
+      run: (lock: object | null) => unknown,
+    ) {
+      if (ifAvailable && held.get(name)) return run(null);
+      held.set(name, (held.get(name) ?? 0) + 1);
+      try {
+        return await this.wait(name, signal, run);
+      } finally {
+        held.set(name, held.get(name)! - 1);
+      }
+    },
+    wait(name: string, signal: AbortSignal | undefined, run: (lock: object) => unknown) {
       return new Promise((resolve, reject) => {
         const leave = () => reject(signal?.reason);
         signal?.addEventListener('abort', leave);

@@ -34,6 +34,12 @@ export const occupied = ({ lane }: Core): boolean => lane.running !== undefined 
 /** A connection that has been read. */
 export type Loaded = Connection & Required<Pick<Connection, 'view'>>;
 
+/** The account's rules have been read, or can't be: then they refuse in words. Until then it is still loading. */
+function hasRules({ services, accountId }: Core): boolean {
+  const { ready, failed } = services.profiles.profile(accountId);
+  return ready || failed;
+}
+
 /** The connection, when an operation may start on what its view shows. */
 export function available(
   core: Core,
@@ -43,6 +49,7 @@ export function available(
   const { connection } = core;
   if (!scope || !connection?.view || connection.stale || connection.manualClose || occupied(core))
     return undefined;
+  if (!protection && !hasRules(core)) return undefined;
   return matchesScope(core, scope, protection) ? (connection as Loaded) : undefined;
 }
 

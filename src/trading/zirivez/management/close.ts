@@ -4,9 +4,17 @@ import { abandonRead, closeReadAheadWindow, usableCloseRead } from '../account/i
 import type { InventoryRead } from '../account/state';
 import type { Done } from '../orders/lane';
 import { awaitsSight } from '../orders/sent-orders';
-import { cancelledOrGone, cancelOrder, closeContract } from '../orders/transmit';
+import { cancelledOrGone, cancelOrder, closePosition } from '../orders/transmit';
 import { readFor, requireScope, selectionChanged, type Turn, WriteFailure, writeCode } from '../orders/turn';
-import { guardOf, stopWithdrawn } from '../protection/guard';
+import {
+  type ContractGuard,
+  guardOf,
+  holdClose,
+  isCovered,
+  leaveOrders,
+  stopWithdrawn,
+  wasHeld,
+} from '../protection/guard';
 import { stopCoverage } from '../protection/protection';
 import {
   accountName,
@@ -15,7 +23,6 @@ import {
   sameLocalPosition,
   sameOrderRevision,
   samePosition,
-  scopeLabel,
 } from '../records';
 import type { Active, ZirivezInventory } from '../types';
 
@@ -33,15 +40,19 @@ const wait = (ms: number) => new Promise<void>(resolve => after(ms, resolve));
 export const orderIdsOf = ({ orders }: Pick<ZirivezInventory, 'orders'>): Set<number> =>
   new Set(orders.map(({ id }) => id));
 
+/** What this page guards on a contract of the account. */
+export function guardFor({ core, scope: { account, contract } }: Turn, contractId: string): ContractGuard {
+  const name = contractId === contract.id ? contract.name : contractId;
+  return guardOf(core.guards, contractId, `${accountName(account)} · ${name}`);
+}
+
 /** Cancels an order on the way to a close. If it is a stop, its position is watched until it is gone or protected. */
 export async function cancelForClose(turn: Turn, order: ZirivezOrder, read: ZirivezInventory): Promise<void> {
   const { id, contractId } = order;
-  const { account, contract } = turn.scope;
   const position = positionOn(read.accountPositions, contractId);
   function withdrawn(sure: boolean): void {
     if (!position || !stopCoverage([order], position)) return;
-    const label = `${accountName(account)} · ${contractId === contract.id ? contract.name : contractId}`;
-    stopWithdrawn(guardOf(turn.core.guards, contractId, label), position, { id, sure }, Date.now());
+    stopWithdrawn(guardFor(turn, contractId), position, { id, sure }, Date.now());
   }
   try {
     await cancelOrder(turn, id);
@@ -80,14 +91,10 @@ async function cancelInBatches(turn: Turn, read: ZirivezInventory): Promise<Set<
 }
 
 /** Cancels all at once, whatever the answers. Gives the orders whose cancellation wasn't accepted. */
-async function cancelWhatever(turn: Turn, read: ZirivezInventory): Promise<Set<number>> {
+export async function cancelWhatever(turn: Turn, read: ZirivezInventory): Promise<Set<number>> {
   const answers = await Promise.allSettled(read.orders.map(order => cancelForClose(turn, order, read)));
   return orderIdsOf({ orders: read.orders.filter((_, index) => answers[index].status === 'rejected') });
 }
-
-/** A position that a stop at VevozudU still covers is safe, and a close would leave that stop to open a new one. */
-const isUncovered = ({ orders, position }: ZirivezInventory) =>
-  !!position && stopCoverage(orders, position) < position.size;
 
 /** How a close comes about. */
 export interface CloseOptions {
@@ -99,7 +106,7 @@ export interface CloseOptions {
   /** Of a close by hand, which returns with VevozudU's answer: when it was asked for, on the monotonic clock. */
   startedAt?: number;
   readAhead?: InventoryRead;
-  /** A touched stop has failed once: orders that can't be cancelled no longer keep its position open. */
+  /** Orders that can't be cancelled don't keep the position open. By default, once a close has failed on them. */
   insists?: boolean;
 }
 
@@ -108,7 +115,7 @@ export async function closeAndCancel(
   turn: Turn,
   expected: ZirivezPosition | undefined,
   selected: ReadonlySet<number>,
-  { read: given, source, active, startedAt, readAhead, insists }: CloseOptions = {},
+  { read: given, source, active, startedAt, readAhead, ...options }: CloseOptions = {},
 ): Promise<Done> {
   const { core, scope } = turn;
   const manual = startedAt !== undefined;
@@ -124,14 +131,22 @@ export async function closeAndCancel(
   if (read.position && !samePosition(expected, read.position))
     throw new Error('La position a changé sur VevozudU. Vérifie-la avant de confirmer la fermeture.');
 
+  const guard = guardFor(turn, scope.contract.id);
+  const insists = options.insists ?? wasHeld(guard, read.position, Date.now());
   let missing = new Set<number>();
-  if (manual) missing = await cancelInBatches(turn, read);
-  else if (insists) missing = await cancelWhatever(turn, read);
-  else
-    for (const order of read.orders) {
-      requireActive();
-      await cancelledOrGone(turn, order.id, cancelForClose(turn, order, read));
-    }
+  requireActive();
+  try {
+    if (insists) missing = await cancelWhatever(turn, read);
+    else if (manual) missing = await cancelInBatches(turn, read);
+    else
+      for (const order of read.orders) {
+        requireActive();
+        await cancelledOrGone(turn, order.id, cancelForClose(turn, order, read));
+      }
+  } catch (error) {
+    if (read.position && error instanceof WriteFailure) holdClose(guard, read.position, Date.now());
+    throw error;
+  }
   if (read.orders.length) read = await readFor(turn);
 
   const mayGrow = !manual && !!given && !active;
@@ -145,11 +160,13 @@ export async function closeAndCancel(
     requireScope(turn, 'Le compte ou le contrat a changé pendant l’annulation.');
     read = await readFor(turn);
   }
-  if (read.orders.length && !(insists && isUncovered(read)))
+  const { position } = read;
+  if (read.orders.length && !(insists && position && !isCovered(guard, position, read.orders))) {
+    if (position) holdClose(guard, position, Date.now());
     throw new Error(
       'Des ordres sont encore ouverts sur ce contrat. Vérifie les annulations avant de relancer la fermeture.',
     );
-  const { position } = read;
+  }
   if (!position && !expected && awaitsSight(core, scope.contract.id))
     return {
       text: 'Un ordre vient de partir et n’est pas encore visible. Vérifie la position, puis relance la fermeture.',
@@ -160,14 +177,10 @@ export async function closeAndCancel(
     throw new Error('La position a changé pendant l’annulation. Vérifie-la avant de relancer la fermeture.');
 
   requireActive();
-  if (read.orders.length) {
-    const guard = guardOf(core.guards, scope.contract.id, scopeLabel(scope));
-    guard.leftovers = [...orderIdsOf(read)];
-    guard.stray = { cause: 'leftover', position, since: Date.now() };
-  }
+  leaveOrders(guard, position, read.orders, Date.now());
   let receipt: Done;
   try {
-    receipt = await closeContract(turn, scope.contract.id, startedAt);
+    receipt = await closePosition(turn, position, startedAt);
   } catch (error) {
     if (writeCode(error) !== 2) throw error;
     read = await readFor(turn);

@@ -1,22 +1,42 @@
 import { classifyRiskOrders } from '../../risk/orders/order-rules';
 import type { RiskLiquidation, WatchedAccount } from '../../risk/types';
+import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { matchesScope, mayExit } from '../account/availability';
 import { isRateLimit } from '../account/inventory';
 import type { Connection, Core } from '../account/state';
 import { isOverdue, riskMetrics, riskState } from '../checks/metrics';
 import { riskInventory } from '../checks/recent-orders';
 import { type Done, readable, runExit } from '../orders/lane';
-import { closeContract } from '../orders/transmit';
+import { closePosition } from '../orders/transmit';
 import { readFor, type Turn, WriteFailure } from '../orders/turn';
-import { exitRetryDelay, unprotectedPosition } from '../protection/guard';
+import {
+  exitRetryDelay,
+  holdClose,
+  isCovered,
+  leaveOrders,
+  unprotectedPosition,
+  wasHeld,
+} from '../protection/guard';
 import { riskPositionKey, sameLocalPosition } from '../records';
 import type { ZirivezInventory } from '../types';
-import { cancelForClose } from './close';
+import { cancelForClose, cancelWhatever, guardFor } from './close';
 
 const durationRetryDelay = 12_000;
 const rateLimitDelay = 30_000;
 
 const limited = (error: unknown) => isRateLimit(error instanceof WriteFailure ? error.cause : error);
+
+/** Whether a position may be closed: orders that can't be cancelled hold that up once, and for as long as a stop among them covers it. */
+function passesOrders(turn: Turn, position: ZirivezPosition, orders: readonly ZirivezOrder[]): boolean {
+  if (!orders.length) return true;
+  const guard = guardFor(turn, position.contractId);
+  const now = Date.now();
+  const insists = wasHeld(guard, position, now);
+  holdClose(guard, position, now);
+  if (!insists || isCovered(guard, position, orders)) return false;
+  leaveOrders(guard, position, orders, now);
+  return true;
+}
 
 /** Closes a position that has been open for as long as the account allows. */
 export function enforceDuration(core: Core): void {
@@ -36,13 +56,13 @@ export function enforceDuration(core: Core): void {
     if (due(read) && read.orders.length) {
       // Once its stops may be gone, the position doesn't wait long for the next attempt.
       attempt.nextAt = Date.now() + exitRetryDelay;
-      for (const order of read.orders) await cancelForClose(turn, order, read);
+      await cancelWhatever(turn, read);
       read = await readFor(turn);
     }
     if (!due(read)) return { text: 'Durée maximale · position ou réglage modifié.', idle: true };
-    if (read.orders.length)
+    if (!passesOrders(turn, read.position!, read.orders))
       throw new Error('Durée maximale atteinte. Annulation des ordres du contrat en cours.');
-    await closeContract(turn, turn.scope.contract.id);
+    await closePosition(turn, read.position!);
     attempt.nextAt = Date.now() + durationRetryDelay;
     return { text: 'Durée maximale atteinte · demande de fermeture acceptée.' };
   }
@@ -89,10 +109,12 @@ async function liquidate(turn: Turn, connection: Connection, rule: RiskLiquidati
     else failure ||= ' · Identifiant d’ordre indisponible.';
   }
   if (orders.length) read = await readFor(turn);
-  if (perTrade && read.accountOrders.some(({ contractId }) => contracts.has(contractId)))
+  const left = perTrade ? read.accountOrders.filter(({ contractId }) => contracts.has(contractId)) : [];
+  const [position] = positionsOf(read);
+  if (left.length && !(position && passesOrders(turn, position, left)))
     return { text: `${rule.label} · Annulation des ordres du contrat en attente.`, unfinished: true };
-  for (const contractId of new Set(positionsOf(read).map(position => position.contractId)))
-    if (typeof contractId === 'string') await attempt(closeContract(turn, contractId));
+  for (const open of positionsOf(read))
+    if (typeof open.contractId === 'string') await attempt(closePosition(turn, open));
   read = await readFor(turn);
   if (ordersOf(read).length || positionsOf(read).length)
     return { text: `${rule.label} · Liquidation à poursuivre${failure}.`, unfinished: true };

@@ -154,6 +154,27 @@ test('a cancellation that keeps failing holds a touched stop for one attempt, an
   expect(texts()).toEqual([]);
 });
 
+test.each<[string, () => unknown, () => unknown, (() => unknown)?]>([
+  ['a close by hand', () => {}, () => t.close(), () => t.close()],
+  ['the longest duration', () => t.setRisk({ duration: 10_000 }), () => pass(9500)],
+  [
+    'the limit of one trade',
+    () => t.setRisk({ trade: { value: 100, unit: 'usd' }, tradeAction: 'liquidate' }),
+    () => t.broker.lose(first, 110),
+  ],
+])('a cancellation that keeps failing holds %s once only', async (_, prepare, close, again = () => {}) => {
+  await prepare();
+  await t.enter({ tp: 400 });
+  const [{ id }] = t.broker.openOrders(first);
+  failCancels(99);
+  await close();
+  await pass(1500);
+  expect(t.broker.quantity(first)).toBe(1);
+  await again();
+  await pass(4000);
+  expect([t.broker.quantity(first), texts()]).toEqual([0, [expect.stringContaining(`#${id} NON annulé`)]]);
+});
+
 test.each<[string, ProtectionTag, number]>([
   ['a stop at VevozudU still covers it', 'SL1', 19_990],
   ['it is only the target', 'TP1', 20_010],

@@ -1,6 +1,7 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { entryGate, requireUnrestricted } from '../checks/entry-checks';
 import { preflight } from '../checks/preflight';
+import { requireOpen, reverseOnce } from '../orders/end-once';
 import type { Done } from '../orders/lane';
 import { cancelOrder, placeOrder } from '../orders/transmit';
 import { type EntryApproval, readFor, type Turn } from '../orders/turn';
@@ -32,6 +33,7 @@ export async function reversePosition(
 ): Promise<Done> {
   const holds = ({ position }: ZirivezInventory) => active() && samePosition(expected, position);
   if (!expected || !holds(first)) throw new Error('La position a changé avant l’inversion.');
+  await requireOpen(turn, expected);
   const targets = reversibleOrders(first);
   if (!targets) throw new Error(notReversible);
   requireUnrestricted(turn);
@@ -59,7 +61,9 @@ export async function reversePosition(
   if (!holds(read) || read.orders.length)
     throw new Error('La position a changé ou des ordres sont encore ouverts. Inversion interrompue.');
   requireUnrestricted(turn);
-  const { orderId } = await placeOrder(turn, body, { tag: newCustomTag(), read });
+  const { orderId } = await reverseOnce(turn, expected, () =>
+    placeOrder(turn, body, { tag: newCustomTag(), read }),
+  );
   reversalSent(turn.core.guards.get(contractId), Date.now());
   return { text: `Inversion transmise${orderId ? ` · #${orderId}` : ''}.`, orderId };
 }

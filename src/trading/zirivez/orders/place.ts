@@ -8,8 +8,9 @@ import { sendLocalBracket } from '../protection/local-bracket';
 import type { Active, ZirivezEntryDraft, ZirivezInventory } from '../types';
 import { verifyStrategyActive, verifyStrategyFlat } from './automation';
 import { isMarketExit } from './draft';
+import { requireOpen } from './end-once';
 import { accountUnavailable, type Done, newTurn, refuse, runEntry } from './lane';
-import { placeOrder } from './transmit';
+import { exitOutdated, placeAsClose, placeOrder } from './transmit';
 import type { EntryApproval, Turn } from './turn';
 import { newCustomTag } from './wire';
 
@@ -69,7 +70,7 @@ async function sendSlices(
     if (active) verifyStrategyFlat(turn, read);
     if (reducesOnly) {
       if (isMarketExit(turn.core, payload, read)) return;
-      throw new Error('La position a changé : cette sortie sans bracket n’a pas été envoyée.');
+      throw new Error(exitOutdated);
     }
     const { position, orders } = read;
     if (position ? position.type !== payload.side + 1 : orders.some(({ side }) => side !== payload.side))
@@ -90,6 +91,10 @@ async function sendSlices(
     verifyStrategyActive(turn, active);
     if (single) {
       const reduces = reducesOnly ? checked.position : undefined;
+      // The permit of an embedded page covers the order alone.
+      if (reduces?.size === slice.size && !turn.core.services.authorizeWrite)
+        return placeAsClose(turn, slice, reduces, { tag, startedAt });
+      if (reduces) await requireOpen(turn, reduces);
       return placeOrder(turn, slice, { tag, read, startedAt, reduces });
     }
     const { orderId } = await placeOrder(turn, slice, { tag: `${tag}-${index + 1}`, read });

@@ -6,6 +6,7 @@ import { inTime } from '../account/read-open';
 import { closeRequested, guardOf } from '../protection/guard';
 import { scopeLabel } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
+import { closeOnce } from './end-once';
 import type { Done } from './lane';
 import { awaitsSight, recordAnswer, recordSending } from './sent-orders';
 import { readFor, requireScope, scopeChangedMidway, type Turn, WriteFailure, writeCode } from './turn';
@@ -69,6 +70,9 @@ export interface Placement {
   reduces?: ZirivezPosition;
 }
 
+/** Why an exit without its bracket doesn't leave. */
+export const exitOutdated = 'La position a changé : cette sortie sans bracket n’a pas été envoyée.';
+
 /** Has an exit without bracket watched. What an order opens once the lists have caught up is the trader's own wish. */
 function noteStray({ core, scope }: Turn, reduces: ZirivezPosition | undefined): void {
   const { id } = scope.contract;
@@ -127,16 +131,51 @@ export async function cancelledOrGone(
   }
 }
 
-/** Closes the position on a contract at the market. */
-export async function closeContract(turn: Turn, contractId: string, startedAt?: number): Promise<Receipt> {
-  clearToSend(turn, '/Position/closeContract', { contractId });
+/** Closes a position at the market. */
+export async function closePosition(
+  turn: Turn,
+  position: ZirivezPosition,
+  startedAt?: number,
+): Promise<Receipt> {
+  const { contractId } = position;
   const guard = turn.core.guards.get(contractId);
   try {
-    const receipt = await request(turn, '/Position/closeContract', { contractId }, startedAt);
+    const send = async () => {
+      clearToSend(turn, '/Position/closeContract', { contractId });
+      return request(turn, '/Position/closeContract', { contractId }, startedAt);
+    };
+    const receipt = await closeOnce<Receipt>(turn, position, send, () => ({
+      text: 'Une fermeture de cette position vient déjà de partir.',
+    }));
     closeRequested(guard, 'accepted', Date.now());
     return receipt;
   } catch (error) {
     closeRequested(guard, error instanceof WriteFailure ? error.outcome : 'unknown', Date.now());
     throw error;
+  }
+}
+
+/**
+ * Sends a Market order that takes a whole position off, as a close: if another window was quicker and the lists don't
+ * show it yet, the order would open the opposite position.
+ */
+export async function placeAsClose(
+  turn: Turn,
+  body: OrderBody,
+  position: ZirivezPosition,
+  { tag, startedAt }: Pick<Placement, 'tag' | 'startedAt'>,
+): Promise<Receipt> {
+  const { core, scope } = turn;
+  requireScope(turn, scopeChangedMidway);
+  const sent = recordSending(core, scope, { tag, body, before: position });
+  // A close adds nothing for which the caps would have to make room.
+  core.services.recent.delete(sent.recent);
+  try {
+    const receipt = await closePosition(turn, position, startedAt);
+    recordAnswer(core, sent, 'accepted');
+    return receipt;
+  } catch (error) {
+    recordAnswer(core, sent, error instanceof WriteFailure ? error.outcome : 'unknown');
+    throw writeCode(error) === 2 ? new Error(exitOutdated) : error;
   }
 }

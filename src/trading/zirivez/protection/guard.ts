@@ -1,7 +1,7 @@
 import type { Outcome } from '../../action-result';
 import { maxAge } from '../../freshness';
 import type { BracketLevel } from '../../targets/types';
-import type { ZirivezPosition } from '../../types';
+import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn, sameLocalPosition } from '../records';
 import type { LocalLevels, OrderBody, ProtectionTag, ZirivezInventory } from '../types';
 import { stopCoverage } from './protection';
@@ -10,6 +10,8 @@ import { stopCoverage } from './protection';
 export const exitRetryDelay = 3000;
 /** For how many ms VevozudU's lists may still show how things were. */
 const listLag = 30_000;
+/** For how many ms after a close that failed on its orders the next one goes past them. */
+const insistence = 60_000;
 
 /** The levels that this page watches for a position: armed, then hit, then exiting until a read shows it gone. */
 export interface LocalPlan {
@@ -59,7 +61,7 @@ export interface Exposure {
 
 /** An order that opens a position without a stop if it fills once its own is gone. */
 export interface StrayOrder {
-  /** A touched stop couldn't cancel it, or it left as an exit on lists that may have been late. */
+  /** A close couldn't cancel it, or it left as an exit on lists that may have been late. */
   cause: 'leftover' | 'exit';
   /** The position that it was meant for. */
   position: ZirivezPosition;
@@ -75,8 +77,10 @@ export interface ContractGuard {
   plan?: LocalPlan;
   bracket?: PendingLocalBracket;
   exposure?: Exposure;
-  /** Orders that a touched stop couldn't cancel, until a read shows them gone. */
+  /** Orders that a close couldn't cancel, until a read shows them gone. */
   leftovers?: number[];
+  /** The position whose last close failed because orders of its contract stayed open. */
+  heldClose?: { position: ZirivezPosition; until: number };
   stray?: StrayOrder;
   /** Since when nobody watches the plan. */
   unwatchedSince?: number;
@@ -178,6 +182,39 @@ export function stopWithdrawn(
     cancelled,
     told: guard.exposure?.told,
   };
+}
+
+/** A close of the position has failed on its orders. */
+export function holdClose(guard: ContractGuard, position: ZirivezPosition, now: number): void {
+  guard.heldClose = { position, until: now + insistence };
+}
+
+/** A close of the position has failed on its orders a moment ago: the next no longer waits for them. */
+export const wasHeld = (
+  { heldClose }: ContractGuard,
+  position: ZirivezPosition | undefined,
+  now: number,
+): boolean => sameLocalPosition(heldClose?.position, position) && now < heldClose!.until;
+
+/** Those of the listed orders that may still work: the lists can be later than a cancellation. */
+const notCancelled = ({ exposure }: ContractGuard, orders: readonly ZirivezOrder[]) =>
+  orders.filter(({ id }) => !exposure?.cancelled.has(id));
+
+/** A stop among these orders covers the position. That is safe, and after a close the stop would open a new one. */
+export const isCovered = (guard: ContractGuard, position: ZirivezPosition, orders: readonly ZirivezOrder[]) =>
+  stopCoverage(notCancelled(guard, orders), position) >= position.size;
+
+/** A close is about to go past these orders: what they may do is followed. */
+export function leaveOrders(
+  guard: ContractGuard,
+  position: ZirivezPosition,
+  orders: readonly ZirivezOrder[],
+  now: number,
+): void {
+  const left = notCancelled(guard, orders);
+  if (!left.length) return;
+  guard.leftovers = left.map(({ id }) => id);
+  guard.stray = { cause: 'leftover', position, since: now };
 }
 
 /** The levels that an entry asked for won't be armed by themselves. */

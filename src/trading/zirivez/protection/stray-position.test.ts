@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { first, openBroker, openWindow, pass } from '../trading.fixture';
+import { first, made, openBroker, openWindow, pass, settled } from '../trading.fixture';
 
 let desk: ReturnType<typeof openBroker>;
 let t: Awaited<ReturnType<typeof openWindow>>;
@@ -29,18 +29,38 @@ test('an order that a touched stop couldn’t cancel doesn’t open a position i
   expect(texts()).toEqual([]);
 });
 
-test('an exit that another window was quicker with rings for the position that it opens', async () => {
+test.each([
+  ['the whole position opens none', 2, 2, 0, []],
+  ['a part of it rings for the position that it opens', 3, 2, -1, ['Short 1 SANS STOP']],
+])('with another window quicker, an exit of %s', async (_, held, quantity, left, dangers) => {
   const other = await openWindow(desk);
-  await t.enter();
+  await t.enter({ quantity: held });
   await pass(20_000);
   desk.faults.set({ broker: { listLag: 4000, eventDelay: 4000 } });
-  await other.enter(exit);
-  await t.enter(exit);
+  await other.enter({ ...exit, quantity });
+  await t.enter({ ...exit, quantity });
   await pass(60_000);
-  expect([desk.broker.quantity(first), desk.broker.openOrders(first)]).toEqual([-1, []]);
-  expect(texts()).toEqual([expect.stringContaining('Short 1 SANS STOP')]);
+  expect([desk.broker.quantity(first), desk.broker.openOrders(first)]).toEqual([left, []]);
+  expect(texts()).toEqual(dangers.map(danger => expect.stringContaining(danger)));
   expect(t.page.alarms).toEqual(texts());
 });
+
+test.each([
+  ['reverse', -2],
+  ['flatten', 0],
+] as const)(
+  'a second %s on lists that are late sends nothing, from this window or another',
+  async (action, left) => {
+    const windows = [t, await openWindow(desk)];
+    await t.enter({ quantity: 2 });
+    await pass(20_000);
+    desk.faults.set({ broker: { listLag: 2000, partialFills: 1, fillDelay: 1000 } });
+    for (const { chart } of [t, ...windows])
+      await settled(chart().send(made(chart().prepareContractAction(action))));
+    await pass(10_000);
+    expect(desk.broker.quantity(first)).toBe(left);
+  },
+);
 
 test('neither what an exit leaves nor the trader’s next entry is taken for its doing', async () => {
   await t.enter({ quantity: 2 });

@@ -59,7 +59,7 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
     warn(
       'leftovers',
       true,
-      `Ordre(s) ${leftovers.map(id => `#${id}`).join(', ')} NON annulé(s) au SL local : une position peut se rouvrir. Annule sur VevozudU.`,
+      `Ordre(s) ${leftovers.map(id => `#${id}`).join(', ')} NON annulé(s) à la fermeture : une position peut se rouvrir. Annule sur VevozudU.`,
     );
 
   const bare = unprotectedPosition(guard);
@@ -81,7 +81,8 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
       `${position} : son SL local est désarmé et l’inversion n’est pas confirmée. Vérifie VevozudU.`,
     );
   else if (exposure?.cause === 'leftover' || exposure?.cause === 'exit') {
-    const order = exposure.cause === 'exit' ? 'une sortie sans bracket' : 'un ordre non annulé au SL local';
+    const order =
+      exposure.cause === 'exit' ? 'une sortie sans bracket' : 'un ordre non annulé à la fermeture';
     warn('bare', true, `${position} : ${order} a pu l’ouvrir. Ferme-la ou protège-la.`);
   } else
     warn('bare', true, `${position} : le bracket local n’a pas été armé.`, {
