@@ -142,6 +142,10 @@ export async function serveVevozudu(
     request.method === 'POST' ? await respond(world, path, body, authorization) : { status: 405, text: '' };
   if (sent?.status === 0) response.destroy();
   if (!sent?.status) return;
-  response.writeHead(sent.status, { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' });
+  response.writeHead(sent.status, {
+    'Content-Type': 'application/json',
+    'Cache-Control': 'no-store',
+    Date: new RealDate(world.clock.now()).toUTCString(),
+  });
   response.end(sent.text);
 }

@@ -25,11 +25,28 @@ const mostSkew = 120_000;
 /** The two clocks of a computer drift apart by less. */
 const leastSetting = 2000;
 
-function noteLag(state: Clocked, lag: number, now: number): void {
-  const setting = now - performance.now();
+const clockSetting = (now: number) => now - performance.now();
+
+function noteLag(state: Pick<Clocked, 'leastLag'>, lag: number, now: number): void {
+  const setting = clockSetting(now);
   const known = state.leastLag;
   if (!known || lag < known.lag || Math.abs(setting - known.setting) > leastSetting)
     state.leastLag = { lag, setting };
+}
+
+/** What the answers of VevozudU tell of this computer's clock, whatever the market. */
+const answers: Pick<Clocked, 'leastLag'> = {};
+
+/** Compares the `Date` header of an answer with this computer's clock. It isn't late when a feed is from its start. */
+export function noteAnswerDate(header: string | null | undefined, now: number = Date.now()): void {
+  const dated = Date.parse(header ?? '');
+  if (Number.isFinite(dated)) noteLag(answers, Math.max(0, now - dated), now);
+}
+
+function leastLag(state: Clocked, now: number): number {
+  const { lag = Infinity, setting = Number.NaN } = answers.leastLag ?? {};
+  const holds = Math.abs(clockSetting(now) - setting) <= leastSetting;
+  return Math.min(state.leastLag?.lag ?? Infinity, holds ? lag : Infinity);
 }
 
 /** Compares the date of a trade that has just arrived with this computer's clock. */
@@ -66,8 +83,8 @@ export function marketNow(state: Clocked, now: number = Date.now()): number {
 export const clockAhead = (state: Clocked, now: number = Date.now()): number =>
   Math.max(0, now - marketNow(state, now));
 
-/** The share of `clockAhead` that is known to be a late feed instead. A feed that was never quicker can't be told. */
+/** The share of `clockAhead` that is known to be a late feed instead: trades or answers have come quicker. */
 export function feedDelay(state: Clocked, now: number = Date.now()): number {
-  const delay = clockAhead(state, now) - (state.leastLag?.lag ?? Infinity);
+  const delay = clockAhead(state, now) - leastLag(state, now);
   return delay >= leastSkew ? delay : 0;
 }

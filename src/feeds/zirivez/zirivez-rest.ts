@@ -1,6 +1,7 @@
 import { endpoints } from '../../shell/endpoints';
 import { networkTimeout } from '../../shell/net/network-timeout';
 import { platformFetch } from '../../shell/net/platform-fetch';
+import { noteAnswerDate } from '../market-clock';
 
 /** A call that VevozudU answered without doing what it asked; the message is for the trader. */
 export class ZirivezError extends Error {
@@ -62,6 +63,7 @@ export async function post(
     signal,
     timeout,
   });
+  noteAnswerDate(response.headers?.get('Date'));
   const reply = await readReply(response, signal);
   if (response.ok && reply.success === true) return reply;
   const { status } = response;

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { noteTradeDate } from '../../feeds/market-clock';
+import { noteAnswerDate, noteTradeDate } from '../../feeds/market-clock';
 import type { LiveMarketState } from '../../feeds/types';
 import { accepted } from '../../trading/action-result';
 import { createIdeaAccounts } from './accounts';
@@ -53,6 +53,16 @@ test.each([0, 40_000])('a feed that falls behind stops entries, with a clock %i 
   expect(await leave()).toEqual([false, false, true]);
   trade(fast + 2000);
   expect(await leave()).toEqual([true, true, true]);
+});
+
+test('a feed that is late from its start is told from a fast clock by the date of an answer', async () => {
+  const { trade, leave } = open();
+  trade(60_000);
+  expect(await leave()).toEqual([true, true, true]);
+  noteAnswerDate(new Date(Date.now() - 60_000).toUTCString());
+  expect(await leave()).toEqual([true, true, true]);
+  noteAnswerDate(new Date().toUTCString());
+  expect(await leave()).toEqual([false, false, true]);
 });
 
 test('a clock that is put forward is no late feed', async () => {
