@@ -1,6 +1,6 @@
 import { mergeBars } from '../market-time/candles/bars';
 import { normalizeLiveDays, seedLiveDay } from '../market-time/candles/live-daily';
-import { calendarDay as day, minute } from '../market-time/time/clock';
+import { candleBounds, calendarDay as day, minute } from '../market-time/time/clock';
 import { frames } from '../market-time/time/frames';
 import type { Bar, Frame } from '../market-time/types';
 import { number } from '../shell/formats';
@@ -138,8 +138,10 @@ export function createHistory(
     const news = mergeTimeBars(frame, series, bars, end);
     series.loadedAt = end;
     const newest = bars[bars.length - 1];
-    if (newest.time > (state.historyQuote?.time ?? -Infinity))
-      state.historyQuote = { price: newest.c, time: newest.time };
+    // A day's close is told with its own time, not with that of the evening before.
+    const seenAt = Math.min(end, candleBounds(frame, newest).end - 1);
+    if (seenAt > (state.historyQuote?.time ?? -Infinity))
+      state.historyQuote = { price: newest.c, time: seenAt };
 
     const { label } = frame;
     const { closed } = series;
