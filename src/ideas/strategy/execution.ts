@@ -104,7 +104,8 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     // The simulated account never lags.
     if (isAccepted && scope.accountId !== undefined) sent.acceptedAt = getScope()?.now ?? scope.now;
     else flight = undefined;
-    say(text);
+    // A result that comes after the arming has ended doesn't hide that.
+    say(arming ? text : `Automatisation désactivée. ${text}`);
     // Whichever arming sent it: nobody knows what the account holds now.
     if (result.disarm || result.outcome === 'unknown') {
       disarm();

@@ -313,6 +313,15 @@ test('a SELL that another window has closed on, seen late, opens no short', () =
   expect(orders()).toEqual([]);
 });
 
+test('the result of an order that outlives the arming doesn’t hide that it has ended', async () => {
+  const { world, runner, close, sent } = armed();
+  world.position = 2;
+  close(low);
+  runner.disarm();
+  await sent[0].answer(accepted('Position à plat.'));
+  expect(world.status).toBe('Automatisation désactivée. Position à plat.');
+});
+
 test('a close is called back once the position has turned to the side of its signal', () => {
   const { world, close, sent } = armed();
   world.position = 2;
