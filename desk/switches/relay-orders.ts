@@ -35,6 +35,8 @@ export interface RelayOrderFaults {
   lacks: IbkrCapability[];
   /** The Rithmic relay knows neither tiers nor the close of a protected position. */
   oldRithmic: boolean;
+  /** The Rithmic relay reads the position and sends its close only so much later. */
+  slowFlat: number;
   /** The Rithmic relay speaks an order schema that the panel doesn't. */
   oldSchema: boolean;
 }
@@ -51,6 +53,7 @@ const sound: RelayOrderFaults = {
   twsReadOnly: false,
   lacks: [],
   oldRithmic: false,
+  slowFlat: 0,
   oldSchema: false,
 };
 
@@ -70,6 +73,7 @@ export const relayOrderSwitches = switchGroup({
     twsReadOnly: 'TWS API read-only',
     lacks: { label: 'The IBKR relay lacks', choices: ibkrCapabilities },
     oldRithmic: 'Rithmic relay without tiers',
+    slowFlat: 'The Rithmic relay closes after ms',
     oldSchema: 'Rithmic relay of an old schema',
   },
   actions: { foreignOrder: 'Place an order in TWS', switchMode: 'Switch Paper and live' },

@@ -93,6 +93,11 @@ export function createTwsOrders(book: Book, faults: Faults) {
     awaits.order[exitLevel(order)] = { price };
   }
 
+  function isExit({ account, symbol, side }: BookOrder): boolean {
+    const held = book.position(account, symbol)?.quantity ?? 0;
+    return side === 'sell' ? held > 0 : held < 0;
+  }
+
   /** Catches up with the market and with what has become due. */
   function settle(): void {
     book.advance();
@@ -100,8 +105,7 @@ export function createTwsOrders(book: Book, faults: Faults) {
       if (!isWorking(row)) continue;
       const { order, awaits, amend, cancelAt = Infinity, marks } = row;
       if (awaits && !isWorking(awaits)) order.status = 'cancelled';
-      else if (marks.protection && !awaits && !book.position(order.account, order.symbol))
-        book.cancel(order.account, order.id);
+      else if (marks.protection && !awaits && !isExit(order)) book.cancel(order.account, order.id);
       else if (cancelAt <= now()) cancelNow(row);
       else if (amend && amend.at <= now()) {
         row.amend = undefined;

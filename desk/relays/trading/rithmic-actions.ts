@@ -30,10 +30,15 @@ export interface RithmicAction {
   rejected: boolean;
   /** Asks for a cancel; gives whether it is still pending. */
   cancel(order: BookOrder): boolean;
+  /** Sends a close later than its position was read; false when it may leave now. */
+  postpone(close: () => void): boolean;
 }
 
 /** Carries out an action of the Rithmic relay. */
-export function actOnRithmic(book: Book, { name, account, body, rejected, cancel }: RithmicAction): Fields {
+export function actOnRithmic(
+  book: Book,
+  { name, account, body, rejected, cancel, postpone }: RithmicAction,
+): Fields {
   if (name === 'cancel' || name === 'modify') {
     const order = book.openOrders(account).find(({ id }) => String(id) === body.orderId);
     demand(order, 'Cet ordre Rithmic n’est plus actif.');
@@ -63,7 +68,8 @@ export function actOnRithmic(book: Book, { name, account, body, rejected, cancel
     const size = times * Math.abs(held);
     if (!size) return { id: tag.slice(0, 8) };
     const side = held > 0 ? 'sell' : 'buy';
-    return { id: String(book.place({ account, symbol, side, kind: 'market', size, tag }, { rejected }).id) };
+    const close = () => book.place({ account, symbol, side, kind: 'market', size, tag }, { rejected });
+    return { id: postpone(close) ? tag.slice(0, 8) : String(close().id) };
   }
 
   function order(): Fields {

@@ -43,9 +43,11 @@ export function createRithmicBroker(market: RelayMarket, faults: Faults) {
   const book = new Book(market, accounts, faults.broker);
   const once = createTicketGuard();
   const cancels = new Map<BookOrder, number>();
+  const closes = new Map<() => void, number>();
 
   function settle(): void {
     book.advance();
+    for (const [close, due] of closes) if (due <= market.now() && closes.delete(close)) close();
     for (const [order, due] of cancels) {
       if (due > market.now()) continue;
       cancels.delete(order);
@@ -59,6 +61,11 @@ export function createRithmicBroker(market: RelayMarket, faults: Faults) {
     if (!cancels.has(order)) cancels.set(order, market.now() + faults.relayOrders.cancelDelay);
     settle();
     return cancels.has(order);
+  }
+  function postpone(close: () => void): boolean {
+    const { slowFlat } = faults.relayOrders;
+    if (slowFlat) closes.set(close, market.now() + slowFlat);
+    return slowFlat > 0;
   }
   const hand = createHand(book, market, settle);
 
@@ -106,7 +113,7 @@ export function createRithmicBroker(market: RelayMarket, faults: Faults) {
         demand(/^[\da-f]{32}$/.test(String(body.ticket)), 'Ticket Rithmic invalide.', 400);
         demand(name !== 'flat-protected' || !faults.relayOrders.oldRithmic, 'Action Rithmic inconnue.', 404);
         settle();
-        return actOnRithmic(book, { name, account, body, rejected, cancel });
+        return actOnRithmic(book, { name, account, body, rejected, cancel, postpone });
       });
     },
   };

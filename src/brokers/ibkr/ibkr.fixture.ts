@@ -91,6 +91,7 @@ export async function openIbkr() {
   });
   limits.sync();
   follow = () => {
+    limits.sync();
     core.dangers.follow();
     watch.check();
   };

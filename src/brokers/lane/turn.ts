@@ -11,6 +11,9 @@ export interface Turn {
   readonly approval: BiasApproval;
 }
 
+/** For a close: once begun it goes on, wherever the chart goes meanwhile. The stops may be gone by then. */
+export const onceBegun = (active: () => boolean): (() => boolean) => (active() ? () => true : active);
+
 /** Ends an operation with its result, from however deep a step. */
 export class Halt extends Error {
   readonly result: ActionResult;

@@ -11,6 +11,7 @@ import {
   askRithmic,
   firstRithmicPort,
   isRithmicPort,
+  newTicket,
   openRelay,
   pendingNotice,
   type RithmicAccountRow,
@@ -262,10 +263,10 @@ export function createRithmicConnection(context: RithmicContext) {
         context.changed();
       }
     },
-    /** Sends one action. By its ticket the relay knows a request that the browser has repeated. */
+    /** Sends one action. By its ticket the relay knows a request that the browser or a caller has repeated. */
     async mutate(key: string, action: RithmicAction, body: object) {
       const [relay, account] = servedBy(key);
-      const fields = { ...body, account, ticket: crypto.randomUUID().replaceAll('-', '') };
+      const fields = { ticket: newTicket(), ...body, account };
       return askRithmic<Record<'id' | 'text' | 'pending', unknown>>(
         relay,
         `/rithmic-${action}`,

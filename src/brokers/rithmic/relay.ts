@@ -46,6 +46,9 @@ const requestLimit = 25_000;
 export const isRithmicPort = (port: unknown): port is number =>
   Number.isInteger(port) && (port as number) >= firstRithmicPort && (port as number) <= lastPort;
 
+/** Names one request: by it the relay knows a repeated one. */
+export const newTicket = (): string => crypto.randomUUID().replaceAll('-', '');
+
 /** A request that outlasted its limit. */
 export const isTimeout = (error: unknown) => (error as Error | undefined)?.name === 'TimeoutError';
 

@@ -82,6 +82,7 @@ test.each<[FaultChange['releases'], string, number]>([
   [{ site: 'nothing-new', installer: 'too-old' }, 'est à jour', 0],
   [{ installer: 'too-old' }, 'mise à niveau du connecteur', 0],
   [{ unsafeFile: true }, 'pouvait être installé', 1],
+  [{ cancelledFile: true }, 'a interrompu l’enregistrement', 1],
   [{ installer: 'wrong-version' }, 'n’a pas confirmé la version', 1],
 ])('with %o nothing is installed', async (faults, status, saved) => {
   const { updater, seen, computer } = await open(faults);

@@ -5,7 +5,7 @@ import { renderRithmicBalances } from '../../brokers/rithmic/trading/balances';
 import { createRithmicBroker } from '../../brokers/rithmic/trading/broker';
 import { createRithmicCore } from '../../brokers/rithmic/trading/core';
 import { rithmicRequest } from '../../brokers/rithmic/trading/entries';
-import { mayLeaveRelay, unwatchedLimits } from '../../brokers/rithmic/trading/guards';
+import { followLostLimits, mayLeaveRelay, unwatchedLimits } from '../../brokers/rithmic/trading/guards';
 import { watchedRithmicAccount } from '../../brokers/rithmic/trading/liquidation';
 import { rithmicRiskMetrics } from '../../brokers/rithmic/trading/metrics';
 import { createOrderHistory } from '../../brokers/rithmic/trading/order-history';
@@ -73,12 +73,14 @@ export function wireRithmicTrading(panel: Panel): void {
     if (dangers.follow()) desk.scheduleZirivezOrderView();
   }
 
+  const followLost = followLostLimits(core, dangers);
   const enrolled = new Set<AccountKey>();
   function follow(): void {
     for (const key of guarded().filter(key => !enrolled.has(key))) {
       enrolled.add(key);
       risk.watch(watchedRithmicAccount(core, key, groups.reportIbkrAction));
     }
+    followLost(guarded());
     // The group's dialog tells of every account whether it can join.
     const offered = groups.ticked() ? connection!.accounts().filter(row => row.trading) : [];
     const endangered = dangers.warnings().map(({ accountId }) => String(accountId));

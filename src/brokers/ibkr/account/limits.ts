@@ -2,6 +2,7 @@ import { ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
 import type { Departure } from '../../../trading/accounts/types';
 import type { ActionResult } from '../../../trading/action-result';
 import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
+import { createLostLimits } from '../../lane/lost-limits';
 import { liquidateRisk, type RiskClosing } from '../orders/liquidation';
 import { riskSnapshot } from '../orders/read-until';
 import type { IbkrCore } from '../types';
@@ -27,6 +28,9 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check, report
   const retryAt = new Map<string, number>();
   const metrics = (id: string) => ibkrRiskMetrics(accounts.snapshot(), id, services.market());
   const held = (id: string) => holdingsOf(accounts.snapshot(), id);
+  const isGuarded = (id: string) =>
+    held(id).positions.some(isFuture) && services.profiles.live(ibkrKey(id), metrics(id)).active;
+  const followLost = createLostLimits(core.dangers);
 
   function watchedAccount(id: string): WatchedAccount {
     const key = ibkrKey(id);
@@ -80,6 +84,15 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check, report
         registered.add(id);
         watch(watchedAccount(id));
       }
+      for (const id of watched())
+        followLost({
+          account: ibkrKey(id),
+          text: `IBKR · ${id} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et TWS.`,
+          // With neither left, the trader has stopped the relay, and was asked about this.
+          isWanted: () => watched().includes(id) && Boolean(accounts.snapshot() ?? accounts.status().code),
+          isReached: () => accounts.canTrade(id),
+          isGuarded: () => isGuarded(id),
+        });
     },
     /** The open positions that would no longer be closed at their limits. `linked` are the group's accounts. */
     unwatchedBy(departure: Departure, linked: readonly string[]): string[] {
@@ -88,8 +101,6 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check, report
         if (departure === 'account') return id === chart && !linked.includes(id);
         return departure === 'group' ? id !== chart : ['replay', 'window', 'relay'].includes(departure);
       }
-      const isGuarded = (id: string) =>
-        held(id).positions.some(isFuture) && services.profiles.live(ibkrKey(id), metrics(id)).active;
       return watched()
         .filter(id => leaves(id) && isGuarded(id))
         .map(id => `IBKR · ${id} : les limites de risque ne liquideront plus la position ouverte.`);

@@ -145,8 +145,10 @@ export function checkIbkrOrder(core: IbkrCore, turn: Turn, body: OrderBody, opti
   const { accounts, services } = core;
   const { account, conId } = body;
   refuseIf(!(turn.active() && accounts.canTrade(account)) && 'Relais IBKR ou compte indisponible.');
-  const contract = requireContract(core, body, options);
-  if (body.secType !== 'STK' && services.market()?.contract?.microRoot)
+  // A close only makes the position of its own contract smaller: the chart may show another one by now.
+  const isClose = options.intent === 'close';
+  const contract = isClose ? undefined : requireContract(core, body, options);
+  if (!isClose && body.secType !== 'STK' && services.market()?.contract?.microRoot)
     refuseIf(services.microObjection(body));
 
   const snapshot = accounts.snapshot();
@@ -158,7 +160,7 @@ export function checkIbkrOrder(core: IbkrCore, turn: Turn, body: OrderBody, opti
   const isAlone = !working.some(row => row.conId === conId);
   if (isAlone && reducingOrder(position, fromRelaySide(body.side), body.quantity))
     return { revision, reduceOnly: true };
-  refuseIf(options.intent === 'close' && 'La position IBKR a changé ou un ordre est en attente.');
+  refuseIf(isClose && 'La position IBKR a changé ou un ordre est en attente.');
   const verdict = judgeEntry(core, body, working, contract?.symbol);
   requireVerdict(turn, options.preview ? { block: verdict.block } : verdict);
   return { revision };

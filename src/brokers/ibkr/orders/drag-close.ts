@@ -1,5 +1,6 @@
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
 import { isPositive } from '../../../trading/risk/limits/limits';
+import { onceBegun } from '../../lane/turn';
 import type { Active, VenueOrder } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
 import { runExit } from '../core';
@@ -89,7 +90,7 @@ export async function closeFromProtectiveDrag(
   const { conId, symbol } = instrument;
   const isOwn = dragged.protection && dragged.owned && dragged.account === account && dragged.conId === conId;
   if (!isOwn || !isCount(Math.abs(quantity)) || !active()) return unsent(positionChanged);
-  return runExit(core, account, active, async turn => {
+  return runExit(core, account, onceBegun(active), async turn => {
     function requireUnchanged(snapshot: IbkrRelaySnapshot): void {
       const { position } = holdingIn(snapshot, account, conId);
       const isSame = position?.quantity === quantity && position.entryPrice === entryPrice;

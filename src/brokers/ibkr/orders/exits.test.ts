@@ -19,6 +19,23 @@ test.each([
   expect([relay.quantity(leader), relay.openOrders(leader), page.alarms]).toEqual([quantity, [], []]);
 });
 
+test('a close goes on when the chart leaves its account meanwhile', async () => {
+  const { core, target, settled, relay, price, wait, faults, page } = await openIbkr();
+  relay.place(follower, {});
+  await wait(2000);
+  const own = { ...target, account: follower };
+  const seen = { ...own, quantity: 1, entryPrice: price };
+  await settled(changePositionProtection(core, seen, { stop: price - 30 }, always, () => price));
+  faults.set({ relayOrders: { cancelDelay: 1500 } });
+  let isShown = true;
+  const closing = manageIbkrAccount(core, 'flat', own, () => isShown);
+  await wait(500);
+  isShown = false;
+  expect((await settled(closing)).outcome).toBe('accepted');
+  await wait(4000);
+  expect([relay.quantity(follower), page.alarms]).toEqual([0, []]);
+});
+
 test('a close that fails after its stop was cancelled leaves a line until the position is closed', async () => {
   const { core, target, buyProtected, settled, faults, wait, page } = await openIbkr();
   await buyProtected();
@@ -115,6 +132,22 @@ test('a lost close is sent again after twelve seconds, also for a linked account
   await wait(6000);
   expect([relay.quantity(follower), relay.sent.length]).toEqual([0, 2]);
 });
+
+test.each([{ down: true }, { twsClosed: true }])(
+  '%o ends the watch of a limit, which is told once',
+  async relays => {
+    const { send, settled, setRisk, wait, faults, page, core } = await openIbkr();
+    await settled(send());
+    await setRisk(daily);
+    await wait(2000);
+    faults.set({ relays });
+    await wait(40_000);
+    expect(page.alarms).toEqual([expect.stringContaining('Limites de risque NON surveillées')]);
+    faults.clear();
+    await wait(8000);
+    expect(core.dangers.warnings()).toEqual([]);
+  },
+);
 
 test('a loss limit cancels a resting order for the whole position, and closes', async () => {
   const { send, settled, setRisk, relay, wait, price } = await openIbkr();

@@ -3,7 +3,7 @@ import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { BarAction } from '../../../trading/accounts/types';
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
 import { biasChanged } from '../../../trading/risk/orders/order-block';
-import type { Turn } from '../../lane/turn';
+import { onceBegun, type Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
 import { runEntry, runExit } from '../core';
@@ -106,7 +106,7 @@ export function manageIbkrAccount(
 ): Promise<ActionResult> {
   if (action === 'reverse') return reverse(core, managed, active);
   const { account, instrument, group, progress } = managed;
-  return runExit(core, account, active, async turn => {
+  return runExit(core, account, action === 'flat' ? onceBegun(active) : active, async turn => {
     progress?.('IBKR · Vérification de la position dans TWS…');
     await core.accounts.syncSnapshot(account, instrument.symbol);
     if (group && !(turn.active() && core.accounts.canTrade(account)))

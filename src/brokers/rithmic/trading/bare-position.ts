@@ -3,7 +3,8 @@ import { type RithmicAction, rithmicExpiry } from '../rows';
 import type { Mutate } from './mutate';
 import { holding, type RithmicState } from './state';
 
-const closes: readonly RithmicAction[] = ['flat', 'flat-protected', 'reverse'];
+/** The actions that trade against a whole position. */
+export const closes: readonly RithmicAction[] = ['flat', 'flat-protected', 'reverse'];
 
 /** The relay cancels the stop before it closes. This has every close watched for a position that it leaves bare. */
 export function watchingCloses(mutate: Mutate, state: RithmicState, dangers: Pick<Dangers, 'watch'>): Mutate {

@@ -4,6 +4,7 @@ import { createLanes, type LaneServices } from '../../lane/lanes';
 import { watchingCloses } from './bare-position';
 import { createMutate } from './mutate';
 import { createOverdue } from './overdue';
+import { repeatingCloses } from './repeated-close';
 import { createRithmicState, type TradingConnection } from './state';
 import type { RithmicCore } from './types';
 
@@ -28,6 +29,7 @@ export function createRithmicCore(services: RithmicServices) {
   });
   const dangers = createDangers(lanes.busy, services.alarm);
   const overdue = createOverdue(state, lanes.exiting, dangers);
-  const mutate = watchingCloses(createMutate(connection, state, overdue), state, dangers);
+  const repeating = repeatingCloses(createMutate(connection, state, overdue), state);
+  const mutate = watchingCloses(repeating, state, dangers);
   return { state, lanes, dangers, mutate, overdue, profiles, orderMarket, guarded };
 }

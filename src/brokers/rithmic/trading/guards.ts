@@ -1,5 +1,7 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { askQuestion } from '../../../trading/desk/question';
+import type { Dangers } from '../../lane/dangers';
+import { createLostLimits } from '../../lane/lost-limits';
 import { rithmicRiskMetrics } from './metrics';
 import type { RithmicCore } from './types';
 
@@ -12,6 +14,22 @@ export function unwatchedLimits({ state, profiles }: RithmicCore, keys: readonly
     .map(
       key => `${state.account(key)!.label} : les limites de risque ne liquideront plus la position ouverte.`,
     );
+}
+
+/** Makes what has the end of a watch told that a silent relay has ended; it wants the watched accounts each second. */
+export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watch'>) {
+  const { state, guarded } = core;
+  const follow = createLostLimits(dangers);
+  return (keys: readonly AccountKey[]): void => {
+    for (const key of keys)
+      follow({
+        account: key,
+        text: `${state.account(key)?.label} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et Rithmic Trader Pro.`,
+        isWanted: () => guarded().includes(key) && state.account(key) !== undefined,
+        isReached: () => state.ready(key),
+        isGuarded: () => unwatchedLimits(core, [key]).length > 0,
+      });
+  };
 }
 
 /** Whether the relay at a port may be left: at once, unless limits guard a position through it. */

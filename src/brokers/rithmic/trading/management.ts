@@ -2,6 +2,7 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { BarAction } from '../../../trading/accounts/types';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
 import type { Work } from '../../lane/lanes';
+import { onceBegun } from '../../lane/turn';
 import type { Active, RelayOperations } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { checkRithmicOrder } from './check';
@@ -32,7 +33,8 @@ export function manageRithmicAccount(
   marks?: Pick<RithmicOrderRequest, 'auto'>,
 ): Promise<ActionResult> {
   const { state, lanes, mutate } = core;
-  const active = onSameRelay(core, key, wanted);
+  const isTraders = action === 'flat' && !marks;
+  const active = onSameRelay(core, key, isTraders ? onceBegun(wanted) : wanted);
   if (action === 'cancel')
     return lanes.exit(key, active, async () =>
       active() && state.account(key)?.trading

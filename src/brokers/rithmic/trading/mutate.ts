@@ -13,11 +13,15 @@ export interface RithmicResult extends ActionResult {
   responseMs?: number;
   /** It had all its time, and no answer. */
   overdue?: boolean;
+  /** Nothing came back at all: the relay may still be at it. */
+  unanswered?: boolean;
 }
 
 /** What an action names beside its other fields. */
 export interface ActionBody extends Request {
   orderId?: string;
+  /** Of a repeated request; another gets its own. */
+  ticket?: string;
 }
 
 /** Sends one action. It never fails, and never sends twice. */
@@ -42,14 +46,16 @@ function patiently<Reply>(request: Promise<Reply>): Promise<Reply> {
 }
 
 function failure(action: RithmicAction, error: unknown): RithmicResult {
-  if (error instanceof Overdue) return { ...unknown(noAnswer, { technical: true }), overdue: true };
+  if (error instanceof Overdue)
+    return { ...unknown(noAnswer, { technical: true }), overdue: true, unanswered: true };
   const { status, rejected, uncertain } = failureOf(error);
   if (action === 'flat-protected' && status === 404)
     return refused('Mets à jour le relais Rithmic pour fermer une position en glissant son TP ou son SL.', {
       technical: true,
     });
   if (rejected) return refused(messageOf(error), { technical: true });
-  return unknown(uncertain && !isTimeout(error) ? messageOf(error) : noAnswer, { technical: true });
+  const text = uncertain && !isTimeout(error) ? messageOf(error) : noAnswer;
+  return { ...unknown(text, { technical: true }), unanswered: status === undefined };
 }
 
 /** What an accepted cancel is known to leave of the orders. */

@@ -3,12 +3,15 @@ import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../lane/dangers';
 import { type RithmicAction, type RithmicOrderRequest, rithmicExpiry } from '../rows';
-import { holding, type RithmicState } from './state';
+import { hasArrived } from './arrival';
+import { holding, type RithmicSnapshot, type RithmicState } from './state';
 
 /** How long a close may take to show before it counts as lost. */
 export const closePatience = 12_000;
 /** How long an order that opens or adds may keep the account's closes waiting. */
 const entryPatience = 5000;
+/** After this a close that waits looks whether a read shows the order: what has arrived can't follow the close. */
+const answerPatience = 2000;
 const lookEvery = 250;
 /** For how long after its request has ended an order is named as the possible cause of what the account holds. */
 const afterEffect = 30_000;
@@ -21,7 +24,7 @@ export const overdueText =
 export class Overdue extends Error {}
 
 /** As much of a request as tells what it may do to a position. */
-export type Request = Partial<Pick<RithmicOrderRequest, 'symbol' | 'side' | 'protect'>>;
+export type Request = Partial<Pick<RithmicOrderRequest, 'symbol' | 'side' | 'quantity' | 'protect'>>;
 
 /**
  * Lets a close pass a request that the relay doesn't answer. Until that request has ended the account takes no new
@@ -34,11 +37,11 @@ export function createOverdue(
 ) {
   const passed = new Map<Promise<unknown>, AccountKey>();
 
-  /** Nothing for a plain order against the position: filled after the close, it would open the other side. */
+  /** Endless for a plain order against the position: filled after the close, it would open the other side. */
   function patienceFor(key: AccountKey, action: RithmicAction, { symbol, side, protect }: Request) {
     if (action !== 'order' || protect) return closePatience;
     const held = holding(state.read(key), rithmicExpiry(symbol)).position?.quantity ?? 0;
-    return held * (side === 'BUY' ? 1 : -1) < 0 ? undefined : entryPatience;
+    return held * (side === 'BUY' ? 1 : -1) < 0 ? Number.POSITIVE_INFINITY : entryPatience;
   }
 
   function pass(
@@ -82,16 +85,19 @@ export function createOverdue(
     has: (key: AccountKey): boolean => [...passed.values()].includes(key),
     /** The relay's answer. Without a close that waits it is awaited to the end: a slow order is not an unknown one. */
     answer<Reply>(key: AccountKey, action: RithmicAction, body: Request, request: Promise<Reply>) {
-      const patience = patienceFor(key, action, body);
-      if (patience === undefined) return request;
+      const passAt = Date.now() + patienceFor(key, action, body);
+      const held = (snapshot: RithmicSnapshot | undefined) => holding(snapshot, rithmicExpiry(body.symbol));
+      const before = held(state.read(key));
       return new Promise<Reply>((resolve, reject) => {
-        let stop = after(patience, look);
+        let stop = after(answerPatience, look);
         function look(): void {
-          if (!isExiting(key)) {
+          const now = state.fresh(key);
+          const isShown = action === 'order' && now !== undefined && hasArrived(body, before, held(now));
+          if (!isExiting(key) || (!isShown && Date.now() < passAt)) {
             stop = after(lookEvery, look);
             return;
           }
-          pass(key, action, body, request);
+          if (!isShown) pass(key, action, body, request);
           reject(new Overdue());
         }
         request.then(resolve, reject).finally(() => stop());

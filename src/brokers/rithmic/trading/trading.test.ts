@@ -262,6 +262,21 @@ test('a flat that is never answered is sent again once it has had its time', asy
   expect([rithmic.sent.length, rithmic.quantity(id)]).toEqual([3, 0]);
 });
 
+test('a relay that is still at an unanswered close doesn’t close twice', async () => {
+  const { order, faults, rithmic } = await open(dailyLimit);
+  await order();
+  const lost = { path: '/rithmic-flat', answer: 'silence', done: true, times: 1 } as const;
+  faults.set({ answers: [lost], relayOrders: { slowFlat: 18_000 } });
+  rithmic.lose(id, 150);
+  const held = new Set<number>();
+  for (let second = 0; second < 50; second++) {
+    await wait(1000);
+    held.add(rithmic.quantity(id));
+  }
+  expect(rithmic.sent.filter(({ path }) => path === '/rithmic-flat').length).toBeGreaterThan(1);
+  expect([...held]).toEqual([1, 0]);
+});
+
 test('a loss limit passes an unanswered entry, warns of it, and closes its late fill', async () => {
   const { order, core, faults, rithmic, alarm } = await open(dailyLimit);
   await order();
@@ -288,6 +303,26 @@ test('a slow order keeps its answer, and no close passes one that it could turn 
   await wait(20_000);
   expect([(await sale).outcome, rithmic.quantity(id)]).toEqual(['accepted', 0]);
 });
+
+test.each([
+  ['MARKET', {}],
+  ['LIMIT', { price: 40_000 }],
+] as const)(
+  'a close passes a lost answer once a read shows the %s order against the position',
+  async (type, more) => {
+    const { order, manage, core, faults, rithmic, alarm } = await open();
+    await order({ quantity: 2 });
+    faults.set({ answers: [{ path: '/rithmic-order', answer: 'silence', done: true, times: 1 }] });
+    const sale = { ...market(rithmic.mnq, 'SELL'), type, ...more };
+    const lost = transmitRithmicOrder(core, key, sale, () => true);
+    await wait(100);
+    const clicked = Date.now();
+    await manage('flat');
+    expect([(await lost).outcome, rithmic.quantity(id), rithmic.openOrders(id)]).toEqual(['unknown', 0, []]);
+    expect(Date.now() - clicked).toBeLessThan(3500);
+    expect(alarm).not.toHaveBeenCalled();
+  },
+);
 
 test.each(['reverse', 'order'])('a close passes an unanswered %s, which then opens nothing', async action => {
   const { order, manage, core, faults, rithmic, alarm, price } = await open();
