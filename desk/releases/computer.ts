@@ -27,7 +27,7 @@ export function createComputer({ clock, faults }: ServiceWorld, first: string, p
         url,
         finalUrl: url,
         filename: `${home}\\Downloads\\${id ? name.replace(/\.zip$/, ` (${id}).zip`) : name}`,
-        state: 'complete',
+        state: faults.releases.cancelledFile ? 'interrupted' : 'complete',
         danger: faults.releases.unsafeFile ? 'uncommon' : 'safe',
         exists: true,
         startTime: new Date(clock.now()).toISOString(),

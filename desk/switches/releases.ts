@@ -17,10 +17,12 @@ export interface ReleaseFaults {
   site: (typeof site)[number];
   /** The browser's checks distrust the saved ZIP. */
   unsafeFile: boolean;
+  /** The trader cancels the download while the ZIP is being saved. */
+  cancelledFile: boolean;
   installer: (typeof installer)[number];
 }
 
-const sound: ReleaseFaults = { site: 'sound', unsafeFile: false, installer: 'sound' };
+const sound: ReleaseFaults = { site: 'sound', unsafeFile: false, cancelledFile: false, installer: 'sound' };
 
 /** The switches of the update. */
 export const releaseSwitches = switchGroup({
@@ -29,6 +31,7 @@ export const releaseSwitches = switchGroup({
   labels: {
     site: { label: 'release site', choices: site },
     unsafeFile: 'the browser distrusts the ZIP',
+    cancelledFile: 'the download is cancelled',
     installer: { label: 'connector', choices: installer },
   },
   links: { '/releases/computer': 'Saved and installed' },
