@@ -2,7 +2,6 @@ import { clipToPlot } from '../../chart/layers/segments';
 import type { Surface } from '../../chart/types';
 import { barEndExclusive } from '../../market-time/time/clock';
 import type { Bar, Frame } from '../../market-time/types';
-import { minuteClock } from '../../shell/formats';
 import { clamp } from '../../shell/values/clamp';
 import type { SessionFocus } from '../types';
 
@@ -82,15 +81,14 @@ export function sessionFocusGeometry(
   });
 }
 
-/** The name of a session in as many words as the plot has room for. */
-function caption({ label, start, end }: SessionFocus, geometry: SessionFocusGeometry): string[] {
+/** The name of a session, which tells its hours, in as many words as the plot has room for. */
+function caption({ label }: SessionFocus, geometry: SessionFocusGeometry): string[] {
   const { partial, viewportPartial, skipped } = geometry;
   const name = label.trim().replace(/\s+/g, ' ');
   const overlap = partial ? ' · recouvrement partiel' : '';
-  const hours = `${minuteClock(start)}–${minuteClock(end)} NY`;
   const remarks = [overlap, viewportPartial && ' · fenêtre visible', skipped > 0 && ' · données partielles'];
   return [
-    `${name ? `Session ${name.slice(0, 90)}` : 'Session'} · ${hours}${remarks.filter(Boolean).join('')}`,
+    `${name ? `Session ${name.slice(0, 90)}` : 'Session'}${remarks.filter(Boolean).join('')}`,
     `Session ${name.slice(0, 45)}${overlap}`,
   ];
 }

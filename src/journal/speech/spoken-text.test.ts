@@ -6,6 +6,9 @@ test('reads signs and abbreviations as words', () => {
     ['FVG. FVG baissier de 21\u00a0721,50 à 21\u00a0980,75', 'FVG baissier de 21721,50 à 21980,75'],
     ['Pente -12,79 point · volume 0,75×', 'Pente moins 12,79 point. volume 0,75 fois'],
     ['Biais 15 min LONG, 1 clôture(s), 2 clôture(s)', 'Biais 15 minutes Long, 1 clôture, 2 clôtures'],
+    ['NVDA : 1 opération(s) P/S récente(s), 11 vente(s)', 'NVDA : 1 opération P/S récente, 11 ventes'],
+    ['P95 1,6 ATR (500 bougies, NQ_1min_2026-03-05.csv).', 'P95 1,6 ATR (500 bougies).'],
+    ['Milieu du range · 1 J continu · 2 J continu', 'Milieu du range. 1 jour en continu. 2 jours en continu'],
     ['Tampon 2.97 pts sur 4 h continu', 'Tampon 2,97 points sur 4 heures en continu'],
   ];
   for (const [written, said] of cases) expect(spokenText(written)).toBe(said);

@@ -1,6 +1,8 @@
 import type { JournalPass } from '../pass/record';
+import type { JournalReaders } from '../readers';
 import type { EntryAnswer } from './entry/entry-decision';
 import { type ProjectionRequest, sizingProjectionForDuration } from './levels/level-projection';
+import { pastTrades } from './past-trades';
 import { journalManualTarget } from './targets/targets';
 import type { JournalTargets, PassTrade, TradeIdea, TradeLevelProjection, TradeSide } from './types';
 
@@ -48,6 +50,25 @@ export function ideaToSize(
   });
   const isTold = projection.ready || request.manualTarget !== undefined;
   return { idea: projection.idea, levels: levels ?? (isTold ? projection : undefined) };
+}
+
+/**
+ * How trades like the one to size ended, where no trade call looked it up: its grade is then the same in the voice, the
+ * sizing dialog and the cards. Only while somebody wants to know.
+ */
+export function pastOfIdea(
+  { market }: JournalPass,
+  { idea, levels, readStudy }: Pick<PassTrade, 'idea' | 'levels' | 'readStudy'>,
+  { archive }: Pick<JournalReaders, 'archive'>,
+): ReturnType<typeof pastTrades> {
+  const { quote, wanted, choices, sources, contract, now: asOf } = market;
+  if (!idea || !quote || !(wanted.has('predictions') || wanted.has('speech'))) return { pending: false };
+  const history = {
+    ...{ readStudy, contract, asOf },
+    sourceFor: sources.execution,
+    requestHistory: archive?.historicalPot,
+  };
+  return pastTrades(idea, quote.price, choices.tradeMinutes, history, levels);
 }
 
 /** What the trader's own targets give now, by side; nothing for a side without one. */

@@ -16,6 +16,7 @@ afterEach(() => void vi.useRealTimers());
 /** Runs passes until the studies behind the call are complete. */
 async function readTrade(state: MarketState, change: Partial<Parameters<typeof createTradeStep>[0]> = {}) {
   const { journal, run } = testJournal(() => state);
+  journal.demand('speech', () => true);
   let isAsked = true;
   const refresh = () => {
     isAsked = true;
@@ -62,6 +63,7 @@ test('an open position and a target that can’t be placed each say why there is
   const position = () => ({ side: 1, entry: 21_000, quantity: 1 }) as const;
   const held = await readTrade(testMarket(now), { readers: { position } });
   expect(held.trade!.message).toMatch('Une position est déjà ouverte');
+  expect(held.trade!.sizing.sample?.entered).toBeGreaterThan(0);
   const long = { value: 1, unit: 'price' } as const;
   const { decision, message, levels } = (await readTrade(testMarket(now), { targets: () => ({ long }) }))
     .trade!;

@@ -20,7 +20,7 @@ import { fastAverageEntry } from './entry/fast-average-entry';
 import { type ReadEntryReferences, readRealtimeTrade } from './realtime-trade';
 import { classifyJournalSetup } from './setup';
 import { readSizingInput } from './sizing-input';
-import { ideaToSize, targetPreviews } from './step-idea';
+import { ideaToSize, pastOfIdea, targetPreviews } from './step-idea';
 import type {
   EntryConfirmation,
   EntryReadings,
@@ -248,6 +248,9 @@ export function createTradeStep(needs: TradeStepNeeds): TradeStep {
     const { counted, ...call } = answer;
     const exit = readExit(pass, facts.position);
     const { idea, levels } = ideaToSize(pass, answer, targets, exit);
+    const past = counted
+      ? { sample: counted.sample, pending: counted.historyPending }
+      : pastOfIdea(pass, { idea, levels, readStudy }, readers);
     return {
       ...facts,
       ...call,
@@ -261,12 +264,12 @@ export function createTradeStep(needs: TradeStepNeeds): TradeStep {
       idea,
       exit,
       size: counted?.size,
-      historyPending: counted?.historyPending ?? false,
+      historyPending: past.pending,
       sizing: readSizingInput(
         pass,
         {
           idea,
-          sample: counted?.sample,
+          sample: past.sample,
           isCounted: counted !== undefined,
           isCalled: call.decision !== undefined,
           durationMs,

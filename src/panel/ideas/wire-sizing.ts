@@ -29,6 +29,7 @@ export function wireSizing(panel: Panel, ideas: Ideas): Sizing {
     readSizing(last, settings, readers.archive, duration?.selectedOptions[0]?.text),
   );
   listeners.push(dialog.sync);
+  panel.journal?.demand('predictions', () => dialog.open);
   panel.journal?.view('position sizing', pass => {
     last = pass;
     dialog.update();

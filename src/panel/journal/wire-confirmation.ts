@@ -19,6 +19,9 @@ import type { Panel } from '../panel';
 /** The horizon of the study on a unit that has no length. */
 const usualMinutes = 30;
 
+/** The page inside VevozudU links no relay, but reads the one that the main window has linked. */
+const readsRelays = ({ mode }: Panel): boolean => !mode.android && !mode.detached;
+
 /** Lets other markets and the heaviest companies of the index confirm or weaken the journal's bias. */
 export function wireConfirmation(panel: Panel): void {
   const { chart, pass, journal, journalReaders } = panel;
@@ -26,8 +29,7 @@ export function wireConfirmation(panel: Panel): void {
   const syncCorrelation = wireCorrelation(panel);
   const followed = setupNasdaqLeadersBias(panel.scheduleRender);
   panel.onPageHide('Nasdaq-100 leaders', followed.cancel);
-  // Where no relay can be linked, nobody needs to read that it isn't.
-  const indices = panel.mode.showProviderLogins ? setupMacroMarkets(panel.scheduleRender) : undefined;
+  const indices = readsRelays(panel) ? setupMacroMarkets(panel.scheduleRender) : undefined;
   if (indices) panel.onPageHide('indices', indices.stop);
 
   let leaders: LeadersReading | undefined;
@@ -43,7 +45,9 @@ export function wireConfirmation(panel: Panel): void {
     readings = new Map();
     correlationOver = minutes => (live ? synced.read(history, minutes) : undefined);
     leaders = live && !replay && isNqHistoryContract(market?.contract) ? followed.read(now) : undefined;
-    macroMarkets = live && !replay ? indices?.read(now) : undefined;
+    const quotes = live && !replay ? indices?.read(now) : undefined;
+    // Where no relay can be linked, nobody needs to read that it isn't.
+    macroMarkets = quotes?.speech || panel.mode.showProviderLogins ? quotes : undefined;
   });
   journalReaders.nasdaqLeaders = () => leaders?.rows;
   journalReaders.macroMarkets = () => macroMarkets;
@@ -57,7 +61,7 @@ export function wireConfirmation(panel: Panel): void {
 function wireCorrelation(panel: Panel) {
   const { settings } = panel;
   const chart = panel.chart!;
-  const relay = panel.mode.showProviderLogins ? setupCorrelationBars(panel.scheduleRender) : undefined;
+  const relay = readsRelays(panel) ? setupCorrelationBars(panel.scheduleRender) : undefined;
   if (relay) panel.onPageHide('comparisons', relay.stop);
   const correlation = setupMarketCorrelation({
     $,

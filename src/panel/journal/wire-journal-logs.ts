@@ -8,6 +8,8 @@ import { type LogFocus, logScope, revealLogWindow } from '../../journal/logs/rev
 import type { ConsensusLogRow } from '../../journal/logs/types';
 import { isSameScope } from '../../journal/reasons/past-view';
 import type { ConsensusUnitEntry, LogScope } from '../../journal/reasons/types';
+import { minute } from '../../market-time/time/clock';
+import { frames } from '../../market-time/time/frames';
 import type { Span } from '../../market-time/types';
 import { $ } from '../../shell/lookup';
 import { paintHidden, paintText } from '../../shell/paint';
@@ -44,8 +46,14 @@ function wireBiasLog(panel: Panel): void {
     unitFocusChanged: scheduleChartRender,
   });
   const readBias = createBiasLogReader(journal.analyze);
+  let seenAt = Number.POSITIVE_INFINITY;
   journal.view('bias log', pass => {
     const { state, now, live } = pass.market;
+    // What a jump of the replay passed over was not read: no bias is known to have lasted through it.
+    const step = 2 * (frames.find(({ key }) => key === chart.unitKey())?.minutes ?? 0);
+    if (state?.replayTime !== undefined && now - seenAt > Math.max(30, step) * minute)
+      log.observe(state, seenAt, undefined);
+    seenAt = now;
     log.observe(state, now, live ? readBias(pass) : undefined);
   });
   panel.ticks.add(1000, 65, 'bias log', () => log.tick(panel.displayMarket()?.replayTime ?? Date.now()));

@@ -146,9 +146,8 @@ test('weights are saved only when they add up, and the faulty horizon is shown',
     input.value = value;
     input.dispatchEvent(new Event('input', { bubbles: true }));
   };
-  const save = async () => {
+  const save = () => {
     $('bias-weights-save')!.click();
-    await new Promise(resolve => setTimeout(resolve, 20));
     return text('bias-weights-status');
   };
   $('market-bias-settings-button')!.click();
@@ -157,15 +156,15 @@ test('weights are saved only when they add up, and the faulty horizon is shown',
   type(field('units', 0), String(first - 1));
   expect(text('bias-weights-unit-total')).toBe('99');
   choose('bias-weights-profile', '1h');
-  expect(await save()).toBe('Le total de ce consensus doit être de 100 %.');
+  expect(save()).toBe('Le total de ce consensus doit être de 100 %.');
   expect($<HTMLSelectElement>('bias-weights-profile')!.value).toBe('15m');
 
   type(field('units', 0), String(first));
   type(field('news', 0), '60');
-  expect([await save(), dialog.open]).toEqual(['', true]);
+  expect([save(), dialog.open]).toEqual(['', true]);
   $('bias-weights-news-enabled')!.click();
   choose('bias-weights-reversal-unit', '5');
-  await save();
+  save();
   await vi.waitFor(() => expect(dialog.open).toBe(false));
   expect(choices.weights()).toMatchObject({
     news: { enabled: false, majorMacro: 30 },

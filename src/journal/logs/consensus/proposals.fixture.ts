@@ -1,5 +1,6 @@
 import { assessJournalTradeGrades } from '../../grades/assess';
 import { asOf, call, candidate, facts, long, short } from '../../grades/scenario.fixture';
+import type { OutcomeSample } from '../../statistics/types';
 import type { TradeIdea } from '../../trade/types';
 import type { ConsensusObservation, EntryEvidence } from '../types';
 
@@ -15,7 +16,11 @@ export const signalAt = (idea: TradeIdea, price: number): EntryEvidence => ({
 /** An analysis that proposes a trade of half an hour, some ms after the first one; the price stands at the entry. */
 export function proposal(
   after = 0,
-  { idea = long, ...changes }: Partial<ConsensusObservation> & { idea?: TradeIdea } = {},
+  {
+    idea = long,
+    sample,
+    ...changes
+  }: Partial<ConsensusObservation> & { idea?: TradeIdea; sample?: OutcomeSample } = {},
 ): ConsensusObservation {
   const time = asOf + after;
   const { side } = idea;
@@ -24,7 +29,7 @@ export function proposal(
       asOf: time,
       direction: side,
       timeframes: [{ key: '15m', label: '15 min', direction: side, selected: true }],
-      candidates: [candidate(idea)],
+      candidates: [candidate(idea, sample)],
       proposal: { decision: call(idea), accountKey: 'zirivez:A1', side },
     }),
   );

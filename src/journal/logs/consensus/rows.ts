@@ -134,6 +134,8 @@ export function storedRow(value: unknown): ConsensusLogRow | undefined {
     sessionEnd: isTime(stored.sessionEnd) ? stored.sessionEnd : undefined,
     label: shortText(stored.label) ?? frame,
     provisional: stored.provisional === true,
+    // An older version didn't tell: its grade stays.
+    counted: stored.counted !== false,
     tradeType: shortText(stored.tradeType),
     plannedDurationMs: planned,
     technicalRisk: technicalRiskRecord(stored.technicalRisk),

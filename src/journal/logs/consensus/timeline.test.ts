@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { minute } from '../../../market-time/time/clock';
+import { outcomes } from '../../grades/scenario.fixture';
 import { unpackReasons } from '../packed-reasons';
 import type { ConsensusObservation } from '../types';
 import { asOf, long, neutral, proposal, short, signalAt } from './proposals.fixture';
@@ -42,6 +43,20 @@ test('a proposal keeps what it began with until something ends it', async () => 
   expect(told([proposal(0), proposal(minute, { idea: short })])).toEqual([
     [-1, minute, undefined, undefined],
     [1, 0, minute, 'opposite'],
+  ]);
+});
+
+test('a proposal that began before its past trades were counted takes the first grade that knows them', () => {
+  const row = (...observations: ConsensusObservation[]) => {
+    const [{ grade, orderType, start }] = follow(observations).list();
+    return [grade, orderType, start - asOf];
+  };
+  const uncounted = proposal(0, { sample: outcomes(0, 0) });
+  expect(row(uncounted)).toEqual(['C+', 'indicative', 0]);
+  expect(row(uncounted, proposal(1000), proposal(2000, { sample: outcomes(45, 100) }))).toEqual([
+    'A+',
+    'limit',
+    0,
   ]);
 });
 

@@ -11,6 +11,7 @@ import { type SizingView, sizingTexts, sizingView } from './texts';
 
 /** The dialog "Taille de position". */
 export interface SizingDialog {
+  readonly open: boolean;
   /** Repaints it while it is open. */
   update(): void;
   /** Writes the settings into its fields, and repaints. */
@@ -122,5 +123,11 @@ export function setupPositionSizing(
     button.ariaExpanded = 'false';
     button.focus();
   });
-  return { update, sync };
+  return {
+    get open() {
+      return dialog.open;
+    },
+    update,
+    sync,
+  };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { testJournal, testMarket } from '../../pass/market.fixture';
 import type { JournalPass } from '../../pass/record';
-import type { EntryOrder, ReadyProjection, RealtimeTrade } from '../../trade/types';
+import type { EntryOrder, EntryReadings, ReadyProjection, RealtimeTrade } from '../../trade/types';
 import type { JournalRow } from '../../types';
 import { morning, testCall, testPass, withTrade } from '../report/pass.fixture';
 import { realtimeEntryReferences } from './entry-references';
@@ -11,7 +11,12 @@ import { realtimeTradePart } from './trade-part';
 
 const pass = testPass();
 
-function readUnit(key: string, of: JournalPass = pass, row = of.units.chartRow(key)) {
+function readUnit(
+  key: string,
+  of: JournalPass = pass,
+  row = of.units.chartRow(key),
+  entry: EntryReadings = {},
+) {
   const realtime: RealtimeTrade = {
     row,
     volumes: of.market.sources.volumeLevels(key),
@@ -19,7 +24,7 @@ function readUnit(key: string, of: JournalPass = pass, row = of.units.chartRow(k
     resistances: [],
   };
   const message = 'Rien à signaler. Attendre.';
-  return realtimeTechnicalReading(withTrade(of, { realtime, message }));
+  return realtimeTechnicalReading(withTrade(of, { realtime, message, entry }));
 }
 
 test.each(['1m', '5m', '15m', 'last-1h', 'last-4h'])(
@@ -50,6 +55,17 @@ test('says nothing twice because a sliding unit has moved by a minute', () => {
   const first = idOf(readUnit('last-4h'));
   expect(first).toBeDefined();
   expect(idOf(readUnit('last-4h', journal.latest(state, later)!))).toBe(first);
+});
+
+test('gives the reason for waiting once, however far the price runs', () => {
+  const row = { ...pass.units.chartRow('5m'), direction: 1 };
+  const far = { side: 1, rsi: 80, atr: 10, band: 0, threshold: 1, mean: 1, samples: 100 } as const;
+  const waits = [0, 1].map(edge => {
+    const reading = readUnit('5m', pass, row, { extension: { ...far, edge } });
+    return reading!.signals.find(({ text }) => text?.includes('Pas de nouvelle entrée'))!;
+  });
+  expect(waits[0].text).not.toBe(waits[1].text);
+  expect(waits[0].id).toBe(waits[1].id);
 });
 
 test('tells only what is known of a window that lacks data', () => {

@@ -129,10 +129,12 @@ function waitSignal({ pass, trade, entry, direction }: LiveMoment): Signal | und
   const diverging = grades?.decision && 'Le scénario d’entrée diverge du biais de cette unité.';
   const reason = entry.allowed ? (diverging ?? message.split(/(?<=\.)\s/)[0]) : entry.reason;
   if (!reason) return undefined;
+  // The reason of a guard may hold figures that move with each quote: its label changes only with its cause.
+  const cause = entry.allowed ? reason : (entry.label ?? reason);
   return {
     section: 'trade',
     priority: 68,
-    id: ['wait', direction, reason].join(':'),
+    id: ['wait', direction, cause].join(':'),
     text: `Pas de nouvelle entrée validée. ${reason}`,
     title: 'Entrée en attente',
   };
