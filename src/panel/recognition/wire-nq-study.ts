@@ -36,7 +36,10 @@ export function wireNqStudy(panel: Panel): void {
   journal.view(
     'NQ study',
     ({ bias, market }) =>
-      renderNqStudy($('market-nq-study')!, bias.plan.nqStudy, { horizon: market.choices.tradeMinutes }),
+      renderNqStudy($('market-nq-study')!, bias.plan.nqStudy, {
+        horizon: market.choices.tradeMinutes,
+        replay: market.replay,
+      }),
     () => panel.journalOpen?.() ?? true,
   );
 
@@ -57,6 +60,7 @@ export function wireNqStudy(panel: Panel): void {
       shown = [evidence, horizon];
       renderNqStudy($('chart-nq-study')!, evidence && studyAtHorizon(evidence, pass.market.now, horizon), {
         horizon,
+        replay,
       });
     },
   });

@@ -117,12 +117,15 @@ function describe(reading: StudyReading, hasHistory: boolean, horizon: number): 
 export function describeStudy(
   evidence: NqStudyEvidence,
   horizon: number,
+  replay = true,
 ): { captions: string[]; rows: StudyRow[] } {
   const { status, patterns, coverage, summary, biasImpact } = evidence;
   if (status === 'unavailable')
     return { captions: ['Données insuffisantes pour évaluer les configurations NQ.'], rows: [] };
   const hasHistory = status === 'ready';
-  const captions = hasHistory ? [] : ['Statistiques historiques NQ indisponibles à cette date du Replay.'];
+  const captions = hasHistory
+    ? []
+    : [`Statistiques historiques NQ indisponibles${replay ? ' à cette date du Replay' : ''}.`];
   if (!patterns.length) captions.push('Aucune configuration de l’étude NQ observée.');
   if (hasHistory) {
     captions.push(joined(coverage.source || 'Archive NQ 1 min', coverage.periodLabel));

@@ -16,11 +16,11 @@ const rowView = ({ title, state, short, details }: StudyRow) =>
 export function renderNqStudy(
   root: HTMLElement,
   evidence: NqStudyEvidence | undefined,
-  { horizon }: { horizon: number },
+  { horizon, replay }: { horizon: number; replay?: boolean },
 ): void {
   paintHidden(root, !evidence);
   if (!evidence) return void render(nothing, root);
-  const { captions, rows } = describeStudy(evidence, horizon);
+  const { captions, rows } = describeStudy(evidence, horizon, replay);
   const focused = root.querySelector<HTMLElement>('.nq-study-row > summary:focus');
   render(
     html`<summary class="nq-study-heading"><b>Étude historique NQ</b> <span>${evidence.session?.label}</span></summary>

@@ -110,6 +110,19 @@ test('the same hour gives the same candles from every source, and none from afte
   expect([vevozudu.unavailable, byMinute[0].unavailable]).toEqual([[], []]);
 }, 120_000);
 
+test('a start inside a minute leaves no hole in the candles that form around it', async () => {
+  const whole = await fromZirivez();
+  const halfway = { start: range.start + 30_000 };
+  const streamed = await fromBroker({ ...halfway, resolution: '1s', progressive: true });
+  for (const { contexts, bars } of [await fromZirivez(halfway), streamed]) {
+    const begun = contexts.get('1m')!.current!;
+    const rest = [...bars].filter(({ time }) => time < range.start + minute);
+    expect(prices(candlesOf([begun, ...rest], contexts.get('1m')!))).toEqual(
+      prices(candlesOf(whole.bars, whole.contexts.get('1m')!)).slice(0, 1),
+    );
+  }
+}, 60_000);
+
 test('a rate limit is waited out once, for the bars and for the history before them', async () => {
   const path = '/History/retrieveBars';
   const retries: string[] = [];

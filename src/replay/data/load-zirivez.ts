@@ -2,6 +2,7 @@ import { errorStatus } from '../../feeds/history-request';
 import type { Contract } from '../../feeds/types';
 import { post } from '../../feeds/zirivez/zirivez-rest';
 import { firstBarFrom } from '../../market-time/candles/bars';
+import { minute } from '../../market-time/time/clock';
 import { contextOf, finishReplay } from './contexts';
 import { isLongReplay, nativeReplayFrames, replayContextCount, replayGrid } from './frames';
 import { PackedReplaySeconds } from './packed-seconds';
@@ -74,10 +75,15 @@ async function loadContexts(access: HistoryAccess, start: number, count: number)
     await Promise.all(nativeReplayFrames.map(async frame => [frame.key, await load(frame)] as const)),
   );
   access.signal.throwIfAborted();
+  const { history: seconds } = contexts.get('1s')!;
+  const { history: closedMinutes, error } = contexts.get('1m')!;
+  // The minute in which the replay starts is there in seconds only.
+  const thisMinute = firstBarFrom(seconds, Math.floor(start / minute) * minute);
+  const minutes = error ? [] : [...closedMinutes, ...seconds.slice(thisMinute)];
   // The service's own forming candles would hold what was traded after the start.
   for (const { key, unit } of nativeReplayFrames) {
     const context = contexts.get(key)!;
-    const parts = contexts.get(unit === 1 ? '1s' : '1m')!.history;
+    const parts = unit === 1 ? seconds : minutes;
     const begun = parts.slice(firstBarFrom(parts, context.bucketTime(start)));
     context.current = contextOf(begun, context, start).current;
   }
