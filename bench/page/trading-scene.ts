@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import type { Desk } from '../../desk/server';
+import { overlayKinds } from '../../src/chart/controls/overlay-kinds';
 
 const account = 4102;
 
@@ -22,7 +23,6 @@ export async function sitDownToTrade(page: Page, { broker }: Desk): Promise<void
 
 /** Ticks every overlay of every unit. */
 export const showEveryOverlay = (page: Page) =>
-  page.evaluate(() => {
-    for (const box of document.querySelectorAll<HTMLElement>('.unit-overlay-menu input:not(:checked)'))
-      box.click();
-  });
+  page.evaluate(kinds => {
+    for (const { overlays } of panel.tables!.rows) for (const kind of kinds) overlays.choose(kind, true);
+  }, overlayKinds);

@@ -1,18 +1,12 @@
-import { wireCTrader } from './brokers/wire-ctrader';
 import { wireExecutions } from './brokers/wire-executions';
-import { wireIbkrTrading } from './brokers/wire-ibkr-trading';
 import { wireOptions } from './brokers/wire-options';
 import { wireOrderJournal } from './brokers/wire-order-journal';
-import { wireRelayVenues } from './brokers/wire-relay-venues';
-import { wireRithmicTrading } from './brokers/wire-rithmic-trading';
-import { wireUpdate } from './brokers/wire-update';
 import { wireQuickViews } from './chart/wire-quick-views';
 import { wireViewport } from './chart/wire-viewport';
 import { wireArchive } from './data/wire-archive';
 import { wireCalendar } from './data/wire-calendar';
 import { wireEarnings } from './data/wire-earnings';
 import { wireEodhd } from './data/wire-eodhd';
-import { wireFinviz } from './data/wire-finviz';
 import { wireFxMacro } from './data/wire-fxmacro';
 import { wireNasdaq100 } from './data/wire-nasdaq100';
 import { wireStatistics } from './data/wire-statistics';
@@ -36,7 +30,6 @@ import { wireForecast } from './recognition/wire-forecast';
 import { wireModelAnalysis } from './recognition/wire-model-analysis';
 import { wireNqStudy } from './recognition/wire-nq-study';
 import { wireRecognition } from './recognition/wire-recognition';
-import { wireBrokerReplay } from './replay/wire-broker-replay';
 import { wireReplay } from './replay/wire-replay';
 import { wireReplayDialog } from './replay/wire-replay-dialog';
 import { wireReplayOrders } from './replay/wire-replay-orders';
@@ -54,13 +47,13 @@ import { wireTrading } from './trading/wire-trading';
 import { wireAndroid } from './wire-android';
 
 /** The other feature areas, in their order: their code is loaded once the chart shows candles. */
-export const laterWires: Wires = {
+export const laterWires = (desktop?: typeof import('./desktop-wires')): Wires => ({
   technical: wireTechnical,
   detached: wireDetached,
   'quick views': wireQuickViews,
   FXMacroData: wireFxMacro,
   earnings: wireEarnings,
-  finviz: wireFinviz,
+  finviz: desktop?.wireFinviz,
   'stock history': wireStockHistory,
   'NQ archive': wireArchive,
   statistics: wireStatistics,
@@ -68,7 +61,7 @@ export const laterWires: Wires = {
   'market statistics': wireMarketStatistics,
   calendar: wireCalendar,
   'news subscriptions': wireNewsSubscriptions,
-  news: wireNews,
+  news: panel => wireNews(panel, desktop?.wireDesktopNews),
   EODHD: wireEodhd,
   'Nasdaq-100': wireNasdaq100,
   journal: wireJournal,
@@ -90,17 +83,17 @@ export const laterWires: Wires = {
   'journal logs': wireJournalLogs,
   confirmation: wireConfirmation,
   trading: wireTrading,
-  'relay venues': wireRelayVenues,
-  'IBKR trading': wireIbkrTrading,
-  'Rithmic trading': wireRithmicTrading,
+  'relay venues': desktop?.wireRelayVenues,
+  'IBKR trading': desktop?.wireIbkrTrading,
+  'Rithmic trading': desktop?.wireRithmicTrading,
   options: wireOptions,
-  cTrader: wireCTrader,
-  update: wireUpdate,
+  cTrader: desktop?.wireCTrader,
+  update: desktop?.wireUpdate,
   'order journal': wireOrderJournal,
   replay: wireReplay,
   'replay orders': wireReplayOrders,
   'replay dialog': wireReplayDialog,
-  'broker replay': wireBrokerReplay,
+  'broker replay': desktop?.wireBrokerReplay,
   'trade sources': wireTradeSources,
   executions: wireExecutions,
   'mini charts': wireMiniCharts,
@@ -108,4 +101,4 @@ export const laterWires: Wires = {
   backtest: wireBacktest,
   viewport: wireViewport,
   android: wireAndroid,
-};
+});

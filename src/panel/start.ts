@@ -27,15 +27,15 @@ declare module './panel' {
   interface Panel {
     /** Asks the main window for the table that this window shows. */
     startDetachedTable?(): void;
-    /** The chart still waits for its first candles: what can't be seen meanwhile isn't drawn. */
+    /** The chart is there before all else: what can't be seen meanwhile isn't drawn. */
     isOpening?: boolean;
     /** Not all features are built yet, or have their settings. */
     isBuilding?: boolean;
   }
 }
 
-/** Feature areas by name, in the order in which they are built. */
-export type Wires = Record<string, (panel: Panel) => void>;
+/** Feature areas by name, in the order in which they are built; undefined where a window lacks one. */
+export type Wires = Record<string, ((panel: Panel) => void) | undefined>;
 
 /** The feature areas without which there is no market, in the order in which they are built. */
 const marketWires: Wires = {
@@ -57,8 +57,8 @@ const marketWires: Wires = {
   'alert log': wireAlertLog,
 };
 
-/** Longest work in ms before the page may answer. */
-const longestWork = 30;
+/** Longest work in ms before the page may draw and answer: the chart takes every frame that it gets. */
+const longestWork = 100;
 
 function showVersion({ mode }: Panel): void {
   document.title = mode.windowTitle;
@@ -76,7 +76,7 @@ function setOpening(panel: Panel, isOpening: boolean): void {
 async function build(panel: Panel, features: Wires): Promise<void> {
   let begin = performance.now();
   for (const [name, wire] of Object.entries(features)) {
-    guard(name, () => wire(panel));
+    guard(name, () => wire?.(panel));
     if (performance.now() - begin < longestWork) continue;
     await nextTask();
     begin = performance.now();
@@ -102,7 +102,7 @@ function firstCandles(panel: Panel): Promise<void> {
 
 /** Builds the panel, brings back the trader's settings and connects as soon as there is a chart to fill. */
 export async function startPanel(): Promise<Panel> {
-  const unpackDialogs = offerPackedDialogs(document);
+  offerPackedDialogs(document);
   const panel = createPanel();
   panel.isBuilding = true;
   showVersion(panel);
@@ -123,13 +123,15 @@ export async function startPanel(): Promise<Panel> {
   market.inert = true;
   market.hidden = Boolean(panel.mode.detached);
   if (!panel.mode.detached) await firstCandles(panel);
-  setOpening(panel, false);
 
-  const later = import('./later-wires');
-  unpackDialogs();
-  await build(panel, (await later).laterWires);
+  const [{ laterWires }, desktop] = await Promise.all([
+    import('./later-wires'),
+    panel.mode.android ? undefined : import('./desktop-wires'),
+  ]);
+  await build(panel, laterWires(desktop));
   await guard('settings', panel.settings.restore);
   panel.isBuilding = false;
+  setOpening(panel, false);
   market.hidden = false;
   market.inert = false;
   $('connected-tools')!.hidden = Boolean(panel.mode.detached);

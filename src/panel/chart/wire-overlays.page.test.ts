@@ -38,9 +38,14 @@ const field = (id: string) => $<HTMLInputElement>(id)!;
 const box = (list: string, name: string) =>
   [...$(list)!.querySelectorAll('label')].find(label => label.textContent?.trim() === name)!
     .control as HTMLInputElement;
-const rowBox = (panel: Panel, key: string, kind: string) =>
-  panel.tables!.rows.find(row => row.frame.key === key)!.overlayToggles.find(toggle => toggle.kind === kind)!
-    .input;
+/** The box in the menu of a table row, which builds it when it opens. */
+async function rowBox(panel: Panel, key: string, kind: string): Promise<HTMLInputElement> {
+  const menu = panel.tables!.rows.find(row => row.frame.key === key)!.row.querySelector('details')!;
+  menu.open = true;
+  const found = () => [...menu.querySelectorAll('label')].find(label => label.textContent === kind)?.control;
+  await expect.poll(found).toBeDefined();
+  return found() as HTMLInputElement;
+}
 const setField = (id: string, value: string) => {
   field(id).value = value;
   field(id).dispatchEvent(new Event('change', { bubbles: true }));
@@ -53,12 +58,15 @@ beforeEach(() => {
 test('one choice shows in the table, in both lists of the menu and in the next window', async () => {
   const panel = await openWindow();
   expect(panel.chartChoices!.chartOverlays()).toEqual({ '1d': ['High / Low', 'Fibo'] });
-  expect([rowBox(panel, '1d', 'Fibo').checked, field('chart-level-frame').value]).toEqual([true, '5m']);
+  expect([(await rowBox(panel, '1d', 'Fibo')).checked, field('chart-level-frame').value]).toEqual([
+    true,
+    '5m',
+  ]);
 
-  rowBox(panel, '5m', 'Régression').click();
+  (await rowBox(panel, '5m', 'Régression')).click();
   box('chart-level-options', 'RSI').click();
   expect(box('chart-indicator-frames', '5 min').checked).toBe(true);
-  expect(rowBox(panel, '5m', 'RSI').checked).toBe(true);
+  expect((await rowBox(panel, '5m', 'RSI')).checked).toBe(true);
   expect(panel.chartChoices!.selectedRegressions()).toEqual(['5m']);
   setField('chart-frame', '1w');
   expect([field('chart-level-frame').value, box('chart-level-options', 'RSI').checked]).toEqual([
@@ -68,12 +76,15 @@ test('one choice shows in the table, in both lists of the menu and in the next w
 
   const next = await openWindow();
   expect(next.chartChoices!.chartOverlays()['5m']).toEqual(['RSI']);
-  expect([rowBox(next, '5m', 'RSI').checked, rowBox(next, '5m', 'Régression').checked]).toEqual([true, true]);
+  expect([
+    (await rowBox(next, '5m', 'RSI')).checked,
+    (await rowBox(next, '5m', 'Régression')).checked,
+  ]).toEqual([true, true]);
 });
 
 test('who switches figures on picks among them for that unit alone', async () => {
   const panel = await openWindow();
-  rowBox(panel, '15m', 'Figures chartistes').click();
+  (await rowBox(panel, '15m', 'Figures chartistes')).click();
   expect(field('chart-indicator-kind').value).toBe('Figures chartistes');
   expect([$<HTMLDetailsElement>('chart-pattern-settings')!.open, field('chart-pattern-frame').value]).toEqual(
     [true, '15m'],

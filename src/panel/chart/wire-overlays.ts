@@ -4,7 +4,7 @@ import {
 } from '../../chart/controls/chart-period-settings';
 import { createFigureSettings, figureSettingKeys, hasFigures } from '../../chart/controls/figure-settings';
 import { createOverlayControls } from '../../chart/controls/overlay-controls';
-import type { OverlayKind } from '../../chart/controls/overlay-kinds';
+import { type OverlayKind, overlayKinds } from '../../chart/controls/overlay-kinds';
 import { createOverlayStore, overlaySettings, overlayUnit } from '../../chart/controls/overlays';
 import { createSupportSettings, supportSettingKey } from '../../chart/controls/support-settings';
 import type { SupportResistanceSettings } from '../../chart/indicators/chart-price-indicators';
@@ -17,6 +17,7 @@ import { subPanelLayer } from '../../chart/sub-panels/sub-panel';
 import type { OverlayChoice } from '../../chart/types';
 import { $ } from '../../shell/lookup';
 import { waveSettingsControl } from '../../tables-alerts/tables/cells';
+import { overlayTitles } from '../../tables-alerts/tables/overlay-menu';
 import { escapeOrder } from '../keys';
 import type { Panel } from '../panel';
 
@@ -57,21 +58,18 @@ export function wireOverlays(panel: Panel): void {
   const store = createOverlayStore({
     save: calls.save,
     changed(key, kind, chosen) {
-      const box = rowBox(key, kind);
-      if (box) box.checked = chosen;
+      rows.find(({ frame }) => frame.key === key)?.overlays.show(kind, chosen);
       controls.syncOverlayControls();
       showFigures(key, kind, chosen);
       panel.scheduleChartRender();
     },
   });
-  const rowBox = (key: string, kind: OverlayKind) =>
-    rows.find(({ frame }) => frame.key === key)?.overlayToggles.find(toggle => toggle.kind === kind)?.input;
   const unitKey = () => controls.unitKey;
   const supports = createSupportSettings({ ...calls, store, unitKey: () => unitKey() });
   const periods = setupPeriodIndicatorSettings({ ...calls, store, unitKey: () => unitKey() });
   const controls = createOverlayControls({
     store,
-    describe: kind => rows[0] && rowBox(rows[0].frame.key, kind)?.closest('label')?.title,
+    describe: kind => overlayTitles[kind],
     addSettings: waveSettingsControl,
     unitShown() {
       supports.renderSupportControls();
@@ -94,9 +92,8 @@ export function wireOverlays(panel: Panel): void {
     figures.renderPatternSettings(chosen ? { frameKey, showPatterns: true } : undefined);
   }
 
-  for (const { frame, overlayToggles } of rows)
-    for (const { kind, input } of overlayToggles)
-      input.addEventListener('change', () => store.choose(frame.key, kind, input.checked));
+  for (const { frame, overlays } of rows)
+    overlays.onChoice((kind, chosen) => store.choose(frame.key, kind, chosen));
   $('chart-frame')!.addEventListener('change', () => controls.followChart(chartKey()));
 
   panel.chartChoices = {
@@ -125,8 +122,8 @@ export function wireOverlays(panel: Panel): void {
       supports.restore(stored[supportSettingKey]);
       figures.restore(stored);
       periods.restore(stored[chartPeriodSettingsKey]);
-      for (const { frame, overlayToggles } of rows)
-        for (const { kind, input } of overlayToggles) input.checked = store.isChosen(frame.key, kind);
+      for (const { frame, overlays } of rows)
+        for (const kind of overlayKinds) overlays.show(kind, store.isChosen(frame.key, kind));
       controls.followChart(chartKey());
       figures.renderPatternSettings();
     },

@@ -63,7 +63,7 @@ export function wireStatistics(panel: Panel): void {
     select(`breakout-${name}`).addEventListener('change', renderBreakout);
   for (const name of averageChoices)
     select(`average-stat-${name}`).addEventListener('change', renderAverageStats);
-  setupDashboardPdfExports(document);
+  setupDashboardPdfExports();
 
   panel.detachedViews?.set('breakout', {
     ...breakoutView,

@@ -1,7 +1,7 @@
 import { alphaVantageJson } from '../../calendar-macro/alpha-vantage-client';
 import type { NewsHub } from '../../news/hub/hub';
 import { type IbkrNews, sectionMinutes, setupIbkrNews } from '../../news/hub/ibkr-news';
-import { extraStatus, type SourceStates } from '../../news/hub/source-statuses';
+import { extraStatus } from '../../news/hub/source-statuses';
 import {
   type CorporateIntelligence,
   setupCorporateIntelligence,
@@ -12,24 +12,8 @@ import { $ } from '../../shell/lookup';
 import { isAllowed } from '../../shell/net/permission';
 import type { Panel } from '../panel';
 import type { News } from './news';
+import { readSourceStates } from './source-states';
 import { wireNewsTerminal } from './wire-news-terminal';
-
-/** How the sources that other features keep stand now. */
-export function readSourceStates({
-  newsSubscriptions,
-  fxMacroConnection,
-  eodhdNews,
-  finviz,
-}: Panel): SourceStates {
-  return {
-    benzingaDirect: newsSubscriptions?.benzingaDirect.state(),
-    benzingaIbkr: newsSubscriptions?.paid.state('benzinga'),
-    dowJones: newsSubscriptions?.paid.state('dowjones'),
-    fxMacro: fxMacroConnection?.status(),
-    eodhd: eodhdNews?.state(),
-    finviz: finviz?.newsStatus(),
-  };
-}
 
 /** Connects what the phone lacks: the relay, the wires, the public feeds, the insiders and the terminal. */
 export function wireDesktopNews(

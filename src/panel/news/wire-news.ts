@@ -13,14 +13,15 @@ import { passOrder } from '../../tables-alerts/panel-pass';
 import type { Panel } from '../panel';
 import { createPass } from '../pass';
 import type { News } from './news';
+import { readSourceStates } from './source-states';
 import { wireChartNews } from './wire-chart-news';
-import { readSourceStates, wireDesktopNews } from './wire-desktop-news';
+import type { wireDesktopNews } from './wire-desktop-news';
 import { wireReplayNews } from './wire-replay-news';
 
 const noProviders = {};
 
-/** Connects the hub of the news with its sources and with all who read it. */
-export function wireNews(panel: Panel): void {
+/** Connects the hub of the news with its sources, on a desktop with more of them, and with all who read it. */
+export function wireNews(panel: Panel, wireMore?: typeof wireDesktopNews): void {
   if (panel.mode.detached) return;
   const memo = createMemo();
   // The agenda sorts and stores a year of headlines, and the feeds answer one after another.
@@ -131,7 +132,7 @@ export function wireNews(panel: Panel): void {
   };
   const sentimentLine = $('eodhd-news-sentiment')!;
   panel.news = news;
-  const desktop = panel.mode.android ? undefined : wireDesktopNews(panel, news, hub, changed);
+  const desktop = wireMore?.(panel, news, hub, changed);
   if (!desktop) panel.newsSubscriptions?.attach({ benzingaChanged: sourcesChanged });
   wireChartNews(panel, news);
 

@@ -1,13 +1,10 @@
+import { overlayKinds } from '../../chart/controls/overlay-kinds';
 import { reveal } from '../../shell/layout/reveal';
 import { $ } from '../../shell/lookup';
 import type { DetachedTable } from '../../shell/mode';
 import { openTableWindow } from '../../shell/windows/panel-windows';
 import { createDetachedTables } from '../../tables-alerts/detached/detached-tables';
-import {
-  createTableChannel,
-  type DetachedView,
-  type OverlayChange,
-} from '../../tables-alerts/detached/table-channel';
+import { createTableChannel, type DetachedView } from '../../tables-alerts/detached/table-channel';
 import type { Panel } from '../panel';
 
 declare module '../panel' {
@@ -43,29 +40,22 @@ export function wireDetached(panel: Panel): void {
   const views = new Map(Object.entries(own) as [DetachedTable, DetachedView][]);
   panel.detachedViews = views;
 
-  const toggleOf = ({ key, kind }: Pick<OverlayChange, 'key' | 'kind'>) =>
-    rows.find(row => row.frame.key === key)?.overlayToggles.find(toggle => toggle.kind === kind)?.input;
   const channel = createTableChannel({
     detached,
     syncId: mode.syncId,
     views,
     market: panel.displayMarket,
     status: panel.status,
-    changeOverlay(change) {
-      const input = toggleOf(change);
-      if (!input || input.checked === change.checked) return;
-      input.checked = change.checked;
-      input.dispatchEvent(new Event('change', { bubbles: true }));
+    changeOverlay({ key, kind, checked }) {
+      const known = overlayKinds.find(name => name === kind);
+      if (known) rows.find(({ frame }) => frame.key === key)?.overlays.choose(known, checked);
     },
   });
 
   if (detached) {
     document.body.dataset.tableau = detached;
-    for (const { frame, overlayToggles } of rows)
-      for (const { kind, input } of overlayToggles)
-        input.addEventListener('change', () =>
-          channel.sendOverlayChange({ key: frame.key, kind, checked: input.checked }),
-        );
+    for (const { frame, overlays } of rows)
+      overlays.onChoice((kind, checked) => channel.sendOverlayChange({ key: frame.key, kind, checked }));
     panel.startDetachedTable = () => {
       const view = views.get(detached);
       document.title = [mode.windowTitle, view?.title].filter(Boolean).join(' · ');

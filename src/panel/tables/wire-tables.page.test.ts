@@ -24,6 +24,10 @@ function openWindow(stored: Record<string, unknown>, detached?: string) {
   return { panel, save };
 }
 
+/** The browser tells later that the menu was opened or closed. */
+const toggled = () =>
+  new Promise(told => $('variation-menu')!.addEventListener('toggle', told, { once: true }));
+
 test('the stored views come back, and only sound values count', async () => {
   const { panel, save } = openWindow({
     ratioLimit: '2',
@@ -37,7 +41,7 @@ test('the stored views come back, and only sound values count', async () => {
   expect(hidden).toEqual([true, true, true]);
   expect($('market-title')!.textContent).toBe('Sessions de marché');
   expect($<HTMLDetailsElement>('variation-menu')!.open).toBe(false);
-  await new Promise(done => setTimeout(done, 20));
+  await toggled();
   expect(save).not.toHaveBeenCalled();
 
   document.body.innerHTML = markup.replaceAll(/<\/?template[^>]*>/g, '');
@@ -57,7 +61,7 @@ test('a choice shows at once and is stored', async () => {
   expect(document.activeElement).toBe($('mini-candles-session'));
   press('mini-candles-session', 'Home');
   $<HTMLDetailsElement>('variation-menu')!.open = false;
-  await new Promise(done => setTimeout(done, 20));
+  await toggled();
   expect(save.mock.calls.map(([choice]) => choice)).toEqual([
     { sessionMode: true },
     { emaMode: true },

@@ -21,8 +21,29 @@ function keepFocus(dialog: HTMLDialogElement): void {
   });
 }
 
+/** What stands on the page for the dialogs that wait off it, by the root of their tree. */
+const places = new WeakMap<Node, ChildNode>();
+
+/** Keeps a framed dialog, and those that are put beside it, off the page until one of them is first opened. */
+export function waitOffPage(dialog: HTMLDialogElement, place: ChildNode): void {
+  const wings = dialog.ownerDocument.createDocumentFragment();
+  wings.append(dialog);
+  places.set(wings, place);
+}
+
+/** Brings a dialog that waits off the page to its place before it shows. */
+function enterFirst(dialog: HTMLDialogElement): void {
+  for (const way of ['show', 'showModal'] as const)
+    dialog[way] = () => {
+      const wings = dialog.getRootNode();
+      places.get(wings)?.replaceWith(wings);
+      HTMLDialogElement.prototype[way].call(dialog);
+    };
+}
+
 /** Gives a dialog the manners of all others. */
 export function frameDialog(dialog: HTMLDialogElement): void {
+  enterFirst(dialog);
   focusTitleFirst(dialog);
   keepFocus(dialog);
 }

@@ -66,7 +66,7 @@ test('a dialog works in its own window and comes back modal without ever having 
   ]);
   await settled();
   expect(closed).not.toHaveBeenCalled();
-  expect(own.closed).toBe(true);
+  await vi.waitFor(() => expect(own.closed).toBe(true));
   expect(onWindowChange.mock.calls.map(([shown]) => shown === window)).toEqual([false, true]);
 });
 

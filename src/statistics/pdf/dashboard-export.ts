@@ -106,9 +106,9 @@ export function createDashboardPdf(dialog: HTMLElement, config: ExportedDashboar
 }
 
 /** Connects the buttons "Exporter en PDF" of the dashboards. */
-export function setupDashboardPdfExports(doc: Document): void {
+export function setupDashboardPdfExports(): void {
   for (const config of dashboards) {
-    const dialog = doc.getElementById(`${config.id}-dialog`)!;
+    const dialog = $(`${config.id}-dialog`)!;
     const status = dialog.querySelector('.dashboard-pdf-status')!;
     dialog.querySelector('.dashboard-pdf-export')!.addEventListener('click', () => {
       status.textContent = '';

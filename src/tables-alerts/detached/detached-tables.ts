@@ -1,3 +1,4 @@
+import { overlayKinds } from '../../chart/controls/overlay-kinds';
 import type { AlertEntry } from '../../feeds/alert-records';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
@@ -74,7 +75,7 @@ export type SharedAlertLog = Pick<AlertLog, 'flushAlertLog' | 'shownAlerts'> &
 
 /** What the tables are read from and drawn with. */
 export interface DetachedTableContext {
-  rows: readonly Pick<UnitRow, 'frame' | 'overlayToggles'>[];
+  rows: readonly Pick<UnitRow, 'frame' | 'overlays'>[];
   /** Draws also the rows that are out of sight in this window. */
   drawAll(): void;
   alerts(): SharedAlertLog | undefined;
@@ -112,9 +113,8 @@ export function createDetachedTables({ rows, drawAll, alerts, replaying }: Detac
       draw({ bodies, overlays, alerts: shown }) {
         for (const [id, texts] of Object.entries(bodies)) if (ids.includes(id)) mirrorOf(id).write(texts);
         if (overlays)
-          for (const { frame, overlayToggles } of rows)
-            for (const { kind, input } of overlayToggles)
-              input.checked = overlays[frame.key]?.includes(kind) ?? false;
+          for (const { frame, overlays: menu } of rows)
+            for (const kind of overlayKinds) menu.show(kind, overlays[frame.key]?.includes(kind) ?? false);
         const signature = shown ? JSON.stringify(shown) : '';
         if (!shown || signature === drawnAlerts) return;
         drawnAlerts = signature;
@@ -132,10 +132,5 @@ export function createDetachedTables({ rows, drawAll, alerts, replaying }: Detac
 }
 
 function chosenOverlays(rows: DetachedTableContext['rows']): Record<string, string[]> {
-  return Object.fromEntries(
-    rows.map(({ frame, overlayToggles }) => [
-      frame.key,
-      overlayToggles.flatMap(({ kind, input }) => (input.checked ? kind : [])),
-    ]),
-  );
+  return Object.fromEntries(rows.map(({ frame, overlays }) => [frame.key, [...overlays.chosen]]));
 }

@@ -33,7 +33,7 @@ beforeEach(() => {
   rows = new Map(buildTables().map(row => [row.frame.key, row]));
 });
 
-test('every row has a cell for every header, and a menu of 29 overlays', () => {
+test('every row has a cell for every header, and a menu of 29 overlays', async () => {
   buildSessionRows(
     sessions,
     () => {},
@@ -43,7 +43,11 @@ test('every row has a cell for every header, and a menu of 29 overlays', () => {
     const [head, ...body] = [...table.rows].map(row => row.cells.length);
     expect(new Set(body)).toEqual(new Set([head]));
   }
-  expect(rows.get('1h')!.overlayToggles).toHaveLength(29);
+  const menu = rows.get('1h')!.row.querySelector('details')!;
+  rows.get('1h')!.overlays.show('VWAP', true);
+  menu.open = true;
+  await expect.poll(() => menu.querySelectorAll('input')).toHaveLength(29);
+  expect(menu.querySelector<HTMLInputElement>(':checked')!.labels![0].textContent).toBe('VWAP');
   expect(rows.get('1h')!.countdown).toBeDefined();
   expect(rows.get('last-1h')!.countdown).toBeUndefined();
 });

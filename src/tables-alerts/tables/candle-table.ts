@@ -34,7 +34,7 @@ import {
   streakLabel,
   type TrendCell,
 } from './cells';
-import { buildOverlayMenu, type OverlayToggle } from './overlay-menu';
+import { buildOverlayMenu, type OverlayMenu } from './overlay-menu';
 import { buildRangeBar, drawRangeBar, type RangeBar } from './range-bar';
 
 /** How long an alert stays in the row of its unit. */
@@ -73,7 +73,7 @@ export interface UnitRow extends CandleCells {
   frame: Frame;
   /** Absent where the unit has no end to count down to. */
   countdown?: HTMLElement;
-  overlayToggles: OverlayToggle[];
+  overlays: OverlayMenu;
   averages: AverageCells;
 }
 
@@ -103,14 +103,14 @@ export function buildTables(): UnitRow[] {
     const header = appendHeader(row, '', 'row');
     appendElement(header, 'span').textContent = frame.label;
     const state = appendElement(header, 'span', 'row-state');
-    const overlayToggles = buildOverlayMenu(header, frame);
+    const overlays = buildOverlayMenu(header, frame);
     const cells = { row, state, ...buildCandleCells(row, true) };
     let countdown: HTMLElement | undefined;
     if (!frame.rolling) {
       countdown = appendElement(header, 'span', 'unit-countdown');
       countdown.title = 'Temps restant avant la clôture de la bougie';
     }
-    return { frame, ...cells, countdown, overlayToggles, averages: buildAverageRows(frame.label) };
+    return { frame, ...cells, countdown, overlays, averages: buildAverageRows(frame.label) };
   });
 }
 

@@ -5,7 +5,8 @@ import { appendElement, waveSettingsControl } from './cells';
 const zones = 'Zones actives confirmées sur les bougies de cette unité.';
 const orderBlocks = 'Dernière bougie opposée avant une clôture hors des six bougies précédentes.';
 
-const titles: Partial<Record<OverlayKind, string>> = {
+/** What an overlay is, where its name doesn't say it. */
+export const overlayTitles: Partial<Record<OverlayKind, string>> = {
   Médiane:
     'Médiane glissante des clôtures, 20 bougies par défaut. Période réglable pour chaque unité dans Indicateurs par unité.',
   VWAP: 'Prix moyen pondéré par le volume depuis l’ouverture de cette unité.',
@@ -33,34 +34,68 @@ const titles: Partial<Record<OverlayKind, string>> = {
   'Chandeliers japonais': 'Encadre les figures de chandeliers de cette unité sur le graphique.',
 };
 
-/** The box that draws one kind of overlay of a unit on the chart. */
-export interface OverlayToggle {
-  kind: OverlayKind;
-  input: HTMLInputElement;
+/** The menu in which the trader picks what the chart draws for a unit. */
+export interface OverlayMenu {
+  /** What is ticked. */
+  readonly chosen: ReadonlySet<OverlayKind>;
+  /** Ticks or unticks a box without telling anybody. */
+  show(kind: OverlayKind, chosen: boolean): void;
+  /** Ticks or unticks a box as the trader does. */
+  choose(kind: OverlayKind, chosen: boolean): void;
+  /** Hears of every choice. */
+  onChoice(listener: (kind: OverlayKind, chosen: boolean) => void): void;
 }
 
-/** Appends the menu in which the trader picks what the chart draws for a unit. */
-export function buildOverlayMenu(parent: Element, { key, label }: Frame): OverlayToggle[] {
+/**
+ * Appends the menu of a unit. Its boxes are built when it first opens: those of all units are half the fields of the
+ * page.
+ */
+export function buildOverlayMenu(parent: Element, { key, label }: Frame): OverlayMenu {
   const menu = appendElement(parent, 'details', 'unit-overlay-menu');
   // Menus of one name close each other: none covers the next row's.
   menu.setAttribute('name', 'unit-overlay-menu');
   const summary = appendElement(menu, 'summary');
   summary.textContent = 'Options';
   summary.setAttribute('aria-label', `Options du graphique · ${label}`);
-  const list = appendElement(menu, 'div', 'unit-overlay-choices');
-  // The table scrolls in a frame of its own, which would hide the end of a menu near its lower edge.
+  const chosen = new Set<OverlayKind>();
+  const boxes = new Map<OverlayKind, HTMLInputElement>();
+  const listeners: ((kind: OverlayKind, chosen: boolean) => void)[] = [];
+
+  function show(kind: OverlayKind, isChosen: boolean): void {
+    if (isChosen) chosen.add(kind);
+    else chosen.delete(kind);
+    const box = boxes.get(kind);
+    if (box) box.checked = isChosen;
+  }
+  function choose(kind: OverlayKind, isChosen: boolean): void {
+    if (chosen.has(kind) === isChosen) return;
+    show(kind, isChosen);
+    for (const listener of listeners) listener(kind, isChosen);
+  }
+
+  function buildBoxes(): HTMLElement {
+    const list = appendElement(menu, 'div', 'unit-overlay-choices');
+    for (const kind of overlayKinds) {
+      const choice = appendElement(list, 'label', 'chart-overlay-toggle');
+      const title = overlayTitles[kind];
+      if (title) choice.title = title;
+      const input = appendElement(choice, 'input');
+      input.type = 'checkbox';
+      input.checked = chosen.has(kind);
+      input.setAttribute('aria-label', `Afficher ${kind} · ${label} sur le graphique`);
+      input.addEventListener('change', () => choose(kind, input.checked));
+      choice.append(kind);
+      waveSettingsControl(choice, kind, key);
+      boxes.set(kind, input);
+    }
+    return list;
+  }
+  let list: HTMLElement | undefined;
   menu.addEventListener('toggle', () => {
-    if (menu.open) list.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    if (!menu.open) return;
+    list ??= buildBoxes();
+    // The table scrolls in a frame of its own, which would hide the end of a menu near its lower edge.
+    list.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   });
-  return overlayKinds.map(kind => {
-    const choice = appendElement(list, 'label', 'chart-overlay-toggle');
-    const title = titles[kind];
-    if (title) choice.title = title;
-    const input = appendElement(choice, 'input');
-    input.type = 'checkbox';
-    input.setAttribute('aria-label', `Afficher ${kind} · ${label} sur le graphique`);
-    choice.append(kind);
-    waveSettingsControl(choice, kind, key);
-    return { kind, input };
-  });
+  return { chosen, show, choose, onChoice: listener => void listeners.push(listener) };
 }

@@ -34,6 +34,7 @@ interface Layout {
   market: MarketState;
   start: number;
   filledUntil?: number;
+  times: HTMLElement[];
   tracks: Track[];
 }
 
@@ -71,6 +72,10 @@ export function createVariationTable(): (market: MarketState | undefined) => voi
     viewWidth = scroll.clientWidth || Infinity;
     slider.value = String(Math.round(viewLeft));
     slider.disabled = !most;
+    // Cut at its left, 08:30 would read as 30.
+    layout?.times.forEach((time, i) => {
+      paintHidden(time, 3 * i * slotWidth < viewLeft);
+    });
   };
   const onMove = () => {
     moved = true;
@@ -99,8 +104,10 @@ export function createVariationTable(): (market: MarketState | undefined) => voi
     timeline.replaceChildren();
     timeline.style.width = `${((end - start) / slotLength) * slotWidth}px`;
     const axis = appendElement(timeline, 'div', 'variation-axis');
+    const times: HTMLElement[] = [];
     for (let time = start; time < end; time += 3 * slotLength) {
       const label = appendElement(axis, 'span');
+      times.push(label);
       label.textContent = minuteClock(time);
       label.style.left = `${((time - start) / slotLength) * slotWidth}px`;
     }
@@ -110,7 +117,7 @@ export function createVariationTable(): (market: MarketState | undefined) => voi
       return { node, boxes: [] };
     });
     liveOffset = undefined;
-    return { market, start, tracks };
+    return { market, start, times, tracks };
   };
 
   return market => {

@@ -103,9 +103,10 @@ export function drawTechnicalBias(entries: readonly BiasListEntry[], actions: Bi
 
 /** Opens the reasons of a bias. A floating window gets a copy of the dialog for as long as it is open. */
 export function showBiasReasons(scope: string, entry: BiasReasons | undefined, page = document): void {
-  let dialog = page.getElementById('bias-reasons') as HTMLDialogElement | null;
+  const own = $<HTMLDialogElement>('bias-reasons')!;
+  let dialog = own.ownerDocument === page ? own : (page.getElementById(own.id) as HTMLDialogElement | null);
   if (!dialog) {
-    const copy = page.importNode($<HTMLDialogElement>('bias-reasons')!, true);
+    const copy = page.importNode(own, true);
     copy.removeAttribute('open');
     copy.addEventListener('close', () => copy.remove());
     page.body.append(copy);

@@ -22,8 +22,9 @@ function platformNote(view: BrokerView): string {
 export function createBracketNotes(changed: () => void) {
   const box = $<HTMLInputElement>('dom-zirivez-bracket')!;
   const [oco, local, platform] = ['oco', 'local', 'platform'].map(name => $(`dom-zirivez-${name}-note`)!);
-  for (const link of document.querySelectorAll<HTMLAnchorElement>('a[data-zirivez-settings]'))
-    link.href = `${endpoints.vevozuduWeb.url}/settings`;
+  for (const part of [oco, $('zirivez-targets-dialog')!])
+    for (const link of part.querySelectorAll<HTMLAnchorElement>('a[data-zirivez-settings]'))
+      link.href = `${endpoints.vevozuduWeb.url}/settings`;
   box.addEventListener('change', changed);
 
   return {

@@ -3,9 +3,10 @@ import { $, focusedDocument } from '../../shell/lookup';
 /** Says in a dialog, in the window that has the focus, why an order was refused. Gives the reason back. */
 export function showRiskOrderBlock(reason: string): string {
   const page = focusedDocument();
-  let dialog = page.getElementById('risk-order-block') as HTMLDialogElement | null;
+  const own = $<HTMLDialogElement>('risk-order-block')!;
+  let dialog = own.ownerDocument === page ? own : (page.getElementById(own.id) as HTMLDialogElement | null);
   if (!dialog) {
-    const copy = page.importNode($<HTMLDialogElement>('risk-order-block')!, true);
+    const copy = page.importNode(own, true);
     copy.open = false;
     copy.addEventListener('close', () => copy.remove());
     page.body.append(copy);

@@ -1,4 +1,5 @@
 import type { LiveMarketState, MarketState } from '../../feeds/types';
+import { minute } from '../../market-time/time/clock';
 import { moment, variationDate } from '../../shell/formats';
 import type { LadderVolume } from './volume';
 
@@ -38,15 +39,20 @@ export function emptyLine(
   return 'Aucun prix ne correspond aux filtres.';
 }
 
+/** A replay tells the length of the bars that it plays, in ms; a second when absent. */
+type PlayedMarket = MarketState & { replayData?: { executionPeriod?: number } };
+
 /** Says where the volume and the sizes come from, and what is missing. */
-export function statusLine(market: MarketState | undefined, volume: LadderVolume): string {
+export function statusLine(market: PlayedMarket | undefined, volume: LadderVolume): string {
   if (volume.nativeWanted)
     return volume.nativeShown
       ? 'Volume affiché par VevozudU aux prix visibles · Période du profil à vérifier dans VevozudU'
       : 'Volume VevozudU indisponible pour cette séance';
   const name = market?.contract?.name;
-  if (market?.replayTime !== undefined)
-    return `${name} · Replay simulé · Volume estimé aux clôtures de 1 s · Profondeur bid/ask indisponible`;
+  if (market?.replayTime !== undefined) {
+    const unit = market.replayData?.executionPeriod === minute ? '1 min' : '1 s';
+    return `${name} · Replay simulé · Volume estimé aux clôtures de ${unit} · Profondeur bid/ask indisponible`;
+  }
   const state = market ? volumeState(market) + depthState(market) : '';
   const { profile } = volume;
   if (!profile) return `Aucun volume par prix disponible${state}.`;
