@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import type { AndroidBridge } from '../src/shell/android/bridge';
 import { walk } from './open';
 
-const busy = { at: '2026-03-06T10:31', speed: 10, path: '/android' };
+// The world's speed also shortens the 15 s after which a page counts as having slept: a slow machine must stay below.
+const busy = { at: '2026-03-06T10:31', speed: 4, path: '/android' };
 const price = /^\d{2}\s\d{3},\d\d$/;
 const menu = '#android-mobile-nav button:last-child';
 
@@ -23,7 +24,7 @@ test('on his phone the trader signs in, sees chart and tables, and gets an alert
     await reads('contract', /^MNQH6$/);
     await reads('price', price);
     await reads('status', /^Flux connecté$/);
-    expect(await page.locator('#open-zirivez-accounts').isVisible()).toBe(false);
+    await page.locator('#open-zirivez-accounts').waitFor({ state: 'hidden' });
     await expect.poll(() => page.getAttribute('#live-chart', 'aria-label')).toMatch(/^Chandeliers 5 min/);
 
     await page.tap('#android-mobile-preferences');
@@ -39,11 +40,12 @@ test('on his phone the trader signs in, sees chart and tables, and gets an alert
     await reads('desk-notifications', /^MNQH6 · 1 min/);
     await expect.poll(() => page.locator('#alert-log').textContent()).toMatch(/MNQH6/);
     // Leaving the app is the last moment at which it can say that it may fall asleep.
-    await page.evaluate(() => {
+    const told = await page.evaluate(() => {
       Object.defineProperty(document, 'hidden', { value: true });
       document.dispatchEvent(new Event('visibilitychange'));
+      return document.getElementById('desk-notifications')!.textContent;
     });
-    await reads('desk-notifications', /En arrière-plan, Android peut arrêter la surveillance\./);
+    expect(told).toContain('En arrière-plan, Android peut arrêter la surveillance.');
     // Nothing makes the page wider than the screen, which would move the footer away.
     expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(360);
   }));
@@ -53,7 +55,7 @@ test('the next start finds the workspace and the remembered sign-in of its user'
     await reads('price', price);
     // A card leads to its horizon in the journal, which is folded away at first.
     await page.locator('#quote-summary .quote-summary-horizon').last().tap();
-    expect(await page.evaluate(() => document.activeElement?.id)).toBe('market-outlook-horizon');
+    await page.locator('#market-outlook-horizon:focus').waitFor({ state: 'attached' });
     await page.selectOption('#symbol', 'NQ');
     await reads('contract', /^NQH6$/);
     await page.evaluate(() => sessionStorage.clear());
@@ -95,12 +97,12 @@ test('an app that slept says from when to when nothing was watched', () =>
     await page.tap('#chart-fullscreen');
     // As long as the page runs nothing else it is as good as asleep.
     await page.evaluate(() => {
-      const end = performance.now() + 4000;
+      const end = performance.now() + 4500;
       while (performance.now() < end);
     });
     await reads('android-pause-text', /^L’application était en veille de 10:\d\d:\d\d à 10:\d\d:\d\d/);
     await page.tap('#android-pause-read');
-    expect(await page.locator('#android-pause').isVisible()).toBe(false);
+    await page.locator('#android-pause').waitFor({ state: 'hidden' });
   }));
 
 test('a file that the device could not save is told in the dialog, until one is saved', () =>

@@ -12,6 +12,8 @@ test('the trader sees the candles move, looks back, and changes unit and contrac
     await page.focus('#chart-history');
     for (let step = 0; step < 5; step++) await page.keyboard.press('ArrowLeft');
     await reads('chart-history-status', /^Affichage jusqu’au 2026-03-06 /);
+    // The last press is drawn with the next frame.
+    await page.evaluate(() => new Promise(requestAnimationFrame));
     const past = await lastBar();
     expect(past.time).toBeLessThan(first.time);
     // The market goes on, the view stays.
@@ -38,7 +40,7 @@ test('the trader sees the candles move, looks back, and changes unit and contrac
     await reload();
     await reads('chart-title', /^Graphique en direct · NQH6$/);
     expect(await page.inputValue('#chart-frame')).toBe('1h');
-    expect(await page.textContent('#chart-history-status')).toBe('');
+    await reads('chart-history-status', /^$/);
   }));
 
 test('a table in a window of its own follows the main window, with its alerts and overlays', () =>

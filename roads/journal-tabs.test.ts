@@ -108,7 +108,7 @@ test('one voice at a time: a tab takes it from the journal, and loses it with it
     await reads('market-macro-time', /lecture/);
     await press('market-macro-audio');
     await reads('market-macro-audio-status', /Instantané figé · étape 1\//);
-    expect(await isJournalRead()).toBe('false');
+    await expect.poll(isJournalRead).toBe('false');
 
     await page.selectOption('#market-macro-horizon', 'long');
     await reads('market-macro-audio-status', /Sélection macro modifiée/);

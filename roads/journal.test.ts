@@ -42,7 +42,7 @@ test('the journal reads its report in French, explains itself on the chart and f
     const pressed = page.locator('#market-outlook [aria-pressed=true]');
     await page.locator('#market-outlook-bear button').first().dispatchEvent('click');
     await page.click('#market-chart-audio-previous');
-    expect(await pressed.count()).toBe(0);
+    await expect.poll(() => pressed.count()).toBe(0);
 
     await page.click('.chart-trade-grade-hit[data-side="-1"]');
     await reads('chart-trade-reasons-title', /^Arguments du Journal · Carte SHORT$/);
@@ -56,7 +56,7 @@ test('the journal reads its report in French, explains itself on the chart and f
     await press('chart-open-replay');
     await loadReplay(road);
     await reads('chart-journal-context', /^Horizon 1 min/);
-    expect(await page.locator('.consensus-proposal', { hasText: '5 min' }).count()).toBe(0);
+    await expect.poll(() => page.locator('.consensus-proposal', { hasText: '5 min' }).count()).toBe(0);
   }));
 
 test('the phone speaks the report through the app, and keeps both logs', () =>

@@ -108,7 +108,8 @@ test('no control moves for another, menus obey the keyboard, and a full screen k
     for (const mode of ['chart-fullscreen-page', 'chart-fullscreen']) {
       await press(mode);
       await page.locator(mode === 'chart-fullscreen' ? '#chart-only-exit' : '[data-expanded]').waitFor();
-      for (const id of ['price', 'chart-title', 'status']) expect(await isFree(page, id), id).toBe(true);
+      for (const id of ['price', 'chart-title', 'status'])
+        await expect.poll(() => isFree(page, id), { message: id }).toBe(true);
     }
   }));
 

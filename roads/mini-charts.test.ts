@@ -61,7 +61,7 @@ test('a stock without IBKR bars shows the Elite candle or a preview, each under 
       await page.locator('#chart-stock-preview').waitFor({ state: 'hidden' });
       await page.selectOption('#chart-frame', '2h');
       await reads('chart-stock-preview', /^AAPL · 1 j · unité demandée 2 h · Finviz.* · historique$/);
-      expect(await page.isHidden('#chart-feed-empty')).toBe(true);
+      await page.locator('#chart-feed-empty').waitFor({ state: 'hidden' });
     },
   ));
 

@@ -79,7 +79,8 @@ test('a replay shows a headline from its publication on, never before', () =>
       const shown = page.locator(
         '#market-news-bull strong:has-text("by 7%"), #chart-news-markers [title*="by 7%"]',
       );
-      expect(await shown.count()).toBe(0);
+      // The chart's markers go with its next frame.
+      await expect.poll(() => shown.count()).toBe(0);
       await page.evaluate('panel.replay.moveReplayByBar(1, "5m")');
       await expect.poll(() => shown.count()).toBe(2);
     },

@@ -42,8 +42,12 @@ export async function started(view: Page | FrameLocator): Promise<void> {
 
 /** Whether a proposal pops up, over whatever a road was about to click, depends on the bias of that second. */
 export const declinePopups = (page: Page) =>
-  page.locator('#bias-auto-settings [name=popup]').evaluate((box: HTMLInputElement) => {
+  page.evaluate(() => {
+    // Its dialog is on the page once it has been opened.
+    document.getElementById('chart-strategy-edit')!.click();
+    const box = document.querySelector<HTMLInputElement>('#bias-auto-settings [name=popup]')!;
     if (box.checked) box.click();
+    box.closest('dialog')!.close();
   });
 
 /** Where a road starts. Unless it asks, the press is empty (`news`) and no proposal pops up. */

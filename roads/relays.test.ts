@@ -24,7 +24,7 @@ test('the trader charts IBKR, loses and regains its relay, and goes back without
 
     await page.selectOption('#chart-data-feed-inline', 'zirivez');
     await reads('chart-title', /^Graphique en direct · MNQH6$/);
-    expect(await page.getAttribute('#chart-equity-extended-control', 'hidden')).not.toBeNull();
+    await page.locator('#chart-equity-extended-control[hidden]').waitFor({ state: 'attached' });
     expect(await page.evaluate(() => panel.market!.brokerChartArchives)).toBeUndefined();
   }));
 

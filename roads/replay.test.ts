@@ -53,7 +53,7 @@ test('the trader plays, steps and jumps through a past hour, and finds the live 
     await page.click('#replay-live');
     await reads('chart-title', /^Graphique en direct · MNQH6$/);
     await reads('status', /^Flux connecté$/);
-    expect(await chartControls(page)).toEqual(live);
+    await expect.poll(() => chartControls(page)).toEqual(live);
   }));
 
 /** Plays the loaded replay for twenty minutes and reads every tab and the chart. `noise` replaces all that follows. */

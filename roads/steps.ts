@@ -5,12 +5,6 @@ import type { Road } from './open';
 export async function chooseAccount(page: Page, key: string | number): Promise<void> {
   await page.locator('#status', { hasText: /^Flux connecté$/ }).waitFor({ state: 'attached' });
   await page.selectOption('#zirivez-chart-account', String(key));
-  await limitsRead(page, key);
-}
-
-/** Waits for an account's limits: entries are refused until the storage has answered. The phone hands out no panel. */
-export async function limitsRead(page: Page, key: string | number): Promise<void> {
-  await page.waitForFunction(key => globalThis.panel?.trading?.risk.profiles.profile(key).ready ?? true, key);
 }
 
 /** Waits until the chart's VevozudU account has been read and no order of it is under way. */

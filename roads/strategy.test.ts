@@ -75,7 +75,7 @@ test('two armed windows enter once, and what goes wrong stays on screen', () =>
     await expect
       .poll(() => page.textContent('#zirivez-warnings'))
       .toMatch(/Stratégie · .*Automatisation désactivée/);
-    expect(await page.isHidden('#chart-strategy-armed')).toBe(true);
+    await page.locator('#chart-strategy-armed').waitFor({ state: 'hidden' });
 
     // Armed again on a SELL that is true already, it waits for the next one.
     faults.set({ answers: [] });

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { walk } from './open';
-import { limitsRead } from './steps';
 
 const asStarted = { at: '2026-03-06T09:40', demoKeys: true, sampleArchive: true, scene: true, news: true };
 
@@ -10,7 +9,6 @@ test('the README’s tour can be followed by the names on the screen', () =>
     const field = (name: string | RegExp) => page.getByLabel(name).locator('visible=true').first();
 
     await field(/^Compte/).selectOption({ label: 'PRACTICE-4102' });
-    await limitsRead(page, 4102);
     await click('Acheter 1 Market');
     await click('Confirmer sur VevozudU');
     await reads('dom-zirivez-status', /Long 1 @/);

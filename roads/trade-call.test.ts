@@ -15,7 +15,7 @@ test('a directional call goes from the bias through the spoken decision to the b
     await press('market-commentary-audio');
     const heard = () => page.evaluate(() => said.join(' '));
     await expect.poll(heard).toMatch(decision);
-    expect(await heard()).toMatch(/contrats? pour VevozudU\. PRACTICE-4102/);
+    await expect.poll(heard).toMatch(/contrats? pour VevozudU\. PRACTICE-4102/);
     const [entry, target, stop] = decision
       .exec(await heard())!
       .slice(1)

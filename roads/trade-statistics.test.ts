@@ -52,7 +52,7 @@ test('a replay’s closings follow a jump back and new costs, and come back afte
     await openStatistics(road, 'replay');
     await reads('replay-stats-status', /^1 clôture\(s\)/);
     for (const id of ['metrics', 'open-metrics', 'calendar', 'orders'])
-      expect(await page.textContent(`#replay-stats-${id}`)).toContain(net);
+      await expect.poll(() => page.textContent(`#replay-stats-${id}`)).toContain(net);
     await page.click('#replay-stats-orders .trade-journal-link');
     await reads('trade-journal-chart-status', /^Bougies 1 s$/);
     await expect.poll(() => page.inputValue('#trade-journal-notes')).toBe('Entrée hâtive');
