@@ -1,4 +1,4 @@
-import { endpoints, type ServiceName } from '../shell/endpoints';
+import { endpoints, isOwnComputer, type ServiceName } from '../shell/endpoints';
 import { isRecord } from '../shell/values/records';
 
 /** The addresses that an installation gives its services. */
@@ -8,8 +8,7 @@ function checkAddress(name: ServiceName, address: unknown): string {
   const scheme = endpoints[name].url.startsWith('ws') ? 'ws' : 'http';
   const url = typeof address === 'string' && URL.canParse(address) ? new URL(address) : undefined;
   // Keys and tokens travel to these addresses: in the clear only within this computer.
-  const isLocal = url?.hostname === '127.0.0.1' || url?.hostname === 'localhost';
-  const isSafe = url?.protocol === `${scheme}s:` || (isLocal && url?.protocol === `${scheme}:`);
+  const isSafe = url?.protocol === `${scheme}s:` || (url?.protocol === `${scheme}:` && isOwnComputer(url));
   if (!url || !isSafe || url.username || url.password || url.search || url.hash)
     throw new Error(
       `services.json: "${name}" needs an address like ${scheme}s://host/path, without login or query.`,

@@ -87,6 +87,10 @@ export function setEndpoints(addresses: Partial<Record<ServiceName, string>>): v
 declare const installedAddresses: Partial<Record<ServiceName, string>> | undefined;
 if (typeof installedAddresses !== 'undefined') setEndpoints(installedAddresses);
 
+/** What goes to such an address never leaves this computer, and needs no encryption. */
+export const isOwnComputer = ({ hostname }: URL): boolean =>
+  hostname === '127.0.0.1' || hostname === 'localhost';
+
 function hostNames({ url, www }: Endpoint): string[] {
   const { hostname } = new URL(url);
   return www ? [hostname, `www.${hostname}`] : [hostname];

@@ -1,4 +1,4 @@
-import { endpoints } from '../../shell/endpoints';
+import { endpoints, isOwnComputer } from '../../shell/endpoints';
 import { checkedManifest, ReleaseDownloadError, type ReleaseManifest } from './manifest';
 
 /** Where the releases are published. */
@@ -18,7 +18,7 @@ const signIn = () =>
 async function requestRelease(path: string): Promise<Response> {
   const url = new URL(releaseSiteOrigin() + path);
   // The digests come from the same site as the code that they vouch for: nobody on the way may write either.
-  if (url.protocol !== 'https:' && url.hostname !== '127.0.0.1')
+  if (url.protocol !== 'https:' && !isOwnComputer(url))
     throw new ReleaseDownloadError('L’adresse du canal de mise à jour Quorvantelis doit être en https.');
   const answer = await fetch(url.href, {
     // The site serves only a trader who is signed in.
