@@ -101,6 +101,20 @@ test('official dates stand in for a refused month, and never for one that is kno
   expect(data.getEvents().some(({ title }) => title === 'ISM')).toBe(true);
 });
 
+test('a month that was read before its end is read again', async () => {
+  const key = 'economicCalendarForexFactoryMonth:2026-02';
+  const entry = (checkedAt: string) => ({
+    checkedAt: Date.parse(checkedAt),
+    rows: [row('2026-02-25T15:00:00Z', 'New Home Sales')],
+  });
+  const early = open(createMemoryArea({ [key]: entry('2026-02-20T15:00:00Z') }));
+  const { failures } = await early.data.loadHistory('2026-02-01', '2026-02-28');
+  expect([asked.length, failures.length, titles(early)]).toEqual([1, 1, ['New Home Sales']]);
+  const whole = open(createMemoryArea({ [key]: entry('2026-03-01T15:00:00Z') }));
+  await whole.data.loadHistory('2026-02-01', '2026-02-28');
+  expect([asked.length, titles(whole)]).toEqual([1, ['New Home Sales']]);
+});
+
 test('a reader that gives up cancels nobody else, and a replaced source has no say any more', async () => {
   const { data } = open();
   let answer = (_: PreferredReport) => {};

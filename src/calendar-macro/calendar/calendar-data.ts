@@ -115,6 +115,8 @@ export function createCalendarData(callbacks: CalendarDataCallbacks) {
         } catch (error) {
           signal?.throwIfAborted();
           failures.push({ month, message: failureText(error, 'Connexion Forex Factory impossible.') });
+          // An old copy may have come from the device all the same.
+          changed = true;
         }
       }
       return failures;

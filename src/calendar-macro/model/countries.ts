@@ -41,6 +41,8 @@ export function macroCountry(event: {
 }): string | undefined {
   const { country = '', currency, title = '' } = event;
   if (Object.hasOwn(labels, country)) return country;
+  // Another member of the euro zone, such as NL, is not the zone.
+  if (/^[A-Z]{2}$/.test(country)) return undefined;
   const code = (currency || country || '').toUpperCase();
   if (code === 'EUR') return euroMembers.find(([, words]) => words.test(title))?.[0] ?? 'EZ';
   return currencyCountry[code];

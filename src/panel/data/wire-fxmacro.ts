@@ -112,7 +112,8 @@ export function wireFxMacro(panel: Panel): void {
     released = recent.signature;
     forgetReload();
     // The values of publications that come together arrive before the history behind them is asked for.
-    forgetReload = after(2000, () => void loads.load({ force: true, changedIndicators: recent.indicators }));
+    const request = { force: true, changedIndicators: recent.indicators, background: true };
+    forgetReload = after(2000, () => void loads.load(request));
   }
 
   let isStarted = false;

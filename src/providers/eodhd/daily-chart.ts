@@ -26,15 +26,41 @@ const mostRows = 1100;
 const shortPause = 60_000;
 const pauseAfterRefusal = 600_000;
 
+/** From this change of the adjusted close's share in the price on, a day stands before a split; no dividend is so large. */
+const leastSplit = 0.3;
+
+/** The days of an answer, whose prices are those of their time, as if every later split had already been made. */
 function readRows(rows: readonly unknown[], from: string, to: string): Bar[] {
-  return rows.flatMap(row => {
-    const { date, open, high, low, close, volume } = (row ?? {}) as Record<string, number>;
+  const days = rows.flatMap(row => {
+    const {
+      date,
+      open,
+      high,
+      low,
+      close,
+      volume,
+      adjusted_close: adjusted,
+    } = (row ?? {}) as Record<string, number>;
     const text = String(date);
     const time = text >= from && text <= to ? calendarDate(text) : undefined;
     const prices = { o: open, h: high, l: low, c: close };
     if (time === undefined || !soundPrices(prices)) return [];
-    return [{ time, ...prices, ...(Number.isFinite(volume) && volume >= 0 && { v: volume }) }];
+    const bar: Bar = { time, ...prices, ...(Number.isFinite(volume) && volume >= 0 && { v: volume }) };
+    return [{ bar, share: adjusted / close }];
   });
+  let split = 1;
+  // The last day may itself stand before a split.
+  let later = 1;
+  return days
+    .sort((a, b) => b.bar.time - a.bar.time)
+    .map(({ bar, share }) => {
+      if (share > 0) {
+        if (Math.abs(Math.log2(share / later)) > leastSplit) split *= share / later;
+        later = share;
+      }
+      const scaled = (price: number) => (split === 1 ? price : Number((price * split).toFixed(4)));
+      return { ...bar, o: scaled(bar.o), h: scaled(bar.h), l: scaled(bar.l), c: scaled(bar.c) };
+    });
 }
 
 /**

@@ -128,6 +128,22 @@ test.each([
   expect(world.asked).toEqual(['finviz', 'eodhd', 'finviz']);
 });
 
+test('a split leaves no gap between the days of EODHD, and a dividend changes none', async () => {
+  const { world, prices, refresh } = openChart('own-key');
+  const [split, dividend] = [Date.UTC(2026, 1, 27), Date.UTC(2026, 1, 25)];
+  const rows = days(30, 3).map(({ time }) => {
+    const close = time < split ? 30 : 3;
+    const row = { date: dateText(time), open: close, high: close, low: close, close };
+    return { ...row, adjusted_close: time < dividend ? 2.97 : 3 };
+  });
+  Object.assign(world, {
+    finviz: () => new Response('', { status: 500 }),
+    eodhd: () => Response.json(rows),
+  });
+  await refresh();
+  expect(prices()).toBe('3333333111');
+});
+
 test('an answer for a market that was replaced changes nothing', async () => {
   const { state, context, refresh } = openChart();
   const reading = refresh();

@@ -63,8 +63,11 @@ export function createEventList(list: HTMLElement, { showChart, reminderFor, rep
     const { time, date, allDay } = event;
     if (time === undefined) return html`${date} · Heure non confirmée`;
     if (allDay) return html`${eventDate(time)} · Toute la journée`;
-    const open = ({ currentTarget }: Event) =>
-      showChart?.({ ...event, time }, { windowDocument: (currentTarget as HTMLElement).ownerDocument });
+    const open = ({ currentTarget }: Event) => {
+      const isAhead = time > (replayTime?.() ?? Number.POSITIVE_INFINITY);
+      const known = { ...event, time, ...(isAhead && { actual: undefined }) };
+      showChart?.(known, { windowDocument: (currentTarget as HTMLElement).ownerDocument });
+    };
     return html`<button type="button" class="economic-chart-link" title="Ouvrir le graphique de cette annonce"
       @click=${open}>${tradeDayClock(time)} NY</button>`;
   }

@@ -28,7 +28,8 @@ function isFresh(entry: MonthEntry | undefined, month: string, retry: boolean): 
   if (!entry?.rows.length) return false;
   const age = Date.now() - entry.checkedAt;
   if (entry.rows.some(isOfficial)) return !retry && age < 6 * hour;
-  return month < newYorkDay(Date.now()).slice(0, 7) || age < hour;
+  // A month that was read before its end lacks the results of its last days.
+  return month < newYorkDay(entry.checkedAt).slice(0, 7) || age < hour;
 }
 
 function readEntry(stored: unknown): MonthEntry | undefined {
@@ -85,10 +86,9 @@ export function createMonthHistory(area: StorageArea) {
   async function load(month: string, retry: boolean, signal: AbortSignal): Promise<boolean> {
     if (!archive.has(month)) {
       const stored = await readStored(month);
-      if (stored && isFresh(stored, month, retry)) {
-        archive.set(month, stored);
-        return true;
-      }
+      // Even an old copy knows more than the official dates that would stand in for it.
+      if (stored?.rows.length) archive.set(month, stored);
+      if (isFresh(stored, month, retry)) return true;
     }
     signal.throwIfAborted();
     const failure = failures.get(month);

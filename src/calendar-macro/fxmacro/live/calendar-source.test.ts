@@ -49,7 +49,7 @@ test('a published value comes with the listing, and goes when the publication wa
 
   service.answers[valuePath] = values();
   await service.finish(calendar.load({ ...options, force: true }));
-  expect(calendar.readEvents()).toMatchObject([{ actual: 4.2 }]);
+  expect(calendar.readNews()).toMatchObject([{ headline: 'USD · Unemployment Rate : 4.2 %' }]);
   service.answers['/v1/calendar/usd'] = { data: [scheduled({ announcement_datetime: release + 60 })] };
   await service.finish(calendar.load({ ...options, force: true }));
   expect(calendar.readEvents()).toMatchObject([{ status: 'scheduled' }]);

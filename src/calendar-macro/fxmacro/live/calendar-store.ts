@@ -122,6 +122,8 @@ export function mergeListing(
     return {
       ...known,
       ...event,
+      unit: event.unit ?? known.unit,
+      url: event.url ?? known.url,
       actual,
       previous,
       knownAt,

@@ -58,7 +58,11 @@ function setupAgency(code: AgencyCode, form: HTMLFormElement, changed: () => voi
       polling.rest(Math.max(retryAfter(answer.headers) ?? 0, expiry || 0));
       return report(`${code} : limite API atteinte. Reprise différée.`);
     }
-    if (!answer.ok) return report(`${code} : fil indisponible (HTTP ${answer.status}).`);
+    if (!answer.ok) {
+      // A continuation that AP no longer knows would be refused for ever: the next read starts from the feed again.
+      if (answer.status < 500) cursor = undefined;
+      return report(`${code} : fil indisponible (HTTP ${answer.status}).`);
+    }
     const page = agencyPage(code, answer.body, now);
     items = withPage(items, page, now);
     cursor = page.next ?? cursor;

@@ -57,6 +57,8 @@ function readRow(row: Fields, now: number): EodhdEvent[] {
     id: JSON.stringify([country, row.type, comparison, period, dated]),
     title: [type, compared, period && `(${period})`].filter(Boolean).join(' '),
     currency,
+    // One currency has several countries: a German figure is not one of the whole euro zone.
+    country: /^E[AU]$/.test(String(country)) ? 'EZ' : String(country),
     countryCode: String(country),
     ...when,
     impact: impactOf(type),

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { macroCountry } from '../../../calendar-macro/model/countries';
 import { calendarDay } from '../../../market-time/time/clock';
 import type { StorageArea } from '../../../shell/host';
 import { ServiceError } from '../../../shell/net/service-error';
@@ -33,6 +34,11 @@ test('a result is known from its first reading until it is revised, and never be
   const again = (actual: number) => parseEodhdEconomicEvents([{ ...cpi, actual }], now + 1, first)[0];
   expect(again(2.4)).toMatchObject({ knownAt: now, actualKnownAt: now });
   expect(again(2.5).actualKnownAt).toBe(now + 1);
+});
+
+test('a figure of one member of the euro zone is not one of the zone', () => {
+  const events = parseEodhdEconomicEvents(['EU', 'DE', 'NL'].map(country => ({ ...cpi, country })));
+  expect(events.map(macroCountry)).toEqual(['EZ', 'DE', undefined]);
 });
 
 test.each([
