@@ -22,7 +22,7 @@ function keepFocus(dialog: HTMLDialogElement): void {
 }
 
 /** What stands on the page for the dialogs that wait off it, by the root of their tree. */
-const places = new WeakMap<Node, ChildNode>();
+const places = new Map<Node, ChildNode>();
 
 /** Keeps a framed dialog, and those that are put beside it, off the page until one of them is first opened. */
 export function waitOffPage(dialog: HTMLDialogElement, place: ChildNode): void {
@@ -31,12 +31,22 @@ export function waitOffPage(dialog: HTMLDialogElement, place: ChildNode): void {
   places.set(wings, place);
 }
 
+/** An element of a dialog that waits off the page, also one that was added since. */
+export function findOffPage(id: string): HTMLElement | null {
+  for (const wings of places.keys()) {
+    const found = (wings as DocumentFragment).getElementById(id);
+    if (found) return found;
+  }
+  return null;
+}
+
 /** Brings a dialog that waits off the page to its place before it shows. */
 function enterFirst(dialog: HTMLDialogElement): void {
   for (const way of ['show', 'showModal'] as const)
     dialog[way] = () => {
       const wings = dialog.getRootNode();
       places.get(wings)?.replaceWith(wings);
+      places.delete(wings);
       HTMLDialogElement.prototype[way].call(dialog);
     };
 }

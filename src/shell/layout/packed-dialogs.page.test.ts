@@ -18,6 +18,8 @@ test('a dialog is built when one of its ids is asked, and comes to its place whe
   expect([$('field'), field.isConnected, ids()]).toEqual([field, false, ['between']]);
 
   const dialog = $<HTMLDialogElement>('b')!;
+  dialog.insertAdjacentHTML('beforeend', '<p id="added"></p>');
+  expect($('added')).not.toBeNull();
   dialog.showModal();
   expect([dialog.matches(':modal'), $('field'), ids()]).toEqual([true, field, ['between', 'b']]);
   dialog.close();

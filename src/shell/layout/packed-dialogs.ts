@@ -1,5 +1,5 @@
 import { setElementReserve } from '../lookup';
-import { frameDialog, waitOffPage } from './dialog-frame';
+import { findOffPage, frameDialog, waitOffPage } from './dialog-frame';
 
 interface Pack {
   place: HTMLScriptElement;
@@ -31,8 +31,8 @@ export function offerPackedDialogs(page: Document): void {
 
   setElementReserve(id => {
     const pack = packs.get(id);
-    if (!pack) return null;
+    if (!pack) return findOffPage(id);
     const dialog = (pack.dialog ??= unpack(pack));
-    return dialog.id === id ? dialog : dialog.querySelector(`[id="${id}"]`);
+    return dialog.id === id ? dialog : (dialog.querySelector(`[id="${id}"]`) ?? findOffPage(id));
   });
 }
