@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { walk } from './open';
+import { glimpse, walk } from './open';
 
 const at = '2026-03-06T09:40';
 
@@ -29,6 +29,7 @@ test('the EODHD key serves tests, figures, news and options, and a refused route
     await open('Charger les fondamentaux');
     await reads('eodhd-tests-status', /^Quota EODHD atteint/);
     desk.faults.clear();
+    await glimpse(page, 'chart-open-nasdaq100');
     await page.evaluate(() => panel.loadFundamentals!());
     await page.waitForFunction(() =>
       /^[3-9]\/101 relevés/.test(document.querySelector('[data-ndx=source-status]')!.textContent!),

@@ -68,10 +68,11 @@ const followsMarket = (page: Page) =>
   });
 
 test('the workstation opens signed in and shows a moving price', () =>
-  walk({ at: '2026-03-06T10:31' }, async ({ page, reads }) => {
+  walk({ at: '2026-03-06T10:31' }, async ({ page, press, reads }) => {
     await reads('price', price);
     const first = await page.locator('#price').textContent();
     await expect.poll(() => page.locator('#price').textContent()).not.toBe(first);
+    await press('open-accounts-menu');
     await reads('open-zirivez-accounts', /^Comptes VevozudU$/);
     await reads('contract', /^MNQH6$/);
   }));

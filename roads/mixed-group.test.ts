@@ -36,7 +36,7 @@ function holdings({ broker, relayBrokers: { ibkr, rithmic } }: Desk) {
 
 /** Arms the group, again when it has suspended itself. */
 async function arm(page: Page): Promise<void> {
-  await page.evaluate(() => document.querySelector<HTMLDialogElement>('#risk-order-block')!.close());
+  await page.evaluate(() => document.querySelector<HTMLDialogElement>('#risk-order-block')?.close());
   if ((await page.getAttribute('#ibkr-multi', 'data-state')) === 'armed') return;
   await page.click('#ibkr-multi');
   for (const key of keys) await linkedAccount(page, key).getByRole('checkbox').check();

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { type Road, walk } from './open';
+import { glimpse, type Road, walk } from './open';
 import { loadReplay } from './steps';
 
 const friday = { at: '2026-03-06T10:31' };
@@ -24,6 +24,7 @@ test('the trader plays, steps and jumps through a past hour, and finds the live 
     await reads('status', /^Flux connecté$/);
     await page.selectOption('#chart-frame', '15m');
     await page.selectOption('#chart-bar-count', '120');
+    await glimpse(page, 'open-structure');
     const live = await chartControls(page);
     await press('chart-open-replay');
     await loadThursday(road);

@@ -43,7 +43,7 @@ test('the phone shows its first candles with a few small scripts, and takes no c
     expect(scriptSizes.length).toBeLessThan(10);
     expect(Math.max(...scriptSizes)).toBeLessThan(500_000);
     expect(scriptSizes.reduce((sum, size) => sum + size)).toBeLessThan(550_000);
-    expect(dialogs).toBeLessThan((await page.locator('dialog').count()) / 4);
+    expect(dialogs).toBeLessThan(10);
     expect(takesClicks).toBe(false);
 
     // The app's own script has found what it sets in the dialogs.

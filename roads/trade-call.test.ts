@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { walk } from './open';
+import { glimpse, walk } from './open';
 import { chooseAccount, listen } from './steps';
 
 const world = { at: '2026-03-12T12:00', scene: true, sampleArchive: true, demoKeys: true, held: true };
@@ -47,6 +47,7 @@ test('on the phone a proposal of the automation goes through its popup and the t
     { ...world, at: '2026-03-12T12:01', speed: 0.2, path: '/android', popups: true },
     async ({ page, desk, reads }) => {
       await chooseAccount(page, account);
+      await glimpse(page, 'chart-strategy-edit');
       await expect
         .poll(async () => {
           await page.dispatchEvent('#bias-auto-refresh', 'click');

@@ -1,5 +1,6 @@
 import { isAndroid } from '../android';
 import { dissolveMenus } from '../layout/menus';
+import { $ } from '../lookup';
 import { makeElement } from '../make-element';
 import { setupAndroidOrderBar } from './android-order-bar';
 import { keepInFront } from './front-notices';
@@ -186,13 +187,12 @@ function foldReplayOptions(page: Document): void {
 }
 
 function makeNavigation(page: Document, viewport: HTMLElement, openMenu: () => void): HTMLElement {
-  const find = (id: string) => page.getElementById(id);
   const button = (icon: string, label: string, press: () => void, target?: string) => {
     const made = makeElement(
       page,
       'button',
       // The ladder and the replay are offered where the page has them.
-      { type: 'button', hidden: target !== undefined && !find(target) },
+      { type: 'button', hidden: target !== undefined && !$(target) },
       makeElement(page, 'span', { ariaHidden: 'true', textContent: icon }),
       label,
     );
@@ -200,7 +200,7 @@ function makeNavigation(page: Document, viewport: HTMLElement, openMenu: () => v
     return made;
   };
   const chart = button('▥', 'Graphique', () => {
-    const surface = find('chart-only-surface');
+    const surface = $('chart-only-surface');
     (surface?.dataset.expanded ? surface : viewport).scrollIntoView({ block: 'start' });
   });
   chart.ariaCurrent = 'page';
@@ -209,13 +209,13 @@ function makeNavigation(page: Document, viewport: HTMLElement, openMenu: () => v
     'nav',
     { id: 'android-mobile-nav', ariaLabel: 'Navigation Quorvantelis' },
     chart,
-    button('≋', 'Carnet', () => find('open-dom')?.click(), 'open-dom'),
+    button('≋', 'Carnet', () => $('open-dom')?.click(), 'open-dom'),
     button(
       '▶',
       'Replay',
       () => {
-        const controls = find('replay-controls');
-        if (!controls || controls.hidden) find('chart-open-replay')?.click();
+        const controls = $('replay-controls');
+        if (!controls || controls.hidden) $('chart-open-replay')?.click();
         else controls.scrollIntoView({ block: 'nearest' });
       },
       'chart-open-replay',
@@ -225,7 +225,6 @@ function makeNavigation(page: Document, viewport: HTMLElement, openMenu: () => v
 }
 
 function makeMenu(page: Document, workspace: HTMLElement, showTools: () => void) {
-  const find = (id: string) => page.getElementById(id);
   const menu = makeElement(page, 'dialog', { id: 'android-mobile-menu' });
   const entry = (label: string, press: () => void) => {
     const button = makeElement(page, 'button', { type: 'button', textContent: label });
@@ -235,7 +234,7 @@ function makeMenu(page: Document, workspace: HTMLElement, showTools: () => void)
     });
     return button;
   };
-  const entries = menuTargets.map(([label, id]) => entry(label, () => find(id)?.click()));
+  const entries = menuTargets.map(([label, id]) => entry(label, () => $(id)?.click()));
   const close = makeElement(page, 'button', { type: 'button', textContent: 'Fermer' });
   close.addEventListener('click', () => menu.close());
   const connections = makeElement(page, 'div', {
@@ -244,7 +243,7 @@ function makeMenu(page: Document, workspace: HTMLElement, showTools: () => void)
     ariaLabel: 'Connexions et réglages',
   });
   connections.append(...(workspace.querySelector('.top .actions')?.children ?? []));
-  const expand = find('expand');
+  const expand = $('expand');
   if (expand) expand.hidden = true;
 
   const title = makeElement(page, 'h2', { id: 'android-mobile-menu-title', textContent: 'Menu' });
@@ -264,7 +263,7 @@ function makeMenu(page: Document, workspace: HTMLElement, showTools: () => void)
     menu,
     openMenu(): void {
       // What is closed here is known only once the panel has started.
-      for (const [index, [, id]] of menuTargets.entries()) entries[index].hidden = find(id)?.hidden ?? true;
+      for (const [index, [, id]] of menuTargets.entries()) entries[index].hidden = $(id)?.hidden ?? true;
       menu.showModal();
     },
   };

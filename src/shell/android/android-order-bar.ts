@@ -1,3 +1,4 @@
+import { $ } from '../lookup';
 import { makeElement } from '../make-element';
 import { paintAttribute, paintText } from '../paint';
 
@@ -97,9 +98,8 @@ export function connectAndroidOrderBar(
   if (!bar) return undefined;
   bar.hidden = false;
 
-  const find = (id: string) => page.getElementById(id);
   const write = (id: string, text: string) => {
-    const element = find(id);
+    const element = $(id);
     if (element) paintText(element, text);
   };
   const show = (element: HTMLElement | null, shown: boolean) => {
@@ -107,8 +107,10 @@ export function connectAndroidOrderBar(
   };
   const sides = { buy: 'Acheter', sell: 'Vendre' } as const;
   const sizeButtons = [...bar.querySelectorAll<HTMLButtonElement>('[data-order-size]')];
-  const confirmation = find('zirivez-order-confirmation');
-  const fields = ['dom-zirivez-quantity', 'replay-order-quantity'].map(find) as (HTMLInputElement | null)[];
+  const confirmation = $('zirivez-order-confirmation');
+  const fields = ['dom-zirivez-quantity', 'replay-order-quantity'].map(id =>
+    $(id),
+  ) as (HTMLInputElement | null)[];
   const fieldOf = ({ replay }: OrderBarState) => fields[replay ? 1 : 0];
   const quantityOf = (state: OrderBarState) => Number(fieldOf(state)?.value || Number.NaN);
   const isConfirming = () => confirmation?.hidden === false;
@@ -118,7 +120,7 @@ export function connectAndroidOrderBar(
     const valid = isQuantity(quantity);
     const active = state.replay || state.connected;
     for (const side of ['buy', 'sell'] as const) {
-      const button = find(`android-order-${side}`) as HTMLButtonElement;
+      const button = $(`android-order-${side}`) as HTMLButtonElement;
       button.disabled = !(state.canSend && valid) || isConfirming();
       paintText(button, valid ? `${sides[side]} ${quantity}` : sides[side]);
     }
@@ -136,10 +138,10 @@ export function connectAndroidOrderBar(
     write('android-order-last', formatPrice(state.price));
     write('android-order-spread', `Bid ${formatPrice(state.bid)} · Ask ${formatPrice(state.ask)}`);
     write('android-order-status', state.message);
-    show(find('android-order-status'), Boolean(state.message));
+    show($('android-order-status'), Boolean(state.message));
 
-    show(find('android-account-scope'), state.replay);
-    find('open-zirivez-accounts')?.classList.toggle('android-account-connected', active);
+    show($('android-account-scope'), state.replay);
+    $('open-zirivez-accounts')?.classList.toggle('android-account-connected', active);
     show(page.querySelector('.android-account-action'), active);
     show(page.querySelector('.android-account-pnl'), active);
     write('android-account-realized', state.realized ?? '—');
@@ -162,7 +164,7 @@ export function connectAndroidOrderBar(
   for (const button of sizeButtons)
     button.addEventListener('click', () => changeSize(button.dataset.orderSize!));
   for (const side of ['buy', 'sell'] as const)
-    find(`android-order-${side}`)!.addEventListener('click', () => {
+    $(`android-order-${side}`)!.addEventListener('click', () => {
       const state = read();
       const quantity = quantityOf(state);
       if (state.canSend && isQuantity(quantity) && !isConfirming()) place(side, quantity);
