@@ -2,7 +2,8 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { ExtensionHost, HostPermissions } from '../src/shell/host';
 import { guardsKey } from '../src/trading/risk/limits/stored-profile';
-import { declinePopups, started } from './open';
+import { declinePopups } from './dialogs';
+import { started } from './open';
 import { walkExtension } from './open-extension';
 import { canSend, chooseAccount } from './steps';
 

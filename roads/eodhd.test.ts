@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { glimpse, walk } from './open';
+import { glimpse } from './dialogs';
+import { walk } from './open';
 
 const at = '2026-03-06T09:40';
 

@@ -10,7 +10,8 @@ import { createDesk, type DeskOptions } from '../desk/server';
 import { launchOptions } from '../scripts/chromium.mjs';
 import type { ServiceName } from '../src/shell/endpoints';
 import type { HostPermissions } from '../src/shell/host';
-import { declinePopups, pages, type Road, roadOf, started, watchBrowser, watchWindow } from './open';
+import { declinePopups } from './dialogs';
+import { pages, type Road, roadOf, started, watchBrowser, watchWindow } from './open';
 
 /** Where a road through the real extension starts. */
 export interface ExtensionOptions extends DeskOptions {

@@ -6,6 +6,7 @@ import { buildPages } from '../desk/build';
 import { createDesk, type Desk, type DeskOptions } from '../desk/server';
 import { launchOptions } from '../scripts/chromium.mjs';
 import type { Panel } from '../src/panel/panel';
+import { declinePopups } from './dialogs';
 
 declare global {
   /** The panel of a desk page, for code that runs there. */
@@ -38,23 +39,6 @@ export async function started(view: Page | FrameLocator): Promise<void> {
   await view.locator('#market:not([inert], [hidden])').waitFor({ state: 'attached' });
   // The desk's own page hands its panel out a little later, after the first connection.
   if ('url' in view && !view.url().includes('/android')) await view.waitForFunction(() => globalThis.panel);
-}
-
-/** Opens a dialog and closes it: its elements are on the page from then on. */
-export async function glimpse(page: Page, opener: string): Promise<void> {
-  const button = page.locator(`#${opener}`);
-  const dialog = page.locator(`#${await button.getAttribute('aria-controls')}`);
-  await button.evaluate((element: HTMLElement) => element.click());
-  await dialog.evaluate((element: HTMLDialogElement) => element.close());
-}
-
-/** Whether a proposal pops up, over whatever a road was about to click, depends on the bias of that second. */
-export async function declinePopups(page: Page): Promise<void> {
-  await glimpse(page, 'chart-strategy-edit');
-  await page.evaluate(() => {
-    const box = document.querySelector<HTMLInputElement>('#bias-auto-settings [name=popup]')!;
-    if (box.checked) box.click();
-  });
 }
 
 /** Where a road starts. Unless it asks, the press is empty (`news`) and no proposal pops up. */

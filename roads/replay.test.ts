@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { glimpse, type Road, walk } from './open';
+import { glimpse } from './dialogs';
+import { type Road, walk } from './open';
 import { loadReplay } from './steps';
 
 const friday = { at: '2026-03-06T10:31' };

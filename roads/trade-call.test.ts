@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { glimpse, walk } from './open';
+import { glimpse } from './dialogs';
+import { walk } from './open';
 import { chooseAccount, listen } from './steps';
 
 const world = { at: '2026-03-12T12:00', scene: true, sampleArchive: true, demoKeys: true, held: true };

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as rest } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { Desk } from '../../desk/server';
+import { glimpse } from '../../roads/dialogs';
 import { hour, minute } from '../../src/market-time/time/clock';
 import { compareCandles } from './candles';
 import { type Memory, readMemory, saveHeap } from './memory';
@@ -98,6 +99,8 @@ async function trade(day: Day, seat: Seat, side: 'buy' | 'sell' | undefined): Pr
 async function switchEverythingOn({ page, phone }: Day): Promise<void> {
   await page.locator('#market:not([inert], [hidden])').waitFor({ state: 'attached' });
   await page.locator('#status', { hasText: /^Flux connecté$/ }).waitFor({ state: 'attached' });
+  await glimpse(page, 'open-trade-ideas');
+  await glimpse(page, 'chart-strategy-edit');
   for (const id of ['chart-mini-futures', 'chart-mini-nasdaq', 'trade-idea-watch'])
     await switchOn(page, `#${id}`);
   await switchOn(page, '#bias-auto-settings [name=enabled]');

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import type { Desk } from '../../desk/server';
+import { declinePopups } from '../../roads/dialogs';
 import { overlayKinds } from '../../src/chart/controls/overlay-kinds';
 
 const account = 4102;
@@ -13,11 +14,8 @@ export async function sitDownToTrade(page: Page, { broker }: Desk): Promise<void
   broker.place(account, { side: 'sell', kind: 'limit', limit: price + 150 });
   await page.selectOption('#zirivez-chart-account', String(account));
   await page.locator('#dom-content.dom-in-position').waitFor();
-  await page.evaluate(() => {
-    // A proposal would pop up in some runs and not in others.
-    document.querySelector<HTMLElement>('#bias-auto-settings [name=popup]:checked')?.click();
-    document.getElementById('chart-mini-futures')!.click();
-  });
+  await declinePopups(page);
+  await page.evaluate(() => document.getElementById('chart-mini-futures')!.click());
   await page.locator('.chart-mini-card').first().waitFor({ state: 'attached' });
 }
 
