@@ -40,13 +40,23 @@ export function findOffPage(id: string): HTMLElement | null {
   return null;
 }
 
-/** Brings a dialog that waits off the page to its place before it shows. */
+/** Brings a dialog that waits off the page to its place. */
+function enterPage(dialog: HTMLDialogElement): void {
+  const wings = dialog.getRootNode();
+  places.get(wings)?.replaceWith(wings);
+  places.delete(wings);
+}
+
+/** Shows a dialog and leaves the focus where it is, which `show` doesn't. */
+export function showQuietly(dialog: HTMLDialogElement): void {
+  enterPage(dialog);
+  dialog.open = true;
+}
+
 function enterFirst(dialog: HTMLDialogElement): void {
   for (const way of ['show', 'showModal'] as const)
     dialog[way] = () => {
-      const wings = dialog.getRootNode();
-      places.get(wings)?.replaceWith(wings);
-      places.delete(wings);
+      enterPage(dialog);
       HTMLDialogElement.prototype[way].call(dialog);
     };
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { $ } from '../lookup';
-import { frameDialog } from './dialog-frame';
+import { frameDialog, showQuietly } from './dialog-frame';
 import { offerPackedDialogs } from './packed-dialogs';
 
 const pack = (markup: string) => `<script type="text/html" data-dialog>${markup}</script>`;
@@ -34,6 +34,6 @@ test('a copy that stands beside a waiting dialog opens like it', () => {
   copy.id = 'copy';
   $('a')!.after(copy);
   frameDialog(copy);
-  copy.showModal();
+  showQuietly(copy);
   expect([copy.open, ids()]).toEqual([true, ['a', 'copy']]);
 });

@@ -1,4 +1,5 @@
 import type { VisualCue } from '../../../journal/types';
+import { showQuietly } from '../../../shell/layout/dialog-frame';
 import { $ } from '../../../shell/lookup';
 import { paintDisabled, paintText } from '../../../shell/paint';
 import type { SizedIdea } from '../../model/types';
@@ -143,8 +144,8 @@ export function createProposalPopup(analysis: Analysis, needs: PopupNeeds): Prop
     },
     select(offer, isAnnounced = false) {
       $('bias-auto-settings')!.closest('dialog')?.close();
-      // `show` moves the focus, and the trader may be typing a price.
-      if (isAnnounced) dialog.open = true;
+      // The trader may be typing a price.
+      if (isAnnounced) showQuietly(dialog);
       else dialog.show();
       choose(offer);
       if (isAnnounced && isUnspoken(offer)) announce(offer);
