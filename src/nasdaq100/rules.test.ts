@@ -167,6 +167,7 @@ test('the first row of a company gives its record, per cents as fractions', () =
     sector: 'Technology',
     industry: '',
     ratios: { ps: 7, grossMargin: 12.5 },
+    details: { earningsDate: '5/4/2026 4:30:00 PM', ipoDate: '12/11/1980', country: 'USA' },
   };
   const rows = [line, { ...line, ratios: { ps: 8 } }, { ...line, symbol: 'IBM' }];
   const records = nasdaqFinvizFundamentals({ source: 'finviz', scope: 'market', fetchedAt: 5, rows });
@@ -176,4 +177,6 @@ test('the first row of a company gives its record, per cents as fractions', () =
   const fields = nasdaqFinvizIssuer(records.get('AAPL'))!.groups.flatMap(group => group.fields);
   const text = (key: string) => fields.find(field => field.key === key)?.text;
   expect([text('ps'), text('grossMargin'), text('pe')]).toEqual(['7×', '12,5 %', '—']);
+  const facts = ['earningsDate', 'ipoDate', 'country', 'exchange'].map(text);
+  expect(facts).toEqual(['2026-05-04 · Après la clôture', '1980-12-11', 'USA', '—']);
 });

@@ -1,11 +1,16 @@
 import { calendarDate } from '../../market-time/time/wall-time';
-import { type FinvizEvent, joinEvents, nasdaqSymbols } from '../../providers/finviz/events/event';
+import {
+  type EventMoment,
+  type FinvizEvent,
+  joinEvents,
+  nasdaqSymbols,
+} from '../../providers/finviz/events/event';
 import { minuteClock, preciseClock } from '../../shell/formats';
 
 const timings = { bmo: 'Avant l’ouverture', amc: 'Après la clôture', dmt: 'Pendant la séance' };
 
 /** When on its day an announcement comes. */
-export function earningTimeLabel({ time, timePrecision, timing }: FinvizEvent): string {
+export function earningTimeLabel({ time, timePrecision, timing }: EventMoment): string {
   if (time !== undefined) return `${(timePrecision === 'second' ? preciseClock : minuteClock)(time)} NY`;
   return timing ? timings[timing] : 'Horaire à confirmer';
 }

@@ -205,7 +205,12 @@ export function createFinvizLoader(context: FinvizLoaderContext, wantedExport = 
     },
     async importCsv(csv) {
       const imported: FinvizScreenerSnapshot = { ...parseFinvizCsv(csv), via: 'csv' };
-      await local.set({ [key]: imported });
+      await local.set({ [key]: imported }).catch(() => {
+        throw new ServiceError(
+          'storage',
+          'Enregistrement local impossible ; le relevé précédent est conservé.',
+        );
+      });
       take(imported);
       queue.say(describe());
     },

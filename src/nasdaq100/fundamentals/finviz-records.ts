@@ -1,4 +1,5 @@
 import { ndxConstituents } from '../../market-time/nasdaq-roster';
+import { earningsDate } from '../../providers/finviz/events/moments';
 import {
   type FinvizUnit,
   finvizFundamentalMetrics,
@@ -8,6 +9,7 @@ import { type FinvizScreenerSnapshot, isScreenerSnapshot } from '../../providers
 import type { MetricDefinition } from '../../providers/fundamentals/metrics';
 import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import { decimal, missing } from '../../shell/formats';
+import { earningTimeLabel } from '../earnings/rows';
 
 /** The Finviz figures of a company in groups, as the trader reads them. */
 export interface FinvizIssuerView
@@ -111,6 +113,15 @@ export function formatFinvizReading(value: number | undefined, unit: FinvizUnit,
   return format(value);
 }
 
+const dateFields = new Set(['earningsDate', 'dividendExDate', 'ipoDate']);
+
+/** Finviz writes the month before the day: 5/4/2026 is the fourth of May, and the trader would read April. */
+function factText(key: string, text: string, fetchedAt: number): string {
+  const moment = dateFields.has(key) ? earningsDate(text, fetchedAt) : undefined;
+  if (!moment) return text;
+  return (moment.time ?? moment.timing) ? `${moment.date} · ${earningTimeLabel(moment)}` : moment.date;
+}
+
 /** Everything that Finviz tells of a company; what it doesn't tell is there with a dash. */
 export function nasdaqFinvizIssuer(record: FundamentalsRecord | undefined): FinvizIssuerView | undefined {
   if (!record) return undefined;
@@ -126,6 +137,6 @@ export function nasdaqFinvizIssuer(record: FundamentalsRecord | undefined): Finv
     add(group, key, label, formatFinvizReading(value, unit, currency));
   }
   for (const { key, label, group } of finvizFundamentalTextFields)
-    add(group, key, label, record.finvizDetails?.[key] ?? missing);
+    add(group, key, label, factText(key, record.finvizDetails?.[key] ?? missing, fetchedAt));
   return { symbol, company, source, fetchedAt, currency, sector, industry, groups: [...groups.values()] };
 }

@@ -169,7 +169,10 @@ export function setupJournalSources(
     const taker = chosen();
     taker.queue.clear();
     try {
-      const text = await given.text();
+      // What the browser says of a file that has moved is in English.
+      const text = await given.text().catch(() => {
+        throw new Error('Lecture du fichier impossible. Sélectionne-le de nouveau.');
+      });
       if (taker === chosen()) await (isFinviz() ? finviz.importCsv(text) : importRecords(text));
       save();
     } catch (error) {
