@@ -36,7 +36,7 @@ export function statusText({ reply, settings, notice }: ChainState): string {
     reply.tradingClass || 'CME',
     reply.stage ?? missing,
     `${figure(reply.selectedStrikes)}/${figure(reply.availableStrikes)} strikes sélectionnés`,
-    `échéance ${reply.selectedExpiry || 'en attente'}`,
+    `échéance ${expiryDate(reply.selectedExpiry ?? '') || 'en attente'}`,
     ...listOf(reply.errors),
   ].join(' · ');
 }
