@@ -277,6 +277,18 @@ test('a relay that is still at an unanswered close doesn’t close twice', async
   expect([...held]).toEqual([1, 0]);
 });
 
+test('a close that came to nothing minutes ago doesn’t cost the next one its effect', async () => {
+  const { order, manage, faults, rithmic } = await open();
+  await order();
+  const lost = { path: '/rithmic-flat', answer: 'silence', done: true, times: 1 } as const;
+  faults.set({ answers: [lost], relayOrders: { slowFlat: 3_600_000 } });
+  expect((await manage('flat')).outcome).toBe('unknown');
+  faults.clear();
+  await wait(90_000);
+  await manage('flat');
+  expect(rithmic.quantity(id)).toBe(0);
+});
+
 test('a loss limit passes an unanswered entry, warns of it, and closes its late fill', async () => {
   const { order, core, faults, rithmic, alarm } = await open(dailyLimit);
   await order();

@@ -28,7 +28,7 @@ export const isRateLimit = (error: unknown): boolean => error instanceof Zirivez
 function cannotWait(core: Core, connection: Connection): boolean {
   const { scope, view, revision, viewRevision } = connection;
   if (!view || revision !== viewRevision || core.guards.get(scope.contract.id)?.bracket) return true;
-  if (core.sent.some(({ read }) => !read)) return true;
+  if (core.sent.some(({ read, listed, answer }) => !read || (!listed && answer !== 'refused'))) return true;
   return view.accountPositions.length > 0 && riskState(core, connection).active;
 }
 

@@ -1,4 +1,5 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
+import { pause } from '../../../shell/abortable';
 import { networkTimeout } from '../../../shell/net/network-timeout';
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
@@ -9,11 +10,14 @@ import type { Core } from './state';
 /** Body included, and on a clock that a hidden page keeps: an exit may be waiting for this request. */
 const requestLimit = 12_000;
 
+/** After this a read is asked a second time: a close may be waiting for it, and a lost one fails only much later. */
+const readPatience = 3000;
+
 /** Gives a request's reply, or fails once it is overdue. */
-export async function inTime<Reply>(request: Promise<Reply>): Promise<Reply> {
+export async function inTime<Reply>(request: Promise<Reply>, limit = requestLimit): Promise<Reply> {
   let cancel = () => {};
   const late = new Promise<never>((_, reject) => {
-    cancel = after(requestLimit, () => reject(networkTimeout()));
+    cancel = after(limit, () => reject(networkTimeout()));
   });
   try {
     return await Promise.race([request, late]);
@@ -38,7 +42,11 @@ export async function readOpen(
   const contractId = scope.contract.id;
   const startedAt = Date.now();
   async function search<Row extends { accountId: number }>(path: string, field: string): Promise<Row[]> {
-    const list = (await inTime(post(path, { accountId }, scope.token, signal)))[field];
+    const answered = new AbortController();
+    const ask = () => inTime(post(path, { accountId }, scope.token, signal));
+    const again = pause(readPatience, answered.signal).then(ask);
+    const reply = await Promise.race([ask(), again]).finally(() => answered.abort());
+    const list = reply[field];
     if (!Array.isArray(list)) throw new Error('Les ordres et positions VevozudU sont illisibles.');
     return rowsOf<Row>(list, accountId);
   }

@@ -13,6 +13,7 @@ import { readFor, requireScope, type Turn } from '../orders/turn';
 import type { OrderBody, ZirivezInventory } from '../types';
 import { riskConfig } from './metrics';
 import { pendingOrders, reserveRecentOrders, riskInventory } from './recent-orders';
+import { requireSeen } from './unseen-orders';
 
 /** The time of each entry order's first fill. */
 function entryTimes(executions: readonly ZirivezTrade[]): Map<number, number> {
@@ -46,6 +47,7 @@ export async function preflight(
   const { core, scope, signal } = turn;
   const config = riskConfig(core);
   if (!riskLimitsEnabled(config)) return undefined;
+  await requireSeen(core);
   const now = Date.now();
   const session = globexBounds(now).start;
   const week = riskWeekStart(now);

@@ -58,8 +58,8 @@ export async function cancelForClose(turn: Turn, order: ZirivezOrder, read: Ziri
     await cancelOrder(turn, id);
     withdrawn(true);
   } catch (error) {
-    // A refusal may be the answer to the browser's own repeat of a request that went through.
-    if (error instanceof WriteFailure) withdrawn(false);
+    // A refusal may be the answer to a repeat of a request that went through. An unknown order protects nothing.
+    if (error instanceof WriteFailure) withdrawn(error.errorCode === 2);
     throw error;
   }
 }
@@ -106,7 +106,10 @@ export interface CloseOptions {
   /** Of a close by hand, which returns with VevozudU's answer: when it was asked for, on the monotonic clock. */
   startedAt?: number;
   readAhead?: InventoryRead;
-  /** Orders that can't be cancelled don't keep the position open. By default, once a close has failed on them. */
+  /**
+   * Orders that can't be cancelled don't keep the position open, unless a stop among them covers it. By default the
+   * trader asks himself: then they hold up his first close only.
+   */
   insists?: boolean;
 }
 
@@ -161,7 +164,9 @@ export async function closeAndCancel(
     read = await readFor(turn);
   }
   const { position } = read;
-  if (read.orders.length && !(insists && position && !isCovered(guard, position, read.orders))) {
+  // What closes by itself leaves a position to a stop that covers it. The trader has asked twice, and wants out.
+  const waits = !position || !insists || (options.insists && isCovered(guard, position, read.orders));
+  if (read.orders.length && waits) {
     if (position) holdClose(guard, position, Date.now());
     throw new Error(
       'Des ordres sont encore ouverts sur ce contrat. Vérifie les annulations avant de relancer la fermeture.',
@@ -189,7 +194,7 @@ export async function closeAndCancel(
   }
   // VevozudU has taken the close: a read that fails now doesn't make it a refusal.
   if (!manual) return afterClose(await readFor(turn).catch(() => undefined));
-  if (core.connection?.scope === scope)
+  if (core.connection?.scope === scope && !receipt.idle)
     core.connection.manualClose = {
       position,
       checks: 0,

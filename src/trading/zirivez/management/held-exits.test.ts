@@ -30,6 +30,15 @@ test.each<[string, () => unknown]>([
     },
   ],
   [
+    'its own entry, on lists that are late',
+    async () => {
+      t.faults.set({ broker: { loseEvents: true, listLag: 4000 } });
+      await t.enter();
+      await pass(2500);
+      limitNextRead();
+    },
+  ],
+  [
     'a fill that the hub tells of',
     () => {
       limitNextRead();
@@ -173,6 +182,55 @@ test.each<[string, () => unknown, () => unknown, (() => unknown)?]>([
   await again();
   await pass(4000);
   expect([t.broker.quantity(first), texts()]).toEqual([0, [expect.stringContaining(`#${id} NON annulé`)]]);
+});
+
+test.each(['/Position/searchOpen', '/Order/searchOpen'])(
+  'a lost %s holds a close for 3 s only',
+  async path => {
+    await t.enter();
+    await pass(5000);
+    t.faults.set({ answers: [{ path, answer: 'silence', times: 1 }] });
+    void t.chart().send(made(t.chart().prepareManagement('close')));
+    await pass(3500);
+    expect(t.broker.quantity(first)).toBe(0);
+  },
+);
+
+test('a change that VevozudU never answers holds a close for 5 s at most', async () => {
+  await t.enter({ sl: 40 });
+  await pass(1000);
+  t.faults.set({ answers: [{ path: '/Order/modify', answer: 'silence', times: 1 }] });
+  const moving = t.chart().send(made(t.chart().prepareAction('modify', t.view().orders![0], 19_985)));
+  await pass(100);
+  const closing = t.chart().send(made(t.chart().prepareManagement('close')));
+  await pass(5500);
+  expect([t.broker.quantity(first), t.broker.openOrders(first)]).toEqual([0, []]);
+  expect([(await moving).outcome, (await closing).outcome]).toEqual(['unknown', 'accepted']);
+});
+
+test.each([
+  ['can’t be cancelled', { times: 99 }, 2],
+  ['is cancelled without an answer', { times: 2, done: true }, 0],
+])('a second click closes a position whose stop %s', async (_, fault, left) => {
+  await t.enter({ tp: 40, sl: 40 });
+  await pass(9000);
+  t.faults.set({ broker: { listLag: 8000 }, answers: [{ path: '/Order/cancel', status: 500, ...fault }] });
+  await t.close();
+  expect(t.broker.quantity(first)).toBe(1);
+  await t.close();
+  expect([t.broker.quantity(first), t.broker.openOrders(first).length]).toEqual([0, left]);
+  await pass(10_000);
+  expect(texts().length).toBe(left ? 1 : 0);
+});
+
+test('a stop that VevozudU no longer knows doesn’t keep an overdue position open', async () => {
+  await t.setRisk({ duration: 10_000 });
+  await t.enter({ sl: 40 });
+  await pass(8500);
+  const lost = { path: '/Order/cancel', times: 1, status: 500, done: true };
+  t.faults.set({ broker: { listLag: 8000 }, answers: [lost] });
+  await pass(6000);
+  expect([t.broker.quantity(first), t.broker.openOrders(first)]).toEqual([0, []]);
 });
 
 test.each<[string, ProtectionTag, number]>([

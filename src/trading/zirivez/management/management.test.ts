@@ -103,6 +103,16 @@ test.each([
   expect(paths()).toEqual(['place']);
 });
 
+test('a close that may stand is repeated after 2.5 s, and nothing is called accepted before', async () => {
+  await t.enter();
+  t.faults.set({ answers: [{ path: '/Position/closeContract', times: 1, status: 500 }] });
+  const outcomes = [(await t.close()).outcome, (await t.close()).outcome];
+  await pass(1500);
+  outcomes.push((await t.close()).outcome);
+  expect(outcomes).toEqual(['unknown', 'unsent', 'accepted']);
+  expect([t.broker.quantity(first), t.writes('closeContract').length]).toEqual([0, 2]);
+});
+
 test('a close that fails after its cancels warns until the position is protected or gone', async () => {
   await t.enter({ tp: 40, sl: 40 });
   t.faults.set({ answers: [{ path: '/Position/closeContract', times: 1, errorCode: 3 }] });

@@ -2,7 +2,7 @@ import { withLock } from '../../../shell/locks';
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezPosition } from '../../types';
 import { riskPositionKey } from '../records';
-import { type Turn, WriteFailure } from './turn';
+import { type Turn, WriteFailure, writeCode } from './turn';
 
 /** For how many ms a close that may stand keeps the next back. One that came to nothing must soon be repeated. */
 const closeLag = 2500;
@@ -43,7 +43,8 @@ export function closeOnce<Value>(
 ): Promise<Value> {
   function sendAndMark(): Promise<Value> {
     const sending = send();
-    const mark = () => sending;
+    // A position that VevozudU no longer knows has ended, too, though the lists may still show it.
+    const mark = () => sending.catch(error => (writeCode(error) === 2 ? undefined : Promise.reject(error)));
     sendOnce(nameOf('end', turn, position), endLag, mark, mark).catch(() => {});
     return sending;
   }

@@ -10,7 +10,7 @@ import { verifyStrategyActive, verifyStrategyFlat } from './automation';
 import { isMarketExit } from './draft';
 import { requireOpen } from './end-once';
 import { accountUnavailable, type Done, newTurn, refuse, runEntry } from './lane';
-import { exitOutdated, placeAsClose, placeOrder } from './transmit';
+import { placeAsClose, placeOrder } from './transmit';
 import type { EntryApproval, Turn } from './turn';
 import { newCustomTag } from './wire';
 
@@ -70,7 +70,7 @@ async function sendSlices(
     if (active) verifyStrategyFlat(turn, read);
     if (reducesOnly) {
       if (isMarketExit(turn.core, payload, read)) return;
-      throw new Error(exitOutdated);
+      throw new Error('La position a changé : cette sortie sans bracket n’a pas été envoyée.');
     }
     const { position, orders } = read;
     if (position ? position.type !== payload.side + 1 : orders.some(({ side }) => side !== payload.side))

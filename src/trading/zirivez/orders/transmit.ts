@@ -1,8 +1,11 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { maxAge } from '../../freshness';
+import { riskLimitsEnabled } from '../../risk/limits/limits';
 import type { ZirivezPosition } from '../../types';
 import { watchOrderVisibility } from '../account/inventory';
 import { inTime } from '../account/read-open';
+import { riskConfig } from '../checks/metrics';
+import { keepOthersBack } from '../checks/unseen-orders';
 import { closeRequested, guardOf } from '../protection/guard';
 import { scopeLabel } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
@@ -10,6 +13,10 @@ import { closeOnce } from './end-once';
 import type { Done } from './lane';
 import { awaitsSight, recordAnswer, recordSending } from './sent-orders';
 import { readFor, requireScope, scopeChangedMidway, type Turn, WriteFailure, writeCode } from './turn';
+
+/** How long a cancel or a move may keep the account's closes waiting. Its late effect can't open a position. */
+const changePatience = 5000;
+const changes: readonly WritePath[] = ['/Order/cancel', '/Order/modify'];
 
 /** The acceptance of a write. */
 export interface Receipt extends Done {
@@ -44,7 +51,8 @@ async function request(
   const leftAt = performance.now();
   let reply: Record<string, unknown>;
   try {
-    reply = await inTime(post(path, { accountId: core.accountId, ...body }, scope.token));
+    const sending = post(path, { accountId: core.accountId, ...body }, scope.token);
+    reply = await inTime(sending, changes.includes(path) ? changePatience : undefined);
   } catch (error) {
     throw new WriteFailure(path, error);
   }
@@ -70,9 +78,6 @@ export interface Placement {
   reduces?: ZirivezPosition;
 }
 
-/** Why an exit without its bracket doesn't leave. */
-export const exitOutdated = 'La position a changé : cette sortie sans bracket n’a pas été envoyée.';
-
 /** Has an exit without bracket watched. What an order opens once the lists have caught up is the trader's own wish. */
 function noteStray({ core, scope }: Turn, reduces: ZirivezPosition | undefined): void {
   const { id } = scope.contract;
@@ -94,6 +99,7 @@ export async function placeOrder(
   const before = (read ?? core.connection?.view)?.position;
   noteStray(turn, reduces);
   const sent = recordSending(core, scope, { tag, body, before, onFound });
+  if (riskLimitsEnabled(riskConfig(core))) keepOthersBack(core);
   try {
     const receipt = await request(turn, '/Order/place', tagged, startedAt);
     recordAnswer(core, sent, 'accepted', receipt.orderId);
@@ -131,7 +137,7 @@ export async function cancelledOrGone(
   }
 }
 
-/** Closes a position at the market. */
+/** Closes a position at the market. The receipt is idle when another close of it has just left. */
 export async function closePosition(
   turn: Turn,
   position: ZirivezPosition,
@@ -146,6 +152,7 @@ export async function closePosition(
     };
     const receipt = await closeOnce<Receipt>(turn, position, send, () => ({
       text: 'Une fermeture de cette position vient déjà de partir.',
+      idle: true,
     }));
     closeRequested(guard, 'accepted', Date.now());
     return receipt;
@@ -167,15 +174,17 @@ export async function placeAsClose(
 ): Promise<Receipt> {
   const { core, scope } = turn;
   requireScope(turn, scopeChangedMidway);
+  // It leaves the position's bracket working, which can open the opposite one.
+  noteStray(turn, position);
   const sent = recordSending(core, scope, { tag, body, before: position });
   // A close adds nothing for which the caps would have to make room.
   core.services.recent.delete(sent.recent);
   try {
     const receipt = await closePosition(turn, position, startedAt);
-    recordAnswer(core, sent, 'accepted');
+    recordAnswer(core, sent, receipt.idle ? 'refused' : 'accepted');
     return receipt;
   } catch (error) {
     recordAnswer(core, sent, error instanceof WriteFailure ? error.outcome : 'unknown');
-    throw writeCode(error) === 2 ? new Error(exitOutdated) : error;
+    throw error;
   }
 }

@@ -39,6 +39,12 @@ export class ReviewNeeded extends Error {
 const autoOcoRefusal =
   'Entrée refusée. Active Auto OCO Brackets pour ce compte dans VevozudU → Settings → Risk Settings, une fois à plat. Les distances TP/SL peuvent être réglées dans l’extension.';
 
+/** What VevozudU no longer knows when it answers a write with code 2; its own words are English. */
+const gone: Partial<Record<WritePath, string>> = {
+  '/Order/cancel': 'Cet ordre n’existe plus chez VevozudU.',
+  '/Position/closeContract': 'Cette position est déjà fermée chez VevozudU.',
+};
+
 /** A write that has left and wasn't plainly accepted. */
 export class WriteFailure extends Error {
   readonly outcome: 'refused' | 'unknown';
@@ -47,7 +53,7 @@ export class WriteFailure extends Error {
   constructor(path: WritePath, cause: unknown) {
     const { message = '', errorCode } = cause as { message?: string; errorCode?: number };
     const autoOco = path === '/Order/place' && errorCode === 2 && /enable Auto OCO Brackets/i.test(message);
-    super(autoOco ? autoOcoRefusal : message, { cause });
+    super((errorCode === 2 && gone[path]) || (autoOco ? autoOcoRefusal : message), { cause });
     this.outcome = writeOutcome(path, cause);
     this.errorCode = errorCode;
   }

@@ -45,6 +45,17 @@ test.each([
   expect(t.page.alarms).toEqual(texts());
 });
 
+test('the bracket that an exit of the whole position leaves doesn’t open the opposite one in silence', async () => {
+  await t.enter({ tp: 40, sl: 40 });
+  await t.enter(exit);
+  desk.broker.moveTo(20_011);
+  await pass(5000);
+  expect([desk.broker.quantity(first), texts()]).toEqual([
+    -1,
+    [expect.stringContaining('Short 1 SANS STOP')],
+  ]);
+});
+
 test.each([
   ['reverse', -2],
   ['flatten', 0],
@@ -61,6 +72,16 @@ test.each([
     expect(desk.broker.quantity(first)).toBe(left);
   },
 );
+
+test('a close whose answer was lost on the way to a repeat of it isn’t followed by a reversal', async () => {
+  await t.enter({ quantity: 2 });
+  await pass(20_000);
+  const repeated = { path: '/Position/closeContract', errorCode: 2, done: true, times: 1 };
+  desk.faults.set({ broker: { listLag: 4000, loseEvents: true }, answers: [repeated] });
+  expect((await t.close()).text).toBe('Cette position est déjà fermée chez VevozudU.');
+  await settled(t.chart().send(made(t.chart().prepareContractAction('reverse'))));
+  expect(desk.broker.quantity(first)).toBe(0);
+});
 
 test('neither what an exit leaves nor the trader’s next entry is taken for its doing', async () => {
   await t.enter({ quantity: 2 });
