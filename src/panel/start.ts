@@ -57,8 +57,8 @@ const marketWires: Wires = {
   'alert log': wireAlertLog,
 };
 
-/** Longest work in ms before the page may draw and answer: the chart takes every frame that it gets. */
-const longestWork = 100;
+/** Longest work in ms before the page may draw and answer. */
+const longestWork = 40;
 
 function showVersion({ mode }: Panel): void {
   document.title = mode.windowTitle;
@@ -73,12 +73,15 @@ function setOpening(panel: Panel, isOpening: boolean): void {
   $('market')!.toggleAttribute('data-opening', isOpening);
 }
 
+/** Lets the page draw and answer. Where the browser can tell them apart, all other work waits for the building. */
+const pause = (): Promise<void> => globalThis.scheduler?.yield?.() ?? nextTask();
+
 async function build(panel: Panel, features: Wires): Promise<void> {
   let begin = performance.now();
   for (const [name, wire] of Object.entries(features)) {
     guard(name, () => wire?.(panel));
     if (performance.now() - begin < longestWork) continue;
-    await nextTask();
+    await pause();
     begin = performance.now();
   }
 }

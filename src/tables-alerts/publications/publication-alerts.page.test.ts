@@ -1,16 +1,22 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { minute } from '../../market-time/time/clock';
 import type { StorageArea } from '../../shell/host';
+import { offerPackedDialogs } from '../../shell/layout/packed-dialogs';
 import { $ } from '../../shell/lookup';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import markup from './dom.html?raw';
 import { setupPublicationAlerts } from './publication-alerts';
 import type { PublicationReminder } from './publication-reminders';
 
+/** As the page's build packs them. */
+const packDialogs = (page: string) =>
+  page.replace(/<dialog[\s\S]*?<\/dialog>/g, '<script type="text/html" data-dialog>$&</script>');
+
 let area: StorageArea;
 
 beforeEach(() => {
-  document.body.innerHTML = markup.replaceAll(/<\/?template[^>]*>/g, '');
+  document.body.innerHTML = packDialogs(markup.replaceAll(/<\/?template[^>]*>/g, ''));
+  offerPackedDialogs(document);
   area = createMemoryArea();
 });
 

@@ -214,8 +214,9 @@ export function setupPublicationAlerts(area: StorageArea, callbacks: Publication
     const control = controlOf(earningsSubject(event), 'Rappel earnings');
     $('earnings-reminder-control')!.replaceChildren(...(control ? [control] : []));
     openEarningsId = `earnings:${symbol}/${date}`;
-    tick();
+    // First: the clock lets go of fields that stand on no page.
     if (!earningsDialog.open) earningsDialog.showModal();
+    tick();
   }
 
   fillLeadOptions(lead);
