@@ -70,6 +70,8 @@ export const roadOf = (desk: Desk, page: Page): Road => ({
   async press(id) {
     const control = page.locator(`#${id}`);
     await page.locator('#market').waitFor();
+    // As under a trader's pointer: what keeps the focus may pass it on, and that would close the menu again.
+    await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
     await control.dispatchEvent('reveal');
     await control.click();
   },
