@@ -8,6 +8,11 @@ const layers =
   'shell market-time feeds chart tables-alerts journal trading replay ideas recognition backtest statistics brokers calendar-macro news providers journal-tabs nasdaq100 panel pages'.split(
     ' ',
   );
+/** The rooms of the journal, from low to high; its vocabulary lies beside them. */
+const journalRooms =
+  'bias-table candles readings chart analysis arguments statistics adjustments session weights outlook sizing trade pass panel grades reasons review speech logs'.split(
+    ' ',
+  );
 const root = dirname(fileURLToPath(import.meta.url));
 
 const imports = readdirSync(root, { recursive: true, encoding: 'utf8' })
@@ -22,6 +27,21 @@ const imports = readdirSync(root, { recursive: true, encoding: 'utf8' })
       return { entry, path, from, to, isType: Boolean(type), isUpwards };
     });
   });
+
+/** The room of a file inside the journal; nothing for the vocabulary and for what lies elsewhere. */
+const roomOf = (path: string) => path.split(sep).slice(1, -1)[0];
+
+const journalImports = imports
+  .filter(({ from, to, isType }) => from === 'journal' && to === 'journal' && !isType)
+  .map(({ entry, path }) => ({ entry, path, from: roomOf(entry), to: roomOf(join(dirname(entry), path)) }));
+
+test('the rooms of the journal import only downwards', () => {
+  const height = (room: string | undefined) => (room === undefined ? -1 : journalRooms.indexOf(room));
+  const rooms = new Set(journalImports.flatMap(({ from, to }) => [from, to]));
+  expect(journalRooms).toEqual(expect.arrayContaining([...rooms].filter(room => room !== undefined)));
+  const upwards = journalImports.filter(({ from, to }) => height(to) > height(from));
+  expect(upwards.map(({ entry, path }) => `${entry} imports ${path}`)).toEqual([]);
+});
 
 test.each<[string, (one: (typeof imports)[number]) => boolean]>([
   ['code imports only downwards', ({ isUpwards, isType }) => isUpwards && !isType],

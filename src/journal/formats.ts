@@ -6,6 +6,9 @@ const twoDecimals = { minimumFractionDigits: 2, maximumFractionDigits: 2 } as co
 /** A share in per cent: 0.62 is written 62,00 %. */
 export const journalPercent = decimal({ style: 'percent', ...twoDecimals });
 
+/** The share of past cases in the reasons of an entry. */
+export const entryShare = decimal({ style: 'percent', maximumFractionDigits: 1 });
+
 /** A value that already is in per cent; the sentence around it names the unit. */
 export const journalPercentNumber = decimal(twoDecimals);
 

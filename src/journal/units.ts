@@ -1,5 +1,6 @@
 import { secondFrames } from '../market-time/time/frames';
-import { outlookHorizons } from './bias-weights';
+import type { PassBias } from './pass/record';
+import type { UnitWeights } from './types';
 
 /** A unit of the journal. */
 export interface CommentaryFrame {
@@ -93,9 +94,47 @@ export const rollingConfluenceFrames: Readonly<Record<string, readonly string[]>
 
 const chartKeys: Partial<Record<string, string>> = { '1w': 'week', '1mo': 'month' };
 
+const secondHorizon = (key: string): UnitWeights => ({ [key]: 4, '1m': 3, '5m': 2, '15m': 1 });
+
+/** The units of each horizon by rank. The first one is the horizon's own unit. */
+export const outlookHorizons: Readonly<Record<string, UnitWeights>> = {
+  '5s': secondHorizon('5s'),
+  '10s': secondHorizon('10s'),
+  '15s': secondHorizon('15s'),
+  '30s': secondHorizon('30s'),
+  '1m': { '1m': 4, '5m': 3, '15m': 2, 'last-30m': 1 },
+  '5m': { '5m': 4, '1m': 3, '15m': 2, 'last-30m': 1 },
+  '15m': { '15m': 4, '5m': 3, '1m': 1, 'last-30m': 2, 'last-1h': 1 },
+  '30m': { 'last-30m': 4, '15m': 3, '5m': 1, 'last-1h': 2, 'last-2h': 1 },
+  '1h': { 'last-1h': 4, 'last-30m': 3, '15m': 1, 'last-2h': 2, 'last-4h': 1 },
+  '2h': { 'last-2h': 4, 'last-1h': 3, 'last-30m': 1, 'last-4h': 2, '1d': 1 },
+  '4h': { 'last-4h': 4, 'last-2h': 3, 'last-1h': 1, '1d': 2, week: 1 },
+  '1d': { '1d': 4, 'last-4h': 3, week: 2, 'last-2h': 1 },
+  week: { week: 4, '1d': 3, 'last-4h': 2, 'last-2h': 1 },
+  'last-24h': { 'last-24h': 4, 'last-4h': 3, 'last-2h': 2, 'last-1h': 1 },
+  'last-48h': { 'last-48h': 4, '1d': 3, 'last-4h': 2, 'last-2h': 1 },
+  'last-168h': { 'last-168h': 4, week: 3, '1d': 2, 'last-4h': 1 },
+  'last-month': { 'last-month': 4, week: 3, '1d': 2, 'last-4h': 1 },
+  'last-2-weeks': { 'last-2-weeks': 4, 'last-168h': 3, week: 2, '1d': 1 },
+  'two-weeks': { 'two-weeks': 4, week: 3, '1d': 2, 'last-4h': 1 },
+  month: { month: 4, 'two-weeks': 3, week: 2, '1d': 1 },
+};
+
 /** The horizon that a unit of the chart stands for. */
 export function horizonForChartFrame(chartKey: string): string | undefined {
   const key = chartKeys[chartKey] ?? chartKey;
   if (key in outlookHorizons) return key;
   return Object.keys(outlookHorizons).find(horizon => Object.keys(outlookHorizons[horizon])[0] === key);
+}
+
+/** The unit that speaks for a pass without one of its own. */
+export const usualUnit = '15m';
+
+/** The unit whose past is studied: the main one, or in the general horizon the heaviest one that turns. */
+export function studyUnit({ mainKey, plan }: PassBias): string {
+  if (mainKey !== undefined) return mainKey;
+  const [turning] = (plan.recap ?? [])
+    .filter(({ row }) => row?.shortReversal?.active)
+    .toSorted((a, b) => b.weight - a.weight);
+  return turning?.key ?? usualUnit;
 }

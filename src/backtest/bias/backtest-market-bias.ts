@@ -1,9 +1,9 @@
+import { normalizeBiasWeights } from '../../journal/analysis/normalize-bias-weights';
 import {
   normalizeTradeBiasSelection,
   type TradeBiasRestriction,
   tradeBiasSelectionRestriction,
 } from '../../journal/bias-table/trade-bias-table';
-import { normalizeBiasWeights } from '../../journal/normalize-bias-weights';
 import { commentaryBiasRestriction, commentaryRiskRules } from '../../journal/outlook/bias-filter';
 import { commentaryBiasFrames } from '../../journal/outlook/bias-frames';
 import { createConfirmedTradeBiasReader } from '../../journal/outlook/confirmed-bias';

@@ -1,5 +1,5 @@
 import { biasLabel } from '../../journal/adjustments/bias-label';
-import { biasFromOutlookScore, outlookBiasScore } from '../../journal/bias-score';
+import { biasFromOutlookScore, outlookBiasScore } from '../../journal/analysis/bias-score';
 import type { JournalPlan } from '../../journal/types';
 import { optionFigure } from './prices';
 import type { OptionsAnalysis } from './types';

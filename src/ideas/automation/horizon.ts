@@ -1,6 +1,6 @@
+import { closedBiasHistory } from '../../journal/candles/closed-history';
 import type { TradeBiasPlan, TradeIdeaSnapshot, UnitWeights } from '../../journal/review/types';
 import { positionExitContext } from '../../journal/sizing/position-exit-context';
-import { closedBiasHistory } from '../../journal/statistics/closed-history';
 import { journalTradeFrame, type TradeFrame } from '../../journal/trade/durations';
 import type { TradeIdea, TradeSide } from '../../journal/trade/types';
 import { firstBarFrom } from '../../market-time/candles/bars';

@@ -1,8 +1,8 @@
+import { entryShare as percent } from '../../journal/formats';
 import { meetsRewardRisk } from '../../journal/sizing/reward-risk';
 import { minimumPotCases } from '../../journal/statistics/comparable-windows';
 import { formatElapsed } from '../../journal/statistics/elapsed';
 import type { OutcomeSample } from '../../journal/statistics/types';
-import { entryShare as percent } from '../../journal/trade/texts';
 import { minuteClock, number } from '../../shell/formats';
 import { frameLabel } from '../model/analysis-frames';
 import { joinParts, plural } from '../model/formats';

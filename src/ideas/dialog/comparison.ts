@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from 'lit-html';
+import { entryShare } from '../../journal/formats';
 import type { ProbabilityAssessment } from '../../journal/sizing/types';
 import { minimumPotCases } from '../../journal/statistics/comparable-windows';
 import type { OutcomeSample } from '../../journal/statistics/types';
-import { entryShare } from '../../journal/trade/texts';
 import { frameLabel } from '../model/analysis-frames';
 import { shownSample, type UnitSamples } from './unit-samples';
 

@@ -1,11 +1,10 @@
-import { audioNumber } from '../../journal/formats';
+import { audioNumber, entryShare } from '../../journal/formats';
 import {
   historicalMinimum,
   probabilityDefaults,
   probabilitySettings,
 } from '../../journal/sizing/trade-probability';
 import type { ProbabilityPolicy } from '../../journal/sizing/types';
-import { entryShare } from '../../journal/trade/texts';
 import type { StorageArea } from '../../shell/host';
 import type { Lookup } from '../../shell/lookup';
 import { createSharedValue } from '../../shell/shared-value';

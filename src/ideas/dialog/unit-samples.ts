@@ -1,5 +1,5 @@
+import { closedBiasHistory } from '../../journal/candles/closed-history';
 import type { TradeIdeaSnapshot, TradeProfileAnalysis } from '../../journal/review/types';
-import { closedBiasHistory } from '../../journal/statistics/closed-history';
 import { minimumPotCases } from '../../journal/statistics/comparable-windows';
 import { tradeIdeaOutcomes } from '../../journal/statistics/idea-outcomes';
 import type { BiasStudy, OutcomeSample } from '../../journal/statistics/types';

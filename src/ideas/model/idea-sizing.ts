@@ -1,6 +1,7 @@
-import { lossesInBars } from '../../journal/grades/position-sizing';
+import { closedBiasHistory } from '../../journal/candles/closed-history';
 import { matchingSizingAccount } from '../../journal/grades/sizing-account';
 import type { TradeBiasPlan, TradeIdeaSnapshot } from '../../journal/review/types';
+import { lossesInBars } from '../../journal/sizing/position-sizing';
 import { assessPositionSizing } from '../../journal/sizing/report';
 import { positionSizingSettings } from '../../journal/sizing/settings';
 import type {
@@ -10,7 +11,6 @@ import type {
   SizingSettings,
   VarResult,
 } from '../../journal/sizing/types';
-import { closedBiasHistory } from '../../journal/statistics/closed-history';
 import { journalTradeFrame } from '../../journal/trade/durations';
 import type { TradeIdea } from '../../journal/trade/types';
 import { hour, minute } from '../../market-time/time/clock';

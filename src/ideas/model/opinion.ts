@@ -1,10 +1,10 @@
+import { entryShare } from '../../journal/formats';
 import type { IdeaLevel, TradeBiasPlan } from '../../journal/review/types';
 import { probabilitySummary } from '../../journal/sizing/trade-probability';
 import type { ProbabilityAssessment } from '../../journal/sizing/types';
 import { minimumPotCases } from '../../journal/statistics/comparable-windows';
 import type { OutcomeSample } from '../../journal/statistics/types';
 import { journalEntryGuard } from '../../journal/trade/entry/entry-guards';
-import { entryShare } from '../../journal/trade/texts';
 import type { EntryGuardResult, TradeIdea } from '../../journal/trade/types';
 import { number } from '../../shell/formats';
 import type { TradeOpinion } from './types';

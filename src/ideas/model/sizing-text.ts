@@ -1,6 +1,6 @@
+import { entryShare as percent } from '../../journal/formats';
 import type { SizingReport, SizingRow } from '../../journal/sizing/types';
 import { formatElapsed } from '../../journal/statistics/elapsed';
-import { entryShare as percent } from '../../journal/trade/texts';
 import { frameLabel } from './analysis-frames';
 import { joinParts, plural, usd } from './formats';
 import { validDuration } from './idea';

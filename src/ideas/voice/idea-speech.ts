@@ -1,9 +1,9 @@
 import { barVolatilityLabel } from '../../journal/arguments/volatility-label';
+import { entryShare } from '../../journal/formats';
 import type { IdeaSignal } from '../../journal/review/types';
 import { probabilitySummary } from '../../journal/sizing/trade-probability';
 import { minimumPotCases } from '../../journal/statistics/comparable-windows';
 import { formatElapsed } from '../../journal/statistics/elapsed';
-import { entryShare } from '../../journal/trade/texts';
 import { number } from '../../shell/formats';
 import { frameLabel } from '../model/analysis-frames';
 import { joinParts, plural, usd } from '../model/formats';

@@ -1,4 +1,4 @@
-import { weightedBias } from '../../journal/bias-score';
+import { weightedBias } from '../../journal/analysis/bias-score';
 import type { AnalyzeUnit } from '../../journal/pass/unit-analysis';
 import { applyRegimeBias } from '../../journal/readings/regime';
 import { candleBounds, minute } from '../../market-time/time/clock';

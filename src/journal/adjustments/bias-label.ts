@@ -1,4 +1,4 @@
-import type { OutlookBias } from '../bias-score';
+import type { OutlookBias } from '../analysis/bias-score';
 import { biasStrengthLabels } from '../words';
 
 /** The label of a bias that a step has changed: "Haussier modéré", "Biais général haussier modéré" or "Biais mixte". */

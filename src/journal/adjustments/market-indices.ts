@@ -1,7 +1,7 @@
 import { nyCashClose } from '../../market-time/time/cash-calendar';
 import { minute, newYorkDate, sessionClock } from '../../market-time/time/clock';
 import { decimal, moment } from '../../shell/formats';
-import { biasFromOutlookScore, outlookBiasScore } from '../bias-score';
+import { biasFromOutlookScore, outlookBiasScore } from '../analysis/bias-score';
 import { signed } from '../formats';
 import type { JournalPlan } from '../types';
 import { biasLabel } from './bias-label';

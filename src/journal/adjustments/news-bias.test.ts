@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { minute } from '../../market-time/time/clock';
-import { defaultNewsBiasWeights } from '../bias-weights';
+import { defaultNewsBiasWeights } from '../analysis/bias-weights';
 import type { JournalPlan } from '../types';
 import { newsBiasOf } from './news-bias';
 import { journalNewsWeightReading } from './news-texts';

@@ -1,5 +1,5 @@
 import { minute } from '../../market-time/time/clock';
-import { defaultNewsBiasWeights } from '../bias-weights';
+import { defaultNewsBiasWeights } from '../analysis/bias-weights';
 import { signed } from '../formats';
 import type { NewsWeights } from '../types';
 import type { BiasEvidence, NewsBias, NewsCategory, WeighedNews } from './types';

@@ -1,4 +1,4 @@
-import { biasFromOutlookScore, type OutlookBias, outlookBiasScore } from '../bias-score';
+import { biasFromOutlookScore, type OutlookBias, outlookBiasScore } from '../analysis/bias-score';
 import type { JournalPlan } from '../types';
 import { biasLabel } from './bias-label';
 import type { NewsBias } from './types';

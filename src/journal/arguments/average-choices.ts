@@ -1,7 +1,7 @@
 import { number } from '../../shell/formats';
+import { chartChoice, visualCue } from '../analysis/visual-cues';
 import { perfectAveragePeriods } from '../readings/extremes';
 import type { ChartChoice, CueAverage, JournalRow, VisualCue } from '../types';
-import { chartChoice, visualCue } from '../visual-cues';
 
 const families = ['SMA', 'EMA'] as const;
 

@@ -1,8 +1,14 @@
 import { number } from '../../shell/formats';
+import {
+  candlestickChoice,
+  chartChoice,
+  priceLinesCue,
+  regressionCue,
+  structureCue,
+} from '../analysis/visual-cues';
 import { journalPercent, ratioFormat, signed, spokenPrice } from '../formats';
-import { rangePriceLocation } from '../outlook/range-position';
+import { rangePriceLocation } from '../range-location';
 import type { ChartChoice, JournalRow } from '../types';
-import { candlestickChoice, chartChoice, priceLinesCue, regressionCue, structureCue } from '../visual-cues';
 import { directionLabel } from '../words';
 import { averageCue } from './average-choices';
 import { setupStatements } from './setup-statements';

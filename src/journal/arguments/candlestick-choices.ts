@@ -1,5 +1,5 @@
+import { candlestickChoice } from '../analysis/visual-cues';
 import type { ChartChoice, JournalRow } from '../types';
-import { candlestickChoice } from '../visual-cues';
 
 /** The strongest confirmed candlestick pattern of a unit, and one of its last candle that waits or gives context. */
 export function candlestickChoices(row: JournalRow | undefined): readonly ChartChoice[] {

@@ -1,13 +1,13 @@
 import { runningEma } from '../../market-time/indicators/averages';
 import { mean } from '../../market-time/indicators/means';
 import type { Bar } from '../../market-time/types';
+import { visualCue } from '../analysis/visual-cues';
+import { closedBiasHistory } from '../candles/closed-history';
 import { spokenPrice } from '../formats';
 import { isKnownBy } from '../readings/observed-bar';
-import { closedBiasHistory } from '../statistics/closed-history';
 import type { CueLine, JournalSource, VisualCue } from '../types';
 import { candleFrameWindow } from '../unit-window';
 import { frameName, spokenFrame } from '../units';
-import { visualCue } from '../visual-cues';
 
 const length = 200;
 const families = ['SMA', 'EMA'] as const;

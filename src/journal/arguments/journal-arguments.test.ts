@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
 import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
-import { analyzeCommentaryFrame } from '../analyze-frame';
+import { analyzeCommentaryFrame } from '../analysis/analyze-frame';
 import type { RangeReentry } from '../readings/range-reentries';
 import { marketStretch } from '../readings/stretch';
 import type { SwingBreakReading } from '../readings/swing-breaks';

@@ -1,7 +1,7 @@
+import { recentArgument } from '../analysis/recent-argument';
+import { chartChoice } from '../analysis/visual-cues';
 import { journalPercent } from '../formats';
-import { recentArgument } from '../recent-argument';
 import type { ChartChoice, JournalRow } from '../types';
-import { chartChoice } from '../visual-cues';
 import { perfectAverageChoices } from './average-choices';
 import { candlestickChoices } from './candlestick-choices';
 import { priceLevelChoices } from './level-choices';

@@ -1,8 +1,8 @@
 import { number } from '../../shell/formats';
+import { chartChoice, priceLinesCue } from '../analysis/visual-cues';
 import { compare } from '../measures';
 import type { PriceLevelReading } from '../readings/price-levels';
 import type { ChartChoice, JournalRow } from '../types';
-import { chartChoice, priceLinesCue } from '../visual-cues';
 
 type Channel = NonNullable<PriceLevelReading['channel']>;
 

@@ -1,7 +1,7 @@
+import { visualCue } from '../analysis/visual-cues';
 import { ratioFormat, swingBreakMove, swingPrice, swingSpokenPercent } from '../formats';
 import { bounceBackLabel, type RangeReentry } from '../readings/range-reentries';
 import type { ChartChoice, CueLine, JournalRow } from '../types';
-import { visualCue } from '../visual-cues';
 import { spokenMove } from './spoken-forms';
 
 /** An argument about a broken extreme. */

@@ -1,7 +1,7 @@
 import { number } from '../../shell/formats';
+import { chartChoice, visualCue } from '../analysis/visual-cues';
 import type { RegimeShift } from '../readings/regime';
 import type { ChartChoice, CueLine, JournalRow } from '../types';
-import { chartChoice, visualCue } from '../visual-cues';
 import { directionLabel } from '../words';
 import { formatRatio } from './texts';
 

@@ -1,10 +1,10 @@
+import { chartChoice, visualCue } from '../analysis/visual-cues';
 import { journalPercent, signed } from '../formats';
 import type { CandleSequence } from '../readings/candle-sequence';
 import type { DailyFibonacciReaction } from '../readings/daily-fibonacci';
 import type { FibonacciState } from '../readings/fibonacci-retracement';
 import type { CandlePressure, ChartChoice, CueLine, JournalRow } from '../types';
 import { spokenFrame } from '../units';
-import { chartChoice, visualCue } from '../visual-cues';
 import type { SpokenCue } from './spoken-forms';
 
 const sequenceColor = '#ffc778';

@@ -1,12 +1,12 @@
 import type { StructureMark } from '../../chart/detectors/chart-zones';
 import type { OrderBlockReaction, OrderBlockZone } from '../../market-time/structure/order-blocks';
 import { number, tradeDayClock } from '../../shell/formats';
+import { chartChoice, visualCue } from '../analysis/visual-cues';
+import type { OrderBlockStatement } from '../analysis/voice-cues';
 import { spokenPrice } from '../formats';
 import type { BreakRetestSetup, GapZone } from '../readings/setups';
 import type { CueLine, JournalRow } from '../types';
 import { spokenFrame } from '../units';
-import { chartChoice, visualCue } from '../visual-cues';
-import type { OrderBlockStatement } from '../voice-cues';
 import { realtimeTrend } from '../words';
 
 /** An argument about a price-action setup, with the price or the zone where it stands. */

@@ -1,8 +1,8 @@
+import { chartChoice, visualCue } from '../analysis/visual-cues';
 import { ratioFormat, signed } from '../formats';
 import { stretchSample } from '../readings/stretch';
 import type { ChartChoice, CueLine, JournalRow } from '../types';
 import { spokenFrame } from '../units';
-import { chartChoice, visualCue } from '../visual-cues';
 
 const stateNames = {
   confirmed: 'Survente confirmée',

@@ -1,9 +1,9 @@
+import { visualCue } from '../analysis/visual-cues';
 import { ratioFormat, spokenPrice, swingBreakMove, swingPrice } from '../formats';
 import { activeFailedExtremes, type FailedExtremeSignal } from '../readings/failed-extremes';
 import { sameReentryBreach } from '../readings/range-reentries';
 import type { SwingBreakReading } from '../readings/swing-breaks';
 import type { ChartChoice, CueLine, JournalRow } from '../types';
-import { visualCue } from '../visual-cues';
 import { realtimeTrend } from '../words';
 import { rangeReentryChoice, type SwingChoice, spokenSwingMove, structureArgument } from './reentry-choices';
 

@@ -1,8 +1,8 @@
 import { minute } from '../../market-time/time/clock';
 import { missing, newsClock, number } from '../../shell/formats';
-import { consensusReferenceFrames } from '../bias-weights';
+import { consensusReferenceFrames } from '../analysis/bias-weights';
+import { unusualRatio } from '../analysis/history-analysis';
 import { audioNumber, journalPercent, journalSignedPercentNumber, ratioFormat, signed } from '../formats';
-import { unusualRatio } from '../history-analysis';
 import type { ConsensusTimeframe, EntryConfluence } from '../outlook/types';
 import type { CandleReading } from '../readings/candle-trend';
 import type { ExtremesReading, PriceDistance } from '../readings/extremes';

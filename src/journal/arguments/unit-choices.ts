@@ -1,12 +1,6 @@
 import type { SqueezeRiskReading } from '../../market-time/indicators/squeeze-risk';
 import type { RsiDivergence } from '../../market-time/structure/rsi-divergence';
 import { number } from '../../shell/formats';
-import { ratioFormat, signed, spokenPrice } from '../formats';
-import type { AverageCrossing } from '../readings/average-crossings';
-import type { ExtremesReading } from '../readings/extremes';
-import { patternStatus, patternText } from '../readings/pattern-text';
-import { trendLinesText } from '../readings/trend-lines';
-import type { ChartChoice, CueAverage, JournalRow } from '../types';
 import {
   candleCue,
   chartChoice,
@@ -16,7 +10,13 @@ import {
   structureCue,
   trendCue,
   visualCue,
-} from '../visual-cues';
+} from '../analysis/visual-cues';
+import { ratioFormat, signed, spokenPrice } from '../formats';
+import type { AverageCrossing } from '../readings/average-crossings';
+import type { ExtremesReading } from '../readings/extremes';
+import { patternStatus, patternText } from '../readings/pattern-text';
+import { trendLinesText } from '../readings/trend-lines';
+import type { ChartChoice, CueAverage, JournalRow } from '../types';
 import { directionLabel, realtimeTrend, rsiZoneName } from '../words';
 import { averageCue, unitAverages } from './average-choices';
 import { failedExtremeChoices, swingBreakChoices } from './swing-choices';

@@ -1,9 +1,9 @@
 import type { UnitVolumeLevel } from '../../market-time/levels/unit-volume-levels';
 import { number } from '../../shell/formats';
+import { visualCue } from '../analysis/visual-cues';
 import { audioNumber, signed, spokenPrice } from '../formats';
 import type { ChartChoice, JournalRow } from '../types';
 import { spokenFrame } from '../units';
-import { visualCue } from '../visual-cues';
 import type { SpokenCue } from './spoken-forms';
 
 const color = '#64e1f3';

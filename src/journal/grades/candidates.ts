@@ -1,5 +1,6 @@
 import type { JournalPass } from '../pass/record';
 import type { JournalReaders } from '../readers';
+import { readJournalSizing } from '../sizing/position-sizing';
 import type { QualityEvidence, SizingEligibility, SizingSettings } from '../sizing/types';
 import { commentaryScoresForHistory } from '../statistics/history-scores';
 import { tradeIdeaOutcomes } from '../statistics/idea-outcomes';
@@ -10,7 +11,6 @@ import { journalDirectionalGradeCandidates } from '../trade/grade-candidates';
 import type { GradeCandidate, PassTrade, ReadTradeStudy, TradeSide } from '../trade/types';
 import type { JournalSettings } from '../types';
 import { createJournalDurationComparison } from './duration-comparison';
-import { readJournalSizing } from './position-sizing';
 import type { ScenarioCandidate, SizedCandidate } from './scenario-card';
 import type { PositionSizing, TechnicalRisk } from './types';
 

@@ -1,7 +1,6 @@
-import { audioNumber } from '../formats';
+import { audioNumber, entryShare } from '../formats';
 import { historicalMinimum } from '../sizing/trade-probability';
 import type { SizingProbability } from '../sizing/types';
-import { entryShare } from '../trade/texts';
 
 /** Why past trades don't speak for an entry: a French label and the sentences behind it. */
 export interface HistoryIssue {

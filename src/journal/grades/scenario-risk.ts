@@ -1,5 +1,5 @@
+import { entryShare } from '../formats';
 import { fewestAnalogs, isPrimaryRecognition, isShare, recognitionLabels } from '../statistics/scenarios';
-import { entryShare } from '../trade/texts';
 import type { JournalForecast } from '../types';
 import { joinSentences } from './accessible-label';
 import { areGradesFresh } from './fresh';

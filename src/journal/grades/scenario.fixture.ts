@@ -1,8 +1,8 @@
+import { readJournalSizing } from '../sizing/position-sizing';
 import type { JournalSizingInput } from '../sizing/types';
 import type { OutcomeSample } from '../statistics/types';
 import type { EntryOrder, ReadyProjection, TradeIdea } from '../trade/types';
 import type { GradesFacts } from './assess';
-import { readJournalSizing } from './position-sizing';
 import type { SizedCandidate } from './scenario-card';
 import type { TradeCall } from './types';
 

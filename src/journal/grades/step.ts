@@ -1,6 +1,7 @@
 import type { JournalPass } from '../pass/record';
 import type { AnalyzeUnit } from '../pass/unit-analysis';
 import type { JournalReaders } from '../readers';
+import { readJournalSizing } from '../sizing/position-sizing';
 import { journalTechnicalGradeEvidence } from '../trade/technical-evidence';
 import type { PassTrade, TradeSide } from '../trade/types';
 import { frameName } from '../units';
@@ -8,7 +9,6 @@ import { assessJournalTradeGrades } from './assess';
 import { createDurations, type SizedTrade, sizedCandidates } from './candidates';
 import { addedConsensusUnits } from './displayed-units';
 import { type CheckedCall, filterTradeCall, judgeTradeCall, sizeTradeCall } from './gate';
-import { readJournalSizing } from './position-sizing';
 import { journalRiskSignals } from './risk-signals';
 import type { ScenarioCandidate } from './scenario-card';
 import type {

@@ -1,4 +1,4 @@
-import { defaultBiasWeights } from '../bias-weights';
+import { defaultBiasWeights } from '../analysis/bias-weights';
 import type { BiasWeights } from '../types';
 
 /** The units that count in a horizon, in the order of its weights. */

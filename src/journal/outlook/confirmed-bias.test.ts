@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
 import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
-import { defaultBiasWeights } from '../bias-weights';
+import { defaultBiasWeights } from '../analysis/bias-weights';
 import { createConfirmedTradeBiasReader } from './confirmed-bias';
 
 const start = Date.UTC(2025, 2, 4, 15);

@@ -1,4 +1,4 @@
-import { consensusReferenceFrames } from '../bias-weights';
+import { consensusReferenceFrames } from '../analysis/bias-weights';
 import type { ConsensusUnit, JournalPlan, JournalRow } from '../types';
 import { frameName } from '../units';
 import type { ConsensusContext, ConsensusTimeframe, EntryConfluence } from './types';

@@ -1,7 +1,7 @@
 import { firstBarFrom } from '../../market-time/candles/bars';
 import type { Bar } from '../../market-time/types';
+import { averageBars, unusualRatio } from '../analysis/history-analysis';
 import { ratioFormat } from '../formats';
-import { averageBars, unusualRatio } from '../history-analysis';
 import { average } from '../measures';
 import type { JournalPlan, JournalRow } from '../types';
 import { candleFrameWindow } from '../unit-window';

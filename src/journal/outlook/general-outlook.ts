@@ -1,10 +1,10 @@
+import { defaultBiasWeights, generalBiasFrames } from '../analysis/bias-weights';
+import { candleWeightedUnit } from '../analysis/candle-pressure';
+import { strongestRecent } from '../analysis/recent-argument';
 import { biasStatements } from '../arguments/bias-statements';
 import { priceLevelChoices } from '../arguments/level-choices';
 import { setupStatements } from '../arguments/setup-statements';
-import { defaultBiasWeights, generalBiasFrames } from '../bias-weights';
-import { candleWeightedUnit } from '../candle-pressure';
 import { journalPercent } from '../formats';
-import { strongestRecent } from '../recent-argument';
 import type { BiasStrength, BiasWeights, JournalPlan, JournalRow } from '../types';
 import { frameName } from '../units';
 import { biasStrengthLabels, directionLabel } from '../words';

@@ -1,14 +1,14 @@
 import { number } from '../../shell/formats';
+import { unusualRatio } from '../analysis/history-analysis';
+import { visualCue } from '../analysis/visual-cues';
 import { setupStatements } from '../arguments/setup-statements';
 import { stretchChoice } from '../arguments/stretch-choice';
 import { formatRatio } from '../arguments/texts';
 import { ratioFormat } from '../formats';
-import { unusualRatio } from '../history-analysis';
 import { reachOf } from '../measures';
 import type { GapZone } from '../readings/setups';
 import type { JournalLevel, JournalRow, PriceBounds, VisualCue } from '../types';
 import { commentaryFrames, spokenFrame } from '../units';
-import { visualCue } from '../visual-cues';
 import { realtimeTrend } from '../words';
 import type { Highlight } from './types';
 

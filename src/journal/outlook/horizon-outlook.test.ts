@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
-import { analyzeCommentaryFrame } from '../analyze-frame';
-import { outlookHorizons } from '../bias-weights';
+import { analyzeCommentaryFrame } from '../analysis/analyze-frame';
 import type { RegimeShift } from '../readings/regime';
 import type { ReversalContext } from '../readings/reversal-context';
 import type { JournalRow } from '../types';
+import { outlookHorizons } from '../units';
 import { commentaryGeneralOutlook, commentaryOutlook } from './horizon-outlook';
 import { supplementalCandle } from './supplemental-candle';
 

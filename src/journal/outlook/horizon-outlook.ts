@@ -1,8 +1,12 @@
+import {
+  consensusReferenceFrames,
+  defaultBiasWeights,
+  supplementalBiasFrames,
+} from '../analysis/bias-weights';
+import { candleWeightedUnit } from '../analysis/candle-pressure';
+import { strongestRecent } from '../analysis/recent-argument';
 import { regimeChoices } from '../arguments/regime-choices';
-import { consensusReferenceFrames, defaultBiasWeights, supplementalBiasFrames } from '../bias-weights';
-import { candleWeightedUnit } from '../candle-pressure';
 import { applyRegimeOutlook, type RegimeOutlookOptions } from '../readings/regime-outlook';
-import { strongestRecent } from '../recent-argument';
 import type {
   BiasStrength,
   BiasWeights,

@@ -1,5 +1,5 @@
 import { number } from '../../shell/formats';
-import { unusualRatio } from '../history-analysis';
+import { unusualRatio } from '../analysis/history-analysis';
 import { reachOf } from '../measures';
 import { isKnownBy } from '../readings/observed-bar';
 import type { RangeBar, RangeBreakout, RangeLocation, VolumeReading } from './types';

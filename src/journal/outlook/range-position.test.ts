@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
+import { rangePriceLocation } from '../range-location';
 import type { RegimeShift } from '../readings/regime';
 import type { JournalLevel, JournalRow } from '../types';
 import { rangeEntryContext } from './entry-range';
 import { commentaryConfluence } from './level-confluence';
-import { commentaryRangePosition, currentRangeBar, rangePriceLocation } from './range-position';
+import { commentaryRangePosition, currentRangeBar } from './range-position';
 
 const interval = 300_000;
 const start = Date.UTC(2025, 2, 4, 15);

@@ -5,20 +5,14 @@ import { formatRatio } from '../arguments/texts';
 import { textTone } from '../arguments/tones';
 import { barVolatilityLabel } from '../arguments/volatility-label';
 import { journalPercent, journalPercentNumber, journalSignedPercentNumber } from '../formats';
+import type { JournalLine } from '../journal-line';
 import { commentaryVolumeReading, currentRangeBar } from '../outlook/range-position';
-import { studyUnit } from '../pass/context';
 import type { JournalPass } from '../pass/record';
 import { shownBias } from '../pass/shown-bias';
 import type { JournalReaders } from '../readers';
 import { sessionOddsText } from '../statistics/session-odds';
 import type { SessionOdds } from '../statistics/types';
-
-/** A line of the journal; one without a text isn't shown. */
-export interface JournalLine {
-  text: string;
-  title?: string;
-  tone?: string;
-}
+import { studyUnit } from '../units';
 
 /** Joins what is known of some parts. */
 export const joined = (parts: readonly (string | undefined | false)[], between = ' · '): string =>

@@ -1,18 +1,11 @@
 import type { Lookup } from '../../shell/lookup';
 import { paintAttribute, paintHidden } from '../../shell/paint';
+import { type JournalLine, paintLine } from '../journal-line';
 import type { JournalPass } from '../pass/record';
-import {
-  biasLine,
-  breakoutText,
-  type JournalLine,
-  joined,
-  rangeLine,
-  setupLine,
-  statusText,
-} from './bias-lines';
+import { biasLine, breakoutText, joined, rangeLine, setupLine, statusText } from './bias-lines';
 import { type OpenUnit, paintConsensusUnits } from './consensus-units';
 import { contextText } from './level-lines';
-import { paintLine, paintRange } from './outlook-view';
+import { paintRange } from './outlook-view';
 
 /** What the summary needs beside its part of the page. */
 export interface ChartSummaryNeeds {

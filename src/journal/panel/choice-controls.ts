@@ -1,6 +1,6 @@
 import type { Lookup } from '../../shell/lookup';
 import { makeElement } from '../../shell/make-element';
-import { consensusReferenceFrames } from '../bias-weights';
+import { consensusReferenceFrames } from '../analysis/bias-weights';
 import { riskHorizonForUnit } from '../sizing/reward-risk';
 import { commentaryFrames } from '../units';
 import type { JournalChoiceStore } from './choices';

@@ -4,13 +4,12 @@ import { createSharedValue } from '../../shell/shared-value';
 import {
   biasWeightStorageKey,
   consensusReferenceFrames,
-  outlookHorizons,
   supplementalBiasFrames,
-} from '../bias-weights';
-import { biasWeightRevision, normalizeBiasWeights } from '../normalize-bias-weights';
+} from '../analysis/bias-weights';
+import { biasWeightRevision, normalizeBiasWeights } from '../analysis/normalize-bias-weights';
 import { minimumRewardRisk } from '../sizing/reward-risk';
 import type { BiasWeights, JournalSettings } from '../types';
-import { commentaryFrames } from '../units';
+import { commentaryFrames, outlookHorizons } from '../units';
 
 /** What the trader chooses in the journal. */
 export interface ChosenValues {

@@ -3,10 +3,11 @@ import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import { formatRatio } from '../arguments/texts';
 import { textTone } from '../arguments/tones';
 import { journalPercent } from '../formats';
-import { rangePriceLocation } from '../outlook/range-position';
+import type { JournalLine } from '../journal-line';
 import type { RecapUnit } from '../outlook/types';
+import { rangePriceLocation } from '../range-location';
 import { directionLabel } from '../words';
-import { type JournalLine, joined } from './bias-lines';
+import { joined } from './bias-lines';
 import type { ChoiceLists } from './choice-lists';
 
 /** What a unit counts in the general horizon: its base, and what it counts now where that differs. */

@@ -1,10 +1,10 @@
 import { missing, number } from '../../shell/formats';
+import { priceLinesCue } from '../analysis/visual-cues';
 import { ratioFormat } from '../formats';
 import type { JournalPass } from '../pass/record';
 import { journalManualTarget, journalTargetConflict } from '../trade/targets/targets';
 import type { ChartChoice, PlanLevel } from '../types';
 import { horizonLabels, supplementalNames } from '../units';
-import { priceLinesCue } from '../visual-cues';
 import { joined } from './bias-lines';
 
 /** The indicative stop or target of the horizon. */

@@ -1,6 +1,7 @@
 import type { Lookup } from '../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import { sessionVwapChoice } from '../arguments/vwap-choices';
+import { paintLine } from '../journal-line';
 import type { JournalPass } from '../pass/record';
 import type { JournalReaders } from '../readers';
 import { sessionBiasChoices } from '../session/session-choices';
@@ -11,7 +12,6 @@ import {
   breakoutText,
   foundationLine,
   intermarketLine,
-  type JournalLine,
   marketIndicesText,
   type RangeLine,
   rangeLine,
@@ -33,14 +33,6 @@ export interface OutlookNeeds {
   openUnit(): OpenUnit | undefined;
   /** What the calm of the market foretells; it speaks for no side. */
   squeezeLine(pass: JournalPass): ChartChoice | undefined;
-}
-
-/** Writes a line; an empty one is hidden. */
-export function paintLine(element: HTMLElement, { text, title = '', tone }: JournalLine): void {
-  paintText(element, text);
-  paintAttribute(element, 'title', title);
-  if (tone !== undefined) paintAttribute(element, 'data-text-tone', tone);
-  paintHidden(element, !text);
 }
 
 const parts = ({ before, volatility, after }: RangeLine) => [before, volatility, after].filter(Boolean);

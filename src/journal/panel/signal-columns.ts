@@ -1,13 +1,13 @@
 import { number } from '../../shell/formats';
+import { supplementalBiasFrames } from '../analysis/bias-weights';
+import { priceLinesCue } from '../analysis/visual-cues';
 import { biasStatements } from '../arguments/bias-statements';
 import { candlestickChoices } from '../arguments/candlestick-choices';
 import { journalArguments } from '../arguments/journal-arguments';
 import { averageCrossChoices, waveChoices } from '../arguments/unit-choices';
-import { supplementalBiasFrames } from '../bias-weights';
 import type { RecapUnit } from '../outlook/types';
 import type { JournalPass } from '../pass/record';
 import type { ChartChoice } from '../types';
-import { priceLinesCue } from '../visual-cues';
 
 /** Candlestick patterns that the general horizon lists. */
 const mostCandlesticks = 2;

@@ -2,6 +2,7 @@ import { missing, number, whole } from '../../shell/formats';
 import { makeElement } from '../../shell/make-element';
 import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import type { Sight } from '../../shell/sight';
+import { candleCue, priceLinesCue } from '../analysis/visual-cues';
 import { averageCue } from '../arguments/average-choices';
 import { candlestickChoices } from '../arguments/candlestick-choices';
 import { priceLevelChoices } from '../arguments/level-choices';
@@ -21,7 +22,6 @@ import { barVolatilityLabel } from '../arguments/volatility-label';
 import type { JournalPass } from '../pass/record';
 import type { ChartChoice, JournalRow } from '../types';
 import { commentaryFrames } from '../units';
-import { candleCue, priceLinesCue } from '../visual-cues';
 import { joined } from './bias-lines';
 import type { ChoiceLists } from './choice-lists';
 

@@ -1,8 +1,8 @@
 import { number } from '../../shell/formats';
+import { unusualRatio } from '../analysis/history-analysis';
 import { stretchChoice } from '../arguments/stretch-choice';
 import { activity, candleText, extremesText, formatRatio } from '../arguments/texts';
 import { extremesTone, textTone } from '../arguments/tones';
-import { unusualRatio } from '../history-analysis';
 import { patternText } from '../readings/pattern-text';
 import type { JournalRow } from '../types';
 

@@ -3,7 +3,7 @@ import { rollingHistoryTime } from '../../feeds/shown-bounds';
 import type { Contract, MarketState } from '../../feeds/types';
 import { type OpeningTest, sessionOpeningTests } from '../../market-time/levels/session-levels';
 import type { Bar } from '../../market-time/types';
-import type { AnalysisOptions } from '../analyze-frame';
+import type { AnalysisOptions } from '../analysis/analyze-frame';
 import { journalArguments } from '../arguments/journal-arguments';
 import { commentaryBiasFrames } from '../outlook/bias-frames';
 import { createConfirmedTradeBiasReader } from '../outlook/confirmed-bias';

@@ -1,11 +1,12 @@
 import type { MarketIndexReading, NewsBias } from '../adjustments/types';
-import { generalBiasFrames, outlookHorizons } from '../bias-weights';
+import { generalBiasFrames } from '../analysis/bias-weights';
 import { commentaryBiasFrames } from '../outlook/bias-frames';
 import { commentaryGeneralOutlook, commentaryOutlook } from '../outlook/horizon-outlook';
 import type { JournalReaders } from '../readers';
 import { applySessionOutlook } from '../session/session-outlook';
 import type { JournalPlan } from '../types';
 import { frameDuration } from '../unit-window';
+import { outlookHorizons } from '../units';
 import type { BiasChain, BiasMoment } from './bias-chain';
 import type { PassBias, PassMarket, PassSession, PassUnits } from './record';
 

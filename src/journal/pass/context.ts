@@ -1,26 +1,25 @@
 import type { Bar } from '../../market-time/types';
 import type { NewsBias } from '../adjustments/types';
+import { orderBlockCueForVoice, swingFailureCueForVoice } from '../analysis/voice-cues';
 import { perfectAverageChoices } from '../arguments/average-choices';
 import { type FoundationCue, foundationAverageCue } from '../arguments/foundation-averages';
 import { orderBlockReactionStatements } from '../arguments/setup-statements';
 import { failedExtremeChoices, selectedSwingBreaks } from '../arguments/swing-choices';
 import { journalConfluenceDetail } from '../arguments/texts';
 import { timeframeConfluence } from '../arguments/unit-confluence';
+import { closedBiasHistory } from '../candles/closed-history';
 import { journalConsensusContext } from '../outlook/consensus-context';
 import { commentaryRangePosition } from '../outlook/range-position';
 import type { JournalReaders } from '../readers';
 import { type FastAverageExtension, fastAverageExtension } from '../readings/fast-average-extension';
-import { closedBiasHistory } from '../statistics/closed-history';
 import type { JournalRow } from '../types';
 import { candleFrameWindow } from '../unit-window';
-import { frameName, horizonForChartFrame } from '../units';
-import { orderBlockCueForVoice, swingFailureCueForVoice } from '../voice-cues';
+import { frameName, horizonForChartFrame, studyUnit, usualUnit } from '../units';
 import { leadUnit } from './bias';
 import { createOddsReader } from './odds';
 import type { PassBias, PassContext, PassMarket, PassUnits } from './record';
 
 const minuteLength = 60_000;
-const usualUnit = '15m';
 /** Units whose long averages are looked for where the main one has too little history. */
 const foundationUnits: readonly string[] = ['1d', 'last-4h', 'last-1h'];
 
@@ -76,15 +75,6 @@ function alignedRow({ main, plan }: PassBias): JournalRow | undefined {
   return plan.recap
     ?.toSorted((a, b) => b.baseWeight - a.baseWeight)
     .find(({ row }) => row && perfectAverageChoices(row).length)?.row;
-}
-
-/** The unit whose past is studied: the main one, or in the general horizon the heaviest one that turns. */
-export function studyUnit({ mainKey, plan }: PassBias): string {
-  if (mainKey !== undefined) return mainKey;
-  const [turning] = (plan.recap ?? [])
-    .filter(({ row }) => row?.shortReversal?.active)
-    .toSorted((a, b) => b.weight - a.weight);
-  return turning?.key ?? usualUnit;
 }
 
 /** Reads what surrounds the bias of a pass. */

@@ -7,7 +7,7 @@ import { calendarDay as day, globexBounds, minute } from '../../market-time/time
 import { frames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';
 import { createPanelPass, type PanelReading } from '../../tables-alerts/panel-pass';
-import { defaultBiasWeights } from '../bias-weights';
+import { defaultBiasWeights } from '../analysis/bias-weights';
 import type { JournalChoices } from '../panel/choices';
 import type { JournalReaders } from '../readers';
 import { createJournal, type Journal } from './journal';

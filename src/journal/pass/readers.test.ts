@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
-import { defaultBiasWeights } from '../bias-weights';
-import * as analyses from '../history-analysis';
+import { defaultBiasWeights } from '../analysis/bias-weights';
+import * as analyses from '../analysis/history-analysis';
 import type { JournalPlan, JournalRow } from '../types';
 import { type BiasMoment, gapStep } from './bias-chain';
 import { biasQuestion, createBiasReader, createConfirmedReader } from './bias-readers';

@@ -1,6 +1,6 @@
 import type { Bar } from '../../market-time/types';
-import { type AnalysisOptions, analyzeCommentaryFrame } from '../analyze-frame';
-import { historyAnalysis } from '../history-analysis';
+import { type AnalysisOptions, analyzeCommentaryFrame } from '../analysis/analyze-frame';
+import { historyAnalysis } from '../analysis/history-analysis';
 import type { HistoryAnalysis, JournalRow, JournalSettings, JournalSource } from '../types';
 
 /** Reads a unit with the trader's weights. Units whose bars haven't changed cost little the second time. */

@@ -1,5 +1,5 @@
 import type { Bar } from '../../market-time/types';
-import type { AnalysisOptions } from '../analyze-frame';
+import type { AnalysisOptions } from '../analysis/analyze-frame';
 import { commentaryConfluence } from '../outlook/level-confluence';
 import { supplementalCandle } from '../outlook/supplemental-candle';
 import { marketStretch } from '../readings/stretch';

@@ -2,7 +2,7 @@ import { isWholeBar, soundPrices } from '../../market-time/candles/bars';
 import { regressionLength } from '../../market-time/indicators/regression';
 import { ibkrEquityBounds, type TradingHours } from '../../market-time/time/equity-bounds';
 import type { Bar, Frame, Span } from '../../market-time/types';
-import { analyzeCommentaryFrame } from '../analyze-frame';
+import { analyzeCommentaryFrame } from '../analysis/analyze-frame';
 import { unitFrame } from '../unit-window';
 import { journalDirectionalReasons } from './directional';
 import { equityTimes, globexTimes, type TradingTimes } from './past-openings';

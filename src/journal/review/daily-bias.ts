@@ -1,7 +1,7 @@
 import { minute } from '../../market-time/time/clock';
 import { tradeDayClock } from '../../shell/formats';
-import { analyzeCommentaryFrame } from '../analyze-frame';
-import { historyAnalysis } from '../history-analysis';
+import { analyzeCommentaryFrame } from '../analysis/analyze-frame';
+import { historyAnalysis } from '../analysis/history-analysis';
 import type { PassMarket } from '../pass/record';
 import type { JournalReaders } from '../readers';
 import { journalDailyContext } from '../statistics/daily-context';

@@ -1,4 +1,5 @@
 import { minute } from '../../market-time/time/clock';
+import { closedBiasHistory } from '../candles/closed-history';
 import { rangeEntryContext } from '../outlook/entry-range';
 import { commentaryOutlook } from '../outlook/horizon-outlook';
 import { readFoundation } from '../pass/context';
@@ -6,7 +7,6 @@ import type { JournalPass } from '../pass/record';
 import type { JournalReaders } from '../readers';
 import { streakExhaustion } from '../readings/streak';
 import { applySessionOutlook } from '../session/session-outlook';
-import { closedBiasHistory } from '../statistics/closed-history';
 import { sessionOddsText } from '../statistics/session-odds';
 import type { EntryReadings } from '../trade/types';
 import type { JournalPlan, JournalRow } from '../types';

@@ -1,3 +1,4 @@
+import { priceLinesCue } from '../analysis/visual-cues';
 import type { FoundationCue } from '../arguments/foundation-averages';
 import { journalArguments } from '../arguments/journal-arguments';
 import { vwapForVoice } from '../arguments/vwap-choices';
@@ -5,7 +6,6 @@ import type { JournalPass, PassSources } from '../pass/record';
 import { sessionBiasChoices } from '../session/session-choices';
 import type { ChartChoice, JournalPlan, JournalRow } from '../types';
 import { spokenFrame } from '../units';
-import { priceLinesCue } from '../visual-cues';
 import type { IdeaLevel, IdeaSignal, TradeJournal } from './types';
 
 type VolumeLevels = (row: JournalRow) => ReturnType<PassSources['volumeLevels']>;

@@ -1,7 +1,7 @@
 import { number, tradeDayClock } from '../../shell/formats';
+import { visualCue } from '../analysis/visual-cues';
 import { spokenMove } from '../arguments/spoken-forms';
 import { gapPercent, signed, spokenNewsTime, swingPercent, swingSpokenPercent } from '../formats';
-import { visualCue } from '../visual-cues';
 import type { OpeningGapCue, OpeningGapReading } from './types';
 
 /** The share of a gap that is filled: a gap that isn't never shows 100 %. */

@@ -1,9 +1,9 @@
 import type { OpeningTest } from '../../market-time/levels/session-levels';
 import { number, tradeDayClock } from '../../shell/formats';
 import { biasLabel } from '../adjustments/bias-label';
+import { visualCue } from '../analysis/visual-cues';
 import { spokenPrice } from '../formats';
 import type { BiasStrength, JournalPlan } from '../types';
-import { visualCue } from '../visual-cues';
 import type { OpeningTestChoice } from './types';
 
 const sides = [

@@ -1,9 +1,9 @@
 import { newsClock } from '../../shell/formats';
+import { visualCue } from '../analysis/visual-cues';
 import { spokenMove } from '../arguments/spoken-forms';
 import { formatRatio } from '../arguments/texts';
 import { journalPercent, signed, swingBreakMove, swingPrice } from '../formats';
 import type { CueLine } from '../types';
-import { visualCue } from '../visual-cues';
 import type {
   SessionBiasChoice,
   SessionBiasReading,

@@ -1,6 +1,6 @@
 import { hour } from '../../market-time/time/clock';
 import { biasLabel } from '../adjustments/bias-label';
-import { biasFromOutlookScore, outlookBiasScore } from '../bias-score';
+import { biasFromOutlookScore, outlookBiasScore } from '../analysis/bias-score';
 import type { JournalPlan } from '../types';
 import { frameDuration } from '../unit-window';
 import type { SessionBiasReading } from './types';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
-import { defaultSessionBias } from '../bias-weights';
+import { defaultSessionBias } from '../analysis/bias-weights';
 import { testMinutes } from './minutes.fixture';
 import type { SessionWindowReading } from './types';
 import { assessSessionBias, createSessionBiasReader, sessionBiasContribution } from './window-bias';

@@ -1,7 +1,7 @@
 import { nyCashClose } from '../../market-time/time/cash-calendar';
 import { calendarDate } from '../../market-time/time/wall-time';
 import type { Bar } from '../../market-time/types';
-import { defaultSessionBias } from '../bias-weights';
+import { defaultSessionBias } from '../analysis/bias-weights';
 import type { SessionWeights } from '../types';
 import { activeWindows } from './active-windows';
 import { currentJournalSession } from './clock';

@@ -1,8 +1,7 @@
 import { wilsonInterval } from '../../market-time/indicators/squeeze-risk';
 import { dollarsPerPoint } from '../../market-time/levels/price-grid';
-import { audioNumber } from '../formats';
+import { audioNumber, entryShare } from '../formats';
 import type { OutcomeSample } from '../statistics/types';
-import { entryShare } from '../trade/texts';
 import type { TradeIdea } from '../trade/types';
 import type { ProbabilityAssessment, ProbabilityPolicy, SizedContract } from './types';
 

@@ -1,12 +1,12 @@
 import { roundToTick } from '../../market-time/levels/price-grid';
 import type { Bar } from '../../market-time/types';
 import { number, whole } from '../../shell/formats';
+import { visualCue } from '../analysis/visual-cues';
 import { journalPercent, journalPercentNumber } from '../formats';
 import type { PassMarket } from '../pass/record';
 import { percentages } from '../percentages';
 import type { ForecastScenario, JournalForecast } from '../types';
 import { candleFrameWindow, frameDuration } from '../unit-window';
-import { visualCue } from '../visual-cues';
 import { minimumPotCases } from './comparable-windows';
 import { minimumContinuationCases } from './continuation/continuation';
 import {

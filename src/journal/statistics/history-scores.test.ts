@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Bar } from '../../market-time/types';
-import { defaultBiasWeights } from '../bias-weights';
-import { closedBiasHistory } from './closed-history';
+import { defaultBiasWeights } from '../analysis/bias-weights';
+import { closedBiasHistory } from '../candles/closed-history';
 import { commentaryScoresForHistory } from './history-scores';
 import { minute, start, testMinutes } from './minutes.fixture';
 

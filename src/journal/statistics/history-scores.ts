@@ -1,8 +1,9 @@
 import { candlestickEvidence } from '../../chart/detectors/candlestick-patterns';
 import type { Bar } from '../../market-time/types';
-import { weightedBias } from '../bias-score';
-import { defaultBiasWeights } from '../bias-weights';
-import { historyAnalysis } from '../history-analysis';
+import { weightedBias } from '../analysis/bias-score';
+import { defaultBiasWeights } from '../analysis/bias-weights';
+import { historyAnalysis } from '../analysis/history-analysis';
+import { technicalVotes } from '../analysis/technical-votes';
 import { bandSideOf } from '../readings/extremes';
 import { recentContext } from '../readings/recent-context';
 import { applyRegimeBias, priceVolumeRegime, type RegimeBias } from '../readings/regime';
@@ -10,7 +11,6 @@ import type { ReversalContext } from '../readings/reversal-context';
 import { marketSetups } from '../readings/setups';
 import { trendLineAnalysis } from '../readings/trend-lines';
 import { candleSequenceForFrame, fibonacciForFrame, swingBreaksForFrame } from '../readings/unit-readers';
-import { technicalVotes } from '../technical-votes';
 import type { JournalSettings } from '../types';
 
 /** The technical bias of a unit as its closed bars give it, with what they say of the trend before. */

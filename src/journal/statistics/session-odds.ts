@@ -2,10 +2,10 @@ import type { CalendarEvent } from '../../calendar-macro/calendar/types';
 import { minute, sessionClock } from '../../market-time/time/clock';
 import type { SessionOddsCounts } from '../../recognition/archive/types';
 import { whole } from '../../shell/formats';
+import { archiveFrames, type SessionContext, sessionContexts } from '../analysis/session-contexts';
 import { journalPercent } from '../formats';
 import { percentages } from '../percentages';
 import type { ReversalContext } from '../readings/reversal-context';
-import { archiveFrames, type SessionContext, sessionContexts } from '../session-contexts';
 import { frameDuration } from '../unit-window';
 import type { OddsSource, SessionOdds } from './types';
 

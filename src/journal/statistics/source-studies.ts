@@ -1,6 +1,6 @@
 import type { Bar } from '../../market-time/types';
+import { closedBiasHistory, type HistorySource } from '../candles/closed-history';
 import type { JournalSettings } from '../types';
-import { closedBiasHistory, type HistorySource } from './closed-history';
 import type { ReadBiasStudy } from './study-reader';
 import type { BiasStudy } from './types';
 

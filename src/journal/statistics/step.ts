@@ -1,11 +1,11 @@
 import { candleStreak } from '../../market-time/indicators/candle-metrics';
 import type { Bar } from '../../market-time/types';
 import { vwapForVoice } from '../arguments/vwap-choices';
-import { studyUnit } from '../pass/context';
 import type { JournalPass, PassMarket } from '../pass/record';
 import { journalBiasPresentation, streakExhaustion } from '../readings/streak';
 import type { JournalRow, JournalSource } from '../types';
 import { frameDuration } from '../unit-window';
+import { studyUnit } from '../units';
 import { statisticalSignal } from './chart-signal';
 import { continuationResults } from './continuation/continuation';
 import { archiveReading, forecastForVoice } from './forecast-cue';

@@ -1,4 +1,5 @@
 import type { Bar } from '../../market-time/types';
+import { visualCue } from '../analysis/visual-cues';
 import { type SpokenCue, spokenCandle, spokenDuration, spokenMove } from '../arguments/spoken-forms';
 import { barVolatilityLabel } from '../arguments/volatility-label';
 import { journalPercentNumber } from '../formats';
@@ -6,7 +7,6 @@ import { candleAgainstTrend } from '../readings/candle-trend';
 import type { JournalRow, JournalSource, VisualCue } from '../types';
 import { candleFrameWindow } from '../unit-window';
 import { spokenFrame } from '../units';
-import { visualCue } from '../visual-cues';
 import { minimumContinuationCases } from './continuation/continuation';
 import type { BiasStudy, ContinuationResults, TrendCue } from './types';
 

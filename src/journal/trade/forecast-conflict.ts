@@ -1,5 +1,6 @@
+import { entryShare } from '../formats';
 import type { ForecastScenario, JournalForecast } from '../types';
-import { entryPrice, entryShare, forecastTime, sideName } from './texts';
+import { entryPrice, forecastTime, sideName } from './texts';
 import type { ForecastConflict, ForecastContext, TradeSide } from './types';
 
 /** What a forecast means for an entry. */

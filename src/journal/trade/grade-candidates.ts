@@ -1,9 +1,9 @@
 import type { Contract } from '../../feeds/types';
 import { number } from '../../shell/formats';
+import { closedBiasHistory } from '../candles/closed-history';
 import { ratioFormat } from '../formats';
 import { evaluateTradeProbability } from '../sizing/trade-probability';
 import type { SizingReport, SizingSettings } from '../sizing/types';
-import { closedBiasHistory } from '../statistics/closed-history';
 import type { OutcomeSample } from '../statistics/types';
 import type { JournalForecast, JournalSource } from '../types';
 import { journalTradeDurationMs, journalTradeFrame } from './durations';

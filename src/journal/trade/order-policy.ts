@@ -1,5 +1,6 @@
 import { roundToTick } from '../../market-time/levels/price-grid';
 import type { Bar } from '../../market-time/types';
+import { entryShare } from '../formats';
 import type { JournalForecast } from '../types';
 import {
   type EntryMarket,
@@ -14,7 +15,7 @@ import {
   zoneReference,
 } from './entry/entry-references';
 import { type ForecastReading, isTime, readForecast } from './forecast-conflict';
-import { entryPrice, entryShare, sideName } from './texts';
+import { entryPrice, sideName } from './texts';
 import type {
   EntryConfirmation,
   EntryLevel,

@@ -2,7 +2,7 @@ import type { Contract } from '../../feeds/types';
 import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { ArchiveClient } from '../../recognition/archive/client';
-import { closedBiasHistory } from '../statistics/closed-history';
+import { closedBiasHistory } from '../candles/closed-history';
 import { tradeIdeaOutcomes } from '../statistics/idea-outcomes';
 import type { OutcomeSample } from '../statistics/types';
 import type { JournalSource } from '../types';

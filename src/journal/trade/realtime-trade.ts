@@ -1,12 +1,14 @@
 import type { UnitVolumeLevel } from '../../market-time/levels/unit-volume-levels';
+import { closedBiasHistory } from '../candles/closed-history';
 import type { JournalPass } from '../pass/record';
-import { realtimeQuoteMaxAge } from '../speech/realtime/queue';
-import { closedBiasHistory } from '../statistics/closed-history';
 import type { JournalRow } from '../types';
 import { frameDuration } from '../unit-window';
 import { testedLevels } from './entry/entry-readings';
 import { fastAverageEntry } from './entry/fast-average-entry';
 import type { EntryLevel, RealtimeTrade } from './types';
+
+/** The greatest age of the quote behind what is said of the live market. */
+export const realtimeQuoteMaxAge = 15_000;
 
 /** Names the prices of a unit, below and above the quote, that a limit entry may wait for; nothing when it can't tell. */
 export type ReadEntryReferences = (

@@ -1,7 +1,7 @@
+import { closedBiasHistory } from '../candles/closed-history';
 import type { JournalPass } from '../pass/record';
 import type { JournalReaders } from '../readers';
 import type { ContinuationCounts, JournalSizingInput, QualityEvidence } from '../sizing/types';
-import { closedBiasHistory } from '../statistics/closed-history';
 import type { OutcomeSample, PassStudy } from '../statistics/types';
 import type { JournalRow } from '../types';
 import { frameName } from '../units';

@@ -1,16 +1,16 @@
 import type { Contract } from '../../feeds/types';
 import type { Bar } from '../../market-time/types';
 import { dailyFibonacciChoice } from '../arguments/sequence-cues';
-import { studyUnit } from '../pass/context';
+import { closedBiasHistory } from '../candles/closed-history';
 import type { JournalPass } from '../pass/record';
 import type { JournalReaders } from '../readers';
 import { positionExitContext } from '../sizing/position-exit-context';
-import { closedBiasHistory } from '../statistics/closed-history';
 import { commentaryScoresForHistory } from '../statistics/history-scores';
 import { createBiasStatistics } from '../statistics/study-reader';
 import type { BiasStudy, StatisticalSignal } from '../statistics/types';
 import type { JournalRow } from '../types';
 import { candleFrameWindow, frameDuration } from '../unit-window';
+import { studyUnit } from '../units';
 import { journalTradeDurationMs, journalTradeFrame } from './durations';
 import { activePullback } from './entry/active-pullback';
 import { type EntryAnswer, entryDecision, usableVoiceDecision } from './entry/entry-decision';

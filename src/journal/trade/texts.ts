@@ -6,9 +6,6 @@ export const sideName = (side: number): string => (side > 0 ? 'LONG' : 'SHORT');
 /** Prices and points in the reasons of an entry. */
 export const entryPrice = decimal({ maximumFractionDigits: 6 });
 
-/** The share of past cases in the reasons of an entry. */
-export const entryShare = decimal({ style: 'percent', maximumFractionDigits: 1 });
-
 /** The time of a forecast, in New York. */
 export const forecastTime = moment({
   year: 'numeric',

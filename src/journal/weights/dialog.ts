@@ -1,6 +1,6 @@
 import type { Lookup } from '../../shell/lookup';
-import { defaultBiasWeights } from '../bias-weights';
-import { validNewsWeight, validPercentages } from '../normalize-bias-weights';
+import { defaultBiasWeights } from '../analysis/bias-weights';
+import { validNewsWeight, validPercentages } from '../analysis/normalize-bias-weights';
 import type { JournalChoiceStore } from '../panel/choices';
 import { liveCandleVoteShare } from '../readings/candle-votes';
 import type { BiasWeights, NewsWeights, ReversalSettings } from '../types';

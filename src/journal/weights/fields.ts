@@ -1,5 +1,5 @@
 import { makeElement } from '../../shell/make-element';
-import { technicalFactors } from '../bias-weights';
+import { technicalFactors } from '../analysis/bias-weights';
 import { sessionBiasFields } from '../session/window-bias';
 import type { NewsWeights, ReversalSettings } from '../types';
 

@@ -1,6 +1,6 @@
 import { newsBiasOf } from '../../journal/adjustments/news-bias';
 import type { BiasEvidence, NewsBias } from '../../journal/adjustments/types';
-import { defaultNewsBiasWeights } from '../../journal/bias-weights';
+import { defaultNewsBiasWeights } from '../../journal/analysis/bias-weights';
 import type { NewsWeights } from '../../journal/types';
 import { articleLink } from '../article/link';
 import { isRecentSentiment } from '../article/sentiment-label';

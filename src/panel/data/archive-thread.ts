@@ -1,6 +1,6 @@
 import { officialSchedule } from '../../calendar-macro/calendar/official-schedule';
-import { defaultBiasWeights } from '../../journal/bias-weights';
-import { releaseDays } from '../../journal/session-contexts';
+import { defaultBiasWeights } from '../../journal/analysis/bias-weights';
+import { releaseDays } from '../../journal/analysis/session-contexts';
 import type { ArchiveRequest } from '../../recognition/archive/protocol';
 import { createArchiveWorker } from '../../recognition/archive/worker';
 import { modelAuditCommands } from '../../recognition/audit/commands';

@@ -4,7 +4,7 @@ import type { IdeaAccounts } from '../../ideas/accounts/types';
 import { setupChartStrategy } from '../../ideas/strategy/chart-strategy';
 import { createDangers } from '../../ideas/strategy/dangers';
 import type { ReadBias } from '../../ideas/strategy/types';
-import { closedBiasHistory } from '../../journal/statistics/closed-history';
+import { closedBiasHistory } from '../../journal/candles/closed-history';
 import { recentPriceAge } from '../../tables-alerts/technical/technical-summary';
 import type { Panel } from '../panel';
 import type { Trading } from '../trading/trading';

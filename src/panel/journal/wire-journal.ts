@@ -1,5 +1,6 @@
 import { officialSchedule } from '../../calendar-macro/calendar/official-schedule';
 import type { MarketState } from '../../feeds/types';
+import { releaseDays } from '../../journal/analysis/session-contexts';
 import { journalArguments } from '../../journal/arguments/journal-arguments';
 import type { ConfirmedHorizonReader } from '../../journal/outlook/confirmed-bias';
 import { createJournalChoices, type JournalChoiceStore } from '../../journal/panel/choices';
@@ -14,7 +15,6 @@ import { quickBiasEntries } from '../../journal/pass/quick-bias';
 import { type RecognitionBias, recognitionBias } from '../../journal/pass/recognition-bias';
 import { prepareUnits } from '../../journal/pass/units';
 import type { JournalReaders } from '../../journal/readers';
-import { releaseDays } from '../../journal/session-contexts';
 import { horizonForChartFrame } from '../../journal/units';
 import { frames } from '../../market-time/time/frames';
 import type { Bar } from '../../market-time/types';

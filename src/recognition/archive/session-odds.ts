@@ -1,9 +1,9 @@
+import { archiveFrames, sessionContexts } from '../../journal/analysis/session-contexts';
 import {
   type ReversalContext,
   reversalContext,
   reversalOutcome,
 } from '../../journal/readings/reversal-context';
-import { archiveFrames, sessionContexts } from '../../journal/session-contexts';
 import { calendarDay, dateText } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { nyOffset } from './new-york';

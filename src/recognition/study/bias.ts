@@ -1,5 +1,5 @@
 import { biasLabel } from '../../journal/adjustments/bias-label';
-import { biasFromOutlookScore } from '../../journal/bias-score';
+import { biasFromOutlookScore } from '../../journal/analysis/bias-score';
 import type { JournalPlan } from '../../journal/types';
 import { clamp } from '../../shell/values/clamp';
 import type { NqStudyEvidence, StudyFollowUp, StudyReading } from './types';

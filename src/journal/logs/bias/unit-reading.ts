@@ -1,5 +1,5 @@
 import type { Bar } from '../../../market-time/types';
-import { judgeAgain } from '../../analyze-frame';
+import { judgeAgain } from '../../analysis/analyze-frame';
 import { chartBiasLogSource } from '../../outlook/causal-source';
 import type { CausalSource } from '../../outlook/types';
 import type { JournalPass } from '../../pass/record';

@@ -1,13 +1,13 @@
 import { globexBounds } from '../../../market-time/time/clock';
 import { ibkrEquityBounds } from '../../../market-time/time/equity-bounds';
 import type { Span } from '../../../market-time/types';
+import { closedBiasHistory } from '../../candles/closed-history';
 import type { JournalPass, PassMarket } from '../../pass/record';
 import type { JournalReaders } from '../../readers';
 import { journalReasonModel } from '../../reasons/directional';
 import { reconstructConsensusArguments } from '../../reasons/reconstruct';
 import { consensusTradeReasonSnapshot } from '../../reasons/snapshot';
 import type { LogScope, TradeReasonSnapshot } from '../../reasons/types';
-import { closedBiasHistory } from '../../statistics/closed-history';
 import type { ConsensusObservation, EntryEvidence, ObservedSummary } from '../types';
 
 const day = { key: '1d' };

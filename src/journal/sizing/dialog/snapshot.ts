@@ -1,7 +1,7 @@
-import { readJournalSizing } from '../../grades/position-sizing';
 import type { PositionSizing } from '../../grades/types';
 import type { JournalPass } from '../../pass/record';
 import type { JournalReaders } from '../../readers';
+import { readJournalSizing } from '../position-sizing';
 import type { SizingSettings } from '../types';
 
 /** A sizing report with the trade that it is about. Before the first pass it is empty. */

@@ -1,13 +1,14 @@
 import { moment } from '../../../shell/formats';
 import { journalAudioSection } from '../../arguments/audio-sections';
 import type { VoicePart } from '../../arguments/types';
+import { realtimeQuoteMaxAge } from '../../trade/realtime-trade';
 import type { Countdowns } from '../countdowns';
 import type { PartPlayer } from '../part-player';
 import type { ShownPart } from '../shown-part';
 import { partCue, type Reading, type ReadingPlace, snapshotQuote } from '../state';
 import type { LiveReading, PublishedNews } from '../types';
 import { currentRealtimeNews } from './news';
-import { createRealtimeVoiceCalls, realtimeQuoteMaxAge } from './queue';
+import { createRealtimeVoiceCalls } from './queue';
 
 /** Says what happens, one announcement after the other, and keeps them for a review. */
 export interface LivePlayer {

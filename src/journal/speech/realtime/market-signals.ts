@@ -1,4 +1,5 @@
 import type { ChartPattern } from '../../../chart/detectors/chart-pattern-analysis';
+import { patternCue, trendCue } from '../../analysis/visual-cues';
 import { journalAudioSection } from '../../arguments/audio-sections';
 import { regimeChoices } from '../../arguments/regime-choices';
 import { setupStatements } from '../../arguments/setup-statements';
@@ -10,7 +11,6 @@ import type { RangeBreakout } from '../../outlook/types';
 import { patternText } from '../../readings/pattern-text';
 import { trendLinesText } from '../../readings/trend-lines';
 import type { SessionWindowReading } from '../../session/types';
-import { patternCue, trendCue } from '../../visual-cues';
 import { directionLabel, realtimeTrend } from '../../words';
 import { spokenStructure } from '../report/technical-sections';
 import { type LiveMoment, pictureOf, type Signal, sentences } from './moment';

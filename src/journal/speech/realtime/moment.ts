@@ -1,9 +1,9 @@
 import type { Bar } from '../../../market-time/types';
+import { visualCue } from '../../analysis/visual-cues';
 import type { VoicePart } from '../../arguments/types';
 import type { JournalPass } from '../../pass/record';
 import type { EntryGuardResult, RealtimeTrade } from '../../trade/types';
 import type { JournalRow, VisualCue } from '../../types';
-import { visualCue } from '../../visual-cues';
 
 /** A candle against the trend of its unit. */
 export interface CounterCandle {

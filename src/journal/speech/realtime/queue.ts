@@ -2,9 +2,6 @@ import type { VoicePart } from '../../arguments/types';
 import type { LiveReading, PublishedNews } from '../types';
 import { currentRealtimeNews, type NewsCall, newsCall } from './news';
 
-/** The greatest age of the quote behind what is said of the live market. */
-export const realtimeQuoteMaxAge = 15_000;
-
 /** A changed bias is said once it has held this long. */
 const biasHold = 3000;
 const newsMemory = 900_000;

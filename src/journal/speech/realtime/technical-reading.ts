@@ -1,13 +1,13 @@
 import { slotStart } from '../../../market-time/candles/external-chart-history';
+import { technicalFactors } from '../../analysis/bias-weights';
+import { visualCue } from '../../analysis/visual-cues';
+import { realtimeUnit } from '../../analysis/voice-cues';
 import type { VoicePart } from '../../arguments/types';
-import { technicalFactors } from '../../bias-weights';
 import { currentRangeBar } from '../../outlook/range-position';
 import type { JournalPass } from '../../pass/record';
 import { journalEntryGuard } from '../../trade/entry/entry-guards';
 import type { JournalRow, TechnicalVotes } from '../../types';
 import { candleFrameWindow } from '../../unit-window';
-import { visualCue } from '../../visual-cues';
-import { realtimeUnit } from '../../voice-cues';
 import { realtimeStrength, realtimeTrend } from '../../words';
 import { rollingFourHourVoiceDescription } from '../report/top-down';
 import type { LiveReading } from '../types';

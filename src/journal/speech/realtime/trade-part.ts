@@ -1,3 +1,4 @@
+import { realtimeUnit } from '../../analysis/voice-cues';
 import type { VoicePart } from '../../arguments/types';
 import { audioNumber, spokenPrice } from '../../formats';
 import { shownSetupGrade, ungraded } from '../../grades/scale';
@@ -5,7 +6,6 @@ import type { TradeCall } from '../../grades/types';
 import type { JournalPass } from '../../pass/record';
 import type { JournalRow } from '../../types';
 import { frameName, spokenFrame } from '../../units';
-import { realtimeUnit } from '../../voice-cues';
 import { spokenSizing } from '../report/sizing-cue';
 import { joinSentences, sideWord } from '../report/subject';
 import { isImmediate, tradeCallForVoice } from '../report/trade-call';

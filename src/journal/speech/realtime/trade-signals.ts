@@ -1,8 +1,8 @@
 import type { VoicePart } from '../../arguments/types';
+import { closedBiasHistory } from '../../candles/closed-history';
 import { spokenPrice } from '../../formats';
 import { commentaryRangePosition } from '../../outlook/range-position';
 import type { RangeBreakout } from '../../outlook/types';
-import { closedBiasHistory } from '../../statistics/closed-history';
 import { journalEntryGuard } from '../../trade/entry/entry-guards';
 import { classifyJournalSetup } from '../../trade/setup';
 import type { FastAverageEntry, JournalSetup } from '../../trade/types';

@@ -1,4 +1,5 @@
 import { journalNewsWeightReading } from '../../adjustments/news-texts';
+import { visualCue } from '../../analysis/visual-cues';
 import { journalAudioSection } from '../../arguments/audio-sections';
 import { withArgumentFactors } from '../../arguments/factors';
 import { tradeAverages200 } from '../../arguments/foundation-averages';
@@ -8,7 +9,6 @@ import type { VoicePart } from '../../arguments/types';
 import { rankingContext } from '../../pass/ranking-context';
 import type { JournalPass } from '../../pass/record';
 import type { JournalReaders } from '../../readers';
-import { visualCue } from '../../visual-cues';
 import type { JournalReport, ReadingScope, VoiceSnapshot } from '../types';
 import { finalDecision } from './closing';
 import { confluenceForVoice, consensusForVoice } from './consensus';

@@ -5,12 +5,12 @@ import {
 } from '../../../chart/detectors/candlestick-patterns';
 import type { Bar } from '../../../market-time/types';
 import { whole } from '../../../shell/formats';
+import { candleCue, visualCue } from '../../analysis/visual-cues';
+import { realtimeUnit } from '../../analysis/voice-cues';
 import { spokenMove } from '../../arguments/spoken-forms';
 import { ratioFormat } from '../../formats';
 import type { JournalRow } from '../../types';
 import { candleFrameWindow } from '../../unit-window';
-import { candleCue, visualCue } from '../../visual-cues';
-import { realtimeUnit } from '../../voice-cues';
 import { spokenQuantity } from './subject';
 import type { ReportMoment, SectionPart } from './technical-report';
 

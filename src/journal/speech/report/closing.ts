@@ -1,7 +1,7 @@
+import { visualCue } from '../../analysis/visual-cues';
 import type { VoicePart } from '../../arguments/types';
 import { spokenPrice } from '../../formats';
 import type { VisualCue } from '../../types';
-import { visualCue } from '../../visual-cues';
 import { breachedLevel, reachedTarget } from '../spoken-setup';
 import { snapshotQuote } from '../state';
 import type { VoiceSnapshot } from '../types';

@@ -1,10 +1,10 @@
+import { visualCue } from '../../analysis/visual-cues';
 import type { VoicePart } from '../../arguments/types';
 import type { ConsensusTimeframe } from '../../outlook/types';
 import type { JournalPass } from '../../pass/record';
 import { shownBias } from '../../pass/shown-bias';
 import { journalConfluenceEntryBlock } from '../../trade/entry/entry-guards';
 import { frameName, spokenFrame } from '../../units';
-import { visualCue } from '../../visual-cues';
 import { realtimeTrend } from '../../words';
 import { joinSentences, reportRow, sideWord, topDownRows } from './subject';
 

@@ -1,3 +1,4 @@
+import { visualCue } from '../../analysis/visual-cues';
 import { journalAudioSection } from '../../arguments/audio-sections';
 import { candleSequenceCueForVoice, fibonacciCueForVoice } from '../../arguments/sequence-cues';
 import { setupStatements } from '../../arguments/setup-statements';
@@ -10,7 +11,6 @@ import { sessionBiasChoices } from '../../session/session-choices';
 import { sessionOddsText } from '../../statistics/session-odds';
 import type { ChartChoice, VisualCue } from '../../types';
 import { spokenFrame } from '../../units';
-import { visualCue } from '../../visual-cues';
 import { adaptiveLevelsCue, fastAverageEntryCue } from './level-cues';
 import { reportRow } from './subject';
 

@@ -1,3 +1,4 @@
+import { visualCue } from '../../analysis/visual-cues';
 import { spokenDuration } from '../../arguments/spoken-forms';
 import type { VoicePart } from '../../arguments/types';
 import { journalPercentNumber, spokenPrice } from '../../formats';
@@ -5,7 +6,6 @@ import type { JournalPass } from '../../pass/record';
 import { currentPotProjection, validPotTargets } from '../../statistics/projection/projection';
 import type { ForecastCue } from '../../statistics/types';
 import { frameName, spokenFrame } from '../../units';
-import { visualCue } from '../../visual-cues';
 import { reportRow } from './subject';
 
 /** How often prices as far away as the ends of the projection were touched; nothing without a projection. */

@@ -1,9 +1,9 @@
 import { number } from '../../../shell/formats';
+import { visualCue } from '../../analysis/visual-cues';
 import { type SpokenCue, voiceLevels } from '../../arguments/spoken-forms';
 import type { JournalPass } from '../../pass/record';
 import type { ExitContext } from '../../sizing/position-exit-context';
 import type { CueLine, JournalRow, ProtectionLevel } from '../../types';
-import { visualCue } from '../../visual-cues';
 import { joinSentences, sideWord, spokenQuantity } from './subject';
 
 /** What the market says for or against holding a position. */

@@ -1,8 +1,8 @@
+import { visualCue } from '../../analysis/visual-cues';
+import { realtimeUnit } from '../../analysis/voice-cues';
 import type { VoicePart } from '../../arguments/types';
 import type { JournalPass } from '../../pass/record';
 import { shownBias } from '../../pass/shown-bias';
-import { visualCue } from '../../visual-cues';
-import { realtimeUnit } from '../../voice-cues';
 import { realtimeTrend } from '../../words';
 import { reportRow } from './subject';
 

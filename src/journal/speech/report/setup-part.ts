@@ -1,8 +1,8 @@
+import { visualCue } from '../../analysis/visual-cues';
 import type { VoicePart } from '../../arguments/types';
 import { shownSetupGrade, ungraded } from '../../grades/scale';
 import type { JournalPass } from '../../pass/record';
 import type { VisualCue } from '../../types';
-import { visualCue } from '../../visual-cues';
 import type { SpokenPosition } from './position-cue';
 import { spokenSizing } from './sizing-cue';
 import { joinSentences, reportRow, sideWord } from './subject';

@@ -1,3 +1,4 @@
+import { visualCue } from '../../analysis/visual-cues';
 import { spokenDuration } from '../../arguments/spoken-forms';
 import type { TradeSuccess } from '../../arguments/types';
 import { audioNumber, journalPercentNumber } from '../../formats';
@@ -8,7 +9,6 @@ import type { SizingRow } from '../../sizing/types';
 import type { TradeIdea } from '../../trade/types';
 import type { JournalRow, SetupGradeCue, VisualCue } from '../../types';
 import { frameName } from '../../units';
-import { visualCue } from '../../visual-cues';
 import { joinSentences, sideWord } from './subject';
 
 /** A sizing report with the trade that it sizes. */

@@ -1,10 +1,9 @@
 import { calendarDay as day } from '../../../market-time/time/clock';
 import { audioNumber } from '../../formats';
-import { studyUnit } from '../../pass/context';
 import type { JournalPass, PassMarket } from '../../pass/record';
 import type { JournalRow } from '../../types';
 import { frameDuration } from '../../unit-window';
-import { journalTopDownFrames } from '../../units';
+import { journalTopDownFrames, studyUnit } from '../../units';
 
 /** The unit that the report describes: the one behind the bias, as the chart shows it. */
 export function reportRow({ units, bias }: JournalPass): JournalRow {

@@ -1,3 +1,5 @@
+import { patternCue, regressionCue, structureCue, trendCue, visualCue } from '../../analysis/visual-cues';
+import { realtimeUnit } from '../../analysis/voice-cues';
 import { journalAudioSection } from '../../arguments/audio-sections';
 import type { SetupStatement } from '../../arguments/setup-statements';
 import { averageCrossChoices } from '../../arguments/unit-choices';
@@ -5,8 +7,6 @@ import { journalPercent, ratioFormat, signed, spokenPrice } from '../../formats'
 import { patternText } from '../../readings/pattern-text';
 import { trendLinesText } from '../../readings/trend-lines';
 import type { CueLine, JournalRow, VisualCue } from '../../types';
-import { patternCue, regressionCue, structureCue, trendCue, visualCue } from '../../visual-cues';
-import { realtimeUnit } from '../../voice-cues';
 import { rsiZoneName } from '../../words';
 import { joinSentences } from './subject';
 import type { ReportMoment, SectionPart } from './technical-report';

@@ -1,9 +1,9 @@
+import { visualCue } from '../../analysis/visual-cues';
 import { spokenMove } from '../../arguments/spoken-forms';
 import type { VoicePart } from '../../arguments/types';
 import { spokenNewsTime, spokenPrice } from '../../formats';
 import type { JournalRow } from '../../types';
 import { frameName, spokenFrame } from '../../units';
-import { visualCue } from '../../visual-cues';
 import { joinSentences } from './subject';
 
 const wholeWindow = 240;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { readJournalSizing } from '../../grades/position-sizing';
 import type { ScenarioCard, TradeCall } from '../../grades/types';
+import { readJournalSizing } from '../../sizing/position-sizing';
 import type { TradeIdea } from '../../trade/types';
 import { testCall, testPass, withTrade } from './pass.fixture';
 import { spokenPosition } from './position-cue';

@@ -1,4 +1,5 @@
 import { number } from '../../../shell/formats';
+import { visualCue } from '../../analysis/visual-cues';
 import { spokenDuration } from '../../arguments/spoken-forms';
 import type { VoicePart } from '../../arguments/types';
 import { audioNumber, ratioFormat, spokenPrice } from '../../formats';
@@ -6,7 +7,6 @@ import { shownSetupGrade } from '../../grades/scale';
 import type { TradeCall } from '../../grades/types';
 import type { JournalPass, PassMarket } from '../../pass/record';
 import type { ProtectionLevel, VisualCue } from '../../types';
-import { visualCue } from '../../visual-cues';
 import type { SpokenPosition } from './position-cue';
 import { type SimulatedSize, spokenSizing } from './sizing-cue';
 import { joinSentences, reportRow, sideWord, spokenQuantity } from './subject';

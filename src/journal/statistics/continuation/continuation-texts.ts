@@ -3,12 +3,12 @@ import {
   supportResistance,
 } from '../../../chart/indicators/chart-price-indicators';
 import { number, tradeDayClock } from '../../../shell/formats';
+import { visualCue } from '../../analysis/visual-cues';
 import { journalPercent, signed } from '../../formats';
-import type { JournalLine } from '../../panel/bias-lines';
+import type { JournalLine } from '../../journal-line';
 import type { PassMarket } from '../../pass/record';
 import type { ChartChoice } from '../../types';
 import { frameName } from '../../units';
-import { visualCue } from '../../visual-cues';
 import { priceAge, trendLineAge } from '../averages';
 import type { BiasStudy, ContinuationResults, PassStudy, TrendRegime } from '../types';
 import { continuationRows, minimumContinuationCases, minimumDipCases } from './continuation';

@@ -1,9 +1,9 @@
 import type { Lookup } from '../../../shell/lookup';
 import { makeElement } from '../../../shell/make-element';
 import { paintAttribute, paintHidden, paintText } from '../../../shell/paint';
-import type { JournalLine } from '../../panel/bias-lines';
+import type { JournalLine } from '../../journal-line';
+import { paintLine } from '../../journal-line';
 import type { ChoiceLists } from '../../panel/choice-lists';
-import { paintLine } from '../../panel/outlook-view';
 import type { JournalPass } from '../../pass/record';
 import type { BiasStudy } from '../types';
 import { continuationRows } from './continuation';

@@ -1,5 +1,5 @@
 import { sessionClock } from '../../../market-time/time/clock';
-import { type SessionContexts, sessionContexts } from '../../session-contexts';
+import { type SessionContexts, sessionContexts } from '../../analysis/session-contexts';
 import { frameDuration } from '../../unit-window';
 import {
   type ComparableWindows,

@@ -1,6 +1,6 @@
 import { spokenDuration, voiceLevels } from '../../arguments/spoken-forms';
+import { closedBiasHistory } from '../../candles/closed-history';
 import { meetsRewardRisk } from '../../sizing/reward-risk';
-import { closedBiasHistory } from '../../statistics/closed-history';
 import { minimumPotCases, presentState } from '../../statistics/comparable-windows';
 import { tradeIdeaOutcomes } from '../../statistics/idea-outcomes';
 import type { OutcomeSample } from '../../statistics/types';

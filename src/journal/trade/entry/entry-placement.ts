@@ -1,6 +1,6 @@
 import type { Contract } from '../../../feeds/types';
 import { roundToTick } from '../../../market-time/levels/price-grid';
-import { closedBiasHistory } from '../../statistics/closed-history';
+import { closedBiasHistory } from '../../candles/closed-history';
 import type { JournalForecast, JournalPlan, JournalSource } from '../../types';
 import { dailyTradeSelection, journalTradeDurationMs, journalTradeFrame } from '../durations';
 import { entryLevelProjection, globexClosed, type ProjectionRequest } from '../levels/level-projection';

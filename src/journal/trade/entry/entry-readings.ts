@@ -1,8 +1,8 @@
 import type { Bar } from '../../../market-time/types';
+import { closedBiasHistory } from '../../candles/closed-history';
 import { rangeEntryContext } from '../../outlook/entry-range';
 import type { JournalPass, PassMarket } from '../../pass/record';
 import { type DailyFibonacciReaction, dailyFibonacciReaction } from '../../readings/daily-fibonacci';
-import { closedBiasHistory } from '../../statistics/closed-history';
 import type { JournalRow, JournalSource } from '../../types';
 import { candleFrameWindow } from '../../unit-window';
 import type { EntryLevel, EntryReadings, ReversalBlock } from '../types';

@@ -1,7 +1,7 @@
 import type { Contract } from '../../../feeds/types';
 import type { Bar } from '../../../market-time/types';
+import { closedBiasHistory } from '../../candles/closed-history';
 import { minimumRewardRisk } from '../../sizing/reward-risk';
-import { closedBiasHistory } from '../../statistics/closed-history';
 import type { JournalSource } from '../../types';
 import { dailyTradeSelection, journalTradeDurationMs, journalTradeFrame } from '../durations';
 import { journalUsdPerPoint } from '../targets/targets';

@@ -1,5 +1,5 @@
-import { sessionClock } from '../market-time/time/clock';
-import { inside, sessions } from '../market-time/time/named-sessions';
+import { sessionClock } from '../../market-time/time/clock';
+import { inside, sessions } from '../../market-time/time/named-sessions';
 
 /** Units, in minutes, whose next bar the archives have counted. */
 export const archiveFrames: readonly number[] = [1, 5, 15, 30, 60, 120, 240];

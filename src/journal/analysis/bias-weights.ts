@@ -1,5 +1,6 @@
-import { percentages } from './percentages';
-import type { BiasWeights, NewsWeights, ReversalSettings, SessionWeights, UnitWeights } from './types';
+import { percentages } from '../percentages';
+import type { BiasWeights, NewsWeights, ReversalSettings, SessionWeights, UnitWeights } from '../types';
+import { outlookHorizons } from '../units';
 
 /** Key of the trader's bias weighting in the local storage. */
 export const biasWeightStorageKey = 'marketBiasWeights';
@@ -24,32 +25,6 @@ export const generalBiasFrames: readonly string[] = [
   ...['30s', '15s', '10s', '5s'],
   ...supplementalBiasFrames,
 ];
-
-const secondHorizon = (key: string): UnitWeights => ({ [key]: 4, '1m': 3, '5m': 2, '15m': 1 });
-
-/** The units of each horizon by rank. The first one is the horizon's own unit. */
-export const outlookHorizons: Readonly<Record<string, UnitWeights>> = {
-  '5s': secondHorizon('5s'),
-  '10s': secondHorizon('10s'),
-  '15s': secondHorizon('15s'),
-  '30s': secondHorizon('30s'),
-  '1m': { '1m': 4, '5m': 3, '15m': 2, 'last-30m': 1 },
-  '5m': { '5m': 4, '1m': 3, '15m': 2, 'last-30m': 1 },
-  '15m': { '15m': 4, '5m': 3, '1m': 1, 'last-30m': 2, 'last-1h': 1 },
-  '30m': { 'last-30m': 4, '15m': 3, '5m': 1, 'last-1h': 2, 'last-2h': 1 },
-  '1h': { 'last-1h': 4, 'last-30m': 3, '15m': 1, 'last-2h': 2, 'last-4h': 1 },
-  '2h': { 'last-2h': 4, 'last-1h': 3, 'last-30m': 1, 'last-4h': 2, '1d': 1 },
-  '4h': { 'last-4h': 4, 'last-2h': 3, 'last-1h': 1, '1d': 2, week: 1 },
-  '1d': { '1d': 4, 'last-4h': 3, week: 2, 'last-2h': 1 },
-  week: { week: 4, '1d': 3, 'last-4h': 2, 'last-2h': 1 },
-  'last-24h': { 'last-24h': 4, 'last-4h': 3, 'last-2h': 2, 'last-1h': 1 },
-  'last-48h': { 'last-48h': 4, '1d': 3, 'last-4h': 2, 'last-2h': 1 },
-  'last-168h': { 'last-168h': 4, week: 3, '1d': 2, 'last-4h': 1 },
-  'last-month': { 'last-month': 4, week: 3, '1d': 2, 'last-4h': 1 },
-  'last-2-weeks': { 'last-2-weeks': 4, 'last-168h': 3, week: 2, '1d': 1 },
-  'two-weeks': { 'two-weeks': 4, week: 3, '1d': 2, 'last-4h': 1 },
-  month: { month: 4, 'two-weeks': 3, week: 2, '1d': 1 },
-};
 
 /** Per cent that a reference unit gets in a horizon that did not name it. */
 const referenceShare = 10;

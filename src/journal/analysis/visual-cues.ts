@@ -1,7 +1,7 @@
-import { type CandlestickPattern, candlestickCaption } from '../chart/detectors/candlestick-patterns';
-import type { ChartPattern } from '../chart/detectors/chart-pattern-analysis';
-import { number } from '../shell/formats';
-import type { CandleAlignment, ChartChoice, CuePivot, JournalRow, VisualCue } from './types';
+import { type CandlestickPattern, candlestickCaption } from '../../chart/detectors/candlestick-patterns';
+import type { ChartPattern } from '../../chart/detectors/chart-pattern-analysis';
+import { number } from '../../shell/formats';
+import type { CandleAlignment, ChartChoice, CuePivot, JournalRow, VisualCue } from '../types';
 
 /** The unit that a cue speaks of. */
 type CueUnit = Pick<JournalRow, 'key' | 'label'> | undefined;

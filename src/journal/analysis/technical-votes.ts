@@ -1,18 +1,18 @@
-import { type CandlestickPattern, candlestickEvidence } from '../chart/detectors/candlestick-patterns';
-import { rsiDivergenceVote } from '../market-time/structure/rsi-divergence';
-import type { Bar } from '../market-time/types';
-import { compare } from './measures';
-import type { CandleSequence } from './readings/candle-sequence';
-import { recentCandleVote } from './readings/candle-votes';
-import { averageAlignment, directionalVotes } from './readings/directional-votes';
-import type { ExtremesReading } from './readings/extremes';
-import { structureFailureVote } from './readings/failed-extremes';
-import type { FibonacciContext } from './readings/fibonacci-retracement';
-import { rangeReentryStructureVote, sameReentryBreach } from './readings/range-reentries';
-import { type GapZone, type SetupReading, soleZoneAt } from './readings/setups';
-import { type SwingBreakAssessment, swingBreakStructureVote } from './readings/swing-breaks';
-import type { TrendLineReading } from './readings/trend-lines';
-import type { HistoryAnalysis, TechnicalVotes } from './types';
+import { type CandlestickPattern, candlestickEvidence } from '../../chart/detectors/candlestick-patterns';
+import { rsiDivergenceVote } from '../../market-time/structure/rsi-divergence';
+import type { Bar } from '../../market-time/types';
+import { compare } from '../measures';
+import type { CandleSequence } from '../readings/candle-sequence';
+import { recentCandleVote } from '../readings/candle-votes';
+import { averageAlignment, directionalVotes } from '../readings/directional-votes';
+import type { ExtremesReading } from '../readings/extremes';
+import { structureFailureVote } from '../readings/failed-extremes';
+import type { FibonacciContext } from '../readings/fibonacci-retracement';
+import { rangeReentryStructureVote, sameReentryBreach } from '../readings/range-reentries';
+import { type GapZone, type SetupReading, soleZoneAt } from '../readings/setups';
+import { type SwingBreakAssessment, swingBreakStructureVote } from '../readings/swing-breaks';
+import type { TrendLineReading } from '../readings/trend-lines';
+import type { HistoryAnalysis, TechnicalVotes } from '../types';
 
 const sideOf = (mark: { bullish: boolean } | undefined) => mark && (mark.bullish ? 1 : -1);
 

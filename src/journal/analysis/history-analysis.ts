@@ -1,20 +1,20 @@
-import { detectCandlestickPatterns } from '../chart/detectors/candlestick-patterns';
-import { analyzeChartPatterns } from '../chart/detectors/chart-pattern-analysis';
-import { trendLineAnchors } from '../chart/detectors/chart-trends';
-import { priceChannel, supportResistance } from '../chart/indicators/chart-price-indicators';
-import { emaStep, smaDefinitions } from '../market-time/indicators/averages';
-import { mean } from '../market-time/indicators/means';
-import { bollingerBands, rsi } from '../market-time/indicators/oscillators';
-import { linearRegression } from '../market-time/indicators/regression';
-import { elliottWaves, ttmSqueeze } from '../market-time/indicators/wave-squeeze';
-import { type MarketStructure, marketStructure } from '../market-time/structure/patterns';
-import { rsiDivergences } from '../market-time/structure/rsi-divergence';
-import type { Bar } from '../market-time/types';
-import { average, rangeOf, rsiZone } from './measures';
-import { averagePeriods } from './readings/extremes';
-import { failedSwingExtremes } from './readings/failed-extremes';
-import { marketSetupHistory } from './readings/setups';
-import type { HistoryAnalysis, PriceBounds, SimpleAverage } from './types';
+import { detectCandlestickPatterns } from '../../chart/detectors/candlestick-patterns';
+import { analyzeChartPatterns } from '../../chart/detectors/chart-pattern-analysis';
+import { trendLineAnchors } from '../../chart/detectors/chart-trends';
+import { priceChannel, supportResistance } from '../../chart/indicators/chart-price-indicators';
+import { emaStep, smaDefinitions } from '../../market-time/indicators/averages';
+import { mean } from '../../market-time/indicators/means';
+import { bollingerBands, rsi } from '../../market-time/indicators/oscillators';
+import { linearRegression } from '../../market-time/indicators/regression';
+import { elliottWaves, ttmSqueeze } from '../../market-time/indicators/wave-squeeze';
+import { type MarketStructure, marketStructure } from '../../market-time/structure/patterns';
+import { rsiDivergences } from '../../market-time/structure/rsi-divergence';
+import type { Bar } from '../../market-time/types';
+import { average, rangeOf, rsiZone } from '../measures';
+import { averagePeriods } from '../readings/extremes';
+import { failedSwingExtremes } from '../readings/failed-extremes';
+import { marketSetupHistory } from '../readings/setups';
+import type { HistoryAnalysis, PriceBounds, SimpleAverage } from '../types';
 
 /** Bars that make the usual range and volume of a unit. */
 export const averageBars = 50;

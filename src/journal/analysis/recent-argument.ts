@@ -1,6 +1,6 @@
-import { number } from '../shell/formats';
-import type { ReversalContext } from './readings/reversal-context';
-import type { ChartChoice, ConsensusUnit, JournalRow, RecentReading } from './types';
+import { number } from '../../shell/formats';
+import type { ReversalContext } from '../readings/reversal-context';
+import type { ChartChoice, ConsensusUnit, JournalRow, RecentReading } from '../types';
 import { chartChoice, visualCue } from './visual-cues';
 
 /** The recent reversal or exhaustion of a unit as an argument; a plain trend is none. */

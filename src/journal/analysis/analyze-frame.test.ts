@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest';
-import { randomBars } from '../market-time/candles/random-bars.fixture';
-import { minute } from '../market-time/time/clock';
-import type { Bar } from '../market-time/types';
+import { randomBars } from '../../market-time/candles/random-bars.fixture';
+import { minute } from '../../market-time/time/clock';
+import type { Bar } from '../../market-time/types';
+import type { ReversalContext } from '../readings/reversal-context';
+import { journalBiasPresentation } from '../readings/streak';
+import { frameDuration } from '../unit-window';
+import { frameName, horizonForChartFrame, spokenFrame } from '../units';
 import { analyzeCommentaryFrame, judgeAgain } from './analyze-frame';
 import { formingCandleVote } from './forming-candle-vote';
 import { historyAnalysis } from './history-analysis';
-import type { ReversalContext } from './readings/reversal-context';
-import { journalBiasPresentation } from './readings/streak';
 import { recentArgument, strongestRecent } from './recent-argument';
-import { frameDuration } from './unit-window';
-import { frameName, horizonForChartFrame, spokenFrame } from './units';
 
 const open = Date.UTC(2025, 2, 3, 15);
 const closed: Bar[] = randomBars(250, { seed: 3 }).map((bar, index) => ({

@@ -1,25 +1,19 @@
-import { candlestickEvidence } from '../chart/detectors/candlestick-patterns';
-import { minimumPatternBars } from '../chart/detectors/chart-pattern-analysis';
-import { fibonacci, fibonacciPrice } from '../market-time/levels/fibonacci';
-import type { Bar } from '../market-time/types';
-import { weightedBias } from './bias-score';
-import { defaultBiasWeights } from './bias-weights';
-import { candleWeightedBias } from './candle-pressure';
-import { journalPercentNumber } from './formats';
-import type { FormingCandleOptions } from './forming-candle-vote';
-import { averageBars, historyAnalysis } from './history-analysis';
-import { averageCrossingsForFrame } from './readings/average-crossings';
-import { candleAgainstTrend } from './readings/candle-trend';
-import { directionalVotes } from './readings/directional-votes';
-import { bandSideOf, frameExtremes } from './readings/extremes';
-import { activeFailedExtremes } from './readings/failed-extremes';
-import { commentaryPriceLevels } from './readings/price-levels';
-import { recentContext } from './readings/recent-context';
-import { applyRegimeBias, priceVolumeRegime } from './readings/regime';
-import { marketSetups } from './readings/setups';
-import { trendLineAnalysis } from './readings/trend-lines';
-import { candleSequenceForFrame, fibonacciForFrame, swingBreaksForFrame } from './readings/unit-readers';
-import { technicalVotes } from './technical-votes';
+import { candlestickEvidence } from '../../chart/detectors/candlestick-patterns';
+import { minimumPatternBars } from '../../chart/detectors/chart-pattern-analysis';
+import { fibonacci, fibonacciPrice } from '../../market-time/levels/fibonacci';
+import type { Bar } from '../../market-time/types';
+import { journalPercentNumber } from '../formats';
+import { averageCrossingsForFrame } from '../readings/average-crossings';
+import { candleAgainstTrend } from '../readings/candle-trend';
+import { directionalVotes } from '../readings/directional-votes';
+import { bandSideOf, frameExtremes } from '../readings/extremes';
+import { activeFailedExtremes } from '../readings/failed-extremes';
+import { commentaryPriceLevels } from '../readings/price-levels';
+import { recentContext } from '../readings/recent-context';
+import { applyRegimeBias, priceVolumeRegime } from '../readings/regime';
+import { marketSetups } from '../readings/setups';
+import { trendLineAnalysis } from '../readings/trend-lines';
+import { candleSequenceForFrame, fibonacciForFrame, swingBreaksForFrame } from '../readings/unit-readers';
 import type {
   HistoryAnalysis,
   JournalLevel,
@@ -29,9 +23,15 @@ import type {
   SessionVwapReading,
   TechnicalVotes,
   VoteStrength,
-} from './types';
-import { frameName } from './units';
-import { directionLabel } from './words';
+} from '../types';
+import { frameName } from '../units';
+import { directionLabel } from '../words';
+import { weightedBias } from './bias-score';
+import { defaultBiasWeights } from './bias-weights';
+import { candleWeightedBias } from './candle-pressure';
+import type { FormingCandleOptions } from './forming-candle-vote';
+import { averageBars, historyAnalysis } from './history-analysis';
+import { technicalVotes } from './technical-votes';
 
 export interface AnalysisOptions extends FormingCandleOptions {
   tickSize?: number;

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
+import { percentages } from '../percentages';
+import type { RegimeShift } from '../readings/regime';
+import type { ReversalContext } from '../readings/reversal-context';
+import type { JournalRow } from '../types';
 import { applyHorizonWeight, biasFromOutlookScore, outlookBiasScore, weightedBias } from './bias-score';
 import { defaultBiasWeights } from './bias-weights';
 import { candleWeightedUnit } from './candle-pressure';
 import { normalizeBiasWeights, validPercentages } from './normalize-bias-weights';
-import { percentages } from './percentages';
-import type { RegimeShift } from './readings/regime';
-import type { ReversalContext } from './readings/reversal-context';
-import type { JournalRow } from './types';
 
 const { horizons, technical, reversal } = defaultBiasWeights;
 

@@ -1,16 +1,16 @@
 import type { Bar } from '../../market-time/types';
 import type { ArchiveClient } from '../../recognition/archive/client';
 import { audioNumber } from '../formats';
+import type { PositionSizing } from '../grades/types';
 import {
   archivePositionVaR,
   historicalPositionVaR,
   type PositionVarRequest,
   positionVarContractKey,
-} from '../sizing/position-var';
-import { assessPositionSizing } from '../sizing/report';
-import { positionSizingSettings } from '../sizing/settings';
-import type { JournalSizingInput, SizingInput, SizingRow, VarResult } from '../sizing/types';
-import type { PositionSizing } from './types';
+} from './position-var';
+import { assessPositionSizing } from './report';
+import { positionSizingSettings } from './settings';
+import type { JournalSizingInput, SizingInput, SizingRow, VarResult } from './types';
 
 /** The usual simulated account of a prop firm, in US dollars. */
 const simulatedEquity = 50_000;

@@ -1,5 +1,5 @@
-import type { ChartChoice, JournalRow } from './types';
-import { frameName, spokenFrame } from './units';
+import type { ChartChoice, JournalRow } from '../types';
+import { frameName, spokenFrame } from '../units';
 
 /** Builds the arguments of one kind from the reading of a unit. */
 type ReadChoices<Choice> = (row: JournalRow) => readonly Choice[];

@@ -1,15 +1,15 @@
-import { tradesPerTickBar } from '../market-time/candles/bars';
-import { calendarDay, followsGlobexBreak } from '../market-time/time/clock';
-import { ibkrEquityBounds, type TradingHours } from '../market-time/time/equity-bounds';
-import type { Bar } from '../market-time/types';
+import { tradesPerTickBar } from '../../market-time/candles/bars';
+import { calendarDay, followsGlobexBreak } from '../../market-time/time/clock';
+import { ibkrEquityBounds, type TradingHours } from '../../market-time/time/equity-bounds';
+import type { Bar } from '../../market-time/types';
 import {
   type LiveCandleVote,
   liveCandleVote,
   liveCandleVoteShare,
   recentCandleVote,
-} from './readings/candle-votes';
-import type { JournalSource } from './types';
-import { candleFrameWindow } from './unit-window';
+} from '../readings/candle-votes';
+import type { JournalSource } from '../types';
+import { candleFrameWindow } from '../unit-window';
 
 /** What the forming candle is read with. */
 export interface FormingCandleOptions {

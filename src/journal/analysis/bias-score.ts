@@ -1,5 +1,4 @@
-import { defaultBiasWeights } from './bias-weights';
-import { regimeDefaults } from './readings/regime';
+import { regimeDefaults } from '../readings/regime';
 import type {
   BiasStrength,
   JournalPlan,
@@ -7,7 +6,8 @@ import type {
   TechnicalVotes,
   VoteStrength,
   WeightedUnit,
-} from './types';
+} from '../types';
+import { defaultBiasWeights } from './bias-weights';
 
 /** What the technical factors of a unit say together. */
 export interface WeightedBias {

@@ -1,6 +1,6 @@
+import type { CandlePressure, JournalRow, JournalSource, TechnicalVotes, WeightedUnit } from '../types';
 import { applyHorizonWeight, type WeightedBias, weightedBias } from './bias-score';
 import { type FormingCandleOptions, formingCandleVote } from './forming-candle-vote';
-import type { CandlePressure, JournalRow, JournalSource, TechnicalVotes, WeightedUnit } from './types';
 
 /** The bias of a unit with its forming candle, and what that candle changed. */
 export function candleWeightedBias(

@@ -1,3 +1,5 @@
+import { percentages } from '../percentages';
+import type { BiasWeights, NewsWeights, ReversalSettings, SessionWeights, UnitWeights } from '../types';
 import {
   consensusReferenceFrames,
   defaultBiasWeights,
@@ -11,8 +13,6 @@ import {
   reallocateTechnicalWeights,
   vwapWeight,
 } from './bias-weights';
-import { percentages } from './percentages';
-import type { BiasWeights, NewsWeights, ReversalSettings, SessionWeights, UnitWeights } from './types';
 
 type Saved = Readonly<Record<string, unknown>>;
 type Weights = Readonly<Record<string, number>>;
