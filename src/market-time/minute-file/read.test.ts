@@ -1,3 +1,4 @@
+import { crc32 } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { historicalNqStatisticsRows } from './archive-hours';
 import { type MinuteVisitor, readVolatilityFile } from './read';
@@ -100,7 +101,7 @@ test('a file without candles of open hours, a binary file and an abort end the r
 });
 
 /** An archive with its members packed as ZIP programs do. */
-async function zip(members: Record<string, string>, { flags = 0, cut = 0 } = {}): Promise<File> {
+async function zip(members: Record<string, string>, { flags = 0, cut = 0, flip = -1 } = {}): Promise<File> {
   const parts: Uint8Array[] = [];
   const directory: Uint8Array[] = [];
   const record = (length: number, values: [at: number, size: 2 | 4, value: number][]) => {
@@ -121,6 +122,7 @@ async function zip(members: Record<string, string>, { flags = 0, cut = 0 } = {})
         [0, 4, 0x02014b50],
         [8, 2, flags],
         [10, 2, 8],
+        [16, 4, crc32(text)],
         [20, 4, packed.length],
         [24, 4, text.length],
         [28, 2, nameLength],
@@ -134,6 +136,7 @@ async function zip(members: Record<string, string>, { flags = 0, cut = 0 } = {})
       [26, 2, nameLength],
       [28, 2, extra.length],
     ]);
+    if (flip >= 0) packed[Math.floor(packed.length * flip)] ^= 16;
     parts.push(header, label, extra, packed);
   }
   const end = record(22 + 4, [
@@ -156,6 +159,11 @@ test('a ZIP archive gives its one data file, or says why it cannot', async () =>
     [await zip(members, { flags: 1 }), 'Archive CSV/TXT non prise en charge.'],
     [await zip(members, { cut: 1 }), 'Archive ZIP illisible.'],
   ];
+  const minute = (_: unknown, at: number) =>
+    `2024-01-05,${String(9 + Math.floor(at / 60)).padStart(2, '0')}:${String(at % 60).padStart(2, '0')},${20_000 + at},${20_010 + at},${19_990 + at},${20_001 + (at % 7)}`;
+  const varied = { 'nq.csv': Array.from({ length: 400 }, minute).join('\n') };
+  for (const flip of [0.1, 0.3, 0.5, 0.7, 0.9])
+    refused.push([await zip(varied, { flip }), 'Archive ZIP illisible.']);
   for (const [archive, message] of refused)
     await expect(readVolatilityFile(archive)).rejects.toThrow(message);
 });

@@ -54,11 +54,30 @@ function join(first: Uint8Array, second: Uint8Array): Uint8Array {
   return joined;
 }
 
-async function openContent(file: File): Promise<{ stream: ReadableStream<Uint8Array>; size: number }> {
-  if (!/\.zip$/i.test(file.name)) return { stream: file.stream(), size: file.size };
-  const { content, deflated, size } = await unzipOhlcv(file);
-  const stream = content.stream();
-  return { stream: deflated ? stream.pipeThrough(new DecompressionStream('deflate-raw')) : stream, size };
+/** The text of a file, piece by piece. */
+interface Content {
+  source: ReadableStreamDefaultReader<Uint8Array>;
+  size: number;
+  /** Whether its end tells if all before it was sound. */
+  checked: boolean;
+}
+
+async function openContent(file: File): Promise<Content> {
+  if (!/\.zip$/i.test(file.name))
+    return { source: file.stream().getReader(), size: file.size, checked: false };
+  const { content, gzipped, size } = await unzipOhlcv(file);
+  const stream: ReadableStream<Uint8Array> = gzipped
+    ? content.stream().pipeThrough(new DecompressionStream('gzip'))
+    : content.stream();
+  return { source: stream.getReader(), size, checked: gzipped };
+}
+
+async function readPiece({ source, checked }: Content) {
+  try {
+    return await source.read();
+  } catch (error) {
+    throw checked && !(error instanceof DOMException) ? new Error('Archive ZIP illisible.') : error;
+  }
 }
 
 /**
@@ -75,8 +94,8 @@ export async function readVolatilityFile(
 ): Promise<MinuteFileResult> {
   signal?.throwIfAborted();
   const lines = createLineReader(zone, onMinute, { includeHours, includeUtc });
-  const { stream, size } = await openContent(file);
-  const source = stream.getReader();
+  const content = await openContent(file);
+  const { source, size, checked } = content;
   let decoder: TextDecoder | undefined;
   let start: Uint8Array = new Uint8Array();
   let unfinished = '';
@@ -105,7 +124,7 @@ export async function readVolatilityFile(
   try {
     while (true) {
       signal?.throwIfAborted();
-      const { done, value } = await source.read();
+      const { done, value } = await readPiece(content);
       signal?.throwIfAborted();
       if (done) break;
       // The browser hands over megabytes at a time, and the page has a live market to draw.
@@ -122,6 +141,10 @@ export async function readVolatilityFile(
       }
     }
     readLines(`${(decoder ?? new TextDecoder()).decode(decoder ? undefined : start)}\n`);
+  } catch (error) {
+    // A damaged archive also has lines that look wrong, and the trader would search his file for them.
+    while (checked && !signal?.aborted) if ((await readPiece(content)).done) break;
+    throw error;
   } finally {
     await source.cancel().catch(() => {});
     source.releaseLock();

@@ -1,7 +1,8 @@
 /** The only data file of an archive. */
 export interface DataMember {
+  /** As it is, or as gzip: then the browser checks what it unpacks. */
   content: Blob;
-  deflated: boolean;
+  gzipped: boolean;
   /** Size once it is unpacked. */
   size: number;
 }
@@ -30,6 +31,7 @@ function endRecord(tail: DataView): number {
 interface Entry {
   flags: number;
   method: number;
+  checksum: number;
   packed: number;
   size: number;
   local: number;
@@ -48,6 +50,7 @@ function dataEntries(directory: DataView): Entry[] {
       entries.push({
         flags: directory.getUint16(at + 8, true),
         method: directory.getUint16(at + 10, true),
+        checksum: directory.getUint32(at + 16, true),
         packed: directory.getUint32(at + 20, true),
         size: directory.getUint32(at + 24, true),
         local: directory.getUint32(at + 42, true),
@@ -56,6 +59,12 @@ function dataEntries(directory: DataView): Entry[] {
   }
   return entries;
 }
+
+const gzipHeader = Uint8Array.of(0x1f, 0x8b, 8, 0, 0, 0, 0, 0, 0, 255);
+
+/** The same packed bytes as gzip, which ends with the checksum and the size of what they hold. */
+const asGzip = (packed: Blob, { checksum, size }: Entry) =>
+  new Blob([gzipHeader, packed, Uint32Array.of(checksum, size)]);
 
 /** Finds the one data file of a ZIP archive. Only the archive's end and its directory are read. */
 export async function unzipOhlcv(archive: Blob): Promise<DataMember> {
@@ -77,5 +86,8 @@ export async function unzipOhlcv(archive: Blob): Promise<DataMember> {
     throw new Error('En-tête du fichier ZIP invalide.');
   const start = local + 30 + header.getUint16(26, true) + header.getUint16(28, true);
   if (start + packed > archive.size) throw new Error('Fichier ZIP incomplet.');
-  return { content: archive.slice(start, start + packed), deflated: method === 8, size };
+  const content = archive.slice(start, start + packed);
+  return method === 8
+    ? { content: asGzip(content, entry), gzipped: true, size }
+    : { content, gzipped: false, size };
 }
