@@ -6,12 +6,15 @@ import { buildExtension, buildPage, bundleScript, calendarWindow } from '../src/
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
+/** Where the built pages of a name lie. */
+export const pagesFolder = (name = 'desk'): string => join(root, 'dist', name);
+
 /**
- * Builds the pages of the simulated desktop into `name` below `dist/`, and the shipped pages with the stand-in of the
- * Android app's native part below `android/` there. Gives back the folder.
+ * Builds the pages of the simulated desktop into their folder, and the shipped pages with the stand-in of the Android
+ * app's native part below `android/` there. Gives back the folder.
  */
-export async function buildPages(name = 'desk', plugins: readonly Plugin[] = []): Promise<string> {
-  const folder = join(root, 'dist', name);
+export async function buildPages(name?: string, plugins: readonly Plugin[] = []): Promise<string> {
+  const folder = pagesFolder(name);
   const android = join(folder, 'android');
   await rm(folder, { recursive: true, force: true });
   const pages = ['index.html', 'nasdaq100.html'].map(page => join(root, 'desk/page', page));

@@ -1,5 +1,6 @@
 import { nyCashClose } from '../src/market-time/time/cash-calendar';
 import { calendarDay, dateText, globexSession, inNewYork, sessionClock } from '../src/market-time/time/clock';
+import { newYorkWallTime } from '../src/market-time/time/wall-time';
 import type { PlayedClock } from './page/clock';
 
 /** The time of the simulated world. */
@@ -16,9 +17,9 @@ const cashOpen = 9 * 60 + 30;
 /** The time of a New York wall clock text such as "2026-03-06T09:25". */
 export function newYorkTime(text: string): number {
   const [, date, hours, minutes] = text.match(/^(\d{4}-\d\d-\d\d)T([01]\d|2[0-3]):([0-5]\d)$/) ?? [];
-  const day = Date.parse(`${date}T00:00:00Z`);
-  if (!Number.isFinite(day)) throw new Error(`"${text}" is no New York date and time like 2026-03-06T09:25.`);
-  return inNewYork(day, +hours * 60 + +minutes);
+  const time = date && newYorkWallTime(date, +hours * 60 + +minutes);
+  if (!time) throw new Error(`"${text}" is no New York date and time like 2026-03-06T09:25.`);
+  return time;
 }
 
 /** Now while the market trades; else the last day of the stock market at this time of the day, or at its opening. */

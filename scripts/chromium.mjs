@@ -3,11 +3,28 @@ import { delimiter, join } from 'node:path';
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
 
-/** The path of an installed Chromium: the CHROMIUM setting, else the first one found on PATH. */
+/** Where macOS and Windows keep what isn't on PATH. Chromium comes first: Chrome loads no unpacked extension. */
+function usualPlaces() {
+  const { HOME = '', LOCALAPPDATA, PROGRAMFILES } = process.env;
+  if (process.platform === 'darwin')
+    return ['/Applications', join(HOME, 'Applications')].flatMap(folder =>
+      ['Chromium', 'Google Chrome'].map(name => join(folder, `${name}.app/Contents/MacOS/${name}`)),
+    );
+  if (process.platform !== 'win32') return [];
+  return [LOCALAPPDATA, PROGRAMFILES, process.env['PROGRAMFILES(X86)']]
+    .filter(Boolean)
+    .flatMap(folder =>
+      ['Chromium', 'Google/Chrome'].map(name => join(folder, name, 'Application/chrome.exe')),
+    );
+}
+
+/** The path of an installed Chromium: the CHROMIUM setting, else one on PATH, else one in its usual place. */
 export function findChromium() {
   if (process.env.CHROMIUM) return process.env.CHROMIUM;
-  for (const folder of (process.env.PATH ?? '').split(delimiter))
-    for (const name of names) if (existsSync(join(folder, name))) return join(folder, name);
+  const onPath = (process.env.PATH ?? '')
+    .split(delimiter)
+    .flatMap(folder => names.map(name => join(folder, name)));
+  return [...onPath, ...usualPlaces()].find(existsSync);
 }
 
 /** How tests start Chromium: no name but this machine's leads anywhere. */

@@ -4,6 +4,14 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { findChromium } from './chromium.mjs';
 
+const oldest = '20.19';
+const [major, minor] = process.versions.node.split('.').map(Number);
+const [oldestMajor, oldestMinor] = oldest.split('.').map(Number);
+if (major < oldestMajor || (major === oldestMajor && minor < oldestMinor)) {
+  console.error(`Needs Node.js ${oldest} or newer, this is ${process.versions.node}.`);
+  process.exit(1);
+}
+
 const run = (command, args) => {
   console.log(`> ${command} ${args.join(' ')}`);
   return spawnSync(command, args, { stdio: 'inherit', shell: process.platform === 'win32' }).status === 0;
@@ -14,10 +22,14 @@ const stale = !existsSync(installed) || statSync(installed).mtimeMs < statSync('
 if (stale && !run('npm', ['ci', '--no-fund', '--no-audit'])) process.exit(1);
 
 if (process.argv.includes('--browser') && !findChromium()) {
-  const apt = (...args) =>
-    process.getuid?.() === 0 ? run('apt-get', args) : run('sudo', ['apt-get', ...args]);
-  if (process.platform !== 'linux' || !(apt('update') && apt('install', '-y', 'chromium'))) {
-    console.error('No Chromium found. Install one, or name it: CHROMIUM=/path/to/chromium npm test');
+  // Nobody's own computer gets a package without being asked.
+  const isRoot = process.getuid?.() === 0;
+  const mayInstall = process.platform === 'linux' && (isRoot || process.env.CI);
+  const apt = (...args) => (isRoot ? run('apt-get', args) : run('sudo', ['apt-get', ...args]));
+  if (!mayInstall || !(apt('update') && apt('install', '-y', 'chromium'))) {
+    console.error(
+      'The tests need Chromium. Install it (on Debian: sudo apt-get install chromium), or name yours: CHROMIUM=/path/to/chromium npm test',
+    );
     process.exit(1);
   }
 }

@@ -82,6 +82,8 @@ export async function buildPage(
       outDir: folder,
       emptyOutDir: false,
       target: 'es2023',
+      // The libraries that ship ask for their notices beside them.
+      license: { fileName: 'licenses.md' },
       chunkSizeWarningLimit: 4000,
       sourcemap,
       rolldownOptions: { input, output: firstChunkOutput },

@@ -16,20 +16,29 @@ function checkAddress(name: ServiceName, address: unknown): string {
   return (url.origin + url.pathname).replace(/\/+$/, '');
 }
 
-/** Reads the text of `services.json`. Fails with one line on the first thing that is wrong. */
+/** Reads the text of `services.json`. Fails with a line for each thing that is wrong. */
 export function parseServiceAddresses(text: string): ServiceAddresses {
   let record: unknown;
+  let reason = '';
   try {
-    record = JSON.parse(text);
-  } catch {}
-  if (!isRecord(record)) throw new Error('services.json: not a JSON object of names and addresses.');
-  return Object.fromEntries(
-    Object.entries(record).map(([name, address]) => {
+    // Some editors write a mark before the text.
+    record = JSON.parse(text.replace(/^\uFEFF/, ''));
+  } catch (error) {
+    reason = ` (${(error as Error).message})`;
+  }
+  if (!isRecord(record)) throw new Error(`services.json: not a JSON object of names and addresses${reason}.`);
+  const addresses: ServiceAddresses = {};
+  const faults: string[] = [];
+  for (const [name, address] of Object.entries(record))
+    try {
       if (!Object.hasOwn(endpoints, name))
         throw new Error(`services.json: no service is named "${name}"; src/shell/endpoints.ts lists them.`);
-      return [name, checkAddress(name as ServiceName, address)];
-    }),
-  );
+      addresses[name as ServiceName] = checkAddress(name as ServiceName, address);
+    } catch (error) {
+      faults.push((error as Error).message);
+    }
+  if (faults.length) throw new Error(faults.join('\n'));
+  return addresses;
 }
 
 /** The services that have no real address yet. */

@@ -93,7 +93,9 @@ export const isOwnComputer = ({ hostname }: URL): boolean =>
 
 function hostNames({ url, www }: Endpoint): string[] {
   const { hostname } = new URL(url);
-  return www ? [hostname, `www.${hostname}`] : [hostname];
+  // An installation may name it as the browser shows it.
+  const bare = hostname.replace(/^www\./, '');
+  return www ? [bare, `www.${bare}`] : [hostname];
 }
 
 /** What the extension asks the browser for to reach a service; such a pattern holds for every port. */

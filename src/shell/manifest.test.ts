@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { bridgedHosts, endpoints, originPatterns, setEndpoints } from './endpoints';
+import { bridgedHosts, type Endpoint, endpoints, originPatterns, setEndpoints } from './endpoints';
 import { manifest } from './manifest';
 
 test('the extension asks for each origin once, in the form that a browser accepts', () => {
@@ -9,21 +9,30 @@ test('the extension asks for each origin once, in the form that a browser accept
   expect(origins.filter(origin => !/^https:\/\/[a-z.]+\/(\*|[\w./]+)$/.test(origin))).toEqual([
     'http://127.0.0.1/*',
   ]);
-  expect(host_permissions).toHaveLength(22);
+  for (const { url } of Object.values(endpoints))
+    expect(
+      origins.some(origin => origin.includes(`//${new URL(url).hostname}/`)),
+      url,
+    ).toBe(true);
   expect(host_permissions).toEqual(expect.arrayContaining(content_scripts[0].matches));
   expect(host_permissions).toContain('https://rtc.vevozudu.example/*');
 });
 
 test('Android reaches the listed services, and nothing on the computer that shows them', () => {
   const hosts = bridgedHosts();
-  expect(new Set(hosts).size).toBe(41);
+  for (const { url, ...service } of Object.values<Endpoint>(endpoints))
+    expect(hosts.includes(new URL(url).hostname), url).toBe(service.bridged !== false);
   expect(hosts).not.toContain('127.0.0.1');
   expect(hosts).toContain('www.vevozudu.example');
 });
 
 test('a service that moved is asked for where it is now', () => {
   const { url } = endpoints.vevozuduHubs;
+  const { url: site } = endpoints.vevozuduWeb;
   setEndpoints({ vevozuduHubs: 'ws://localhost:4000/hubs' });
   expect(originPatterns('vevozuduHubs')).toEqual(['http://localhost/*']);
-  setEndpoints({ vevozuduHubs: url });
+  // As copied from a browser.
+  setEndpoints({ vevozuduWeb: 'https://www.trade.test' });
+  expect(originPatterns('vevozuduWeb')).toEqual(['https://trade.test/*', 'https://www.trade.test/*']);
+  setEndpoints({ vevozuduHubs: url, vevozuduWeb: site });
 });
