@@ -1,28 +1,18 @@
 import { coverageTime, whole } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintText } from '../../shell/paint';
+import { dashboards } from '../dashboards';
 import type { StatisticsHistory } from './history';
 import { createImportForm } from './import-form';
 import type { StatisticsRecord } from './record';
-
-/** The dialogs that can read a kept history: their source choice and the value that stands for the NQ archive. */
-const sharedHistorySources: readonly [source: string, dialog: string, archive: string][] = [
-  ['volatility-source', 'volatility-dialog', 'nq'],
-  ['performance-source', 'performance-dialog', 'nq'],
-  ['hl-time-source', 'hl-time-dialog', 'nq'],
-  ['volume-history-source', 'volume-stat-dialog', 'nq'],
-  ['average-stat-source', 'average-stats-dialog', 'nq'],
-  ['breakout-source', 'breakout-dialog', 'nq'],
-  ['economic-stats-source', 'economic-stats-dialog', 'archive'],
-];
 
 const isOpen = (id: string) => Boolean($<HTMLDialogElement>(id)?.open);
 
 /** The choices of the dialogs that exist in this window. */
 const shownSources = () =>
-  sharedHistorySources.flatMap(([source, dialog, archive]) => {
-    const select = $<HTMLSelectElement>(source);
-    return select ? { select, archive, open: isOpen(dialog) } : [];
+  dashboards.flatMap(({ name, source: { id, archive } }) => {
+    const select = $<HTMLSelectElement>(id);
+    return select ? { select, archive, open: isOpen(`${name}-dialog`) } : [];
   });
 
 /** A history in words: its name, its reach and its size. */

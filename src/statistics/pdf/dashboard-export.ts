@@ -1,5 +1,6 @@
 import { dateText, newYorkDate } from '../../market-time/time/clock';
 import { $ } from '../../shell/lookup';
+import { type DashboardPaper, dashboards } from '../dashboards';
 import { drawBars, drawSidePanel, sideColor } from './dashboard-figures';
 import { choiceLines, eligible, tableRow, textOf } from './dashboard-reading';
 import { downloadPdf, encodePages } from './file';
@@ -7,61 +8,8 @@ import { colors, type PdfPage, page } from './page';
 import { sectionPage, tablePages } from './sections';
 import { wrap } from './text';
 
-/** How a dashboard is put on paper. */
-export interface ExportedDashboard {
-  /** Id of its dialog without "-dialog". */
-  id: string;
-  title: string;
-  status: string;
-  /** Finds the choices that the first page names. */
-  filters: string;
-  bars?: string;
-  tables: readonly [body: string, title: string][];
-}
-
-const dashboards: readonly ExportedDashboard[] = [
-  {
-    id: 'volatility',
-    title: 'Volatility Stat',
-    status: 'volatility-status',
-    filters: '#volatility-form :is(select:not(#volatility-file-zone), input[type="date"])',
-    tables: [
-      ['volatility-results-bull', 'Volatilité H–L · Périodes haussières'],
-      ['volatility-results-bear', 'Volatilité H–L · Périodes baissières'],
-    ],
-  },
-  {
-    id: 'performance',
-    title: 'Perfo Stat',
-    status: 'performance-status',
-    filters: '#performance-filters :is(select, input[type="date"])',
-    tables: [
-      ['performance-results', 'Performance par période'],
-      ['performance-weeks', 'Performances par semaine'],
-      ['performance-years', 'Performances par année'],
-      ['performance-distribution-results', 'Distribution des performances'],
-    ],
-  },
-  {
-    id: 'average-stats',
-    title: 'EMA/SMA Stat',
-    status: 'average-stat-summary',
-    filters: '.average-stat-filters select',
-    bars: 'average-stat-chart',
-    tables: [['average-stat-rows', 'Statistiques des croisements']],
-  },
-  {
-    id: 'breakout',
-    title: 'Breakout Stat',
-    status: 'breakout-threshold-status',
-    filters: '.breakout-filters select',
-    bars: 'breakout-distribution',
-    tables: [['breakout-thresholds', 'Seuils et délais de continuation']],
-  },
-];
-
 /** The first page: what was chosen, and the distribution as two sides or as bars. */
-export function dashboardOverview(dialog: HTMLElement, config: ExportedDashboard): PdfPage {
+export function dashboardOverview(dialog: HTMLElement, config: DashboardPaper): PdfPage {
   const overview = sectionPage(config.title, textOf($(config.status)));
   let top = 97;
   for (const line of wrap(choiceLines(dialog, config.filters).join('\n'), 9, page.inside)) {
@@ -83,7 +31,7 @@ export function dashboardTable(body: HTMLElement, title: string, subtitle: strin
 }
 
 /** The file of what a dashboard shows at this moment. */
-export function createDashboardPdf(dialog: HTMLElement, config: ExportedDashboard): Uint8Array<ArrayBuffer> {
+export function createDashboardPdf(dialog: HTMLElement, config: DashboardPaper): Uint8Array<ArrayBuffer> {
   const pages = [dashboardOverview(dialog, config)];
   for (const [id, title] of config.tables) {
     const body = $(id)!;
@@ -107,8 +55,9 @@ export function createDashboardPdf(dialog: HTMLElement, config: ExportedDashboar
 
 /** Connects the buttons "Exporter en PDF" of the dashboards. */
 export function setupDashboardPdfExports(): void {
-  for (const config of dashboards) {
-    const dialog = $(`${config.id}-dialog`)!;
+  for (const { name: id, pdf: config } of dashboards) {
+    if (!config) continue;
+    const dialog = $(`${id}-dialog`)!;
     const status = dialog.querySelector('.dashboard-pdf-status')!;
     dialog.querySelector('.dashboard-pdf-export')!.addEventListener('click', () => {
       status.textContent = '';
