@@ -1,5 +1,6 @@
 import { hour, minute } from '../../market-time/time/clock';
 import { rankIbkrHeadlines } from '../ranking/rank';
+import { desktopSources } from '../sources/desktop';
 import type { RelayNewsSnapshot } from '../sources/relay/snapshot';
 import { joined } from '../views/joined';
 import type { NewsHub } from './hub';
@@ -29,9 +30,9 @@ export function relayDiagnostics(state: RelayNewsSnapshot): string {
 }
 
 function publicPart(hub: NewsHub, hasAnswered: boolean, now: number): string {
-  const recent = [...hub.listOf('public'), ...hub.listOf('cnbc')].filter(
-    ({ time }) => time! >= now - 36 * hour && time! <= now + minute,
-  );
+  const recent = desktopSources
+    .flatMap(({ key, label }) => (label ? [] : hub.listOf(key)))
+    .filter(({ time }) => time! >= now - 36 * hour && time! <= now + minute);
   const count = new Set(recent.map(({ provider }) => provider)).size;
   if (count) return `Sources publiques · ${count} éditeur${count > 1 ? 's' : ''}`;
   return hasAnswered ? 'Aucune manchette publique récente' : 'Chargement des sources publiques…';
@@ -46,14 +47,15 @@ export function feedStatus(
   now: number,
 ): string {
   const macro = hub.listOf('extra').filter(({ provider }) => provider === 'FXMacroData').length;
-  const dowJones = hub.listOf('dowJones').length;
-  const agencies = hub.listOf('agencies').length;
+  const received = desktopSources.map(({ key, label }) => {
+    const count = hub.listOf(key).length;
+    return label && count && `${label} · ${count} titre(s) reçus`;
+  });
   return joined([
     extra,
     macro && `FXMacroData · ${macro} publication(s) macro`,
     publicPart(hub, feedsAnswered, now),
-    dowJones && `Dow Jones Newswires · ${dowJones} titre(s) reçus`,
-    agencies && `AP/AFP API · ${agencies} titre(s) reçus`,
+    ...received,
     rankIbkrHeadlines(hub.listOf('relay'), now).length
       ? `Manchettes IBKR${relay.connected ? '' : ' en cache'}${relay.partial ? ' · certains flux indisponibles' : ''}`
       : relay.message,

@@ -1,5 +1,6 @@
 import { compareNewsPublication, isFinvizNews } from '../article/order';
 import { nasdaqNewsMatches } from '../nasdaq-scope';
+import { desktopSources } from '../sources/desktop';
 import { publicNewsProviders } from '../sources/feeds/table';
 import { serviceProviderCodes } from '../sources/relay/services';
 import type { IndexWeights, NewsArticle, RankedArticle } from '../types';
@@ -31,7 +32,7 @@ export function sourceChoices(providers: Providers): Choice[] {
     ['', 'Toutes les sources'],
     ['ibkr', 'IBKR'],
     ...[...publicNewsProviders].map((name): Choice => [name, publicLabel(name)]),
-    ['dowjones', 'Dow Jones Newswires · API'],
+    ...desktopSources.flatMap(({ choice }) => (choice ? [choice] : [])),
     ['FXMacroData', 'FXMacroData · publications macro'],
     ['ibkr:BZ', 'Benzinga · API IBKR (BZ)'],
     ['ibkr:DOWJONES', 'Dow Jones Institutional · via IBKR'],

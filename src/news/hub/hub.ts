@@ -4,13 +4,13 @@ import { isFinvizNews } from '../article/order';
 import { isSameList } from '../model/same-list';
 import { ndxNewsWeights } from '../nasdaq-scope';
 import { rankIbkrHeadlines } from '../ranking/rank';
+import { desktopSources } from '../sources/desktop';
 import type { IndexWeights, NewsArticle, RankedArticle } from '../types';
 
-/** The sources in the order in which their lists are joined; the extra ones are kept by other features. */
-const sources = ['extra', 'relay', 'dowJones', 'agencies', 'cnbc', 'public'] as const;
+/** One of the lists that the hub joins; the extra ones are kept by other features. */
+export type HubSource = 'extra' | 'relay' | (typeof desktopSources)[number]['key'];
 
-/** One of the lists that the hub joins. */
-export type HubSource = (typeof sources)[number];
+const sources: readonly HubSource[] = ['extra', 'relay', ...desktopSources.map(({ key }) => key)];
 
 /** The live headlines of all sources. Every list stays the same object while it is unchanged. */
 export interface NewsHub {

@@ -1,6 +1,6 @@
 import { alphaVantageJson } from '../../calendar-macro/alpha-vantage-client';
+import { type DesktopNews, sectionMinutes, setupIbkrNews } from '../../news/hub/desktop-news';
 import type { NewsHub } from '../../news/hub/hub';
-import { type IbkrNews, sectionMinutes, setupIbkrNews } from '../../news/hub/ibkr-news';
 import { extraStatus } from '../../news/hub/source-statuses';
 import {
   type CorporateIntelligence,
@@ -21,7 +21,7 @@ export function wireDesktopNews(
   news: News,
   hub: NewsHub,
   changed: () => void,
-): { section: HTMLDetailsElement; sources: IbkrNews; corporate: CorporateIntelligence } {
+): { section: HTMLDetailsElement; sources: DesktopNews; corporate: CorporateIntelligence } {
   const section = $<HTMLDetailsElement>('chart-ibkr-news')!;
   const subscriptions = panel.newsSubscriptions;
   const openTerminal = wireNewsTerminal(panel, news, section, () => void guard('news', sources.refresh));
@@ -63,7 +63,7 @@ export function wireDesktopNews(
 function wireInsiders(
   panel: Panel,
   section: HTMLDetailsElement,
-  { news, hub, sources, changed }: { news: News; hub: NewsHub; sources: IbkrNews; changed(): void },
+  { news, hub, sources, changed }: { news: News; hub: NewsHub; sources: DesktopNews; changed(): void },
 ): CorporateIntelligence {
   const corporate = setupCorporateIntelligence(section, {
     storage: panel.local,

@@ -4,10 +4,7 @@ import type { StorageArea } from '../../shell/host';
 import { paintAttribute, paintText } from '../../shell/paint';
 import { after } from '../../shell/worker-clock';
 import { type CompanyWish, companyWish } from '../model/company-scope';
-import { setupAgencyNews } from '../sources/agencies/agency-news';
-import { setupCnbcNews } from '../sources/cnbc/cnbc-news';
-import { setupDowJonesNews } from '../sources/dow-jones/dow-jones-news';
-import { createPublicNews } from '../sources/feeds/public-news';
+import { desktopSources } from '../sources/desktop';
 import { createIbkrNewsClient } from '../sources/relay/client';
 import { type IbkrNewsConnection, ibkrNewsConnection } from '../sources/relay/connection';
 import {
@@ -21,7 +18,7 @@ import type { NewsHub } from './hub';
 import { createNewsSection, type SectionParts } from './section';
 
 /** What the desktop's own sources need of the other features. */
-export interface IbkrNewsParts extends Pick<SectionParts, 'readReplay' | 'onScopeChange'> {
+export interface DesktopNewsParts extends Pick<SectionParts, 'readReplay' | 'onScopeChange'> {
   session: StorageArea;
   /** Something outside the section wants live news. */
   needed(): boolean;
@@ -34,7 +31,7 @@ export interface IbkrNewsParts extends Pick<SectionParts, 'readReplay' | 'onScop
 }
 
 /** The sources that only the desktop has, and the section that shows them. */
-export interface IbkrNews {
+export interface DesktopNews {
   /** Runs a round of the sources at once. */
   refresh(): Promise<void>;
   /** Draws the section, when it is open. */
@@ -54,7 +51,11 @@ export interface IbkrNews {
 export const sectionMinutes = 36 * 60;
 
 /** Builds the relay's client, the wires and the public feeds, and keeps them publishing into the hub. */
-export function setupIbkrNews(section: HTMLDetailsElement, hub: NewsHub, parts: IbkrNewsParts): IbkrNews {
+export function setupIbkrNews(
+  section: HTMLDetailsElement,
+  hub: NewsHub,
+  parts: DesktopNewsParts,
+): DesktopNews {
   const find = (name: string) => section.querySelector<HTMLElement>(`[data-ibkr-news-${name}]`)!;
   let relay: RelayNewsSnapshot = emptyNewsSnapshot;
   let transport: NewsTransport | undefined;
@@ -69,15 +70,12 @@ export function setupIbkrNews(section: HTMLDetailsElement, hub: NewsHub, parts: 
     providers: () => relay.providers,
     status: () => feedStatus(hub, relay, feedsAnswered, parts.extraStatus(), Date.now()),
   });
-  const refreshers = [
-    createPublicNews(items => {
-      feedsAnswered = true;
-      hub.publish('public', items);
+  const refreshers = desktopSources.map(({ key, create }) =>
+    create(section, items => {
+      feedsAnswered ||= key === 'public';
+      hub.publish(key, items);
     }),
-    setupAgencyNews(section, items => hub.publish('agencies', items)),
-    setupCnbcNews(section, items => hub.publish('cnbc', items)),
-    setupDowJonesNews(section, items => hub.publish('dowJones', items)),
-  ];
+  );
 
   function keep(state: RelayNewsSnapshot): void {
     // Readers tell by its identity that the providers are the same.
