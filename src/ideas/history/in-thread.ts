@@ -1,5 +1,5 @@
 import type { Bar } from '../../market-time/types';
-import { untilAborted } from '../../shell/abortable';
+import { runInThread } from '../../shell/run-in-thread';
 import type { ArchiveRequest } from './aggregate';
 
 /** Reads the trader's files into bars. */
@@ -9,22 +9,12 @@ export type ReadBars = (
   progress: (percent: number) => void,
 ) => Promise<Bar[]>;
 
-type Reply = { percent: number } | { bars: Bar[] } | { failure: string };
-
-const inThread: ReadBars = async (request, signal, progress) => {
-  signal.throwIfAborted();
-  const thread = new Worker(new URL('./aggregate-thread.ts', import.meta.url), { type: 'module' });
-  const answer = new Promise<Bar[]>((resolve, reject) => {
-    thread.onerror = () => reject(new Error('La lecture des fichiers n’a pas pu démarrer.'));
-    thread.onmessage = ({ data }: MessageEvent<Reply>) => {
-      if ('percent' in data) progress(data.percent);
-      else if ('bars' in data) resolve(data.bars);
-      else reject(new Error(data.failure));
-    };
-    thread.postMessage(request);
-  });
-  return untilAborted(answer, signal).finally(() => thread.terminate());
-};
+const inThread: ReadBars = (request, signal, progress) =>
+  runInThread(
+    () => new Worker(new URL('./aggregate-thread.ts', import.meta.url), { type: 'module' }),
+    request,
+    { signal, progress, otherwise: 'La lecture des fichiers n’a pas pu démarrer.' },
+  );
 
 /** Reads in a worker, one unit after the other: an idea asks for many at once, and the market needs a core too. */
 export function createThreadReader(): ReadBars {

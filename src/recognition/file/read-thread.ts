@@ -1,7 +1,9 @@
-import { readRecognitionFile } from './read';
-import type { ReadReply, ReadRequest } from './read-in-thread';
+import type { ThreadReply } from '../../shell/run-in-thread';
+import type { RecognitionFileReading } from './collector';
+import { type ReadProgress, readRecognitionFile } from './read';
+import type { ReadRequest } from './read-in-thread';
 
-const post = (reply: ReadReply) => postMessage(reply);
+const post = (reply: ThreadReply<RecognitionFileReading, ReadProgress>) => postMessage(reply);
 
 addEventListener('message', ({ data: { file, zone } }: MessageEvent<ReadRequest>) => {
   readRecognitionFile(file, { zone, progress: progress => post({ progress }) }).then(

@@ -1,4 +1,5 @@
 import { readVolatilityFile } from '../../market-time/minute-file/read';
+import type { ThreadReply } from '../../shell/run-in-thread';
 import { importedAverage } from '../averages/imported-average';
 import { importedBreakout } from '../breakout/imported-breakout';
 import { failureText } from '../failure-text';
@@ -6,10 +7,10 @@ import { fileSessions } from '../hl-time/file-sessions';
 import { historyVolatility } from '../volatility/stored-volatility';
 import { fileTradeVolumes } from '../volume/file-trades';
 import { historyVolume } from '../volume/historical-volume';
-import type { AnalysisReply, AnalysisRequest } from './analysis';
+import type { AnalysisRequest } from './analysis';
 
-const answer = (reply: AnalysisReply) => postMessage(reply);
-const report = (percent: number) => answer({ percent });
+const answer = (reply: ThreadReply) => postMessage(reply);
+const report = (percent: number) => answer({ progress: percent });
 
 function run(request: AnalysisRequest): Promise<unknown> {
   switch (request.type) {

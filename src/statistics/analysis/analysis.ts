@@ -1,4 +1,5 @@
 import type { Frame } from '../../market-time/types';
+import { runInThread } from '../../shell/run-in-thread';
 import type { AverageKind } from '../averages/crossing-cycles';
 import type { StatisticsRecord } from '../history/record';
 import type { Selection } from '../selection/selection';
@@ -24,37 +25,15 @@ export type AnalysisRequest =
       length: number;
     };
 
-/** What the thread answers: how far it is, then the result or a French text; an empty one for a failure of the browser. */
-export type AnalysisReply = { percent: number } | { result: unknown } | { failure: string };
-
 /** Runs an analysis in a thread, which ends with it or with the signal. */
-export function runAnalysis<Result>(
+export const runAnalysis = <Result>(
   request: AnalysisRequest,
-  report: (percent: number) => void,
+  progress: (percent: number) => void,
   signal?: AbortSignal,
-): Promise<Result> {
-  return new Promise<Result>((resolve, reject) => {
-    signal?.throwIfAborted();
-    const thread = new Worker(new URL('./analysis-thread.ts', import.meta.url), { type: 'module' });
-    const end = () => {
-      thread.terminate();
-      signal?.removeEventListener('abort', abort);
-    };
-    const abort = () => {
-      end();
-      reject(signal?.reason);
-    };
-    signal?.addEventListener('abort', abort);
-    thread.onerror = () => {
-      end();
-      reject(new Error());
-    };
-    thread.onmessage = ({ data }: MessageEvent<AnalysisReply>) => {
-      if ('percent' in data) return report(data.percent);
-      end();
-      if ('result' in data) resolve(data.result as Result);
-      else reject(new Error(data.failure));
-    };
-    thread.postMessage(request);
-  });
-}
+): Promise<Result> =>
+  runInThread(
+    () => new Worker(new URL('./analysis-thread.ts', import.meta.url), { type: 'module' }),
+    request,
+    // The caller has a text for what fails without one.
+    { signal, progress, otherwise: '' },
+  );

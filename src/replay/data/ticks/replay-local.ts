@@ -1,8 +1,8 @@
 import type { Span } from '../../../market-time/types';
-import { untilAborted } from '../../../shell/abortable';
+import { runInThread } from '../../../shell/run-in-thread';
 import type { Inspection } from './scans';
 import type { TickReplay } from './tick-bars';
-import type { TickJob, TickReply } from './tick-jobs';
+import type { TickJob } from './tick-jobs';
 import type { TickCoverage, TickProgress, TickZone, TradeRange } from './types';
 
 const coverages = new WeakMap<File, Partial<Record<TickZone, TickCoverage>>>();
@@ -19,25 +19,16 @@ export function restoreReplayTickCoverage(file: File, zone: TickZone, coverage: 
 const sourcesOf = (files: readonly File[], zone: TickZone) =>
   files.map(file => ({ file, coverage: replayTickCoverage(file, zone) }));
 
-/** Runs a job in a thread, which ends with it or with the signal. */
-async function inThread<Result>(job: TickJob, signal: AbortSignal, progress?: TickProgress): Promise<Result> {
-  signal.throwIfAborted();
-  const thread = new Worker(new URL('./tick-thread.ts', import.meta.url), { type: 'module' });
-  const answer = new Promise<Result>((resolve, reject) => {
-    thread.onerror = () => reject(new Error('La lecture des fichiers n’a pas pu démarrer.'));
-    thread.onmessage = ({ data }: MessageEvent<TickReply>) => {
-      if ('progress' in data) progress?.(...data.progress);
-      else if ('result' in data) resolve(data.result as Result);
-      else reject(new Error(data.failure));
-    };
-    thread.postMessage(job);
-  });
-  try {
-    return await untilAborted(answer, signal);
-  } finally {
-    thread.terminate();
-  }
-}
+const inThread = <Result>(job: TickJob, signal: AbortSignal, progress?: TickProgress): Promise<Result> =>
+  runInThread<Result, Parameters<TickProgress>>(
+    () => new Worker(new URL('./tick-thread.ts', import.meta.url), { type: 'module' }),
+    job,
+    {
+      signal,
+      progress: step => progress?.(...step),
+      otherwise: 'La lecture des fichiers n’a pas pu démarrer.',
+    },
+  );
 
 /** Reads files whole and remembers what each covers. Gives their first and last trade; nothing without any. */
 export async function inspectReplayTicks(

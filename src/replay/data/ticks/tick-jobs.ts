@@ -1,4 +1,5 @@
 import type { Span } from '../../../market-time/types';
+import type { ThreadReply } from '../../../shell/run-in-thread';
 import { findTradeRange, inspectTickFile } from './scans';
 import { readReplayTicks, tickReplayOf } from './tick-bars';
 import type { TickProgress, TickSource, TickZone } from './types';
@@ -11,7 +12,7 @@ export type TickJob = { zone: TickZone } & (
 );
 
 /** What the thread answers: how far it is, then the result or a French text. */
-export type TickReply = { progress: Parameters<TickProgress> } | { result: unknown } | { failure: string };
+export type TickReply = ThreadReply<unknown, Parameters<TickProgress>>;
 
 /** Does a job and tells `post` of it. */
 export async function answerTickJob(
