@@ -48,14 +48,13 @@ export const deskServices = {
   benzinga: '/press/benzinga',
   financialJuice: '/press/widget',
   myMemory: '/press/translate',
-} satisfies Partial<Record<ServiceName, string>>;
+} satisfies Record<ServiceName, string>;
 
-/** An address on the desk for every service. One that has no stand-in is answered with 404, never by the real one. */
+/** An address on the desk for every service, so that none is ever asked itself. */
 export function deskAddresses(origin: string): Record<ServiceName, string> {
-  const paths: Partial<Record<string, string>> = deskServices;
-  const addresses = Object.entries(endpoints).map(([name, { url }]) => [
+  const addresses = Object.entries(deskServices).map(([name, path]) => [
     name,
-    (url.startsWith('ws') ? origin.replace('http', 'ws') : origin) + (paths[name] ?? `/absent/${name}`),
+    (endpoints[name as ServiceName].url.startsWith('ws') ? origin.replace('http', 'ws') : origin) + path,
   ]);
   return Object.fromEntries(addresses);
 }
