@@ -3,6 +3,7 @@ import { canonicalReplayContract, fileLeadRange, type LeadRange } from '../data/
 import { saveReplayFiles, storedReplayFiles, type TickEntry, tickFileKey } from '../data/ticks/replay-files';
 import {
   inspectReplayTicks,
+  keepNotedMinutes,
   replayTickCoverage,
   restoreReplayTickCoverage,
 } from '../data/ticks/replay-local';
@@ -93,8 +94,9 @@ async function gather(chosen: readonly File[], report: CatalogReport) {
   const entries = new Map<string, TickEntry>();
   let canStore = true;
   try {
+    // A damaged record is no reason to hide the file: it is read again.
     for (const { file, ...record } of await storedReplayFiles())
-      if (file) entries.set(record.key, { ...record, file, saved: true });
+      if (file) entries.set(record.key, { ...record, coverage: record.coverage ?? {}, file, saved: true });
   } catch (error) {
     canStore = false;
     report.storage(`Stockage local indisponible. ${messageOf(error)}`);
@@ -122,7 +124,8 @@ export async function buildCatalog(
   const changed = new Set<TickEntry>();
   for (const [index, entry] of entries.entries()) {
     const { file } = entry;
-    const isNew = !entry.coverage[zone];
+    // An earlier version didn't note the minutes, and a load would read the whole file each time.
+    const isNew = !entry.coverage[zone]?.indexed;
     try {
       if (!isNew) restoreReplayTickCoverage(file, zone, entry.coverage[zone]!);
       else if (!replayTickCoverage(file, zone))
@@ -158,7 +161,10 @@ async function store(changed: TickEntry[], kept: number, refused: number, report
     );
     return false;
   }
-  for (const entry of changed) entry.saved = true;
+  for (const entry of changed) {
+    entry.saved = true;
+    await keepNotedMinutes(entry.file);
+  }
   const without = refused ? ` ${refused} fichier(s) importé(s) sans tick valide.` : '';
   report.storage(`${kept} fichier(s) enregistré(s) sur cet appareil.${without}`);
   return true;

@@ -1,9 +1,12 @@
 import type { Span } from '../../../market-time/types';
 import { runInThread } from '../../../shell/run-in-thread';
+import { storedMinutes, storeMinutes } from './minutes-store';
+import { tickFileKey } from './replay-files';
 import type { Inspection } from './scans';
 import type { TickReplay } from './tick-bars';
+import type { TickIndex } from './tick-index';
 import type { TickJob } from './tick-jobs';
-import type { TickCoverage, TickProgress, TickZone, TradeRange } from './types';
+import type { TickCoverage, TickProgress, TickSource, TickZone, TradeRange } from './types';
 
 const coverages = new WeakMap<File, Partial<Record<TickZone, TickCoverage>>>();
 
@@ -16,8 +19,24 @@ export function restoreReplayTickCoverage(file: File, zone: TickZone, coverage: 
   coverages.set(file, { ...coverages.get(file), [zone]: coverage });
 }
 
-const sourcesOf = (files: readonly File[], zone: TickZone) =>
-  files.map(file => ({ file, coverage: replayTickCoverage(file, zone) }));
+/** The noted minutes of files that the store doesn't have yet. */
+const unstored = new WeakMap<File, Partial<Record<TickZone, TickIndex>>>();
+
+/** Stores what was noted of a file's minutes, once the file itself is in the store. */
+export async function keepNotedMinutes(file: File): Promise<void> {
+  const noted = Object.entries(unstored.get(file) ?? {});
+  unstored.delete(file);
+  for (const [zone, index] of noted) await storeMinutes(tickFileKey(file), zone as TickZone, index);
+}
+
+const sourcesOf = (files: readonly File[], zone: TickZone): Promise<TickSource[]> =>
+  Promise.all(
+    files.map(async file => {
+      const coverage = replayTickCoverage(file, zone);
+      const index = unstored.get(file)?.[zone] ?? (await storedMinutes(tickFileKey(file), zone));
+      return { file, coverage, index };
+    }),
+  );
 
 const inThread = <Result>(job: TickJob, signal: AbortSignal, progress?: TickProgress): Promise<Result> =>
   runInThread<Result, Parameters<TickProgress>>(
@@ -44,6 +63,7 @@ export async function inspectReplayTicks(
       progress?.(index + 1, files.length, file.name, step[3]),
     );
     restoreReplayTickCoverage(file, zone, found.coverage);
+    unstored.set(file, { ...unstored.get(file), [zone]: found.index });
     first = Math.min(first, found.coverage.first);
     last = Math.max(last, found.coverage.last);
     firstInRange = Math.min(firstInRange, found.firstInRange);
@@ -53,17 +73,17 @@ export async function inspectReplayTicks(
 }
 
 /** The first and the last trade of some files within a range. */
-export function replayTickRange(
+export async function replayTickRange(
   files: readonly File[],
   zone: TickZone,
   range: Span,
   signal: AbortSignal,
 ): Promise<TradeRange | undefined> {
-  return inThread({ type: 'range', sources: sourcesOf(files, zone), zone, range }, signal);
+  return inThread({ type: 'range', sources: await sourcesOf(files, zone), zone, range }, signal);
 }
 
 /** The seconds of a range, and `count` candles or more of each unit before it. */
-export function readTickReplay(
+export async function readTickReplay(
   files: readonly File[],
   zone: TickZone,
   range: Span,
@@ -71,5 +91,6 @@ export function readTickReplay(
   signal: AbortSignal,
   progress?: TickProgress,
 ): Promise<TickReplay> {
-  return inThread({ type: 'replay', sources: sourcesOf(files, zone), zone, range, count }, signal, progress);
+  const sources = await sourcesOf(files, zone);
+  return inThread({ type: 'replay', sources, zone, range, count }, signal, progress);
 }

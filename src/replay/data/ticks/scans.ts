@@ -1,66 +1,71 @@
+import { minute } from '../../../market-time/time/clock';
 import type { Span } from '../../../market-time/types';
-import { readTickLines } from './read-lines';
-import { createTickParser, isCandleHeader, isCandleLine, type Tick } from './tick-line';
+import { readTickLines, type TakeLine } from './read-lines';
+import { byteFrom, createIndexer, indexedRange, type TickIndex } from './tick-index';
+import { isCandleHeader, isCandleLine, type Tick } from './tick-line';
 import type { TickCoverage, TickReading, TickSource, TickZone, TradeRange } from './types';
 
 /** What the inspection of one file found. */
 export interface Inspection {
   coverage: TickCoverage;
+  index: TickIndex;
   /** The first trade in the range that was asked about; +∞ without one. */
   firstInRange: number;
 }
 
-/** Streams the trades of one of some files to `take`, until that answers false. */
+/**
+ * Streams the trades of one of some files to `take`, until that answers false. In a file whose minutes are known it
+ * begins at `start`.
+ */
 export function readTicks(
   sources: readonly TickSource[],
-  index: number,
+  number: number,
   { zone, signal, progress }: TickReading,
   take: (tick: Tick) => unknown,
+  start = -Infinity,
 ): Promise<unknown> {
-  const { file } = sources[index];
-  const parse = createTickParser(zone);
-  const process = (line: string) => {
-    const tick = parse(line);
-    return tick && take(tick);
-  };
-  return readTickLines(file, signal, process, percent =>
-    progress?.(index + 1, sources.length, file.name, percent),
-  );
+  const { file, index } = sources[number];
+  const report = (percent: number) => progress?.(number + 1, sources.length, file.name, percent);
+  const from = index && byteFrom(index, start);
+  return readTickLines(file, { zone, signal, from, report }, tick => tick && take(tick));
 }
 
-/** A reader of lines that fails on a file of candles, whose opens and highs would pass for prices and volumes. */
-function tradesOnly(zone: TickZone, refusal: string): (line: string) => Tick | undefined {
-  const parse = createTickParser(zone);
+/** Refuses a file of candles, whose opens and highs would pass for prices and volumes. */
+function tradesOnly(refusal: string, take: (tick: Tick, at: number | undefined) => void): TakeLine {
   let hasTraded = false;
-  return line => {
-    const tick = parse(line);
-    if (hasTraded) return tick;
-    if (tick ? isCandleLine(line, tick) : isCandleHeader(line)) throw new Error(refusal);
-    hasTraded = Boolean(tick);
-    return tick;
+  return (tick, line) => {
+    if (!hasTraded) {
+      const text = line.text();
+      if (tick ? isCandleLine(text, tick) : isCandleHeader(text)) throw new Error(refusal);
+      hasTraded = Boolean(tick);
+    }
+    if (tick) take(tick, line.at);
   };
 }
 
 /** Reads a whole file for what it covers. */
 export async function inspectTickFile(file: File, reading: TickReading, range?: Span): Promise<Inspection> {
-  const parse = tradesOnly(
-    reading.zone,
-    'Ce fichier contient des bougies, pas des transactions individuelles.',
-  );
-  const coverage: TickCoverage = { first: Infinity, last: -Infinity, chronological: true };
+  const coverage: TickCoverage = { first: Infinity, last: -Infinity, chronological: true, indexed: true };
+  const indexer = createIndexer();
   let firstInRange = Infinity;
-  function process(line: string): void {
-    const second = parse(line)?.second;
-    if (second === undefined) return;
+  function take(tick: Tick, at: number | undefined): void {
+    const { second } = tick;
+    indexer.add(tick, at);
     if (second < coverage.first) coverage.first = second;
     if (second < coverage.last) coverage.chronological = false;
     else coverage.last = second;
     if (range && second >= range.start && second < range.end) firstInRange = Math.min(firstInRange, second);
   }
-  const report = (percent: number) => reading.progress?.(1, 1, file.name, percent);
-  const unfinished = await readTickLines(file, reading.signal, process, report);
-  if (/^\d/.test(unfinished) && !parse(unfinished)) coverage.cut = true;
-  return { coverage, firstInRange };
+  const { zone, signal, progress } = reading;
+  const report = (percent: number) => progress?.(1, 1, file.name, percent);
+  const lines = tradesOnly('Ce fichier contient des bougies, pas des transactions individuelles.', take);
+  let wasTrade = false;
+  const unfinished = await readTickLines(file, { zone, signal, report }, (tick, line) => {
+    wasTrade = tick !== undefined;
+    lines(tick, line);
+  });
+  if (/^\d/.test(unfinished) && !wasTrade) coverage.cut = true;
+  return { coverage, index: indexer.finish(coverage.chronological), firstInRange };
 }
 
 /** The first and the last trade of some files within a range. What is known of a file spares its reading. */
@@ -71,22 +76,34 @@ export async function findTradeRange(
 ): Promise<TradeRange | undefined> {
   const found = { first: Infinity, last: -Infinity };
   const lastSecond = end - 1000;
-  for (const [index, { coverage }] of sources.entries()) {
+  for (const [number, { coverage, index }] of sources.entries()) {
     if (coverage && (coverage.first >= end || coverage.last < start)) continue;
+    if (index && start % minute === 0 && end % minute === 0) {
+      const { first, last } = indexedRange(index, start, end) ?? { first: Infinity, last: -Infinity };
+      found.first = Math.min(found.first, first);
+      found.last = Math.max(found.last, last);
+      continue;
+    }
     const knowsFirst = coverage && coverage.first >= start;
     const knowsLast = coverage && coverage.last < end;
     if (knowsFirst) found.first = Math.min(found.first, coverage.first);
     if (knowsLast) found.last = Math.max(found.last, coverage.last);
     const needsLast = !knowsLast && found.last < lastSecond;
     if (!needsLast && (knowsFirst || found.first <= start)) continue;
-    await readTicks(sources, index, reading, ({ second }) => {
-      if (second < start) return true;
-      if (second < end) {
-        found.first = Math.min(found.first, second);
-        found.last = Math.max(found.last, second);
-      }
-      return !coverage?.chronological || (needsLast && second < lastSecond);
-    });
+    await readTicks(
+      sources,
+      number,
+      reading,
+      ({ second }) => {
+        if (second < start) return true;
+        if (second < end) {
+          found.first = Math.min(found.first, second);
+          found.last = Math.max(found.last, second);
+        }
+        return !coverage?.chronological || (needsLast && second < lastSecond);
+      },
+      start,
+    );
   }
   return found.first <= found.last ? found : undefined;
 }
@@ -104,17 +121,15 @@ export async function scanReplayTransactions(
   receive: (time: number, price: number, volume: number) => void,
   progress?: (percent: number) => void,
 ): Promise<void> {
-  const parse = tradesOnly(
-    zone,
-    'Le classement à la milliseconde exige un fichier de transactions individuelles.',
-  );
   let hasTraded = false;
-  function process(line: string): void {
-    const tick = parse(line);
-    if (!tick?.volume) return;
-    hasTraded = true;
-    if (tick.time >= start && tick.time < end) receive(tick.time, tick.price, tick.volume);
-  }
-  await readTickLines(file, signal, process, progress);
+  const take = tradesOnly(
+    'Le classement à la milliseconde exige un fichier de transactions individuelles.',
+    ({ time, price, volume }) => {
+      if (!volume) return;
+      hasTraded = true;
+      if (time >= start && time < end) receive(time, price, volume);
+    },
+  );
+  await readTickLines(file, { zone, signal, report: progress }, take);
   if (!hasTraded) throw new Error('Le fichier doit contenir une date, un prix et un volume par transaction.');
 }

@@ -1,11 +1,14 @@
-import { firstBarFrom, trackExtremes } from '../../../market-time/candles/bars';
+import { firstBarFrom } from '../../../market-time/candles/bars';
 import { calendarDay, globexBounds, minute } from '../../../market-time/time/clock';
 import type { Bar, Span } from '../../../market-time/types';
 import { contextOf } from '../contexts';
 import { nativeReplayFrames, replayContextCount, replayGrid, spanGrid } from '../frames';
 import { type PackedHours, PackedReplaySeconds, type ReplaySecondIndex } from '../packed-seconds';
 import type { ReplayContext } from '../types';
+import { createMinuteOwner } from './minute-owners';
+import { createOpenBars, type OpenBars } from './open-bars';
 import { readTicks } from './scans';
+import { firstMinuteFrom, minuteAt, type TickIndex } from './tick-index';
 import type { Tick } from './tick-line';
 import type { TickReading, TickSource } from './types';
 
@@ -29,30 +32,7 @@ export interface TickReplay {
   nextTick?: number;
 }
 
-/** Bars being built from trades in any order, with the times of the trades that set their open and close. */
-type OpenBars = Map<number, { bar: Bar; first: number; last: number }>;
-
-function addTrade(bars: OpenBars, start: number, { time, price, volume }: Tick): void {
-  const open = bars.get(start);
-  if (!open) {
-    const bar = { time: start, o: price, h: price, l: price, c: price, v: volume, hTime: time, lTime: time };
-    bars.set(start, { bar, first: time, last: time });
-    return;
-  }
-  const { bar } = open;
-  if (time < open.first) {
-    bar.o = price;
-    open.first = time;
-  }
-  if (time >= open.last) {
-    bar.c = price;
-    open.last = time;
-  }
-  trackExtremes(bar, price, time);
-  bar.v! += volume;
-}
-
-const finished = (bars: OpenBars) => [...bars.values()].map(({ bar }) => bar).sort((a, b) => a.time - b.time);
+const finished = (bars: OpenBars): Bar[] => bars.all().map(({ bar }) => bar);
 
 /** Builds the seconds of a range and the minutes and days before it, in one pass over the files. */
 export async function readReplayTicks(
@@ -61,31 +41,50 @@ export async function readReplayTicks(
   reading: TickReading,
 ): Promise<TickBars> {
   const seconds = new PackedReplaySeconds();
-  const minutes: OpenBars = new Map();
-  const daily: OpenBars = new Map();
+  const minutes = createOpenBars();
+  const daily = createOpenBars();
   const days = spanGrid(globexBounds);
   const [recent, warm] = [start - 2 * calendarDay, start - 30 * calendarDay];
+  /** The minutes before it are taken from where they were noted. */
+  const firstRead = Math.ceil(recent / minute) * minute;
   let nextTick = Infinity;
   let isValid = false;
-  for (const [index, { coverage }] of sources.entries()) {
+
+  function takeNoted(index: TickIndex, counts: (time: number) => boolean): void {
+    const stop = firstMinuteFrom(index, firstRead);
+    for (let position = 0; position < stop; position++) {
+      const time = index.minutes[position];
+      if (!counts(time)) continue;
+      const part = minuteAt(index, position);
+      if (time < days.endTime(time)) daily.addBar(days.bucketTime(time), part);
+      if (time >= warm) minutes.addBar(time, part);
+    }
+  }
+
+  for (const [number, { coverage, index }] of sources.entries()) {
     if (Number.isFinite(coverage?.first)) isValid = true;
     if (coverage && coverage.first >= end) {
       nextTick = Math.min(nextTick, coverage.first);
       continue;
     }
-    await readTicks(sources, index, reading, tick => {
+    const counts = createMinuteOwner(sources, number);
+    const isNoted = index?.bytes !== undefined;
+    if (isNoted) takeNoted(index, counts);
+    const take = (tick: Tick) => {
       const { second, time } = tick;
       isValid = true;
       if (second >= end) {
         nextTick = Math.min(nextTick, second);
         return !coverage?.chronological;
       }
+      if (!counts(second)) return true;
       if (second >= recent) seconds.add(second, tick.price, tick.volume, time);
-      if (time >= start) return true;
-      if (time < days.endTime(time)) addTrade(daily, days.bucketTime(time), tick);
-      if (second >= warm) addTrade(minutes, Math.floor(second / minute) * minute, tick);
+      if (time >= start || (isNoted && second < firstRead)) return true;
+      if (time < days.endTime(time)) daily.addTrade(days.bucketTime(time), tick);
+      if (second >= warm) minutes.addTrade(Math.floor(second / minute) * minute, tick);
       return true;
-    });
+    };
+    await readTicks(sources, number, reading, take, recent);
   }
   if (!isValid) throw new Error('Format attendu : date, prix et volume, comme dans les fichiers ENQ TXT.');
   return {

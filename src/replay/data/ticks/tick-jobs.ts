@@ -2,6 +2,7 @@ import type { Span } from '../../../market-time/types';
 import type { ThreadReply } from '../../../shell/run-in-thread';
 import { findTradeRange, inspectTickFile } from './scans';
 import { readReplayTicks, tickReplayOf } from './tick-bars';
+import { indexBuffers } from './tick-index';
 import type { TickProgress, TickSource, TickZone } from './types';
 
 /** A reading of tick files that a thread of its own does. */
@@ -22,7 +23,10 @@ export async function answerTickJob(
   const progress: TickProgress = (...step) => post({ progress: step });
   const reading = { zone: job.zone, progress };
   try {
-    if (job.type === 'inspect') return post({ result: await inspectTickFile(job.file, reading, job.range) });
+    if (job.type === 'inspect') {
+      const result = await inspectTickFile(job.file, reading, job.range);
+      return post({ result }, indexBuffers(result.index));
+    }
     if (job.type === 'range') return post({ result: await findTradeRange(job.sources, job.range, reading) });
     const bars = await readReplayTicks(job.sources, job.range, reading);
     const result = tickReplayOf(bars, job.range.start, job.count);

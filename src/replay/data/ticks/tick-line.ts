@@ -16,10 +16,13 @@ const tradeLine =
   /^((?:\d{4}[-/]?\d\d[-/]?\d\d|\d\d?\/\d\d?\/\d{4})[\sT,;]+\d\d:\d\d:\d\d)(?:[.:](\d{1,3})\d*)?(Z|[+-]\d\d:?\d\d)?[\t,; ]+([+-]?\d+(?:\.\d+)?)[\t,; ]+(\d+(?:\.\d+)?)/;
 const fractionWeights = [0, 100, 10, 1];
 
-/** A line without quotes and leading blanks; between semicolons or tabs, decimal commas become points. */
+/** A line without quotes and leading blanks; between semicolons or tabs and in quotes, decimal commas become points. */
 export function tickLine(line: string): string {
   if (line[0] >= '0' && line[0] <= '9' && !/[";\t]/.test(line)) return line;
-  const bare = line.trimStart().replaceAll('"', '');
+  const bare = line
+    .trimStart()
+    .replace(/"(\d+),(\d+)"/g, '$1.$2')
+    .replaceAll('"', '');
   return /[;\t]/.test(bare) ? bare.replace(/(?<=\d),(?=\d)/g, '.') : bare;
 }
 
@@ -46,6 +49,18 @@ function hourOf(stamp: string, offset: string | undefined, zone: TickZone): numb
   return sessionClock(time).minute === hours * 60 ? time : Number.NaN;
 }
 
+/** Whether a number beside a price is a price of the same moment. */
+const isQuote = (price: number, value: number) => Math.abs(value - price) <= price * 0.05;
+
+/**
+ * The volume of a trade whose price is followed by up to three more numbers. Where two of them are prices, they are bid
+ * and ask, and the size comes behind them; a third price belongs to a candle, which keeps its form.
+ */
+export function tradedSize(price: number, volume: number, third: number, fourth: number): number {
+  const isSize = isQuote(price, volume) && isQuote(price, third) && fourth >= 0 && !isQuote(price, fourth);
+  return isSize ? fourth : volume;
+}
+
 /** Makes the reader of normalised lines: it gives a line's trade, or nothing for any other line. */
 export function createTickParser(zone: TickZone): (line: string) => Tick | undefined {
   // Trades mostly share the second of the line before them, and nearly always its hour.
@@ -65,8 +80,12 @@ export function createTickParser(zone: TickZone): (line: string) => Tick | undef
     if (found[1] !== known.stamp || found[3] !== known.offset) learn(found[1], found[3]);
     const { second } = known;
     const price = Number(found[4]);
-    const volume = Number(found[5]);
-    if (!Number.isFinite(second + price + volume)) return undefined;
+    let volume = Number(found[5]);
+    if (isQuote(price, volume)) {
+      const [, third, fourth] = line.slice(found[0].length).split(/[\t,; ]+/, 3);
+      volume = tradedSize(price, volume, Number(third), fourth ? Number(fourth) : Number.NaN);
+    }
+    if (!(price > 0 && Number.isFinite(second + price + volume))) return undefined;
     const milliseconds = found[2] ? Number(found[2]) * fractionWeights[found[2].length] : 0;
     return { second, time: second + milliseconds, price, volume };
   };

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import type { Span } from '../../../market-time/types';
+import { readTickLines } from './read-lines';
 import { findTradeRange, inspectTickFile, scanReplayTransactions } from './scans';
 import { readReplayTicks } from './tick-bars';
-import { createTickParser, tickFileContract, tickLine } from './tick-line';
-import type { TickZone } from './types';
+import { tickFileContract } from './tick-line';
+import type { TickSource, TickZone } from './types';
 
 const utc = (text: string) => Date.parse(`${text}Z`);
 const fileOf = (content: BlobPart, name = 'ticks.txt') => new File([content], name);
@@ -23,12 +25,17 @@ test.each<[string, TickZone, string | undefined]>([
   ['2024-03-01 09:30:60,100.25,2', 'UTC', undefined],
   ['2024-03-01 09:30:00+2400,100.25,2', 'UTC', undefined],
   ['2024-03-01 09:30:00,100.25', 'UTC', undefined],
-])('the line %j in zone %s', (line, zone, time) => {
-  const parse = createTickParser(zone);
-  // What the parser keeps of an earlier line must not show.
-  parse('2024-03-01 09:30:00+01:00,1,1');
-  const tick = parse(tickLine(line));
-  expect(tick && [tick.time, tick.price, tick.volume]).toEqual(time && [utc(time), 100.25, 2]);
+  ['"2024-03-01","09:30:00","100,25","2"', 'UTC', '2024-03-01T09:30:00'],
+  ['2024-03-01 09:30:00,-100.25,2', 'UTC', undefined],
+  ['2024-03-01 09:30:00,0,2', 'UTC', undefined],
+  ['2024-03-01,09:30:00,100.25,100,100.25,2', 'UTC', '2024-03-01T09:30:00'],
+  ['2024-03-01;09:30:00;100,25;100;100,25;2', 'UTC', '2024-03-01T09:30:00'],
+])('the line %j in zone %s', async (line, zone, time) => {
+  // What the reader keeps of an earlier line must not show.
+  const file = fileOf(`2024-03-01 09:30:00+01:00,1,1\n2024-03-01 09:29:59,1,1\n${line}\n`);
+  const trades: unknown[] = [];
+  await readTickLines(file, { zone }, tick => trades.push(tick && [tick.time, tick.price, tick.volume]));
+  expect(trades[2]).toEqual(time && [utc(time), 100.25, 2]);
 });
 
 test.each([
@@ -107,4 +114,42 @@ test('bars go by the time of the trades, not by their files or lines; the daily 
   expect(daily).toEqual([{ ...bar, time: utc('2024-03-03T23:00:00') }]);
   expect([...seconds.slice(1)]).toMatchObject([{ time: utc('2024-03-04T22:30:00'), c: 90 }]);
   expect([seconds.at(-1)?.c, seconds.at(2), nextTick]).toEqual([90, undefined, utc('2024-03-06T15:00:00')]);
+});
+
+/** A trade every few seconds, in each form that a line may have. */
+function tape(from: string, to: string): string[] {
+  const lines: string[] = [];
+  for (let time = utc(from), index = 0; time < utc(to); time += 7300 + (index % 5) * 611, index++) {
+    const [date, clock] = new Date(time).toISOString().slice(0, -1).split('T');
+    const price = 20_000 + ((index * 37) % 91) / 4;
+    lines.push(index % 50 ? `${date} ${clock},${price},${1 + (index % 3)}` : `${date}T${clock}Z;${price};1`);
+  }
+  return lines;
+}
+const allOf = async (sources: TickSource[], range: Span) => {
+  const bars = await readReplayTicks(sources, range, inUtc);
+  return { ...bars, seconds: [...bars.seconds] };
+};
+
+test('a load that begins where the import noted its range gives what the whole file gives', async () => {
+  const file = fileOf(tape('2024-03-01T15:00', '2024-03-08T15:00').join('\n'));
+  const { coverage, index } = await inspectTickFile(file, inUtc);
+  const range = { start: utc('2024-03-07T14:31'), end: utc('2024-03-07T16:00') };
+  expect(index.bytes).toHaveLength(index.minutes.length);
+  expect(await allOf([{ file, coverage, index }], range)).toEqual(await allOf([{ file }], range));
+  expect(await findTradeRange([{ file, coverage, index }], range, inUtc)).toEqual(
+    await findTradeRange([{ file }], range, inUtc),
+  );
+});
+
+test('a file that was imported again after it had grown counts once, and files that follow each other whole', async () => {
+  const lines = tape('2024-03-04T15:00', '2024-03-04T18:00');
+  const part = async (from: number, to?: number) => {
+    const file = fileOf(lines.slice(from, to).join('\n'));
+    return { file, ...(await inspectTickFile(file, inUtc)) };
+  };
+  const range = { start: utc('2024-03-04T16:00'), end: utc('2024-03-04T19:00') };
+  const whole = await allOf([await part(0)], range);
+  expect(await allOf([await part(0, 700), await part(0)], range)).toEqual(whole);
+  expect(await allOf([await part(0, 700), await part(700)], range)).toEqual(whole);
 });

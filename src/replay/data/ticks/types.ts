@@ -1,3 +1,5 @@
+import type { TickIndex } from './tick-index';
+
 /** How the stamps of a file are read: as New York time, as UTC−5 all year, or as UTC. */
 export const tickZones = ['NY', 'EST', 'UTC'] as const;
 
@@ -15,12 +17,15 @@ export interface TickCoverage extends TradeRange {
   chronological: boolean;
   /** It ends in the middle of a line. */
   cut?: boolean;
+  /** Its minutes were noted, too. */
+  indexed?: true;
 }
 
 /** A file with what is known of it in the zone in which it is read. */
 export interface TickSource {
   file: File;
   coverage?: TickCoverage;
+  index?: TickIndex;
 }
 
 /** Tells which file of how many is being read, counted from 1, and how far. */
