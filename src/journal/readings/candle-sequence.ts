@@ -1,5 +1,6 @@
 import { firstBarFrom } from '../../market-time/candles/bars';
 import type { Bar } from '../../market-time/types';
+import { barLength, nextBarStart } from '../bar-succession';
 import type { JournalSource } from '../types';
 import { hasSoundPrices } from './observed-bar';
 
@@ -113,12 +114,18 @@ function barEnd(bar: Bar, { now, intervalMs = 0, endFor }: CandleSequenceOptions
     } catch {
       return undefined;
     }
-  } else if (end - bar.time < intervalMs) return undefined;
+  } else if (barLength(bar.time, end, intervalMs) < intervalMs) return undefined;
   return end > bar.time && end <= now ? end : undefined;
 }
 
 /** The last closed candles that follow each other without a gap, oldest first. */
-function closedTail(bars: readonly Bar[], options: CandleSequenceOptions, maxBars: number): ClosedCandle[] {
+function closedTail(
+  bars: readonly Bar[],
+  options: CandleSequenceOptions & { intervalMs: number },
+  maxBars: number,
+): ClosedCandle[] {
+  const continues = (end: number, start: number) =>
+    start === end || start === nextBarStart(end, options.intervalMs);
   const count = firstBarFrom(bars, options.now);
   let chain: ClosedCandle[] = [];
   for (let index = Math.max(0, count - maxBars - spareBars); index < count; index++) {
@@ -127,7 +134,8 @@ function closedTail(bars: readonly Bar[], options: CandleSequenceOptions, maxBar
     const end = barEnd(bar, options);
     if (end === undefined) continue;
     const previous = chain[chain.length - 1];
-    if (previous && (previous.end !== bar.time || previous.bar.contractCode !== bar.contractCode)) chain = [];
+    if (previous && (!continues(previous.end, bar.time) || previous.bar.contractCode !== bar.contractCode))
+      chain = [];
     chain.push({ bar, end });
   }
   return chain.slice(-maxBars);
@@ -218,7 +226,7 @@ export function assessCandleSequence(
   const wanted = Number.isInteger(maxBars) ? Math.min(20, Math.max(2, maxBars)) : 6;
   const features = closedTail(bars, { ...options, intervalMs }, wanted).map(featureOf);
   const last = features[features.length - 1];
-  if (!last || now - last.end > 2 * intervalMs) return unavailable;
+  if (!last || now - nextBarStart(last.end, intervalMs) > 2 * intervalMs) return unavailable;
   const read = { bars: features.map(({ bar }) => bar), features, latest: last.bar, asOf: last.end };
   if (!last.direction) {
     const text = 'Dernière bougie indécise : la couleur ne confirme aucune force directionnelle.';

@@ -7,6 +7,7 @@ import {
 } from '../../market-time/structure/patterns';
 import type { Bar } from '../../market-time/types';
 import { fibLabel } from '../../shell/formats';
+import { nextBarStart } from '../bar-succession';
 import { type FibonacciWindow, type Refusal, readFibonacciWindow } from './fibonacci-window';
 
 /** How swings and holds are recognised. */
@@ -271,9 +272,12 @@ function readRetracement(closed: readonly Bar[], options: FibonacciOptions): Fib
     return 'Swing trop petit par rapport au tick ou à la volatilité avant sa confirmation.';
   const buffer = Math.max(2 * tick, 0.08 * (atr ?? 0), 0.005 * span, Math.abs(end.price) * 1e-10);
 
+  const { intervalMs = 0 } = options;
+  const continues = (end: number | undefined, start: number) =>
+    end !== undefined && (Math.abs(start - end) <= 1 || start === nextBarStart(end, intervalMs));
   const from = Math.max(confirmation + 1, bars.length - eventBars);
   for (let index = Math.max(1, from); index <= newest; index++)
-    if (!(Math.abs(bars[index].time - (ends[index - 1] ?? Number.NaN)) <= 1))
+    if (!continues(ends[index - 1], bars[index].time))
       return 'Continuité de la fenêtre de réaction non confirmée : maintien Fibonacci indisponible après une interruption de données.';
 
   const readings = fibonacci.map(ratio => {

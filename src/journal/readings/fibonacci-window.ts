@@ -1,4 +1,5 @@
 import type { Bar } from '../../market-time/types';
+import { barLength } from '../bar-succession';
 import type { FibonacciOptions, FibonacciSettings } from './fibonacci-retracement';
 import { hasSoundPrices, mixesContracts } from './observed-bar';
 
@@ -60,7 +61,7 @@ export function readFibonacciWindow(
     if (end !== undefined) {
       if (end > asOf!) continue;
       if (end <= bar.time) return wrongLength;
-      if (end - bar.time < intervalMs - 1) continue;
+      if (barLength(bar.time, end, intervalMs) < intervalMs - 1) continue;
     }
     bars.push(bar);
     ends.push(end);

@@ -2,6 +2,7 @@ import { emaSeries, smaSeries } from '../../../market-time/indicators/averages';
 import { wilderAtr } from '../../../market-time/indicators/oscillators';
 import { roundToTick, tickTowards } from '../../../market-time/levels/price-grid';
 import type { Bar } from '../../../market-time/types';
+import { nextBarStart } from '../../bar-succession';
 import type { CueAverage, JournalSource, PriceBounds } from '../../types';
 import { closedRun, type EndedBar } from '../levels/closed-run';
 import { entryPrice, sideName } from '../texts';
@@ -223,7 +224,7 @@ export function fastAverageEntry(
       `EMA/SMA 9/10 : ${count}/${leastBars} clôtures continues requises pour préparer le repli.`,
     );
   const { bar, end } = run[count - 1];
-  if (asOf - end > 2 * frameMs)
+  if (asOf - nextBarStart(end, frameMs) > 2 * frameMs)
     return unavailable(
       'EMA/SMA 9/10 : dernières clôtures trop anciennes pour rechercher une entrée actuelle.',
     );

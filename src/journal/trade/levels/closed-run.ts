@@ -1,5 +1,6 @@
 import { firstBarFrom, soundPrices } from '../../../market-time/candles/bars';
 import type { Bar } from '../../../market-time/types';
+import { barLength, nextBarStart } from '../../bar-succession';
 import type { JournalSource } from '../../types';
 
 /** A closed bar with its end. */
@@ -29,13 +30,18 @@ export function closedRun(
     const bar = series.closed[index];
     const end = bar.endTime ?? bar.time + frameMs;
     if (end > asOf || bar.forming || bar.partial) continue;
-    if (!soundPrices(bar) || bar.incomplete || end - bar.time !== frameMs || bar.lastTime! > asOf) {
+    if (
+      !soundPrices(bar) ||
+      bar.incomplete ||
+      barLength(bar.time, end, frameMs) !== frameMs ||
+      bar.lastTime! > asOf
+    ) {
       run = [];
       continue;
     }
     const code = bar.contractCode ?? bar.contractId;
     const isRoll = code && previousCode && code !== previousCode;
-    if (bar.time !== previousEnd || isRoll) run = [];
+    if ((bar.time !== previousEnd && bar.time !== nextBarStart(previousEnd, frameMs)) || isRoll) run = [];
     run.push({ bar, end });
     previousEnd = end;
     previousCode = code;
