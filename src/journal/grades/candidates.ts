@@ -7,6 +7,7 @@ import { tradeIdeaOutcomes } from '../statistics/idea-outcomes';
 import { createBiasStatistics } from '../statistics/study-reader';
 import type { BiasStudy } from '../statistics/types';
 import { dailyTradeSelection, journalTradeFrame, type TradeFrame } from '../trade/durations';
+import { entryForecast } from '../trade/forecast-conflict';
 import { journalDirectionalGradeCandidates } from '../trade/grade-candidates';
 import type { GradeCandidate, PassTrade, ReadTradeStudy, TradeSide } from '../trade/types';
 import type { JournalSettings } from '../types';
@@ -90,7 +91,7 @@ export function sizedCandidates(
     manualTargets: trade.targets,
     entryContext: {
       readings: trade.entry,
-      forecast: trade.forecast?.visual.forecast,
+      forecast: entryForecast(trade.forecast),
       supports: trade.supports,
       resistances: trade.resistances,
     },

@@ -14,10 +14,11 @@ export function biasLogDuration(start: number, end: number): string {
   return `${days ? `${days} j ` : ''}${clock.map(twoDigits).join(':')}`;
 }
 
-/** A moment of a log in New York: the clock, then the date in small. */
-export function chartLogTimestamp(time: number): TemplateResult {
+/** A moment of a log in New York: the clock, then the date in small, which a slim log leaves out while it is `today`. */
+export function chartLogTimestamp(time: number, today?: string): TemplateResult {
   const iso = new Date(time).toISOString();
-  return html`<time class="log-time" datetime=${iso} title=${iso}><span class="log-figure">${preciseClock(time)}</span> <small>${alertDate(time)}</small></time>`;
+  const date = alertDate(time);
+  return html`<time class="log-time" datetime=${iso} title=${iso} ?data-today=${date === today}><span class="log-figure">${preciseClock(time)}</span> <small>${date}</small></time>`;
 }
 
 /** A duration that may run on; nobody wants to hear each of its seconds. */
@@ -63,13 +64,16 @@ export function setupLogPanel(id: string, { $, name, detachable, toggled }: LogP
     makeInlineToolDetachable(panel, controls);
   }
   opener.addEventListener('click', () => show(Boolean(panel.hidden)));
-  size.setAttribute('aria-label', `Agrandir ${name}`);
+  const nameSize = (action: string) => {
+    size.title = action;
+    size.textContent = action;
+    size.setAttribute('aria-label', `${action} ${name}`);
+  };
+  nameSize('Agrandir');
   size.addEventListener('click', () => {
     const isWide = panel.dataset.wide !== 'true';
     panel.dataset.wide = String(isWide);
-    const action = isWide ? 'Réduire' : 'Agrandir';
-    size.textContent = action;
-    size.setAttribute('aria-label', `${action} ${name}`);
+    nameSize(isWide ? 'Réduire' : 'Agrandir');
   });
   return {
     get shown() {

@@ -75,8 +75,6 @@ export interface ConsensusSetup {
   /** From "A+" to "C-" with a plain hyphen. */
   grade: string;
   provisional: boolean;
-  /** The grade knows how past trades like this one ended. */
-  counted: boolean;
   tradeType?: string;
   /** Indicative without an order that may be placed. */
   orderType: 'market' | 'limit' | 'indicative';

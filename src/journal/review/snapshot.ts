@@ -4,6 +4,7 @@ import type { JournalReaders } from '../readers';
 import { commentaryScoresForHistory } from '../statistics/history-scores';
 import { createSourceStudies } from '../statistics/source-studies';
 import { createBiasStatistics } from '../statistics/study-reader';
+import { entryForecast } from '../trade/forecast-conflict';
 import type { PassTrade } from '../trade/types';
 import { ideaArchiveLimit } from './archive-limit';
 import { createDailyBias } from './daily-bias';
@@ -93,7 +94,7 @@ export function createTradeReview({ readers, readArchive, refresh }: ReviewNeeds
     if (!state || !contract || !trade || equity) return undefined;
     const readBias = biasReader(pass, trade, readers);
     const time = state.replayTime === undefined ? marketNow(state, now) : now;
-    const forecast = trade.forecast?.visual.forecast;
+    const forecast = entryForecast(trade.forecast);
     return {
       ...{ state, contract, live, replay, pass, price: quote?.price, time: quote?.time },
       now: time,

@@ -8,6 +8,7 @@ import type { JournalReaders } from '../readers';
 import { streakExhaustion } from '../readings/streak';
 import { applySessionOutlook } from '../session/session-outlook';
 import { sessionOddsText } from '../statistics/session-odds';
+import { entryForecast } from '../trade/forecast-conflict';
 import type { EntryReadings } from '../trade/types';
 import type { JournalPlan, JournalRow } from '../types';
 import { frameDuration } from '../unit-window';
@@ -75,7 +76,7 @@ export function tradeBias(
     ...proposal,
     ...{ durationMs, entry: { ...entry, range }, entryReference: price, entryAsOf: now },
     ...{ sessionOdds, sessionOddsText: sessionOddsText(sessionOdds) },
-    forecast: trade?.forecast?.visual.forecast,
+    forecast: entryForecast(trade?.forecast),
     technicalRisk: live ? readers.technicalRisk?.(now) : undefined,
     candleSequence: primary?.candleSequence,
     fibonacciContext: primary?.fibonacciContext,

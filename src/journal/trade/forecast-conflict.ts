@@ -1,4 +1,5 @@
 import { entryShare } from '../formats';
+import type { ForecastCue } from '../statistics/types';
 import type { ForecastScenario, JournalForecast } from '../types';
 import { entryPrice, forecastTime, sideName } from './texts';
 import type { ForecastConflict, ForecastContext, TradeSide } from './types';
@@ -46,6 +47,12 @@ function likeliestAgainst(side: TradeSide, scenarios: readonly ForecastScenario[
     if (frequency >= likelyFrom) return { kind, frequency };
   }
   return undefined;
+}
+
+/** The forecast that an entry is compared with: one that can't say how far it looks speaks of no trade. */
+export function entryForecast(cue: ForecastCue | undefined): JournalForecast | undefined {
+  const forecast = cue?.visual.forecast;
+  return forecast && forecast.horizonMs > 0 ? forecast : undefined;
 }
 
 /** Compares a forecast with an entry of one side that may last `tradeHorizonMs`. */

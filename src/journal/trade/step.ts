@@ -17,6 +17,7 @@ import { type EntryAnswer, entryDecision, usableVoiceDecision } from './entry/en
 import { journalEntryGuard } from './entry/entry-guards';
 import { type ExecutionUnit, readEntryReadings, testedLevels } from './entry/entry-readings';
 import { fastAverageEntry } from './entry/fast-average-entry';
+import { entryForecast } from './forecast-conflict';
 import { type ReadEntryReferences, readRealtimeTrade } from './realtime-trade';
 import { classifyJournalSetup } from './setup';
 import { readSizingInput } from './sizing-input';
@@ -199,7 +200,7 @@ export function createTradeStep(needs: TradeStepNeeds): TradeStep {
       rewardRisk: choices.rewardRisk,
       contract,
       nasdaq,
-      forecast: forecast?.visual.forecast,
+      forecast: entryForecast(forecast),
       sourceFor: sources.execution,
       requestHistory: readers.archive?.historicalPot,
       sizeTrade: readers.sizeTrade,

@@ -2,6 +2,7 @@ import { html, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { MarketState } from '../../../feeds/types';
+import { alertDate } from '../../../shell/formats';
 import type { Lookup } from '../../../shell/lookup';
 import { paintHidden, paintText } from '../../../shell/paint';
 import type { FocusLayers } from '../../chart/focus';
@@ -36,15 +37,15 @@ const wideWindow = '(min-width: 1100px)';
 /** The part of a second in ms whose units are read in the first pass. */
 const firstTurn = 250;
 
-function biasCard(entry: BiasLogEntry, now: number, open: () => void): TemplateResult {
+function biasCard(entry: BiasLogEntry, now: number, today: string, open: () => void): TemplateResult {
   const { label, bias, direction, start, end, forming } = entry;
-  const ending = end === undefined ? 'En cours' : chartLogTimestamp(end);
+  const ending = end === undefined ? 'En cours' : chartLogTimestamp(end, today);
   return html`<li><button type="button" class="chart-log-card" data-direction=${direction}
       aria-haspopup="dialog" aria-controls="chart-bias-reasons" @click=${open}>
     <span class="chart-log-name"><b>${bias}</b> ${label}</span>
     <span class="chart-log-forming" data-direction=${Math.sign(forming?.move ?? 0)}
       ?hidden=${!forming}>${formingText(forming)}</span>
-    <span class="chart-log-field"><small>IN</small> ${chartLogTimestamp(start)}</span>
+    <span class="chart-log-field"><small>IN</small> ${chartLogTimestamp(start, today)}</span>
     <span class="chart-log-field"><small>OUT</small> ${ending}</span>
     <span class="chart-log-field"><small>Durée</small> ${logDuration(start, end ?? now)}</span>
   </button></li>`;
@@ -103,9 +104,12 @@ export function setupChartBiasLog({
       status,
       isQuiet ? 'Aucun biais relevé sur cette unité.' : 'En attente d’un biais sur le graphique.',
     );
-    // What has ended is written once, what goes on in every pass.
+    const today = alertDate(clock);
+    // What has ended is written once a day, what goes on in every pass.
     const card = (entry: BiasLogEntry) =>
-      guard([entry, entry.end ?? {}], () => biasCard(entry, clock, () => void openReasons(entry)));
+      guard([entry, entry.end ?? {}, today], () =>
+        biasCard(entry, clock, today, () => void openReasons(entry)),
+      );
     render(
       repeat(entries, ({ id }) => id, card),
       list,

@@ -50,9 +50,7 @@ export function ended(row: ConsensusLogRow, { reason, time }: Ending): Consensus
 export function endedUnseen(row: ConsensusLogRow, now: number): ConsensusLogRow {
   const { mode, lastSeen, expiresAt } = row;
   if (row.end !== undefined || !((expiresAt ?? lastSeen + day) <= now)) return row;
-  const isOver = mode === 'live' && expiresAt !== undefined;
-  return ended(
-    row,
-    isOver ? { reason: 'expired', time: expiresAt } : { reason: 'interrupted', time: lastSeen },
-  );
+  return mode === 'live' && expiresAt !== undefined
+    ? { ...ended(row, { reason: 'expired', time: expiresAt }), blockedSignalKey: row.signalKey }
+    : ended(row, { reason: 'interrupted', time: lastSeen });
 }

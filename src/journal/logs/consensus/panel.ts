@@ -40,7 +40,7 @@ export interface ConsensusLogNeeds extends Pick<ProposalActions, 'explain'> {
 const queueLimit = 64;
 
 /** How far a proposal that merely goes on may be ahead of its stored copy. */
-const savePause = 60_000;
+const savePause = 5000;
 
 const unsaved = 'Enregistrement impossible : les nouvelles propositions seront perdues à la fermeture.';
 

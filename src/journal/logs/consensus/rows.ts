@@ -134,8 +134,6 @@ export function storedRow(value: unknown): ConsensusLogRow | undefined {
     sessionEnd: isTime(stored.sessionEnd) ? stored.sessionEnd : undefined,
     label: shortText(stored.label) ?? frame,
     provisional: stored.provisional === true,
-    // An older version didn't tell: its grade stays.
-    counted: stored.counted !== false,
     tradeType: shortText(stored.tradeType),
     plannedDurationMs: planned,
     technicalRisk: technicalRiskRecord(stored.technicalRisk),

@@ -49,7 +49,7 @@ function setupFor(summary: ObservedSummary, evidence: EntryEvidence | undefined)
   const card = proposedCard(summary);
   const { frame, label, durationMs, consensus } = summary;
   if (!card || !frame) return undefined;
-  const { side, grade, objective, tradeType, historyReady: counted } = card;
+  const { side, grade, objective, tradeType } = card;
   // An order that the account's filter forbids is no order.
   const order = consensus.technicalRisk?.allowed === false ? undefined : consensus.order;
   const { entry, stop, target } = (order && consensus.entryLevels) ?? card;
@@ -60,7 +60,7 @@ function setupFor(summary: ObservedSummary, evidence: EntryEvidence | undefined)
   const limit = own?.entry === entry ? own.invalidationPrice : undefined;
   const technicalRisk = technicalRiskRecord(consensus.technicalRisk);
   return {
-    ...{ frame, side, grade, counted, tradeType, entry, stop, target, technicalRisk },
+    ...{ frame, side, grade, tradeType, entry, stop, target, technicalRisk },
     label: label || frame,
     provisional: objective !== undefined,
     orderType: order?.type ?? 'indicative',

@@ -46,18 +46,10 @@ test('a proposal keeps what it began with until something ends it', async () => 
   ]);
 });
 
-test('a proposal that began before its past trades were counted takes the first grade that knows them', () => {
-  const row = (...observations: ConsensusObservation[]) => {
-    const [{ grade, orderType, start }] = follow(observations).list();
-    return [grade, orderType, start - asOf];
-  };
+test('a proposal keeps its first grade and levels, also when its past trades are counted later', () => {
   const uncounted = proposal(0, { sample: outcomes(0, 0) });
-  expect(row(uncounted)).toEqual(['C+', 'indicative', 0]);
-  expect(row(uncounted, proposal(1000), proposal(2000, { sample: outcomes(45, 100) }))).toEqual([
-    'A+',
-    'limit',
-    0,
-  ]);
+  const [row] = follow([uncounted, proposal(1000), proposal(2000, { sample: outcomes(45, 100) })]).list();
+  expect([row.grade, row.orderType, row.entry, row.start - asOf]).toEqual(['C+', 'indicative', 21_800, 0]);
 });
 
 test('a signal that has ended opens no other proposal until the consensus was neutral', () => {
@@ -96,4 +88,9 @@ test('stored proposals go on where they can; those that nobody followed have end
   };
   expect(restored(5 * minute)).toEqual(['neutral', 5 * minute, 1]);
   expect(restored(45 * minute)).toEqual(['expired', 30 * minute, 1]);
+  // Its signal is spent, as it would be in a window that stayed open.
+  const timeline = createConsensusTimeline({ wallTime: () => asOf + 45 * minute });
+  timeline.restore([row]);
+  timeline.observe(proposal(45 * minute));
+  expect(timeline.list()).toHaveLength(1);
 });

@@ -58,14 +58,6 @@ function withRisk(row: ConsensusLogRow, { technicalRisk }: ConsensusObservation)
   return { ...row, technicalRisk: risk, lastTechnicalBlock };
 }
 
-/** Takes the grade and the levels of a proposal that began while its past trades were still being counted. */
-function withGrade(row: ConsensusLogRow, setup: ConsensusSetup | undefined): ConsensusLogRow {
-  if (row.counted || !setup?.counted) return row;
-  const { signalKey = row.signalKey, lastTechnicalBlock = row.lastTechnicalBlock } = setup;
-  const expiresAt = expiryOf(row.start, setup.plannedDurationMs);
-  return { ...row, ...setup, signalKey, lastTechnicalBlock, expiresAt };
-}
-
 /** Takes the reasons of this moment, once in the life of a proposal; the same row when there are none. */
 function withReasons(row: ConsensusLogRow, observation: ConsensusObservation, at: number): ConsensusLogRow {
   const reasons = row.packedReasons ? undefined : observation.reasons?.();
@@ -140,7 +132,7 @@ export function createConsensusTimeline({
       return { row: close(key, row, ending, setup), changed: true };
     }
     if (directional && at > row.lastSeen) row = measured({ ...row, lastSeen: at });
-    const explained = isSame ? withReasons(withGrade(row, setup), observation, at) : row;
+    const explained = isSame ? withReasons(row, observation, at) : row;
     changed ||= explained !== row;
     if (explained !== known) keepOpen(key, explained);
     return { row: explained, changed };

@@ -67,7 +67,11 @@ export function createChartEntry(targets: (contract: Contract | undefined) => Jo
       const { last, replayTime } = market;
       const replay = replayTime !== undefined;
       const live = isAllowed && (replay || Math.abs(at - last.time) <= quoteLife);
-      return journalChartEntryMarker(entry, { now: readTime(at, replay), price: last.price, live });
+      const moment = { now: readTime(at, replay), price: last.price, live };
+      const marker = journalChartEntryMarker(entry, moment);
+      // A price that has touched the stop or the target between two passes ends the entry, wherever it goes then.
+      if (live && !marker) entry = trackJournalChartEntry(entry, { scope: entry.scope, ...moment }) ?? entry;
+      return marker;
     },
     forget() {
       entry = undefined;
