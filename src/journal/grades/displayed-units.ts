@@ -21,16 +21,18 @@ export function nativeSource(
 
 /** The units that the trader added to the consensus, read at the time of the pass. */
 export function addedConsensusUnits(
-  { market, context }: JournalPass,
+  { market, context, session }: JournalPass,
   chosen: readonly string[],
   analyze: AnalyzeUnit,
   { tradeCandles }: Pick<JournalReaders, 'tradeCandles'>,
 ): readonly ConsensusTimeframe[] {
-  const { now, live, quoted, replay, tickSize, sources } = market;
+  const { now, live, quoted, replay, tickSize, sources, equity, state } = market;
+  // As the journal reads its own units, or the same unit would have two sides.
+  const frame = { time: now, tickSize, equity, regularHours: state?.regularHours, sessionVwap: session.vwap };
   const read = (key: string, source: CausalSource) => {
     const { closed, current } = source;
     const price = (current ?? closed[closed.length - 1])?.c;
-    return analyze(key, source, price, { time: now, tickSize, includeProvisional: current !== undefined });
+    return analyze(key, source, price, { ...frame, includeProvisional: current !== undefined });
   };
   const shown = live ? context.consensus.timeframes : [];
   const { optionalTimeframes } = displayedJournalConsensusTimeframes(chosen, shown, {

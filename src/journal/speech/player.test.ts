@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { journalAudioSections } from '../arguments/audio-sections';
 import type { VoicePart } from '../arguments/types';
 import type { JournalPass } from '../pass/record';
 import type { DecisionCue, VisualCue } from '../types';
@@ -62,11 +63,11 @@ const section: Record<string, string> = {
 };
 const callOf = (pass: JournalPass) => (pass as unknown as Market).call;
 
-function setup(mode: ReadingMode, market: Market = {}) {
+function setup(mode: ReadingMode, market: Market = {}, without: readonly string[] = []) {
   const hand = speechByHand();
   const engine = createSpeechEngine(hand.platform);
   const shown: (VisualCue | undefined)[] = [];
-  const unticked = new Set<string>();
+  const unticked = new Set<string>(without);
   const player = createJournalPlayer({
     engine,
     report,
@@ -229,6 +230,20 @@ test('old quotes silence the market, not the news', () => {
   expect(texts()).toHaveLength(1);
   pass({ live, at: 21 });
   expect(texts().at(-1)).toBe('up');
+});
+
+test('while the report waits for its first data, its bar offers the pause and the sections', () => {
+  for (const [without, status] of [
+    [[], /données/],
+    [journalAudioSections, /coche une analyse/],
+  ] as const) {
+    const { player } = setup('audio', {}, without);
+    player.toggle('audio');
+    player.take(undefined, { now: start, replay: false });
+    player.toggle('audio');
+    expect(player.state.active).toBe(true);
+    expect(player.state.status).toMatch(status);
+  }
 });
 
 test('a refused voice switches the reading off and says why; the market is kept', () => {

@@ -160,11 +160,8 @@ export function createJournalPlayer(needs: JournalPlayerNeeds): JournalPlayer {
 
   /** Says that the report comes with the first data. */
   function announceWait(): void {
-    if (!anyIncluded()) {
-      reading.status = statusTexts.nothingTicked;
-      return;
-    }
-    reading.status = statusTexts.waitingAudio;
+    report.await(statusTexts.waitingAudio);
+    if (!anyIncluded()) return;
     voice.say(
       { text: statusTexts.waitingAudio },
       { started() {}, ended: () => announce(), failed: switchOffFor },
@@ -199,7 +196,7 @@ export function createJournalPlayer(needs: JournalPlayerNeeds): JournalPlayer {
     }
     reading.status = mode === 'realtime' ? live.status() : statusTexts[mode];
     if (reading.snapshot || mode === 'realtime') announce();
-    else if (mode === 'arguments') report.awaitArguments();
+    else if (mode === 'arguments') report.await(statusTexts.waitingArguments);
     else announceWait();
   }
 
@@ -242,7 +239,7 @@ export function createJournalPlayer(needs: JournalPlayerNeeds): JournalPlayer {
   function missData(): void {
     if (reading.scope?.mode === 'arguments') {
       if (report.unfinished) reset({ news: true, pause: true });
-      report.awaitArguments();
+      report.await(statusTexts.waitingArguments);
     } else if (isRealtime()) live.announce();
     changed();
   }
@@ -306,7 +303,7 @@ export function createJournalPlayer(needs: JournalPlayerNeeds): JournalPlayer {
       if (!reading.scope.includes('news')) countdowns.clear();
       reading.status = paused ? statusTexts.paused : statusTexts[mode];
       if (snapshot) report.announce(true);
-      else if (mode === 'arguments') report.awaitArguments();
+      else if (mode === 'arguments') report.await(statusTexts.waitingArguments);
       changed();
     },
     reset(keep) {

@@ -23,8 +23,8 @@ export interface ReportPlayer {
   halt(): void;
   /** Moves to the next part that can be reached, or to the one before. */
   step(delta: number): void;
-  /** Tells that there is nothing to walk through yet. */
-  awaitArguments(): void;
+  /** Tells that there is nothing to walk through yet, with what to say while the trader waits. */
+  await(text: string): void;
   /** Forgets the report; after a change of the filter the next one starts where this one stood. */
   reset(keepPlace?: boolean): void;
   /** There is a report, and not all of it has been said. */
@@ -294,8 +294,8 @@ export function createReportPlayer(needs: ReportPlayerNeeds): ReportPlayer {
         play(target);
       }
     },
-    awaitArguments() {
-      reading.status = anyIncluded() ? statusTexts.waitingArguments : statusTexts.nothingTicked;
+    await(text) {
+      reading.status = anyIncluded() ? text : statusTexts.nothingTicked;
       empty = true;
     },
     reset(keepPlace = false) {

@@ -31,21 +31,23 @@ export const alertFrameChoices: readonly TimeframeChoice[] = alertFrames.map(({ 
   value: label,
 }));
 
+/** Older entries that stay beside the newest, because the trader was told of them. */
+const toldLimit = 250;
+
 /** What the trader is told once. A lively minute raises hundreds of alerts, which must not push it out of the log. */
 const toldOnce = new Set<string | undefined>([publishedNewsType, publicationReminderType, 'TP/SL']);
 
 /**
- * The entries, newest first, that a log has room for. Half of it is reserved for the alerts that the trader asked for:
- * he looks for them long after their flash.
+ * The entries, newest first, that a log keeps: the newest ones, and behind them older alerts that the trader asked for.
+ * He looks for those long after their flash.
  */
 export function keptAlerts(entries: AlertEntry[], isChosen: (entry: AlertEntry) => boolean): AlertEntry[] {
   if (entries.length <= alertLogLimit) return entries;
-  let reserve = alertLogLimit / 2;
-  const held = new Set(
-    entries.filter(entry => toldOnce.has(entry.type) || (isChosen(entry) && reserve-- > 0)),
-  );
-  let room = alertLogLimit - held.size;
-  return entries.filter(entry => held.has(entry) || room-- > 0).slice(0, alertLogLimit);
+  const told = entries
+    .slice(alertLogLimit)
+    .filter(entry => toldOnce.has(entry.type) || isChosen(entry))
+    .slice(0, toldLimit);
+  return [...entries.slice(0, alertLogLimit), ...told];
 }
 
 /** Ends an alert's period once; tells whether it did. */

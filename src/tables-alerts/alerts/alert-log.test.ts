@@ -43,11 +43,11 @@ test('a lively minute pushes no reminder out of the log', () => {
   log.flushAlertLog();
   const { entries } = log.shownAlerts();
   expect([entries.length, entries[0].name, entries.at(-2)?.name, entries.at(-1)?.name]).toEqual([
-    ...[500, 'a1200', 'a702', 'CPI'],
+    ...[501, 'a1200', 'a701', 'CPI'],
   ]);
 });
 
-test('the alerts that the trader chose outlive the others, in half of the log at most', () => {
+test('the alerts that the trader chose stay behind the newest ones, up to 250', () => {
   const log = openLog();
   let time = 0;
   const record = (scope: string, count: number) => {
@@ -56,9 +56,9 @@ test('the alerts that the trader chose outlive the others, in half of the log at
     return ['4 h', '5 s'].map(unit => log.shownAlerts().entries.filter(entry => entry.scope === unit).length);
   };
   record('4 h', 3);
-  expect(record('5 s', 1200)).toEqual([3, 497]);
+  expect(record('5 s', 1200)).toEqual([3, 500]);
   record('4 h', 600);
-  expect(record('5 s', 1200)).toEqual([250, 250]);
+  expect(record('5 s', 1200)).toEqual([250, 500]);
 });
 
 test('a late alert takes its place by time, and an ended one is drawn again', () => {

@@ -136,7 +136,7 @@ export function createAlertLog(context: AlertLogContext) {
   /** Draws the log of the market on screen, whether it changed or not. */
   function drawShownAlerts(): void {
     const { entries, total: recorded, pinned } = shownAlerts();
-    context.view.drawAlertLog(entries, recorded, alertLogLimit, { pinned });
+    context.view.drawAlertLog(entries, recorded, Math.max(alertLogLimit, entries.length), { pinned });
     const replay = context.replay();
     if (replay) replay.alertDirty = false;
   }

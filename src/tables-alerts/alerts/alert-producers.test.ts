@@ -78,9 +78,16 @@ test('an unusual forming bar alerts once, and again after it was usual', () => {
   series.current = bar(61, 110);
   look({ v: 40 });
   expect(recorded).toHaveLength(5);
+  // A session that began after the page was opened.
+  const session = { closed, current: bar(70, 110), revision: 0 } as unknown as LiveSeries;
+  logIndicatorAlerts(state, session, 'Open NY', 3, start + 70 * minute);
+  expect(recorded.at(-1)).toMatch(/^Open NY RSI · Surachat/);
+  recorded.pop();
   // The page was loaded again.
   series.logSignals = undefined;
-  createAlertProducers({ recordAlert, flushAlertLog }).logIndicatorAlerts(state, series, '1 min', 3, start);
+  createAlertProducers({ recordAlert, flushAlertLog }).logIndicatorAlerts(
+    ...([state, series, '1 min', 3, start + 61 * minute] as const),
+  );
   expect(recorded).toHaveLength(5);
 });
 

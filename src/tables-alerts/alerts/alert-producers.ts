@@ -31,6 +31,9 @@ export function createAlertProducers({
   /** The last reading of each live unit: a market that is loaded again goes on from it. */
   const liveSignals = new Map<string, NonNullable<LiveSeries['logSignals']>>();
 
+  /** When a market was first looked at, by its contract. */
+  const firstLooks = new Map<string | undefined, number>();
+
   /** Records the figures that the bar at `index` completes and its return into the Bollinger bands. */
   function logClosedBarSignals(
     state: MarketState,
@@ -92,8 +95,10 @@ export function createAlertProducers({
     const previous = known?.time === current.time ? known : undefined;
     series.logSignals = { ...signals, time: current.time };
     if (key) liveSignals.set(key, series.logSignals);
-    // How a unit stands when the page opens is no news: each reload would tell it again.
-    if (key && !known) return;
+    const name = state.contract?.name;
+    if (!firstLooks.has(name)) firstLooks.set(name, now);
+    // How a bar stands when the page opens is no news: each reload would tell it again.
+    if (key && !known && current.time <= firstLooks.get(name)!) return;
     if (signals.rsi && signals.rsi !== previous?.rsi)
       recordAlert(state, scope, `RSI · ${signals.rsi}`, number(metrics.rsi), now);
     if (signals.volume && !previous?.volume)

@@ -119,7 +119,7 @@ export function createDetachedTables({ rows, drawAll, alerts, replaying }: Detac
         if (!shown || signature === drawnAlerts) return;
         drawnAlerts = signature;
         const { entries, total, pinned } = shown;
-        alerts()?.drawAlertLog(entries, total, alertLogLimit, { pinned });
+        alerts()?.drawAlertLog(entries, total, Math.max(alertLogLimit, entries.length), { pinned });
       },
     };
   }

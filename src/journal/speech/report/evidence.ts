@@ -110,6 +110,9 @@ const firstKeys = [
   ...['voiceCandleSequence', 'voiceFibonacci', 'voiceFoundation'],
 ];
 
+/** Some texts end with their own full stop. */
+const sentence = (text: string) => (/[.!?]$/.test(text) ? text : `${text}.`);
+
 function alignments({ context }: JournalPass): VoicePart[] {
   const unit = spokenFrame(context.alignmentRow?.label ?? '');
   return context.alignments.map(({ speech, visual }) => ({
@@ -124,13 +127,13 @@ function unitArguments(pass: JournalPass): VoicePart[] {
   const row = reportRow(pass);
   const parts: VoicePart[] = waveChoices(row)
     .filter(({ key, available }) => key === 'elliott' && available)
-    .map(choice => told(choice, `${choice.speech}.`));
+    .map(choice => told(choice, sentence(choice.speech!)));
   const [divergence] = rsiDivergenceChoices(row);
   if (divergence) parts.push({ ...told(divergence, divergence.speech), audioSection: 'rsi' });
   const stretch = stretchChoice(row, row.stretchHigher);
   if (stretch?.speech) parts.push({ ...told(stretch, stretch.speech), audioSection: 'stretch' });
   const retests = setupStatements(row).filter(({ key }) => key === 'retest');
-  return [...parts, ...retests.map(each => told(each, `${each.speech ?? each.text}.`))];
+  return [...parts, ...retests.map(each => told(each, sentence(each.speech ?? each.text ?? '')))];
 }
 
 /** What leads the bias, and what a trader should notice beside it. */
@@ -139,7 +142,9 @@ function planArguments({ bias, context }: JournalPass): VoicePart[] {
   const isSaid = ({ kind }: ChartChoice) => context.swingFailure && kind?.startsWith('failure-');
   const leaders = marketConfirmation?.items.find(({ rows, speech }) => rows?.[0]?.symbol && speech);
   const parts = [
-    ...brief.filter(choice => choice.speech && !isSaid(choice)).map(each => told(each, `${each.speech}.`)),
+    ...brief
+      .filter(choice => choice.speech && !isSaid(choice))
+      .map(each => told(each, sentence(each.speech!))),
     ...highlights.slice(0, 2).map(each => told(each, each.speech ?? each.text)),
   ];
   if (!leaders) return parts;
