@@ -20,7 +20,10 @@ function hourStarts(): (date: string, hour: number) => number {
   };
 }
 
-/** Streams the candles of a minute file within [start, end), in the file's order; those of closed hours only when asked. */
+/**
+ * Streams the candles of a minute file within [start, end), in the file's order; those of closed hours only when asked.
+ * Gives the number of lines that are no candle.
+ */
 export async function scanTestOhlcv(
   file: File,
   start: number,
@@ -30,7 +33,7 @@ export async function scanTestOhlcv(
   receive: ReceiveMinute,
   zone = 'NY',
   { includeOutsideGlobex = false } = {},
-): Promise<void> {
+): Promise<number> {
   const hourStart = hourStarts();
   const tradingDate = volatilityDateLookup();
   const visit: MinuteVisitor = (date, hour, elapsed, o, h, l, c, v, utc) => {
@@ -38,5 +41,6 @@ export async function scanTestOhlcv(
     if (time < start || time >= end) return;
     if (includeOutsideGlobex || tradingDate(date, hour) !== null) receive(time, o, h, l, c, v);
   };
-  await readVolatilityFile(file, zone, progress, signal, visit, { includeUtc: includeOutsideGlobex });
+  const options = { includeUtc: includeOutsideGlobex };
+  return (await readVolatilityFile(file, zone, progress, signal, visit, options)).ignored;
 }

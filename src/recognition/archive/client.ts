@@ -37,6 +37,8 @@ export interface ArchiveState {
   start?: string;
   end?: string;
   count?: number;
+  /** Lines of the trader's file that are no candle. */
+  ignored?: number;
   warning?: string;
   /** The odds by time of day, which an imported archive has recounted. */
   sessionOdds?: 'pending' | 'ready' | 'error';

@@ -87,6 +87,8 @@ export interface ReadyReply {
   source: ArchiveOrigin;
   name: string;
   warning?: string;
+  /** Lines of the file that are no candle. */
+  ignored?: number;
 }
 
 /** What the worker sends: answers under the request's `id` or `key`, and news that nobody asked for. */

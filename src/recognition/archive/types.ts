@@ -18,6 +18,8 @@ export interface ArchiveMetadata {
   utcOffsets: readonly UtcOffset[];
   /** Rows that had a volume. */
   volumeRows: number;
+  /** Lines of the file that are no candle. */
+  ignored?: number;
 }
 
 /**

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ArchiveReply, ArchiveRequest, ReadyReply } from './protocol';
 import { saveHistoricalNq, statisticsHistoryChannel, storedHistoricalNq } from './storage/store';
 import type { OutcomeQuery } from './types';
-import { createArchiveWorker } from './worker';
+import { checkCoverage, createArchiveWorker } from './worker';
 
 beforeEach(() => saveHistoricalNq().then(() => {}));
 
@@ -113,6 +113,13 @@ test('a file that holds less than the kept one changes nothing', async () => {
     text: expect.stringMatching(/^Le fichier se termine avant l’archive active/),
   });
   expect((await storedHistoricalNq())?.file.name).toBe('nq.csv');
+});
+
+test('an archive that ends later than now gives way to any sound file', () => {
+  const sound = { start: '2020-01-02T15:00:00Z', end: '2026-01-02T15:00:00Z', count: 10, sourceZone: 'UTC' };
+  const kept = { ...sound, start: '2008-01-02T15:00:00Z', end: '2062-01-02T15:00:00Z', count: 10_000 };
+  expect(() => checkCoverage(sound, kept)).not.toThrow();
+  expect(() => checkCoverage(sound, { ...kept, end: sound.end })).toThrow('écourte');
 });
 
 test('a file that was read in the wrong zone can be imported again', async () => {

@@ -14,7 +14,7 @@ import type { ReadDailyScores } from './daily-bias';
 import type { ArchiveReply, ArchiveRequest, UpdateRequest } from './protocol';
 import { computeImportedSessionOdds } from './session-odds';
 import { type ArchiveSnapshot, newSnapshot, type PreparedArchive, prepareArchive } from './snapshot';
-import { readImportedNqArchive, zoneNames } from './storage/import';
+import { endsInFuture, readImportedNqArchive, zoneNames } from './storage/import';
 import { decodeHistory } from './storage/packed';
 import { keepPrepared, keepSessionOdds, readPrepared, readSessionOdds } from './storage/prepared-store';
 import {
@@ -49,6 +49,7 @@ const zoneSpread = 5 * 3_600_000;
 
 /** Refuses an archive that holds less than the one that it would replace. */
 export function checkCoverage(next: Coverage, kept: Coverage): void {
+  if (endsInFuture(kept.end)) return;
   if (Date.parse(next.start) > Date.parse(kept.start) + week || next.count < 0.9 * kept.count)
     throw new Error(
       'Le fichier écourte l’historique conservé. Sélectionne l’archive complète NQ 1 min depuis 2008.',
@@ -153,8 +154,8 @@ export function createArchiveWorker(services: ArchiveServices): (request: Archiv
   function activate(snapshot: ArchiveSnapshot, warning?: string): void {
     active = snapshot;
     const { data, dailyBars, source, name } = snapshot;
-    const { count, start, end } = data.metadata;
-    post({ type: 'ready', count, start, end, dailyBars, source, name, warning });
+    const { count, start, end, ignored } = data.metadata;
+    post({ type: 'ready', count, start, end, ignored, dailyBars, source, name, warning });
     if (source === 'imported') void refreshSessionOdds();
   }
 

@@ -73,6 +73,17 @@ test('the forming candle is rebuilt from its closed minutes, or left out', () =>
   });
 });
 
+test('a forming day is rebuilt from all of its minutes', () => {
+  const open = Date.parse('2026-03-04T18:00-05:00');
+  const days = rising(13, 1440, open);
+  const now = open + 900 * minute;
+  const view = { ...viewOf(15), unitKey: '1d', unit: { key: '1d', label: '1 j' }, bars: days, now };
+  const minuteSource = { closed: rising(900, 1, now - minute), revision: 0 };
+  const source = { closed: days.slice(0, -1), current: days[12], revision: 0 };
+  const { snapshot } = recognitionSnapshot({ ...view, source, minuteSource } as RecognitionView);
+  expect(snapshot).toMatchObject({ partialMinutes: 900, snapshotNote: undefined });
+});
+
 test.each([
   [{ bars: [] }, /indisponible/],
   [{ unit: { key: '10s', label: '10 s', minutes: 1 / 6 } }, /commence à 1 minute/],

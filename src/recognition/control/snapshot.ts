@@ -25,6 +25,7 @@ export type ChartShape =
 
 const fewestCandles = 12;
 const mostCandles = 120;
+const mostMinutes = 5000;
 const incompleteNote =
   'Bougie en cours exclue : historique 1 minute incomplet. Comparaison des bougies clôturées uniquement.';
 
@@ -36,9 +37,10 @@ function rebuildForming(
 ): PatternCandle | undefined {
   if (!series) return undefined;
   const { indicatorHistory = [], sessionMinutes = [], closed, current } = series;
+  // A day has 1,380 of them.
   const minutes = [indicatorHistory, sessionMinutes, closed]
     .map(bars => bars.slice(firstBarFrom(bars, start), firstBarFrom(bars, cutoff)))
-    .reduce((known, bars) => mergeBars(known, bars))
+    .reduce((known, bars) => mergeBars(known, bars, mostMinutes))
     .filter(({ time }) => time !== current?.time);
   const last = minutes.at(-1);
   if (

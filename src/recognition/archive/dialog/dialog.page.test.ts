@@ -59,10 +59,15 @@ test('the trader imports a file and sees which archive is active', async () => {
     start: '2025-01-02T14:30:00Z',
     end: '2025-03-04T21:59:00Z',
     count: 52_107,
+    ignored: 4,
     sessionOdds: 'pending',
   };
   finish();
-  await vi.waitFor(() => expect(message.textContent).toBe('Archive importée et active.'));
+  await vi.waitFor(() =>
+    expect(message.textContent).toBe(
+      'Archive importée et active. 4 ligne(s) ignorée(s) : ce ne sont pas des bougies.',
+    ),
+  );
   expect(files.files).toHaveLength(0);
   expect($('nq-archive-active')!.textContent).toMatch(
     /^nq\.csv · 52.107 bougies d’une minute · du 2 janv\. 2025.* 0?9 h 30 au 4 mars 2025.* 16 h 59, heure de New York\.$/,

@@ -85,7 +85,7 @@ export function setupNqArchive(get: Lookup, archive: DialogArchive): void {
   }
 
   async function update(
-    run: (options: { progress: typeof showProgress }) => Promise<unknown>,
+    run: (options: { progress: typeof showProgress }) => Promise<ArchiveState>,
     done: string,
   ): Promise<void> {
     if (busy) return;
@@ -94,8 +94,11 @@ export function setupNqArchive(get: Lookup, archive: DialogArchive): void {
     showProgress({ phase: 'start', message: 'Préparation de l’archive…' });
     render();
     try {
-      await run({ progress: showProgress });
-      say(message, done);
+      const { ignored } = await run({ progress: showProgress });
+      say(
+        message,
+        ignored ? `${done} ${whole(ignored)} ligne(s) ignorée(s) : ce ne sont pas des bougies.` : done,
+      );
     } catch (error) {
       say(message, (error instanceof Error && error.message) || 'Impossible de mettre à jour l’archive.');
     } finally {
@@ -111,8 +114,9 @@ export function setupNqArchive(get: Lookup, archive: DialogArchive): void {
     const file = files.files?.[0];
     if (!file) return;
     void update(async options => {
-      await archive.importHistoricalNq(file, zone.value as ArchiveZone, options);
+      const state = await archive.importHistoricalNq(file, zone.value as ArchiveZone, options);
       files.value = '';
+      return state;
     }, 'Archive importée et active.');
   });
   restore.addEventListener(

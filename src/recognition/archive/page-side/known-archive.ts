@@ -30,7 +30,7 @@ export const unknownArchive: KnownArchive = {
 
 /** Another archive is active: only the count of revisions is carried over. */
 export function activated(before: KnownArchive, reply: ReadyReply): KnownArchive {
-  const { start, end, count, source, name, warning, dailyBars } = reply;
+  const { start, end, count, ignored, source, name, warning, dailyBars } = reply;
   const revision = before.state.revision + 1;
   const isImported = source === 'imported';
   const owner = isImported ? name : 'archive intégrée';
@@ -40,7 +40,7 @@ export function activated(before: KnownArchive, reply: ReadyReply): KnownArchive
     stage: 'ready',
     status,
     readyStatus: status,
-    state: { source, name, start, end, count, revision, warning, sessionOdds },
+    state: { source, name, start, end, count, ignored, revision, warning, sessionOdds },
     coverage: { start, end, bars: count, source, name, revision },
     first: Date.parse(start),
     last: Date.parse(end),

@@ -63,6 +63,7 @@ test.each<[string, readonly string[], string]>([
   ['a minute twice', [row(minutes[0]), row(minutes[1]), row(minutes[1])], 'Bougie 3 : horodatage en double.'],
   ['two directions', [row(minutes[0]), row(minutes[2]), row(minutes[1])], 'Trie le fichier par date'],
   ['a price beyond the columns', [row(minutes[0]), row(minutes[1], 214_749)], 'Bougie 2 : prix NQ hors'],
+  ['a candle of tomorrow', [row(minutes[0]), row('2062-03-05 10:00')], 'Bougie 2 : horodatage postérieur'],
   ['a volume in fractions', [row(minutes[0], 20_000, 1.5)], 'Bougie 1 : volume hors'],
   [
     'five-minute bars',

@@ -1,4 +1,5 @@
 import { scanTestOhlcv } from '../../../market-time/minute-file/scan';
+import { minute } from '../../../market-time/time/clock';
 import { countGaps, nyOffsets } from '../new-york';
 import type { ArchiveZone, ImportedNqArchive } from '../types';
 
@@ -25,6 +26,12 @@ const newColumns = (rows: number): Columns => ({
   v: new Uint32Array(rows),
 });
 
+/** How far ahead of this computer's clock a candle may be dated: the clock may be slow. */
+const clockSlack = 10 * minute;
+
+/** Whether an archive ends later than now: its last candles are wrong, and no sound file could outlast it. */
+export const endsInFuture = (end: string, now = Date.now()): boolean => Date.parse(end) > now + clockSlack;
+
 /** Reads a trader's file of NQ minutes, whichever way it is sorted. The first bad row ends it. */
 export async function readImportedNqArchive(
   file: File,
@@ -36,7 +43,7 @@ export async function readImportedNqArchive(
   if (!Object.hasOwn(zoneNames, zone)) throw new Error('Indique le fuseau des horodatages du fichier.');
 
   const rows = collectRows();
-  await scanTestOhlcv(file, -Infinity, Infinity, undefined, progress, rows.add, zone, {
+  const ignored = await scanTestOhlcv(file, -Infinity, Infinity, undefined, progress, rows.add, zone, {
     includeOutsideGlobex: true,
   });
   const { columns, volumeRows } = rows.finish();
@@ -58,6 +65,7 @@ export async function readImportedNqArchive(
       priceScale: scale,
       utcOffsets,
       volumeRows,
+      ignored,
     },
   };
 }
@@ -71,6 +79,7 @@ function collectRows() {
   let direction = 0;
   let minuteSteps = 0;
   let volumeRows = 0;
+  const latest = (Date.now() + clockSlack) / 1000;
 
   const refuse = (reason: string) => new Error(`Bougie ${count + 1} : ${reason}`);
 
@@ -85,6 +94,8 @@ function collectRows() {
     const time = ms / 1000;
     if (!(time > 0 && time <= largestTime && time % 60 === 0))
       throw refuse('chaque horodatage doit être aligné à la minute.');
+    if (time > latest)
+      throw refuse('horodatage postérieur à maintenant. Vérifie le fichier et le fuseau choisi.');
     if (count) {
       const step = Math.sign(time - previous);
       if (!step) throw refuse('horodatage en double.');
