@@ -17,6 +17,7 @@ export const deskServices = {
   eodhdRealtime: '/providers/eodhd',
   finnhub: '/providers/finnhub',
   financialModelingPrep: '/providers/fmp',
+  companyLogos: '/providers/logos',
   eulerpool: '/providers/eulerpool',
   quantConnect: '/providers/quantconnect',
   nasdaqDataLink: '/providers/datalink',

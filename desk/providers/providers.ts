@@ -57,7 +57,7 @@ export function createProviders(world: ServiceWorld) {
       response.writeHead(status, { 'Content-Type': type, 'Cache-Control': 'no-store' });
       response.end(typeof body === 'string' ? body : JSON.stringify(body));
     };
-    if (/^\/(fmp\/symbol|google\/s2)\//.test(path)) return send(logo(path));
+    if (/^\/(logos\/symbol|google\/s2)\//.test(path)) return send(logo(path));
     const url = new URL(request.url!, 'http://desk');
     const test = tests[path];
     if (!test) return send({ status: 404, body: { error: 'Not found.' } });

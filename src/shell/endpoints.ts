@@ -5,8 +5,8 @@ export interface Endpoint {
   www?: true;
   /** The one path that the extension asks the browser for, where it is not the whole site. */
   path?: string;
-  /** Granted at installation, or by a click of the trader when a feature first needs it. */
-  grant: 'install' | 'click';
+  /** Granted at installation, or by a click of the trader when a feature first needs it. Pictures need no grant. */
+  grant?: 'install' | 'click';
   /** The native part of the Android host makes no requests to it. */
   bridged?: false;
 }
@@ -34,6 +34,7 @@ export const endpoints = {
   alpaca: { url: 'https://data.alpaca.markets', grant: 'click' },
   finnhub: { url: 'https://finnhub.io', grant: 'click' },
   financialModelingPrep: { url: 'https://financialmodelingprep.com', grant: 'click' },
+  companyLogos: { url: 'https://images.financialmodelingprep.com', bridged: false },
   eulerpool: { url: 'https://api.eulerpool.com', grant: 'click' },
   quantConnect: { url: 'https://www.quantconnect.com', grant: 'click' },
   nasdaqDataLink: { url: 'https://data.nasdaq.com', grant: 'click' },
@@ -43,7 +44,7 @@ export const endpoints = {
   secData: { url: 'https://data.sec.gov', grant: 'click' },
 
   fred: { url: 'https://fred.stlouisfed.org', grant: 'click' },
-  fxMacroData: { url: 'https://fxmacrodata.example', grant: 'click' },
+  fxMacroData: { url: 'https://api.fxmacrodata.com', grant: 'click' },
   forexFactory: { url: 'https://www.forexfactory.com', path: '/calendar', grant: 'install' },
   forexFactoryFeed: {
     url: 'https://nfs.faireconomy.media',
@@ -66,7 +67,7 @@ export const endpoints = {
   socialArchive: { url: 'https://socialarchive.example', grant: 'install' },
   dowJones: { url: 'https://api.dowjones.com', grant: 'click' },
   ap: { url: 'https://api.ap.org', grant: 'click' },
-  afp: { url: 'https://api.afp.example', grant: 'click' },
+  afp: { url: 'https://afp-apicore-prod.afp.com', grant: 'click' },
   financialJuice: { url: 'https://feed.financialjuice.com', grant: 'click', bridged: false },
   benzinga: { url: 'wss://api.benzinga.com', grant: 'click', bridged: false },
 
@@ -106,9 +107,9 @@ export function originPatterns(name: ServiceName): string[] {
 }
 
 /** The origin patterns of all services that are granted at one moment. */
-export function grantedPatterns(grant: Endpoint['grant']): string[] {
+export function grantedPatterns(grant: 'install' | 'click'): string[] {
   const names = Object.keys(endpoints) as ServiceName[];
-  return names.filter(name => endpoints[name].grant === grant).flatMap(originPatterns);
+  return names.filter(name => (endpoints[name] as Endpoint).grant === grant).flatMap(originPatterns);
 }
 
 /** The hosts to which the native part of the Android host makes requests. */

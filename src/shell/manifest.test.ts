@@ -6,14 +6,15 @@ test('the extension asks for each origin once, in the form that a browser accept
   const { host_permissions, optional_host_permissions, content_scripts } = manifest('1.2.3');
   const origins = [...host_permissions, ...optional_host_permissions];
   expect(new Set(origins).size).toBe(origins.length);
-  expect(origins.filter(origin => !/^https:\/\/[a-z.]+\/(\*|[\w./]+)$/.test(origin))).toEqual([
+  expect(origins.filter(origin => !/^https:\/\/[a-z.-]+\/(\*|[\w./]+)$/.test(origin))).toEqual([
     'http://127.0.0.1/*',
   ]);
-  for (const { url } of Object.values(endpoints))
-    expect(
-      origins.some(origin => origin.includes(`//${new URL(url).hostname}/`)),
-      url,
-    ).toBe(true);
+  for (const { url, grant } of Object.values<Endpoint>(endpoints))
+    if (grant)
+      expect(
+        origins.some(origin => origin.includes(`//${new URL(url).hostname}/`)),
+        url,
+      ).toBe(true);
   expect(host_permissions).toEqual(expect.arrayContaining(content_scripts[0].matches));
   expect(host_permissions).toContain('https://rtc.vevozudu.example/*');
 });

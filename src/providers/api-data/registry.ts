@@ -44,7 +44,7 @@ export interface ProviderRecord {
 }
 
 const apiKeyField: CredentialField = { key: 'apiKey', label: 'Clé API', type: 'password' };
-const brokerNewsDocs = 'https://ibkr.example/tws-api/news-providers';
+const brokerNewsDocs = 'https://interactivebrokers.github.io/tws-api/news.html';
 
 function provider(
   id: ProviderId,
@@ -73,7 +73,7 @@ export const zurAzirProviders: readonly ProviderRecord[] = Object.freeze([
     'fxMacroData',
     'FXMacroData',
     'Source prioritaire du calendrier et des publications macro. Flux SSE et communiqués officiels selon les droits ; FRED et Alpha Vantage restent disponibles.',
-    'https://fxmacrodata.example/docs/quick-start',
+    'https://fxmacrodata.com/documentation/',
     ['fxMacroData'],
     { existing: true },
   ),
@@ -107,7 +107,7 @@ export const zurAzirProviders: readonly ProviderRecord[] = Object.freeze([
     'benzingaDirect',
     'Benzinga API directe',
     'Flux WebSocket News avec ta clé Benzinga, indépendant des droits TWS. Manchettes horodatées reprises dans News, Calendrier et les repères du graphique.',
-    'https://docs.benzinga.example/news-stream',
+    'https://docs.benzinga.com/ws-reference/overview',
     ['benzinga'],
     {
       existing: true,
@@ -120,7 +120,7 @@ export const zurAzirProviders: readonly ProviderRecord[] = Object.freeze([
     'eodhd',
     'EODHD',
     'Nouvelles financières et sentiment des articles, sentiment quotidien pondéré Nasdaq-100, publications économiques et fondamentaux. Options sur les titres du Nasdaq-100 en données EOD. Enregistre la clé puis ouvre les données souhaitées ; chaque fonction dépend des droits de ton abonnement.',
-    'https://eodhd.com/financial-apis/news',
+    'https://eodhd.com/financial-apis/stock-market-financial-news-api',
     ['eodhd'],
     { marketData: true },
   ),
@@ -161,7 +161,7 @@ export const zurAzirProviders: readonly ProviderRecord[] = Object.freeze([
     'quantconnect',
     'QuantConnect',
     'Authentification à l’API de recherche et de backtests cloud. Une connexion ne donne pas automatiquement une licence sur les données ni un fil de nouvelles.',
-    'https://www.quantconnect.com/docs/api-authentication',
+    'https://www.quantconnect.com/docs/v2/cloud-platform/api-reference/authentication',
     ['quantConnect'],
     {
       fields: [

@@ -47,6 +47,6 @@ export function companyLogo(page: Document, symbol: string, ticker: HTMLElement)
     },
     { once: true },
   );
-  logo.src = `${endpoints.financialModelingPrep.url}/symbol/${encodeURIComponent(symbol)}.png`;
+  logo.src = `${endpoints.companyLogos.url}/symbol/${encodeURIComponent(symbol)}.png`;
   return logo;
 }
