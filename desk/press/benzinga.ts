@@ -11,14 +11,15 @@ function frameOf(report: Report): string {
   const { id, title, at, changedAt, symbol, section, revision, isWithdrawn } = report;
   const content = {
     title,
-    created: new Date(at).toUTCString(),
-    updated: new Date(changedAt).toUTCString(),
+    created_at: new Date(at).toISOString(),
+    updated_at: new Date(changedAt).toISOString(),
     url: storyLink('www.benzinga.com', report),
-    stocks: symbol ? [{ name: symbol }] : [],
-    channels: [{ name: section === 'macro' ? 'Economics' : 'News' }],
+    securities: symbol ? [{ symbol, exchange: 'NASDAQ', primary: true }] : [],
+    channels: [section === 'macro' ? 'Economics' : 'News'],
   };
   const action = isWithdrawn ? 'Deleted' : revision ? 'Updated' : 'Created';
-  return JSON.stringify({ kind: 'news', data: { action, id: Number(id), content } });
+  const data = { action, id: Number(id), content };
+  return JSON.stringify({ api_version: 'websocket/v1', kind: 'News/v1', data });
 }
 
 /** Runs Benzinga's news socket on a server. Returns what stops it. */

@@ -130,7 +130,7 @@ export function createFxMacroData(world: ServiceWorld) {
       currency: series.currency,
       indicator: series.indicator,
       name: series.title,
-      unit: series.unit,
+      value_metadata: { source_unit: series.unit, normalization_applied: true },
       selected_series_id: seriesId(series),
       selected_series: { series_id: seriesId(series), period_aggregation: series.rhythm },
       dataset_version: '1',

@@ -27,6 +27,12 @@ export function cleanText(value: unknown): string {
   return typeof value === 'string' ? value.trim().replace(/\s+/g, ' ').slice(0, 1500) : '';
 }
 
+/** The unit of a series: it stands with what the answer says of its values, else beside them, else in the catalogue. */
+export function seriesUnit(payload: AnswerRow, catalogue: AnswerRow = {}): string {
+  const values = isRow(payload.value_metadata) ? payload.value_metadata : {};
+  return cleanText(payload.unit) || cleanText(values.source_unit) || cleanText(catalogue.unit);
+}
+
 /** The UTC date of a time, as the service writes dates. */
 export function utcDate(time: number): string {
   return new Date(time).toISOString().slice(0, 10);

@@ -22,11 +22,30 @@ interface Period {
   value: number;
 }
 
-function comparedValues(byMonth: ReadonlyMap<number, Period>, lag: number | undefined): Period[] {
+interface ComparedPeriod extends Period {
+  /** The month a year before, where it was never published and its neighbours stand in for it. */
+  bridged?: string;
+}
+
+/** The level of a month; between two known ones it is taken as half-way. */
+function levelOf(
+  byMonth: ReadonlyMap<number, Period>,
+  month: number,
+): Omit<ComparedPeriod, 'time'> | undefined {
+  const known = byMonth.get(month);
+  if (known) return known;
+  const [before, after] = [byMonth.get(monthStart(month, -1)), byMonth.get(monthStart(month, 1))];
+  if (!before || !after) return undefined;
+  const date = new Date(month).toISOString().slice(0, 7);
+  return { date, value: Math.sqrt(before.value * after.value), bridged: date };
+}
+
+function comparedValues(byMonth: ReadonlyMap<number, Period>, lag: number | undefined): ComparedPeriod[] {
   return [...byMonth.values()].flatMap(period => {
     if (!lag) return [period];
-    const earlier = byMonth.get(monthStart(period.time, -lag));
-    return earlier ? [{ ...period, value: (period.value / earlier.value - 1) * 100 }] : [];
+    const earlier = levelOf(byMonth, monthStart(period.time, -lag));
+    if (!earlier) return [];
+    return [{ ...period, value: (period.value / earlier.value - 1) * 100, bridged: earlier.bridged }];
   });
 }
 
@@ -57,16 +76,24 @@ export function structuralEvidence(
   if (values.length < 2 || latest?.time !== last.time) return undefined;
   const baseline = values.at(isLong ? 0 : -2)!;
   const spanDays = (latest.time - values[0].time) / calendarDay;
+  const isPrevious = monthStart(baseline.time) === monthStart(latest.time, -months);
   const isFit = isLong
     ? values.length >= 3 && spanDays >= 90
-    : monthStart(baseline.time) === monthStart(latest.time, -months);
+    : // One period may never have been published.
+      baseline.time >= monthStart(latest.time, -2 * months);
   if (!isFit) return undefined;
 
   const compared = compareValues(latest.value, baseline.value, reading);
   if (pillar === 'growth') compared.signal = withLevel(compared.signal, latest.value);
   if (pillar === 'inflation') compared.signal = withDeflation(compared.signal, latest.value);
   const provider = record.provider ?? 'alpha';
-  const against = isLong ? 'la première période disponible' : 'la période précédente';
+  const earlier = isPrevious
+    ? 'la période précédente'
+    : `la dernière période publiée (${baseline.date.slice(0, 7)})`;
+  const against = isLong ? 'la première période disponible' : earlier;
+  const bridge = latest.bridged
+    ? ` ; ${latest.bridged}, jamais publié, est comblé par ses deux mois voisins`
+    : '';
   return {
     ...compared,
     country: 'US',
@@ -88,6 +115,6 @@ export function structuralEvidence(
     baseline: `${twoDecimals(baseline.value)} %`,
     observations: values.length,
     spanDays,
-    basis: `Tendance structurelle contre ${against} ; dates d’observation, sans consensus ni heure de publication`,
+    basis: `Tendance structurelle contre ${against} ; dates d’observation, sans consensus ni heure de publication${bridge}`,
   };
 }

@@ -26,6 +26,7 @@ test('publications stand by time, those without a time last; unusable rows are l
     }),
     scheduled({ release: 'ppi', time_announced: false }),
     scheduled({ release: 'a.b' }),
+    scheduled({ release: 'cpi', release_time_assumed: true, date: '2026-01-01' }),
     scheduled({ release: 'fed-speech', event_type: 'speech', announcement_datetime: seconds + 60 }),
     scheduled({ calendar_event_id: 'x', name: 'old' }),
     scheduled({ calendar_event_id: 'x', name: 'new' }),
@@ -34,7 +35,9 @@ test('publications stand by time, those without a time last; unusable rows are l
     ['new', 'High', 'High', 'scheduled'],
     ['Fed-speech', 'Speech', 'High', 'scheduled'],
     ['Gdp', 'Medium', 'Medium', 'time-unannounced'],
+    ['Cpi', 'High', 'High', 'time-unannounced'],
   ]);
+  expect(events[3].date).toBe('2026-03-06');
   expect(events[2]).toMatchObject({ allDay: true, date: '2026-03-04', timingVerified: false });
   expect(events[2].time).toBeUndefined();
 });
@@ -58,7 +61,7 @@ test.each([
 ])('a value %s', (_, row, unit, actual) => {
   const [event] = attachFxReleaseValues(
     calendar(scheduled()),
-    { data: [row], unit },
+    { data: [row], value_metadata: { source_unit: unit } },
     { ...options, indicator: 'unemployment' },
   );
   expect(event.actual).toBe(actual);

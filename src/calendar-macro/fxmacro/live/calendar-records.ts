@@ -7,6 +7,7 @@ import {
   isNumber,
   isRow,
   plainText,
+  seriesUnit,
   stampTime,
   unixTime,
   utcDate,
@@ -150,9 +151,12 @@ function readEvent(row: AnswerRow, currency: string, fetchedAt: number): FxSched
   const { release } = row;
   if (!isSlug(release)) return undefined;
   const allDay = row.release_time_assumed === true || row.time_announced === false;
-  const time = allDay ? undefined : unixTime(row.announcement_datetime);
+  const announced = unixTime(row.announcement_datetime);
+  const time = allDay ? undefined : announced;
   const stated = isDate(row.announcement_date) ? row.announcement_date : undefined;
-  const date = stated ?? (time && utcDate(time));
+  // An assumed time still names the day.
+  const hasDay = !allDay || row.release_time_assumed === true;
+  const date = stated ?? (hasDay && announced ? utcDate(announced) : undefined);
   if (!date || (!allDay && !time)) return undefined;
 
   const calendarEventId = cleanText(row.calendar_event_id) || undefined;
@@ -252,7 +256,7 @@ export function attachFxReleaseValues(
   const rows = answerRows(payload);
   if (!rows || !isRow(payload)) return events.map(event => ({ ...event }));
   const indicator = options.indicator ?? payload.indicator;
-  const unit = cleanText(payload.unit) || undefined;
+  const unit = seriesUnit(payload) || undefined;
   const byTime = new Map<number, AnswerRow>();
   for (const row of rows) {
     const time = unixTime(row.announcement_datetime);

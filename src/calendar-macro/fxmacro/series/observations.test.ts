@@ -23,7 +23,7 @@ const row = (change: object = {}) => ({
 const answer = (indicator: string, unit: string, ...data: object[]) => ({
   currency: 'usd',
   indicator,
-  unit,
+  value_metadata: { source_unit: unit, normalization_applied: true },
   selected_series_id: 's1',
   data,
 });

@@ -160,7 +160,7 @@ export function normalizeFxAnnouncements(
 
   const formOf = (row: AnswerRow) =>
     isFixed
-      ? representation(answer, indicator, row)
+      ? representation(answer, indicator, row, metadata)
       : fxGenericRepresentation(answer, indicator, row, metadata);
   const candidates = rows
     .flatMap(row => (isDate(row.date) && dayOf(row.date) <= fetchedAt ? [{ row, date: row.date }] : []))

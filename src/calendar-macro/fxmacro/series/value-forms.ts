@@ -1,4 +1,4 @@
-import { type AnswerRow, isNumber, isRow, plainText } from '../answer-values';
+import { type AnswerRow, isNumber, isRow, plainText, seriesUnit } from '../answer-values';
 import { type FxIndicatorRule, fxIndicatorRule } from './indicator-rules';
 
 /** The period over which the service gives a change. */
@@ -94,9 +94,10 @@ export function representation(
   payload: AnswerRow,
   indicator: string,
   row: AnswerRow,
+  metadata: AnswerRow = {},
 ): FxValueForm | undefined {
   const { title, kind, change: preferred } = fixed[indicator];
-  const unit = plainText(payload.unit);
+  const unit = seriesUnit(payload, metadata);
   const { val } = row;
   if (kind === 'count') {
     const form = countForm(row, unit, title);
@@ -143,7 +144,7 @@ export function fxGenericRepresentation(
   metadata: AnswerRow = {},
 ): FxValueForm | undefined {
   if (!isNumber(row.val)) return undefined;
-  const unit = plainText(payload.unit) || plainText(metadata.unit);
+  const unit = seriesUnit(payload, metadata);
   const basis = changeNamedIn(unit);
   const name = plainText(metadata.name) || plainText(payload.name) || indicator;
   const rule = fxIndicatorRule(indicator);

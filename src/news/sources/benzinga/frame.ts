@@ -12,7 +12,11 @@ export type BenzingaFrame =
 export const benzingaWindow = 48 * hour;
 
 const clean = (value: unknown) => (typeof value === 'string' ? value.replace(/\s+/g, ' ').trim() : '');
-const namesOf = (list: unknown) => (Array.isArray(list) ? list.map(one => clean(fieldsOf(one).name)) : []);
+const listOf = (list: unknown): readonly unknown[] => (Array.isArray(list) ? list : []);
+/** Channels come as texts or as records with a name. */
+const nameOf = (one: unknown) => clean(typeof one === 'string' ? one : fieldsOf(one).name);
+/** The stream has two forms: this one, and an older one without a version. */
+const kinds: readonly unknown[] = ['News/v1', 'news'];
 
 function timeOf(value: unknown): number | undefined {
   const text = clean(value);
@@ -27,21 +31,25 @@ export function benzingaNewsFrame(payload: unknown, now: number): BenzingaFrame 
   const action = clean(event.action).toLowerCase();
   const given = event.id ?? content.id;
   const id = typeof given === 'string' || Number.isSafeInteger(given) ? String(given) : '';
-  if (kind !== 'news' || !id || id.length > 160) return undefined;
+  if (!kinds.includes(kind) || !id || id.length > 160) return undefined;
   if (action === 'deleted') return { action, id };
   if (action !== 'created' && action !== 'updated') return undefined;
 
   const headline = clean(content.title);
-  const time = timeOf(content.created);
-  const updatedAt = timeOf(content.updated ?? event.timestamp);
+  const created = content.created_at ?? content.created;
+  const time = timeOf(created);
+  const updatedAt = timeOf(content.updated_at ?? content.updated ?? event.timestamp);
   if (!headline || headline.length > 2000 || !time || time < now - benzingaWindow) return undefined;
   const knownAt = Math.max(now, time, updatedAt ?? 0);
   if (!(knownAt <= now + clockTolerance)) return undefined;
-  const symbols = namesOf(content.stocks)
+  const symbols = [
+    ...listOf(content.securities).map(one => clean(fieldsOf(one).symbol)),
+    ...listOf(content.stocks).map(nameOf),
+  ]
     .map(name => name.toUpperCase())
     .filter(name => /^[A-Z][A-Z\d.-]{0,9}$/.test(name));
   const link = hostedLink(content.url, host => isInDomain(host, articleHosts.benzinga));
-  const isMacro = namesOf(content.channels).some(name => /econom|macro|fed|central bank/i.test(name));
+  const isMacro = listOf(content.channels).some(one => /econom|macro|fed|central bank/i.test(nameOf(one)));
   const article: NewsArticle = {
     id,
     provider: 'Benzinga API',
@@ -52,7 +60,7 @@ export function benzingaNewsFrame(payload: unknown, now: number): BenzingaFrame 
     time,
     ...(updatedAt && { updatedAt }),
     knownAt,
-    timePrecision: /\d\d:\d\d:\d\d/.test(clean(content.created)) ? 'second' : 'minute',
+    timePrecision: /\d\d:\d\d:\d\d/.test(clean(created)) ? 'second' : 'minute',
     symbols: [...new Set(symbols)],
     ...(link && { link }),
     ...(isMacro && { publicCategory: 'macro' }),
