@@ -40,6 +40,15 @@ test('a record holds no later filing, no foreign amount and no link that only lo
   expect(() => parseEodhdFundamentals(payload('MSFT'), 'AAPL', now)).toThrow('symbole américain différent');
 });
 
+test('a quarter that ends some days before its month keeps its earnings per share', () => {
+  const reports = (date: string) => {
+    const Earnings = { History: { [date]: { date, epsActual: '2.18' } } };
+    return parseEodhdFundamentals({ ...payload(), Earnings }, 'AAPL', now).reports!.quarterly!;
+  };
+  expect(reports('2025-07-02').map(({ eps }) => eps)).toEqual([2.18, undefined, undefined]);
+  expect(reports('2025-05-31').map(({ eps }) => eps)).toEqual([undefined, undefined, undefined]);
+});
+
 test('a replay learns of a report at midnight in New York after its filing, and of no later ratio', () => {
   const maps = [new Map([['AAPL', parseEodhdFundamentals(payload(), 'AAPL', now)]])];
   const at = (time: number, horizon: 'short' | 'medium' | 'long' = 'short') =>

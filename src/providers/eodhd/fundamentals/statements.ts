@@ -1,3 +1,4 @@
+import { calendarDay } from '../../../market-time/time/clock';
 import { fieldsOf } from '../../../shell/values/records';
 import { fundamentalNumber } from '../../fundamental-number';
 import type { FiledReport } from '../../fundamentals/record';
@@ -43,6 +44,9 @@ export function latestReport(payload: Fields, section: Section, now: number): Da
   return endedEntries(payload, section, 'quarterly', now).find(statement => wasFiled(statement, '', now));
 }
 
+/** A company's quarter may end some days before the month in which its result is listed. */
+const samePeriod = 7 * calendarDay;
+
 /** The reports that had been filed by a time, the latest first; statements in different currencies are never joined. */
 export function reportsFor(payload: Fields, kind: Kind, now: number): FiledReport[] {
   const currency = currencyOf(payload, 'Income_Statement');
@@ -59,12 +63,15 @@ export function reportsFor(payload: Fields, kind: Kind, now: number): FiledRepor
     const period = income.date;
     const balance = matching('Balance_Sheet', period);
     const cash = matching('Cash_Flow', period);
-    const result = earnings.find(
-      entry =>
-        entry.date === period &&
-        (!entry.currency || entry.currency === currency) &&
-        (!entry.reportDate || hasEnded(entry.reportDate, now)),
-    );
+    const distance = ({ date }: Dated) => Math.abs(Date.parse(date) - Date.parse(period));
+    const [result] = earnings
+      .filter(
+        entry =>
+          distance(entry) <= samePeriod &&
+          (!entry.currency || entry.currency === currency) &&
+          (!entry.reportDate || hasEnded(entry.reportDate, now)),
+      )
+      .sort((a, b) => distance(a) - distance(b));
     const filings = [income, balance, cash].flatMap(statement => dayOf(statement.filing_date) ?? []);
     const spent = fundamentalNumber(cash.capitalExpenditures);
     return present({

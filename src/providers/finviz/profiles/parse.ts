@@ -32,7 +32,11 @@ function keep(numbers: Record<string, number>, key: string, value: number | unde
   if (Number.isFinite(value)) numbers[key] = value!;
 }
 
+/** A label that the page has twice: for an estimate in dollars, and for the growth that is meant. */
+const growthLabel = 'EPS next Y';
+
 function readPair({ ratios, values, facts }: Snapshot, label: string, text: string): void {
+  if (label === growthLabel && !text.endsWith('%')) return;
   const ratio = finvizRatio(label, text);
   if (ratio) keep(ratios, ...ratio);
   const key = quantities.get(label);
@@ -60,7 +64,9 @@ function readPeers(page: Document, symbol: string): string[] {
   const address = href && parseAddress(href, finvizQuoteUrl(symbol));
   if (!address) return [];
   const { origin, pathname, searchParams } = address;
-  const screeners = ['/screener', '/screener/stocks'].map(path => finvizAddress('finviz', path));
+  const screeners = ['/screener', '/screener.ashx', '/screener/stocks'].map(path =>
+    finvizAddress('finviz', path),
+  );
   if (!screeners.includes(origin + pathname)) return [];
   const named = new Set(searchParams.get('t')?.split(','));
   return [...named].filter(peer => peer !== symbol && validFinvizSymbol(peer)).slice(0, 12);

@@ -28,6 +28,20 @@ test('a page gives the figures that the company filed, at each horizon', () => {
   expect(profiles.get('AAPL')!.peers).toHaveLength(8);
 });
 
+test('the estimate of next year’s earnings is no growth; peers stand behind both forms of their link', () => {
+  const [estimate, growth] = ['0.62', '-'].map(text => `<td>EPS next Y</td><td>${text}</td>`);
+  const read = (last: string) =>
+    parseFinvizCompanyProfile(
+      `<h1>AAPL</h1><table class="snapshot-table2"><tr>${estimate}${last}<td>P/E</td><td>30</td></tr></table>
+      <div class="js-quote-correlation-links-container"><a href="screener.ashx?t=AAPL,MSFT">Peers</a></div>`,
+      'AAPL',
+      now,
+    );
+  expect(read(growth)).toMatchObject({ ratios: { pe: 30 }, peers: ['MSFT'] });
+  expect(Object.values(read('<td>EPS next Y</td><td>11.80%</td>').ratios)).toEqual([11.8, 30]);
+  expect(Object.keys(read(growth).ratios)).toEqual(['pe']);
+});
+
 test.each([
   ['of another company', stockPage('MSFT', now)!],
   [
