@@ -69,7 +69,7 @@ export function createFundamentalAudio<Report extends StepReport = StepReport>({
   voices,
   onChange,
   reasons,
-  engine = createSpeechEngine(),
+  engine = createSpeechEngine(undefined, { mayAskNetwork: true }),
 }: ReaderNeeds<Report>): StepReader<Report> {
   const { supported } = engine;
   let latest: Report | undefined;

@@ -34,6 +34,16 @@ test('a rejected voice gives way to another local French one, once a text', () =
   expect(events.failed.mock.calls).toEqual([['language-unavailable']]);
 });
 
+test('a French voice of the network speaks only where it may, and only without a local one', () => {
+  const said = (known: typeof voices, mayAskNetwork: boolean) => {
+    const hand = speechByHand(known);
+    createSpeechEngine(hand.platform, { mayAskNetwork }).say('Un.', setup().events);
+    return hand.said[0].voice?.name;
+  };
+  const remote = voices.slice(0, 2);
+  expect([said(remote, true), said(remote, false), said(voices, true)]).toEqual(['Web', undefined, 'Thomas']);
+});
+
 test('voices that the platform loads later are still chosen', () => {
   const known: typeof voices = [];
   const { engine, events, said, finish } = setup(known);

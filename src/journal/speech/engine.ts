@@ -57,15 +57,20 @@ const lostAfter = 3;
 const nameOf = (voice: SpeechSynthesisVoice | undefined) =>
   voice && (voice.voiceURI || voice.name + voice.lang);
 
-/** A local French voice, Canadian first, other than the rejected one. */
-function chooseVoice(voices: readonly SpeechSynthesisVoice[], rejected?: VoiceChoice): VoiceChoice {
+/** A local French voice, Canadian first, other than the rejected one; else one of the network where that may speak. */
+function chooseVoice(
+  voices: readonly SpeechSynthesisVoice[],
+  mayAskNetwork: boolean,
+  rejected?: VoiceChoice,
+): VoiceChoice {
   const french = voices.filter(
-    voice =>
-      voice.localService &&
-      /^fr(-|$)/i.test(voice.lang) &&
-      !(rejected?.voice && nameOf(voice) === nameOf(rejected.voice)),
+    voice => /^fr(-|$)/i.test(voice.lang) && !(rejected?.voice && nameOf(voice) === nameOf(rejected.voice)),
   );
-  const voice = french.find(({ lang }) => lang.toLowerCase() === 'fr-ca') ?? french[0];
+  const local = french.filter(({ localService }) => localService);
+  const voice =
+    local.find(({ lang }) => lang.toLowerCase() === 'fr-ca') ??
+    local[0] ??
+    (mayAskNetwork ? french[0] : undefined);
   if (voice) return { voice, lang: voice.lang };
   return rejected ? {} : { lang: 'fr-CA' };
 }
@@ -75,8 +80,14 @@ const browserSpeech = (): SpeechPlatform => ({
   Utterance: globalThis.SpeechSynthesisUtterance,
 });
 
-/** The voice of the journal over the platform's speech. */
-export function createSpeechEngine({ synthesis, Utterance }: SpeechPlatform = browserSpeech()): SpeechEngine {
+/**
+ * A French voice over the platform's speech. One that the network lends comes late: only what isn't about this very
+ * moment may use it.
+ */
+export function createSpeechEngine(
+  { synthesis, Utterance }: SpeechPlatform = browserSpeech(),
+  { mayAskNetwork = false } = {},
+): SpeechEngine {
   const supported =
     synthesis !== undefined && 'speak' in synthesis && 'cancel' in synthesis && Utterance !== undefined;
   const canPause = Boolean(supported && synthesis!.pause && synthesis!.resume);
@@ -102,7 +113,7 @@ export function createSpeechEngine({ synthesis, Utterance }: SpeechPlatform = br
   function currentVoice(): VoiceChoice {
     if (choice) return choice;
     const voices = readVoices();
-    const chosen = chooseVoice(voices);
+    const chosen = chooseVoice(voices, mayAskNetwork);
     // Without any voice yet, the next text asks again.
     if (voices.length) choice = chosen;
     return chosen;
@@ -156,7 +167,7 @@ export function createSpeechEngine({ synthesis, Utterance }: SpeechPlatform = br
       sayNext();
     } else if (!talk.revoiced && otherVoiceMayHelp.includes(code)) {
       talk.revoiced = true;
-      choice = chooseVoice(readVoices(), choice ?? {});
+      choice = chooseVoice(readVoices(), mayAskNetwork, choice ?? {});
       sayNext();
     } else {
       const { events } = talk;

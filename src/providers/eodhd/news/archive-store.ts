@@ -1,5 +1,6 @@
 import { type DBSchema, openDB } from 'idb';
 import type { NewsArticle } from '../../../news/types';
+import type { StorageArea } from '../../../shell/host';
 
 /** What the key of a company's entry begins with. */
 export const eodhdJournalArchivePrefix = 'eodhdJournalNewsV1:';
@@ -33,27 +34,36 @@ const open = () =>
     upgrade: created => void created.createObjectStore('entries'),
   });
 
-/** A year of news of a hundred companies would fill the area of the settings: they have a database. */
-export const archiveDatabase: ArchiveStore = {
+/**
+ * A year of news of a hundred companies would fill the area of the settings: they have a database. What an earlier
+ * version left in that area is still read, and leaves it when the company is next written.
+ */
+export const archiveDatabase = (local: Pick<StorageArea, 'get' | 'remove'>): ArchiveStore => ({
   async read(symbols) {
+    const keys = symbols.map(symbol => eodhdJournalArchivePrefix + symbol);
     const database = await open();
     try {
       const { store } = database.transaction('entries');
-      const stored = await Promise.all(symbols.map(symbol => store.get(eodhdJournalArchivePrefix + symbol)));
-      return stored.filter(
-        (entry, place): entry is EodhdArchiveEntry =>
-          entry?.symbol === symbols[place] && Array.isArray(entry.news) && Number.isFinite(entry.fetchedAt),
-      );
+      const stored = await Promise.all(keys.map(key => store.get(key)));
+      const earlier = await local.get(keys.filter((_, place) => !stored[place]));
+      return keys
+        .map((key, place) => stored[place] ?? (earlier[key] as EodhdArchiveEntry | undefined))
+        .filter(
+          (entry, place): entry is EodhdArchiveEntry =>
+            entry?.symbol === symbols[place] && Array.isArray(entry.news) && Number.isFinite(entry.fetchedAt),
+        );
     } finally {
       database.close();
     }
   },
   async write(entry) {
+    const key = eodhdJournalArchivePrefix + entry.symbol;
     const database = await open();
     try {
-      await database.put('entries', entry, eodhdJournalArchivePrefix + entry.symbol);
+      await database.put('entries', entry, key);
     } finally {
       database.close();
     }
+    await local.remove(key);
   },
-};
+});

@@ -3,6 +3,7 @@ import { hour, minute } from '../../../market-time/time/clock';
 import type { NewsArticle } from '../../../news/types';
 import { pause as wait } from '../../../shell/abortable';
 import { originPatterns } from '../../../shell/endpoints';
+import { host } from '../../../shell/host';
 import { askFor } from '../../../shell/net/permission';
 import { ServiceError } from '../../../shell/net/service-error';
 import { mostArchiveDays, readArchiveEntry, withHistory } from './archive-reading';
@@ -59,7 +60,7 @@ const interrupted = 'Historique suspendu : réception interrompue ; les titres r
 export function createEodhdJournalArchive({
   json,
   onChange,
-  storage = archiveDatabase,
+  storage = archiveDatabase(host().storage.local),
   permit = () => askFor({ origins: originPatterns('eodhd') }, 'allowed'),
   clock = Date.now,
   universe = ndxConstituents.map(([symbol]) => symbol),
