@@ -152,9 +152,12 @@ export function createCalendarData(callbacks: CalendarDataCallbacks) {
     sourceMessage,
 
     setPreferredSource(source: PreferredSource | undefined): void {
-      if (source !== preferred.source) preferred.replace(source);
+      const isOther = source !== preferred.source;
+      if (isOther) preferred.replace(source);
       merge();
       drawn();
+      // Its failures should be told now, not with the next look at the calendar.
+      if (isOther && source) void guard('preferred calendar', () => refresh(true, false));
     },
 
     /** Loads the publications of the months that two New York dates (YYYY-MM-DD) lie in. Fails only when given up. */

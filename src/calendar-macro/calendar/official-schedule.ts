@@ -4,7 +4,7 @@ import { dateValue } from './dates';
 /** One official release: its UTC time (2025-01-03T15:00:00Z), the name that its agency gives it, and the agency. */
 export type OfficialRelease = readonly [time: string, title: string, agency: string];
 
-/** Dates by title: releases of the Bureau of Labor Statistics at 08:30 New York, as its calendar stood on 2026-02-23. */
+/** Dates by title: releases of the Bureau of Labor Statistics at 08:30 New York, from its public calendar. */
 const morning: Record<string, string> = {
   'Consumer Price Index':
     '2025-01-15 2025-02-12 2025-03-12 2025-04-10 2025-05-13 2025-06-11 2025-07-15 2025-08-12 2025-09-11 2025-10-24 2025-12-18 2026-01-13 2026-02-13 2026-03-11 2026-04-10 2026-05-12 2026-06-10 2026-07-14 2026-08-12 2026-09-11 2026-10-14 2026-11-10 2026-12-10',
@@ -22,54 +22,60 @@ const morning: Record<string, string> = {
     '2025-01-31 2025-04-30 2025-07-31 2025-12-10 2026-02-10 2026-04-30 2026-07-31 2026-10-30',
 };
 
-/** Releases of the same bureau at 10:00, known up to March 2026. The blanks after two titles are its own. */
+/** Releases of the same bureau at 10:00, but for a dozen minor ones of 2026 whose dates aren't known. The blanks after two titles are its own. */
 const later: Record<string, string> = {
   'Metropolitan Area Employment and Unemployment (Monthly)':
-    '2025-01-03 2025-02-05 2025-03-21 2025-04-09 2025-04-29 2025-05-28 2025-07-02 2025-07-30 2025-08-27 2025-10-01 2025-12-17 2026-01-16 2026-02-06',
+    '2025-01-03 2025-02-05 2025-03-21 2025-04-09 2025-04-29 2025-05-28 2025-07-02 2025-07-30 2025-08-27 2025-10-01 2025-12-17 2026-01-16 2026-02-06 2026-07-29 2026-09-02 2026-09-30 2026-10-28 2026-12-02 2026-12-30',
   'Job Openings and Labor Turnover Survey':
-    '2025-01-07 2025-02-04 2025-03-11 2025-04-01 2025-04-29 2025-06-03 2025-07-01 2025-07-29 2025-09-03 2025-09-30 2025-12-09 2026-01-07 2026-02-05 2026-03-13 2026-03-31',
+    '2025-01-07 2025-02-04 2025-03-11 2025-04-01 2025-04-29 2025-06-03 2025-07-01 2025-07-29 2025-09-03 2025-09-30 2025-12-09 2026-01-07 2026-02-05 2026-03-13 2026-03-31 2026-05-05 2026-06-02 2026-06-30 2026-08-04 2026-09-01 2026-09-29 2026-11-03 2026-12-01',
   'State Job Openings and Labor Turnover':
-    '2025-01-17 2025-02-19 2025-03-20 2025-04-16 2025-05-20 2025-06-18 2025-07-23 2025-08-13 2025-09-17 2025-12-02 2025-12-30 2026-01-27 2026-02-19',
+    '2025-01-17 2025-02-19 2025-03-20 2025-04-16 2025-05-20 2025-06-18 2025-07-23 2025-08-13 2025-09-17 2025-12-02 2025-12-30 2026-01-27 2026-02-19 2026-07-22',
   'Usual Weekly Earnings of Wage and Salary Workers':
-    '2025-01-22 2025-04-16 2025-07-22 2025-12-04 2026-01-28',
+    '2025-01-22 2025-04-16 2025-07-22 2025-12-04 2026-01-28 2026-07-21 2026-10-21',
   'State Employment and Unemployment (Monthly)':
-    '2025-01-28 2025-03-17 2025-03-28 2025-04-18 2025-05-21 2025-06-24 2025-07-18 2025-08-19 2025-09-19 2025-12-11 2026-01-07 2026-01-27',
+    '2025-01-28 2025-03-17 2025-03-28 2025-04-18 2025-05-21 2025-06-24 2025-07-18 2025-08-19 2025-09-19 2025-12-11 2026-01-07 2026-01-27 2026-04-08 2026-05-22 2026-06-23 2026-07-21 2026-08-21 2026-09-18 2026-10-20 2026-11-20 2026-12-18',
   'Union Membership (Annual)': '2025-01-28 2026-02-18',
   'Quarterly Data Series on Business Employment Dynamics':
-    '2025-01-29 2025-05-07 2025-07-30 2025-12-17 2026-02-26',
-  'County Employment and Wages': '2025-02-19 2025-06-04 2025-09-09 2025-12-19 2026-03-10',
+    '2025-01-29 2025-05-07 2025-07-30 2025-12-17 2026-02-26 2026-04-29 2026-07-29 2026-10-28',
+  'County Employment and Wages':
+    '2025-02-19 2025-06-04 2025-09-09 2025-12-19 2026-03-10 2026-06-02 2026-08-28 2026-12-02',
   'Major Work Stoppages (Annual)': '2025-02-20 2026-02-20',
   'People with a Disability: Labor Force Characteristics': '2025-02-25 2026-03-03',
   'County Employment and Wages Full Data Update': '2025-03-05',
   'State Unemployment (Annual)': '2025-03-05',
-  'Employer Costs for Employee Compensation': '2025-03-14 2025-06-13 2025-09-12 2026-02-24 2026-03-20',
-  'Employment Situation of Veterans': '2025-03-20',
-  'Total Factor Productivity': '2025-03-21',
-  'Occupational Employment and Wages': '2025-04-02',
+  'Employer Costs for Employee Compensation':
+    '2025-03-14 2025-06-13 2025-09-12 2026-02-24 2026-03-20 2026-06-12 2026-09-09 2026-12-16',
+  'Employment Situation of Veterans': '2025-03-20 2026-04-28',
+  'Total Factor Productivity': '2025-03-21 2026-03-19',
+  'Occupational Employment and Wages': '2025-04-02 2026-05-15',
   'College Enrollment and Work Activity of High School Graduates': '2025-04-22',
-  'Employment Characteristics of Families': '2025-04-23',
-  'Productivity and Costs by Industry: Manufacturing and Mining Industries': '2025-04-24',
-  'Labor Force Characteristics of Foreign-born Workers': '2025-05-20',
+  'Employment Characteristics of Families': '2025-04-23 2026-04-23',
+  'Productivity and Costs by Industry: Manufacturing and Mining Industries': '2025-04-24 2026-06-24',
+  'Labor Force Characteristics of Foreign-born Workers': '2025-05-20 2026-05-19',
   'Productivity and Costs by Industry: Wholesale Trade and Retail Trade': '2025-05-29',
   'Productivity by State': '2025-05-29',
-  'American Time Use Survey': '2025-06-26',
+  'American Time Use Survey': '2025-06-26 2026-06-25',
   'Productivity and Costs by Industry: Selected Service-Providing Industries': '2025-06-26',
-  'Summer Youth Labor Force': '2025-08-21',
+  'Summer Youth Labor Force': '2025-08-21 2026-08-20',
   'Number of Jobs, Labor Market Experience, Marital Status, and Health for those Born 1957-1964':
     '2025-08-26',
-  'Employment Projections and Occupational Outlook Handbook': '2025-08-28',
+  'Employment Projections and Occupational Outlook Handbook': '2025-08-28 2026-08-27',
   'Total Factor Productivity for Detailed Industries': '2025-08-28',
-  'Current Employment Statistics Preliminary Benchmark (National)': '2025-09-09',
-  'Current Employment Statistics Preliminary Benchmark (State and Area)': '2025-09-09',
-  'Employee Benefits in the United States': '2025-09-25',
+  'Current Employment Statistics Preliminary Benchmark (National)': '2025-09-09 2026-08-28',
+  'Current Employment Statistics Preliminary Benchmark (State and Area)': '2025-09-09 2026-08-28',
+  'Employee Benefits in the United States': '2025-09-25 2026-09-25',
   'Unpaid Eldercare in the United States ': '2025-09-25',
   'People with Health Conditions or Difficulties that Limit Work': '2025-09-30',
-  'Consumer Expenditures': '2025-12-19',
+  'Consumer Expenditures': '2025-12-19 2026-10-29',
   'Total Factor Productivity for Major Industries': '2025-12-19',
   'Occupational Requirements in the United States  ': '2026-01-16',
-  'Employer-Reported Workplace Injuries and Illnesses (Annual)': '2026-01-22',
-  'Work Experience of the Population (Annual)': '2026-01-22',
-  'Census of Fatal Occupational Injuries': '2026-02-19',
+  'Employer-Reported Workplace Injuries and Illnesses (Annual)': '2026-01-22 2026-11-18',
+  'Work Experience of the Population (Annual)': '2026-01-22 2026-12-18',
+  'Census of Fatal Occupational Injuries': '2026-02-19 2026-12-16',
+  'Labor Market Experience, Education, Partner Status, and Health for those Born 1980-1984': '2026-05-05',
+  'Access to and Use of Leave': '2026-08-26',
+  'Worker Displacement': '2026-08-27',
+  'Employee Tenure': '2026-09-24',
 };
 
 const economicAnalysis: Record<string, string> = {

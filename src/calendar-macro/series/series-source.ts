@@ -1,6 +1,7 @@
 import { calendarDay } from '../../market-time/time/clock';
 import { originPatterns, type ServiceName } from '../../shell/endpoints';
 import type { StorageArea } from '../../shell/host';
+import { isTimeout } from '../../shell/net/failures';
 import { askFor } from '../../shell/net/permission';
 import { ServiceError, type ServiceErrorKind } from '../../shell/net/service-error';
 import { fieldsOf } from '../../shell/values/records';
@@ -108,7 +109,9 @@ export function createSeriesSource(provider: SeriesProvider, storage: StorageAre
       } catch (error) {
         signal?.throwIfAborted();
         const { kind, message } =
-          error instanceof ServiceError ? error : new ServiceError('network', texts.unknownFailure);
+          error instanceof ServiceError
+            ? error
+            : new ServiceError('network', isTimeout(error) ? (error as Error).message : texts.unknownFailure);
         failures.push({ function: definition.function, kind, message });
       }
     }

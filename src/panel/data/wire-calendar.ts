@@ -111,6 +111,7 @@ function wireAgenda(panel: Panel, calendar: EconomicCalendar): void {
     earnings: () => panel.earnings?.getEarnings() ?? [],
     news: () => panel.news?.agendaNews.read() ?? [],
     corporate: () => panel.agendaCorporate?.read() ?? [],
+    replayTime: () => panel.replayMarket?.replayTime,
     async loadEconomy(from, to, signal) {
       await calendar.refreshForStats();
       const today = newYorkDay(Date.now());

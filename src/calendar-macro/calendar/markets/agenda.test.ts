@@ -7,6 +7,20 @@ import { calendarPeriod, shiftCalendarDate } from './periods';
 
 const time = Date.parse('2026-03-06T13:30:00Z');
 
+test('in a replay the agenda knows no result and no headline from after its clock', () => {
+  const values = { currency: 'USD', impact: 'High', kind: 'High', actual: '3.2%', forecast: '3.0%' };
+  const at = (replayTime?: number) =>
+    calendarEvents({
+      economy: [{ ...values, title: 'CPI', time }] as CalendarEvent[],
+      earnings: [{ symbol: 'NVDA', name: 'Nvidia', date: '2026-03-06', dateOnly: true, actual: 1.2 }],
+      news: [{ headline: 'L’inflation à 3,2 %', time }],
+      replayTime,
+    }).map(({ details }) => /Résultat : ([^·]+) ·/.exec(details ?? '')?.[1]);
+  expect(at(time - 1)).toEqual(['À venir', 'À venir']);
+  expect(at(time)).toEqual(['3.2%', 'À venir', undefined]);
+  expect(at()).toEqual(['3.2%', '1.2', undefined]);
+});
+
 test('the agenda gathers all kinds, the most important first', () => {
   const economy = [
     { title: 'CPI', currency: 'USD', impact: 'High', kind: 'High', time },

@@ -75,6 +75,8 @@ export interface AgendaSources {
   corporate?: readonly EntryDraft[];
   news?: readonly CalendarNewsRecord[];
   conferences?: readonly ConferenceEntry[];
+  /** The clock of a replay: what came after it is still to come. */
+  replayTime?: number;
 }
 
 const weights = new Map(ndxConstituents.map(([symbol, , weight]) => [symbol, weight]));
@@ -200,14 +202,25 @@ function accept(draft: EntryDraft): MarketCalendarEntry | undefined {
   };
 }
 
+/** An event whose result a replay can't know yet. */
+function hideResult<Event extends { time?: number; date?: string; actual?: ReleaseValue }>(
+  event: Event,
+  replayTime: number | undefined,
+): Event {
+  if (replayTime === undefined) return event;
+  const { time, date = '' } = event;
+  const isToCome = time === undefined ? date >= newYorkDay(replayTime) : time > replayTime;
+  return isToCome ? { ...event, actual: 'À venir' } : event;
+}
+
 /** The rows of the agenda from all sources; of two with one id the later one counts. */
 export function calendarEvents(sources: AgendaSources): MarketCalendarEntry[] {
-  const { economy = [], earnings = [], corporate = [], news = [], conferences = [] } = sources;
+  const { economy = [], earnings = [], corporate = [], news = [], conferences = [], replayTime } = sources;
   const drafts = [
-    ...economy.map(economicEntry),
-    ...earnings.map(earningsEntry),
+    ...economy.map(event => economicEntry(hideResult(event, replayTime))),
+    ...earnings.map(event => earningsEntry(hideResult(event, replayTime))),
     ...corporate,
-    ...news.filter(({ withdrawn }) => !withdrawn).map(newsEntry),
+    ...news.filter(({ withdrawn, time }) => !withdrawn && !(time! > replayTime!)).map(newsEntry),
     ...conferences.map(conferenceEntry),
   ];
   const entries = new Map<string, MarketCalendarEntry>();

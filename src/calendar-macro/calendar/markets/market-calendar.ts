@@ -28,6 +28,8 @@ export interface MarketCalendarSources {
   earnings(): readonly EarningsEntry[];
   news?(): readonly CalendarNewsRecord[];
   corporate?(): readonly EntryDraft[];
+  /** The clock of a running replay. */
+  replayTime(): number | undefined;
   loadEconomy(from: string, to: string, signal: AbortSignal): Promise<HistoryReport | undefined>;
   loadEarnings(from: string, to: string): unknown;
   loadNews?(): unknown;
@@ -82,6 +84,7 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
       corporate: sources.corporate?.(),
       news: news.records,
       conferences,
+      replayTime: sources.replayTime(),
     });
     const entries = sortCalendarEvents(
       all.filter(

@@ -66,6 +66,8 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
   let loadingMonths = false;
   let failedMonth: string | undefined;
   let isSourceChosen = false;
+  /** Whose candles the measures are: the archive may have none for the period. */
+  let measuredSource: BarSource = 'archive';
 
   const isOfficial = () => !/^(ff:|forex-factory$)/.test(type.value);
 
@@ -126,8 +128,11 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
   }
 
   /** Measures the releases; gives back the name of the candles, or nothing when there is no file to read. */
-  async function measure(releases: EconomicRelease[], signal: AbortSignal): Promise<string | undefined> {
-    const chosen = source.value as BarSource;
+  async function measure(
+    releases: EconomicRelease[],
+    signal: AbortSignal,
+    chosen: BarSource,
+  ): Promise<string | undefined> {
     const progress = (done: number) => {
       if (!signal.aborted) status.textContent = `Lecture du fichier · ${done} %`;
     };
@@ -138,21 +143,27 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
       if (chosen === 'chart') return readChartMinutes(market(), visit);
       if (record) return readSavedMinutes(record, { signal, progress, visit });
       return readBuiltInMinutes(releases[0].date, releases.at(-1)!.next, { signal, visit });
+    }).catch(error => {
+      // Without an archive of his own the trader has nothing to mend.
+      if (record || chosen !== 'archive' || isSourceChosen) throw error;
+      return new Map();
     });
     if (signal.aborted) return undefined;
+    measuredSource = chosen;
     measures =
       chosen === 'chart' ? new Map([...secondEconomicReports(releases, market()), ...minutes]) : minutes;
     return record?.name ?? (chosen === 'chart' ? chartName(market()) : builtInName);
   }
 
-  /** An archive that has nothing for the period gives way to the chart's candles, unless the trader asked for it. */
+  /**
+   * An archive that has nothing for the period gives way to the chart's candles this once, unless the trader asked for
+   * it: the next period may be in it.
+   */
   async function measureOrFallBack(releases: EconomicRelease[], signal: AbortSignal) {
-    if (isSourceChosen || source.value !== 'archive') return measure(releases, signal);
-    const name = await measure(releases, signal).catch(() => undefined);
-    if (signal.aborted || [...measures.values()].some(reports => reports.length)) return name;
-    source.value = 'chart';
-    allowSeconds(horizon, true);
-    return measure(releases, signal);
+    const chosen = source.value as BarSource;
+    const name = await measure(releases, signal, chosen);
+    if (isSourceChosen || chosen !== 'archive' || signal.aborted) return name;
+    return [...measures.values()].some(reports => reports.length) ? name : measure(releases, signal, 'chart');
   }
 
   async function update({ loadArchive = false, retry = false } = {}): Promise<void> {
@@ -221,7 +232,7 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
     const chosen = source.value as BarSource;
     callbacks.showChart(release, {
       duration: Number(horizon.value),
-      source: chosen === 'archive' && !report ? 'auto' : chosen,
+      source: report ? measuredSource : chosen === 'archive' ? 'auto' : chosen,
       windowDocument,
     });
   }
@@ -296,6 +307,7 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
 
   return () => {
     if (!dialog.open || loadingMonths) return;
+    offerPublications();
     // The calendar is merged every minute: what the trader reads stays until a release in it has changed.
     if (JSON.stringify(chooseReleases()) !== JSON.stringify(selected)) void update();
   };
