@@ -56,8 +56,8 @@ function factsOf(item: NewsCandidate): Facts {
     source,
     time: item.time!,
     dateOnly: isDateOnly(item),
-    // Two trades of one insider have the same title.
-    story: item.timeBasis === 'first-seen' ? key : titleKey(title),
+    // Two trades of one insider have the same title, and so have posts without a text.
+    story: item.timeBasis === 'first-seen' || source.endsWith('Truth Social') ? key : titleKey(title),
     tone: item.tone ?? headlineMarketTone(title) ?? 'neutral',
     importance: Math.min(100, Math.max(0, newsScore(item))),
     link: safeNewsLink(item.link ?? item.url),

@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
+import { valuesWithUnit } from '../../calendar-macro/calendar/values';
 import { newsClock } from '../../shell/formats';
 import type { PublicationCard } from '../chart-economic-alerts';
 import { ratingChip, toneChip } from '../views/chips';
@@ -14,12 +15,19 @@ export interface HeadlineActions {
   dismiss(): void;
 }
 
+/** What happened: of a publication that is its figure. */
+function headlineOf(row: LiveNewsRow): string {
+  if (row.kind !== 'macro') return row.title;
+  return `${joined([row.currency, row.title])} : ${valuesWithUnit(row)[2]}`;
+}
+
 /** One headline with its arrows. */
 export function bannerHeadline(
   row: LiveNewsRow,
   { open, older, newer, dismiss }: HeadlineActions,
 ): TemplateResult {
-  const { title, importance, time, updatedAt, sentimentPolarity } = row;
+  const { importance, time, updatedAt, sentimentPolarity } = row;
+  const title = headlineOf(row);
   const tooltip = [
     title,
     `Importance estimée : ${importance.stars}/5`,

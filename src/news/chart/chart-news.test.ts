@@ -40,6 +40,10 @@ test('each story stands once on its candle, by rank; one in a gap or not known y
     [4, 'Dated', 15, 10],
   ]);
   expect(anchors[0].link).toBeUndefined();
+  const posts = [2.5, 2.3, 2.1].map((minutes, id) =>
+    story('Publication sur Truth Social', minutes, { id: String(id), provider: 'X · Truth Social' }),
+  );
+  expect(newsChartAnchors({ ...layout, bars: [bar(ago(3))] }, posts, now)).toHaveLength(3);
   expect(newsChartAnchors(layout, candidates, now, 0, ['high'])).toHaveLength(1);
 });
 
@@ -63,5 +67,12 @@ test('the banner takes each fresh story once, the economy first', () => {
   const rows = liveChartNews(input);
   expect(rows).toMatchObject([{ title: 'CPI m/m', tone: 'bear' }, { title: 'NASDAQ falls!' }]);
   expect(liveChartNews({ ...input, levels: ['high'] })).toHaveLength(1);
+  // One publication also comes as a headline of its source, which can't weigh it.
+  const echo = story('USD · CPI m/m : 0.5 %', 10, { economicRelease: true });
+  const [event] = input.economy;
+  expect(liveChartNews({ now, headlines: [{ ...echo, time: event.time }], economy: [event] })).toHaveLength(
+    1,
+  );
+  expect(liveChartNews({ now, headlines: [echo], economy: [] })).toHaveLength(1);
   expect(liveChartNews({ ...input, dismissed: new Set([rows[0].key]) })).toHaveLength(1);
 });

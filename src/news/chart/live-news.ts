@@ -54,20 +54,26 @@ interface Found {
   tone(): NewsTone;
 }
 
+/** Whether a headline only repeats a publication of the calendar, which is rated against its consensus. */
+const repeats = ({ economicRelease, headline, time }: NewsArticle, economy: readonly CalendarEvent[]) =>
+  economicRelease === true &&
+  economy.some(event => event.time === time && headline.startsWith(`${event.currency} · ${event.title} : `));
+
 function freshItems(
   { headlines = [], economy = [], earnings = [], weights }: LiveNewsInput,
   now: number,
 ): Found[] {
   const isFresh = (row: NewsTiming) => now - row.time! < liveNewsLifetime && isKnownPublication(row, now, []);
+  const published = economy.filter(
+    event => isFresh(event) && !['', '—'].includes(String(event.actual ?? '').trim()),
+  );
   const news = headlines
-    .filter(row => isFresh(row) && row.marketCategory !== 'other')
+    .filter(row => isFresh(row) && row.marketCategory !== 'other' && !repeats(row, published))
     .map((row): Found => ({ item: { ...row, kind: 'news' }, tone: () => row.tone ?? 'neutral' }));
-  const releases = economy
-    .filter(event => isFresh(event) && !['', '—'].includes(String(event.actual ?? '').trim()))
-    .map(event => ({
-      item: { ...event, kind: 'macro', categories: ['macro'] } as Candidate,
-      tone: () => surpriseTone({ economy: [event], weights }, now),
-    }));
+  const releases = published.map(event => ({
+    item: { ...event, kind: 'macro', categories: ['macro'] } as Candidate,
+    tone: () => surpriseTone({ economy: [event], weights }, now),
+  }));
   const results = earnings
     .filter(result => isFresh(result) && Number.isFinite(result.actual) && Number.isFinite(result.consensus))
     .map(result => {
