@@ -88,6 +88,7 @@ test('two armed windows enter once, and what goes wrong stays on screen', () =>
     // The close tells its result on the same line, after the broker's book has it.
     await reads('strategy-status', /Position à plat/);
     await page.selectOption('#zirivez-chart-account', '4102');
+    await page.locator('dialog[open]').getByText('Changer de compte', { exact: true }).click();
     await reads('strategy-status', /après un changement de contexte/);
   }));
 

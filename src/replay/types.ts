@@ -47,6 +47,12 @@ export interface AccountRun {
   end(now: number): void;
 }
 
+/** How rules look at a replay. */
+export interface RulesLook {
+  prime?: boolean;
+  rebuilding?: boolean;
+}
+
 /** A feature that follows a replay. One that fails stops neither the others nor the account. */
 export interface ReplayObserver {
   /** A new state is on screen: a start, a restart, a jump back or another instrument. `entering` from the live market. */
@@ -58,8 +64,10 @@ export interface ReplayObserver {
    * anywhere: who needs the earlier bars reads them in the data.
    */
   bar?(state: ReplayState, bar: Bar, filled: boolean): void;
-  /** Candles may have closed. `prime` only notes how things stand. */
-  rules?(state: ReplayState, time: number, options: { prime?: boolean; rebuilding?: boolean }): void;
+  /** Candles may have closed: for the rules that the trader has made. `prime` only notes how things stand. */
+  rules?(state: ReplayState, time: number, options: RulesLook): void;
+  /** As `rules`, for the mass of signals that a long jump leaves out. */
+  signals?(state: ReplayState, time: number, options: RulesLook): void;
   /** It trades by `rules`: a long jump may then leave out no bar. */
   needsIndicators?(state: ReplayState): boolean;
 }

@@ -1,8 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { noteAnswerDate, noteTradeDate } from '../../feeds/market-clock';
 import type { LiveMarketState } from '../../feeds/types';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { accepted } from '../../trading/action-result';
 import { createIdeaAccounts } from './accounts';
+import { createCloseNotes } from './close-notes';
 import type { IdeaSource } from './source';
 import type { BracketOrder } from './types';
 
@@ -20,7 +22,7 @@ function open() {
   } as unknown as IdeaSource;
   const accounts = createIdeaAccounts({
     ...{ sources: { zirivez: source }, market: () => state, chartAccount: () => undefined },
-    ...{ linked: () => [], show() {}, onChange() {} },
+    ...{ linked: () => [], show() {}, onChange() {}, closes: createCloseNotes(createMemoryArea()) },
   });
   const signal = (close: boolean) =>
     accounts.sendStrategyOrder(accounts.strategyScope()!, { side: 'buy', quantity: 1, close }, 0, () => true);

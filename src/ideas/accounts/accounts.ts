@@ -7,6 +7,7 @@ import { type ActionResult, refused, unknown, unsent } from '../../trading/actio
 import { maxAge } from '../../trading/freshness';
 import { replayProfile } from '../../trading/risk/limits/profiles';
 import { biasChanged } from '../../trading/risk/orders/order-block';
+import type { CloseNotes } from './close-notes';
 import { heldPosition } from './inventory';
 import { type IdeaSource, unlisted } from './source';
 import type { IdeaAccounts, StrategyScope, TradeIdeaScope } from './types';
@@ -19,6 +20,7 @@ export interface IdeaAccountsNeeds {
   chartAccount(): AccountKey | undefined;
   /** The accounts of the group in force. */
   linked(): readonly AccountKey[];
+  closes: CloseNotes;
   show(result: ActionResult): void;
   onChange: IdeaAccounts['onChange'];
 }
@@ -55,7 +57,7 @@ export function createIdeaAccounts(needs: IdeaAccountsNeeds): IdeaAccounts {
       ...source.strategy(state),
       state,
       now: state.replayTime === undefined ? marketNow(state) : state.replayTime,
-      position: () => heldPosition(source.held()).quantity,
+      position: () => heldPosition(source.held(state)).quantity,
     };
   }
 
@@ -81,7 +83,10 @@ export function createIdeaAccounts(needs: IdeaAccountsNeeds): IdeaAccounts {
     tradeIdeaOrderScope,
     strategyScope,
     onChange: needs.onChange,
-    biasAutomationPosition: () => (market()?.contract ? heldPosition(chartSource()?.held()) : {}),
+    biasAutomationPosition() {
+      const state = market();
+      return state?.contract ? heldPosition(chartSource()?.held(state)) : {};
+    },
     readPositionSizingAccounts() {
       const [state, now] = [market(), Date.now()];
       if (isReplay()) return sources.replay ? [sources.replay.sizing(replayProfile, state, now)] : [];
@@ -96,14 +101,19 @@ export function createIdeaAccounts(needs: IdeaAccountsNeeds): IdeaAccounts {
       return source.sendBracket(scope, order, applies, click).catch(failed);
     },
     sendStrategyOrder(scope, order, time, still) {
+      const key = [scope.accountId, scope.instrumentId ?? scope.state.contract?.id].join();
+      const isClosed = () => !order.close && needs.closes.isRecent(key);
       const isLate = () => !order.close && isFeedLate(scope.state);
       if (isLate()) return refuseLate();
+      if (isClosed()) return unsent('Position fermée à l’instant · aucune entrée envoyée.');
       const applies = () => {
         const { state, accountId, instrumentId, permitted } = strategyScope() ?? {};
         const isSame = state === scope.state && accountId === scope.accountId;
-        return isSame && instrumentId === scope.instrumentId && permitted === true && !isLate() && still();
+        const isAllowed = instrumentId === scope.instrumentId && permitted === true;
+        return isSame && isAllowed && !isLate() && !isClosed() && still();
       };
       if (!applies()) return unsent('Automatisation désactivée avant l’envoi.');
+      if (order.close && scope.accountId !== undefined) needs.closes.note(key);
       try {
         const result = chartSource()!.sendStrategyOrder(scope, order, time, applies);
         return result instanceof Promise ? result.catch(failed) : result;

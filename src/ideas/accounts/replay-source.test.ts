@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import type { MarketState } from '../../feeds/types';
 import { accountOf } from '../../replay/account/account.fixture';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { createIdeaAccounts } from './accounts';
+import { createCloseNotes } from './close-notes';
 import { replaySource } from './replay-source';
 
 function open() {
@@ -10,7 +12,7 @@ function open() {
     sources: { replay: replaySource(account.host) },
     market: () => account.state as unknown as MarketState,
     chartAccount: () => 'ibkr:DU1',
-    ...{ linked: () => [], show() {}, onChange() {} },
+    ...{ linked: () => [], show() {}, onChange() {}, closes: createCloseNotes(createMemoryArea()) },
   });
   return { ...account, accounts };
 }

@@ -8,9 +8,11 @@ import type { IdeaAccounts, ScopeErrorKind, StrategyScope, TradeIdeaScope } from
 /** One venue behind the ideas. All but `sizing` speak of the chart's account and the shown market. */
 export interface IdeaSource extends Pick<IdeaAccounts, 'sendBracket' | 'sendStrategyOrder'> {
   scope(state: MarketState): TradeIdeaScope | undefined;
-  strategy(state: MarketState): Pick<StrategyScope, 'accountId' | 'instrumentId' | 'label' | 'permitted'>;
-  /** What is held in the shown contract; nothing while that is unknown. */
-  held(): Holdings | undefined;
+  strategy(
+    state: MarketState,
+  ): Pick<StrategyScope, 'accountId' | 'instrumentId' | 'label' | 'permitted' | 'obstacle'>;
+  /** What is held in the contract of the shown market; nothing while that is unknown. */
+  held(state: MarketState): Holdings | undefined;
   /** Any selected account of this venue, also a linked one. */
   sizing(key: AccountKey, state: MarketState | undefined, now: number): SizingAccount;
   margin?: IdeaAccounts['margin'];

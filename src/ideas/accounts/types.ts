@@ -50,6 +50,8 @@ export interface StrategyScope {
   now: number;
   label: string;
   permitted: boolean;
+  /** French text: why it isn't permitted, where the venue can tell. */
+  obstacle?: string;
   /** Signed contracts, read when asked. An unknown position is absent: send nothing then. */
   position(): number | undefined;
 }

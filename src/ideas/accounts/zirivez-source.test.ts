@@ -59,9 +59,23 @@ test.each([
   },
 );
 
+test.each([
+  [{}, undefined],
+  [{ embedded: true }, /demande ton clic/],
+  [{ chartAccount: () => undefined }, /Choisis un compte/],
+])('with %o the strategy may not send, and says why', (more, obstacle) => {
+  const chartAccount = () => desk.broker.accounts.find(({ id }) => id === first);
+  const needs = { embedded: false, chartAccount, ...more } as Partial<ZirivezSourceNeeds>;
+  const state = { contract: { name: 'MNQH6' }, feedReady: true } as MarketState;
+  const scope = zirivezSource(needs as ZirivezSourceNeeds).strategy(state);
+  expect(scope.permitted).toBe(!obstacle);
+  expect(scope.obstacle).toEqual(obstacle && expect.stringMatching(obstacle));
+});
+
 test('an idea that the broker refused leaves the way free', async () => {
   const windows = [await ideaWindow(), await ideaWindow()];
   desk.faults.set({ answers: [{ path: '/Order/place', times: 1, errorCode: 2 }] });
   expect((await settled(windows[0].send('limit'))).outcome).toBe('refused');
+  await pass(300);
   expect((await settled(windows[1].send('limit'))).outcome).toBe('accepted');
 });

@@ -1,3 +1,4 @@
+import type { MarketState } from '../../feeds/types';
 import { zirivezKey } from '../../trading/accounts/account-key';
 import { type ActionResult, refused } from '../../trading/action-result';
 import { limitedIdeaCushion } from '../../trading/desk/idea-cushion';
@@ -18,6 +19,7 @@ import type {
 import { bracketTerms } from './bracket';
 import type { FlatEntries } from './flat-entry';
 import { type Holdings, inventory, isUnverified } from './inventory';
+import { justOpened } from './just-opened';
 import {
   type IdeaSource,
   ideaCap,
@@ -92,11 +94,17 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
   }
 
   /** The controller tests that the contract is flat, but on lists that may not show another window's entry yet. */
-  async function enterFlat(controller: ZirivezController, draft: ZirivezEntryDraft, still: Still) {
+  async function enterFlat(
+    controller: ZirivezController,
+    draft: ZirivezEntryDraft,
+    state: MarketState,
+    still: Still,
+  ) {
+    const { id } = draft.scope.contract;
     let isPlaced = false;
     const result = await needs.entries.enter({
-      key: entryKey(controller, draft.scope.contract.id),
-      isFlat: () => true,
+      key: entryKey(controller, id),
+      isFlat: () => !justOpened(controller.get()?.stats?.trades, id, state),
       still,
       send(active) {
         isPlaced = true;
@@ -140,15 +148,22 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
       const name = account ? `VevozudU · ${accountName(account)}` : 'Aucun compte sélectionné';
       const mayTrade = account?.canTrade === true && account.simulated !== false;
       const isFed = state.replayTime === undefined && state.feedReady === true;
+      const obstacle =
+        (needs.embedded && 'Sur la page VevozudU, chaque ordre demande ton clic.') ||
+        (!mayTrade && 'Choisis un compte de trading autorisé.') ||
+        (!isFed && 'Le flux n’est pas encore prêt.');
       return {
         accountId: account && zirivezKey(account.id),
         label: `${name} · ${state.contract?.name}`,
-        permitted: mayTrade && isFed && !needs.embedded,
+        ...{ permitted: !obstacle, obstacle: obstacle || undefined },
       };
     },
-    held() {
-      const { position, orders, stale } = needs.chart()?.get() ?? {};
-      return orders && !stale ? holdings(position ? [position] : [], orders, fixedStops) : undefined;
+    held(state) {
+      const { position, orders, stale, stats, contract } = needs.chart()?.get() ?? {};
+      if (!orders || stale) return undefined;
+      const held = holdings(position ? [position] : [], orders, fixedStops);
+      const opened = position ? 0 : justOpened(stats?.trades, contract!.id, state);
+      return opened ? { ...held, positions: [{ contractId: contract!.id, quantity: opened }] } : held;
     },
     sizing(key, state, now) {
       const account = needs.accounts().find(({ id }) => zirivezKey(id) === key);
@@ -194,7 +209,7 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
         requireOco: true,
       });
       if (draft.error !== undefined) return refuse(draft.error);
-      return needs.reviewed(draft, () => enterFlat(controller, draft, still), click);
+      return needs.reviewed(draft, () => enterFlat(controller, draft, state, still), click);
     },
     async sendStrategyOrder({ accountId, state }, { side, quantity, close }, _time, still) {
       const controller = needs.chart();
@@ -210,7 +225,7 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
       }
       const draft = needs.prepare({ side, quantity, type: 'market' });
       if (draft.error !== undefined) return refuse(draft.error);
-      return enterFlat(controller, draft, still);
+      return enterFlat(controller, draft, state, still);
     },
   };
 }

@@ -83,6 +83,7 @@ export function createIdeaEditor(needs: EditorNeeds) {
       margin: margin.read(id),
       manualSize: state.manualSize,
       isSent: scope !== undefined && sender.submitted(scope, idea),
+      isLate: state.isLate,
     });
     if (scope && draft.wantsMargin && !sender.sending)
       margin.start(id, scope, idea, draft.sizing.maximum!, () => dialog.open && state.idea === idea);

@@ -60,6 +60,11 @@ test.each([
   },
 );
 
+test('a first count that never ends holds the order back for its time only', () => {
+  const sendable = [false, true].map(isLate => passes([{ pending: true }], { isLate })[0].draft.canSend);
+  expect(sendable).toEqual([false, true]);
+});
+
 test.each<[Partial<OrderConditions>, RegExp]>([
   [{ isSameScope: false }, /Le compte a changé/],
   [{ isSent: true }, /ordres ouverts/],

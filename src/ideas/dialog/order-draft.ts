@@ -23,6 +23,8 @@ export interface OrderConditions {
   margin?: MarginReading;
   manualSize?: number;
   isSent: boolean;
+  /** The first count has taken too long: it holds nothing back any more. */
+  isLate?: boolean;
 }
 
 /** An idea as an order for an account, with its French texts. */
@@ -42,8 +44,8 @@ export const hasUnconfirmedDrawdown = ({ row }: TradeIdeaSizing): boolean =>
   Boolean(row?.drawdownConditional && !row.simulated);
 
 /** Too few cases so far would allow the one contract that the whole count may forbid. */
-const awaitsCount = ({ pending, unit, qualification }: Findings) =>
-  pending && !unit.retained && !qualification.enough;
+const awaitsCount = ({ pending, unit, qualification }: Findings, { isLate }: OrderConditions) =>
+  !isLate && pending && !unit.retained && !qualification.enough;
 
 function draftLine({ idea }: Findings, scope: TradeIdeaScope | undefined, quantity: number): string {
   if (!scope) return 'Sélectionne un compte de trading sur le graphique.';
@@ -87,12 +89,13 @@ function constraintsLine({ idea, plan, snapshot }: Findings, { row }: TradeIdeaS
   return joinParts(' ', [...reasons]);
 }
 
-function sizingStatus(found: Findings, { scope, margin }: OrderConditions, sizing: TradeIdeaSizing): string {
+function sizingStatus(found: Findings, conditions: OrderConditions, sizing: TradeIdeaSizing): string {
+  const { scope, margin } = conditions;
   const { budget, maximum, needsMargin, max, row } = sizing;
   if (budget === undefined)
     return scope?.marginMessage || 'Marge disponible ou valeur du compte indisponible.';
   if (!maximum) return 'Le budget au SL est insuffisant pour un contrat.';
-  if (awaitsCount(found)) return 'Calcul statistique en cours : l’envoi attend son résultat.';
+  if (awaitsCount(found, conditions)) return 'Calcul statistique en cours : l’envoi attend son résultat.';
   if (needsMargin) {
     if (!margin || margin.pending) return 'Calcul de la marge initiale IBKR…';
     return margin.error || (max ? '' : 'Quantité nulle après les contrôles de risque et de marge.');
@@ -126,7 +129,10 @@ export function draftOrder(found: Findings, conditions: OrderConditions): OrderD
   const isFree = isSameScope && !scope?.error && snapshot.live;
   // Without a plan none of the journal's guards has been asked.
   const allowed =
-    isFree && plan !== undefined && meetsRewardRisk(idea, snapshot.minimumRewardRisk) && !awaitsCount(found);
+    isFree &&
+    plan !== undefined &&
+    meetsRewardRisk(idea, snapshot.minimumRewardRisk) &&
+    !awaitsCount(found, conditions);
   const source = snapshot.live ? snapshot.sourceFor(profile.resolution) : undefined;
   const input: IdeaSizingInput = {
     scope: isSameScope ? scope : undefined,

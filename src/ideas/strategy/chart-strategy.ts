@@ -1,11 +1,20 @@
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { paintDisabled, paintHidden, paintText } from '../../shell/paint';
+import type { StrategyScope } from '../accounts/types';
 import { type ChartStrategy, storedStrategy, strategyProblem } from './definition';
 import { createStrategyForm } from './form';
 import { createStrategyRunner, type RunnerNeeds } from './runner';
 
 const storageKey = 'zirivezChartStrategy';
+
+/** Where automatic orders would go, or why there can be none. */
+function scopeText(scope: StrategyScope | undefined, enabled: boolean): string {
+  if (!scope) return 'Choisis un compte de trading autorisé ou charge un Replay.';
+  const { label, permitted, obstacle = 'Compte ou flux pas encore prêt.' } = scope;
+  if (!permitted) return `${label} · ${obstacle}`;
+  return enabled ? label : `${label} · Enregistre d’abord la stratégie.`;
+}
 
 /** Runs the strategy's switch and dialog, and gives what the market drives it by. The arming is never stored. */
 export function setupChartStrategy(storage: StorageArea, needs: Omit<RunnerNeeds, 'say' | 'changed'>) {
@@ -37,8 +46,9 @@ export function setupChartStrategy(storage: StorageArea, needs: Omit<RunnerNeeds
     paintText(edit, armed ? 'Auto actif · Modifier' : 'Modifier la stratégie');
     if (!dialog.open) return;
     const scope = needs.getScope();
-    paintDisabled(automatic, !enabled || !scope?.permitted || busy);
-    paintText(scopeLabel, scope?.label ?? 'Choisis un compte de trading autorisé ou charge un Replay.');
+    // While it is armed it can always be switched off.
+    paintDisabled(automatic, busy || (!armed && !(enabled && scope?.permitted)));
+    paintText(scopeLabel, scopeText(scope, enabled));
   }
 
   function sync(): void {
@@ -114,5 +124,5 @@ export function setupChartStrategy(storage: StorageArea, needs: Omit<RunnerNeeds
   });
   void load();
 
-  return { observe: runner.observe, marks: runner.marks, sync, isArmed: () => runner.armed };
+  return { observe: runner.observe, marks: runner.marks, sync, armedOn: runner.armedOn };
 }

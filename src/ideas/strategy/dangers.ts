@@ -2,10 +2,11 @@ import type { StayingWarning } from '../../trading/zirivez/types';
 import type { StrategyScope } from '../accounts/types';
 
 /** What the trader must know with the dialog closed. */
-export type Danger = 'uncertain' | 'close missed' | 'disarmed';
+export type Danger = 'uncertain' | 'close late' | 'close missed' | 'disarmed';
 
 const endings: Record<Danger, string> = {
   uncertain: 'Automatisation désactivée. Vérifie la position et les ordres chez le courtier.',
+  'close late': 'La sortie n’est pas encore partie : vérifie la position.',
   'close missed': 'La sortie ne sera pas retentée : vérifie la position et ferme-la toi-même.',
   disarmed: 'Aucun signal ne fermera plus la position : gère-la toi-même.',
 };

@@ -7,6 +7,9 @@ import type { BiasFor, ReadBias, StrategyMark } from './types';
 /** A signal carries the server's time, of which ours is only an estimate. */
 const clockTolerance = 1000;
 
+/** How long before the arming the candle of an exit may have ended: its history comes seconds later. */
+const exitGrace = 60_000;
+
 /** How long a live market may go unwatched before what it did meanwhile is too old to enter on. */
 const longestAbsence = 30_000;
 
@@ -21,9 +24,12 @@ export interface DecidedEntry {
   immediate: boolean;
 }
 
-/** Whether a live signal is of a candle that had closed before the arming, and that a history has only now brought. */
-export const predates = ({ time }: StrategyMark, armed: StrategyScope): boolean =>
-  armed.state.replayTime === undefined && time + clockTolerance < armed.now;
+/**
+ * Whether a live signal is of a candle that had closed before the arming, and that a history has only now brought. An
+ * open position must not wait for the next signal because of it.
+ */
+export const predates = ({ time }: StrategyMark, armed: StrategyScope, mayClose: boolean): boolean =>
+  armed.state.replayTime === undefined && time + (mayClose ? exitGrace : clockTolerance) < armed.now;
 
 /** Whether a live signal came long ago, while the page slept or loaded its history. A break of the market is no absence. */
 export const isLate = ({ time, observedAt }: StrategyMark, lookedAt: number, scope: StrategyScope): boolean =>

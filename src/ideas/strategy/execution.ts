@@ -1,10 +1,11 @@
 import { guard } from '../../shell/guard';
-import { type ActionResult, unknown } from '../../trading/action-result';
+import { type ActionResult, unknown, unsent } from '../../trading/action-result';
 import { directionOf } from '../../trading/sides';
-import type { IdeaAccounts, StrategyOrder, StrategyScope } from '../accounts/types';
+import type { IdeaAccounts, StrategyScope } from '../accounts/types';
 import type { Dangers } from './dangers';
 import { type ChartStrategy, strategyOrder } from './definition';
 import { biasObjection, closeApplies, entryApplies, isLate, predates } from './entry-validity';
+import { type Arming, type FlatSignal, type Flight, isSameScope, isWithin, leftNothing } from './flight';
 import type { BiasFor, ReadBias, StrategyMark } from './types';
 
 /** What sending by itself needs. */
@@ -20,51 +21,46 @@ export interface ExecutionNeeds {
   changed(): void;
 }
 
-/** The trader's consent, for one market, account and instrument. */
-interface Arming {
-  scope: StrategyScope;
-  /** The position last known there. */
-  held?: number;
-  /** When one was last seen open. */
-  heldAt?: number;
-}
-
-/** The last order, until the account shows it. */
-interface Flight {
-  scope: StrategyScope;
-  order: StrategyOrder;
-  /** The position that it was decided on. */
-  before: number;
-  /** When the broker had taken it; absent while its answer is awaited. */
-  acceptedAt?: number;
-  /** A signal came meanwhile that would have closed what it opens. */
-  missedClose?: boolean;
-}
-
 /** The observation that found a signal. */
 interface Look {
   biasFor: BiasFor;
   /** The time of the one before. */
   lookedAt: number;
+  /** The signals are the bias's, which only opens. */
+  opensOnly: boolean;
 }
 
 /** How long the position of an account may lag behind a market order that was accepted. */
 const positionLag = 15_000;
+/** For how long a position that shows after a signal counts as opened before it. */
+const unseenSpan = 5000;
+/** For how long a feed may be away before the trader must know that no signal closes his position. */
+const feedPatience = 4000;
+/** For how long a close that left nothing at the broker is repeated, how often, and when the trader is told. */
+const exitPatience = 15_000;
+const exitSpacing = 1500;
+const exitWarning = 4000;
+
 const contextLost = 'Automatisation désactivée après un changement de contexte.';
 const closeDuringEntry = 'Signal de sortie reçu avant la confirmation de l’entrée.';
+const closeBeforeSight = 'Signal de sortie reçu avant que la position ne soit visible.';
+const closeBeforeArming = 'Signal de sortie d’une bougie close avant l’activation.';
 const tooLate = 'Signal trop ancien · aucun ordre envoyé.';
+const interrupted = 'Flux interrompu · aucun ordre envoyé.';
 const failure = () => unknown('Résultat à vérifier avant de réarmer.');
 
-const isSameScope = (one: StrategyScope, two: StrategyScope | undefined): two is StrategyScope =>
-  one.state === two?.state && one.accountId === two.accountId && one.instrumentId === two.instrumentId;
-
-/** Turns signals into orders while it is armed, one at a time. It never arms, repeats or closes by itself. */
+/**
+ * Turns signals into orders while it is armed, one at a time. It never arms or closes by itself, and repeats nothing
+ * but a close of which nothing has left.
+ */
 export function createExecution({ getScope, send, readBias, dangers, say, changed }: ExecutionNeeds) {
   let arming: Arming | undefined;
   let flight: Flight | undefined;
+  let flatSignal: FlatSignal | undefined;
 
   function disarm(): void {
-    arming = undefined;
+    arming = flatSignal = undefined;
+    if (flight?.failed) conclude(flight, flight.failed.result);
     changed();
   }
 
@@ -73,11 +69,17 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     if (flight?.acceptedAt === undefined) return flight;
     const { before, order, acceptedAt } = flight;
     const isUnseen = isSameScope(flight.scope, scope) && (scope.position() ?? before) === before;
-    if (isUnseen && scope.now - acceptedAt < positionLag) return flight;
+    if (isUnseen && isWithin(positionLag, acceptedAt, scope.now)) return flight;
     if (isUnseen && order.close)
       dangers.raise('close missed', scope, 'La fermeture n’apparaît pas sur le compte.');
     flight = undefined;
     return undefined;
+  }
+
+  /** Whether the armed scope may be sent to, or will be in a moment. */
+  function isOpen(own: Arming, { permitted, now }: StrategyScope): boolean {
+    own.interruptedAt = permitted ? undefined : (own.interruptedAt ?? now);
+    return own.interruptedAt === undefined || isWithin(feedPatience, own.interruptedAt, now);
   }
 
   /** Disarms unless this is still the scope that the trader armed. */
@@ -87,23 +89,72 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     const isSame = isSameScope(armed, scope);
     const position = (isSame ? scope.position() : undefined) ?? held;
     if (isSame) pending(scope);
-    if (isSame && scope.permitted) {
+    if (isSame && isOpen(arming, scope)) {
       if (scope.position()) arming.heldAt = scope.now;
       arming.held = position;
+      findMissedClose(scope);
+      if (flight?.failed) repeatClose(flight, flight.failed.result, flight.failed.at, scope);
       return;
     }
+    const mayHold = position !== 0 || flight?.order.close === false;
     disarm();
     say(contextLost);
-    if (position !== 0 || flight?.order.close === false) dangers.raise('disarmed', armed, contextLost);
+    if (mayHold) dangers.raise('disarmed', armed, contextLost);
+  }
+
+  /** A position that shows right after a signal against it was open already when that came. */
+  function findMissedClose(scope: StrategyScope): void {
+    if (!flatSignal) return;
+    const { side, at } = flatSignal;
+    const isOpposed = (scope.position() ?? 0) * directionOf(side) < 0;
+    if (!isOpposed && isWithin(unseenSpan, at, scope.now)) return;
+    flatSignal = undefined;
+    if (isOpposed) dangers.raise('close missed', scope, closeBeforeSight);
+  }
+
+  /** Repeats a close of which nothing has left. For one that is under way too long the account itself rings. */
+  function repeatClose(waiting: Flight, result: ActionResult, failedAt: number, scope: StrategyScope): void {
+    const { order, startedAt, isTold } = waiting;
+    const position = scope.position();
+    if (position !== undefined && position * directionOf(order.side) >= 0) {
+      flight = undefined;
+      dangers.clear('close late', scope);
+      say('La position est déjà fermée.');
+      return;
+    }
+    if (!isWithin(exitPatience, startedAt, scope.now)) {
+      conclude(waiting, result);
+      return;
+    }
+    if (!isTold && !isWithin(exitWarning, startedAt, scope.now)) {
+      waiting.isTold = true;
+      dangers.raise('close late', scope, result.text);
+    }
+    if (!scope.permitted || position === undefined || isWithin(exitSpacing, failedAt, scope.now)) return;
+    waiting.order = { ...order, quantity: Math.abs(position) };
+    waiting.failed = undefined;
+    transmit(waiting);
   }
 
   function finish(sent: Flight, result: ActionResult): void {
+    const { scope, order, startedAt } = sent;
+    const now = getScope()?.now ?? scope.now;
+    const mayRepeat = order.close && scope.accountId !== undefined && leftNothing(result);
+    if (mayRepeat && arming === sent.arming && isWithin(exitPatience, startedAt, now)) {
+      sent.failed = { result, at: now };
+      say(`${result.text} Nouvel essai de la sortie…`);
+    } else conclude(sent, result);
+  }
+
+  function conclude(sent: Flight, result: ActionResult): void {
     const { scope, order, missedClose } = sent;
     const text = result.text || 'Ordre transmis.';
     const isAccepted = result.outcome === 'accepted';
+    sent.failed = undefined;
     // The simulated account never lags.
     if (isAccepted && scope.accountId !== undefined) sent.acceptedAt = getScope()?.now ?? scope.now;
     else flight = undefined;
+    dangers.clear('close late', scope);
     // A result that comes after the arming has ended doesn't hide that.
     say(arming ? text : `Automatisation désactivée. ${text}`);
     // Whichever arming sent it: nobody knows what the account holds now.
@@ -114,15 +165,16 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     else if (missedClose && isAccepted) dangers.raise('close missed', scope, closeDuringEntry);
   }
 
-  function dispatch(sent: Flight, time: number, applies: (scope: StrategyScope) => boolean): void {
-    const own = arming;
+  function transmit(sent: Flight): void {
+    const { order, time } = sent;
     const still = () =>
       guard('validity of an automatic order', () => {
         const scope = getScope();
-        return arming === own && isSameScope(sent.scope, scope) && scope.permitted && applies(scope);
+        return (
+          arming === sent.arming && isSameScope(sent.scope, scope) && scope.permitted && sent.applies(scope)
+        );
       }) === true;
-    flight = sent;
-    const answer = guard('automatic order', () => ({ result: send(sent.scope, sent.order, time, still) }));
+    const answer = guard('automatic order', () => ({ result: send(sent.scope, order, time, still) }));
     const result = answer?.result ?? failure();
     if (result instanceof Promise) void result.catch(failure).then(late => finish(sent, late));
     else finish(sent, result);
@@ -137,6 +189,7 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
   }
 
   function place(
+    own: Arming,
     strategy: ChartStrategy,
     scope: StrategyScope,
     before: number,
@@ -147,7 +200,7 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     const order = strategyOrder(side, strategy.mode, strategy.quantity, before);
     if (!order) return;
     // It came while a position was open: another window may have closed on it, and this would reverse.
-    const wasExit = scope.accountId !== undefined && signal.time < (arming?.heldAt ?? 0);
+    const wasExit = scope.accountId !== undefined && signal.time < (own.heldAt ?? 0);
     const isOld = wasExit || isLate(signal, lookedAt, scope);
     const objection = !order.close && (isOld ? tooLate : biasObjection(strategy, side, biasFor));
     if (objection) {
@@ -155,9 +208,11 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
       return;
     }
     const entry = { side, time, clock: scope.now, biasFor, immediate: true };
-    dispatch({ scope, order, before }, time, now =>
-      order.close ? closeApplies(side, now) : entryApplies(strategy, entry, now, readBias),
-    );
+    const applies = (now: StrategyScope) =>
+      order.close ? closeApplies(side, now) : entryApplies(strategy, entry, now, readBias);
+    flight = { arming: own, scope, order, time, before, startedAt: scope.now, applies };
+    if (scope.permitted) transmit(flight);
+    else finish(flight, unsent(interrupted));
     entry.immediate = false;
   }
 
@@ -166,9 +221,15 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     if (mayHold) dangers.raise('close missed', scope, text);
   }
 
+  /** Notes signals that closed nothing, as the account looked flat. */
+  function passFlat(scope: StrategyScope, signals: readonly StrategyMark[]): void {
+    if (arming && scope.accountId !== undefined && signals.length === 1)
+      flatSignal = { side: signals[0].side, at: scope.now };
+  }
+
   return {
-    get armed() {
-      return arming !== undefined;
+    get armed(): StrategyScope | undefined {
+      return arming?.scope;
     },
     arm(scope: StrategyScope): void {
       arming = { scope, held: scope.position() };
@@ -177,6 +238,7 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     },
     disarm,
     follow,
+    passFlat,
     /** What the account holds, an entry on its way included. */
     position(scope: StrategyScope): number | undefined {
       const waiting = pending(scope);
@@ -185,16 +247,28 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     },
     /** Sends the order that the signals of one moment ask for. */
     act(strategy: ChartStrategy, scope: StrategyScope, found: readonly StrategyMark[], look: Look): void {
-      const armed = arming?.scope;
-      const signals = armed && found.filter(signal => !predates(signal, armed));
-      if (!signals?.length) return;
-      const waiting = pending(scope);
+      if (!arming) return;
+      const own = arming;
       const position = scope.position();
+      const closes = ({ side }: StrategyMark) => !look.opensOnly && (position ?? 0) * directionOf(side) < 0;
+      const signals = found.filter(
+        signal => !predates(signal, own.scope, position === undefined || closes(signal)),
+      );
+      if (!signals.length) {
+        if (found.some(closes)) refuse(scope, closeBeforeArming, true);
+        return;
+      }
+      const waiting = pending(scope);
       if (waiting) passOver(waiting, signals);
       else if (signals.length > 1)
         refuse(scope, 'BUY et SELL simultanés · aucun ordre envoyé.', position !== 0);
-      else if (position === undefined) refuse(scope, 'Position inconnue · aucun ordre envoyé.', true);
-      else place(strategy, scope, position, signals[0], look);
+      else if (position === undefined)
+        refuse(scope, 'Position inconnue · aucun ordre envoyé.', !look.opensOnly);
+      else {
+        if (look.opensOnly) flatSignal = undefined;
+        else if (position === 0) passFlat(scope, signals);
+        place(own, strategy, scope, position, signals[0], look);
+      }
     },
   };
 }

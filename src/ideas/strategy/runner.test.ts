@@ -132,7 +132,10 @@ test.each<[string, (made: ReturnType<typeof desk>) => unknown]>([
   expect(made.sent[0].still()).toBe(true);
   change(made);
   expect(made.sent[0].still()).toBe(false);
-  made.runner.sync();
+  for (const wait of [0, 4000]) {
+    made.world.now += wait;
+    made.runner.sync();
+  }
   expect(made.runner.armed).toBe(false);
   made.world.permitted = true;
   made.runner.arm();
@@ -189,13 +192,25 @@ test.each<[string, (made: ReturnType<typeof desk>) => unknown, RegExp | undefine
     true,
   ],
   [
-    'a refused close',
-    ({ world, close, sent }) => {
+    'an exit before the lists show a position opened by hand',
+    ({ world, runner, close }) => {
+      close(low, {}, 0);
+      world.now += 1000;
       world.position = 2;
-      close(low);
-      return sent[0].answer(refused('Non.'));
+      runner.sync();
     },
-    /Non\. La sortie ne sera pas retentée/,
+    /avant que la position ne soit visible/,
+    true,
+  ],
+  [
+    'an exit of a candle that closed long before the arming',
+    ({ world, runner, close }) => {
+      world.now += 120_000;
+      runner.arm();
+      Object.assign(world, { position: 2, now: 5000 });
+      close(low);
+    },
+    /avant l’activation/,
     true,
   ],
   [
@@ -244,6 +259,8 @@ test.each<[string, (made: ReturnType<typeof desk>) => unknown, RegExp | undefine
     ({ world, runner }) => {
       world.permitted = false;
       runner.sync();
+      world.now += 4000;
+      runner.sync();
     },
     undefined,
     false,
@@ -254,6 +271,8 @@ test.each<[string, (made: ReturnType<typeof desk>) => unknown, RegExp | undefine
       world.position = 2;
       runner.sync();
       Object.assign(world, { permitted: false, position: undefined });
+      runner.sync();
+      world.now += 4000;
       runner.sync();
     },
     /Aucun signal ne fermera plus/,
@@ -266,6 +285,81 @@ test.each<[string, (made: ReturnType<typeof desk>) => unknown, RegExp | undefine
   expect(made.warnings().at(-1)).toEqual(warning && expect.stringMatching(warning));
   expect(made.runner.armed).toBe(staysArmed);
   expect(made.sent.length).toBeLessThan(2);
+});
+
+test('a close of which nothing has left is repeated, and one that stays away rings in time', async () => {
+  const { world, runner, close, sent, orders, warnings } = armed();
+  const second = () => {
+    world.now += 1000;
+    runner.sync();
+  };
+  const fail = () => sent.at(-1)!.answer(refused('HTTP 500.', { disarm: true }));
+  world.position = 2;
+  close(low);
+  await fail();
+  for (const _ of [1, 2]) second();
+  expect([orders(), warnings()]).toEqual([['close sell 2', 'close sell 2'], []]);
+  await fail();
+  for (const _ of [1, 2]) second();
+  expect(warnings()).toEqual([expect.stringMatching(/HTTP 500\. La sortie n’est pas encore partie/)]);
+  // Another window has closed it.
+  await fail();
+  world.position = 0;
+  second();
+  expect([warnings(), runner.armed, sent.length]).toEqual([[], true, 3]);
+
+  world.position = 2;
+  close(calm);
+  close(low);
+  for (let waited = 0; waited < 30; waited++) {
+    await fail();
+    second();
+  }
+  expect(warnings()).toEqual([expect.stringMatching(/HTTP 500\. Automatisation désactivée/)]);
+  expect(sent.length).toBeLessThan(13);
+});
+
+test('a feed that is back within seconds keeps the arming, and the exit that it held back leaves', () => {
+  const { world, runner, close, orders, warnings } = armed();
+  Object.assign(world, { position: 2, permitted: false });
+  close(low);
+  expect(orders()).toEqual([]);
+  world.permitted = true;
+  world.now += 2000;
+  runner.sync();
+  expect([orders(), warnings(), runner.armed]).toEqual([['close sell 2'], [], true]);
+});
+
+test('an exit of the candle that closed just before the arming leaves', () => {
+  const { world, runner, orders } = desk();
+  const bar = { time: world.now, endTime: world.now + 5000, o: low, h: low, l: low, c: low };
+  Object.assign(world, { position: 2, now: world.now + 6500 });
+  runner.arm();
+  world.state.series.get('5s')!.closed.push(bar);
+  runner.observe(world.state, world.now);
+  expect(orders()).toEqual(['close sell 2']);
+});
+
+test.each([
+  ['unarmed', false, [{ side: 'buy', time: 14_999, observedAt: 15_000 }], ''],
+  [
+    'armed',
+    true,
+    [{ side: 'buy', time: 14_999, observedAt: 15_000 }],
+    'Position inconnue · aucun ordre envoyé.',
+  ],
+])('%s, the bias is marked on an unknown position', (_, arms, marks, status) => {
+  const { world, runner, close, orders, warnings } = desk({
+    biasEntryEnabled: true,
+    biasSelection: { '5m': ['bull-weak'] },
+  });
+  if (arms) runner.arm();
+  world.position = undefined;
+  close(calm);
+  world.bias = 1;
+  close(arms ? calm : low);
+  expect([runner.marks(world.state), orders(), warnings()]).toEqual([marks, [], []]);
+  expect(world.status).toContain(status);
 });
 
 test('it can’t be armed on a history that is still loading', () => {

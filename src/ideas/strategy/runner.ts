@@ -41,14 +41,18 @@ export function createStrategyRunner(needs: RunnerNeeds) {
     // The account is only read for a signal: this runs at every trade.
     const scope = found && sync();
     if (!found || scope?.state !== state) return;
-    const isFlat = execution.position(scope) === 0;
+    // Nothing is at stake in an unknown position while nothing is sent.
+    const position = execution.position(scope) ?? (execution.armed ? undefined : 0);
+    const { conditions, bias, biasFor } = found;
     // A rebuild knows the position of its end only, not that of each bar.
-    const usesBias = strategy.biasEntryEnabled && (isFlat || rebuilding);
-    const signals = usesBias ? found.bias : found.conditions;
+    const mayOpen = strategy.biasEntryEnabled && (!position || rebuilding === true);
+    const opensOnly = mayOpen && (position !== undefined || !conditions.length);
+    const signals = opensOnly ? bias : conditions;
+    if (opensOnly && !rebuilding) execution.passFlat(scope, conditions);
     if (!signals.length) return;
     marks.add(state, signals);
     redraw();
-    if (!rebuilding) execution.act(strategy, scope, signals, { biasFor: found.biasFor, lookedAt });
+    if (!rebuilding) execution.act(strategy, scope, signals, { biasFor, lookedAt, opensOnly });
   }
 
   return {
@@ -56,8 +60,10 @@ export function createStrategyRunner(needs: RunnerNeeds) {
       return running !== undefined;
     },
     get armed() {
-      return execution.armed;
+      return execution.armed !== undefined;
     },
+    /** Where it sends orders by itself; nothing while it isn't armed. */
+    armedOn: () => execution.armed,
     /** Runs this strategy from now on, or none; disarmed and without marks. */
     run(strategy: ChartStrategy | undefined): void {
       running = strategy && { strategy, read: createSignalReader(strategy, readBias), marks: createMarks() };

@@ -2,6 +2,7 @@ import { ibkrIdeaSource } from '../../brokers/ibkr/idea-source';
 import { rithmicIdeaSource } from '../../brokers/rithmic/trading/idea-source';
 import type { RelayIdeaNeeds } from '../../brokers/venue/idea-routes';
 import { createIdeaAccounts } from '../../ideas/accounts/accounts';
+import { createCloseNotes } from '../../ideas/accounts/close-notes';
 import { createFlatEntries } from '../../ideas/accounts/flat-entry';
 import { replaySource } from '../../ideas/accounts/replay-source';
 import type { IdeaSource } from '../../ideas/accounts/source';
@@ -70,6 +71,7 @@ export function wireIdeaAccounts(panel: Panel, trading: Trading): IdeaAccounts {
     market: panel.displayMarket,
     chartAccount: accounts.chartAccount,
     linked: groups.keys,
+    closes: createCloseNotes(panel.session),
     show: result => (relayVenues?.context() ? groups.reportIbkrAction(result) : desk.showResult(result)),
     onChange(listener) {
       for (const source of [accounts, zirivez, replayOrders, relayVenues]) source?.onChange(listener);

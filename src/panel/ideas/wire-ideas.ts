@@ -1,4 +1,5 @@
 import { setupTradeIdeaHistory } from '../../ideas/history/history';
+import { needed } from '../needed';
 import type { Panel } from '../panel';
 import type { Ideas } from './ideas';
 import { wireAutomation } from './wire-automation';
@@ -12,8 +13,9 @@ import { wireWatch } from './wire-watch';
 
 /** Builds the ideas. While it is built a part may use those before it; the later ones only from its callbacks. */
 export function wireIdeas(panel: Panel): void {
-  const { trading, journal } = panel;
-  if (!trading || !journal) return;
+  if (panel.mode.detached) return;
+  const trading = needed(panel.trading, 'trading');
+  const journal = needed(panel.journal, 'journal');
   const ideas = {} as { -readonly [Name in keyof Ideas]: Ideas[Name] };
   ideas.accounts = wireIdeaAccounts(panel, trading);
   ideas.review = wireReview(panel, journal);

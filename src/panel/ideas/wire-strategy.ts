@@ -1,11 +1,13 @@
 import { technicalRiskData } from '../../chart/series/unit-source';
 import { marketNow } from '../../feeds/market-clock';
-import type { IdeaAccounts } from '../../ideas/accounts/types';
+import type { IdeaAccounts, StrategyScope } from '../../ideas/accounts/types';
 import { setupChartStrategy } from '../../ideas/strategy/chart-strategy';
 import { createDangers } from '../../ideas/strategy/dangers';
 import type { ReadBias } from '../../ideas/strategy/types';
 import { closedBiasHistory } from '../../journal/candles/closed-history';
 import { recentPriceAge } from '../../tables-alerts/technical/technical-summary';
+import { type AccountKey, brokerOf } from '../../trading/accounts/account-key';
+import type { Departure } from '../../trading/accounts/types';
 import type { Panel } from '../panel';
 import type { Trading } from '../trading/trading';
 
@@ -15,6 +17,16 @@ export interface Strategy {
   observe(time: number): void;
   /** The feed has opened or closed. */
   sync(): void;
+  /** Where it sends orders by itself; nothing while it isn't armed. */
+  armedOn(): StrategyScope | undefined;
+}
+
+/** The strategy is armed for the account, the contract and the feed of its chart. */
+function endsArming(departure: Departure, account: AccountKey, panel: Panel): boolean {
+  const isZirivez = brokerOf(account) === 'zirivez';
+  if (departure === 'group') return false;
+  if (departure === 'disconnect') return isZirivez || panel.selectedChartFeed === 'zirivez';
+  return departure !== 'relay' || !isZirivez;
 }
 
 /** Drives the strategy by the live market and the replay, and shows its marks and its dangers. */
@@ -31,7 +43,7 @@ export function wireStrategy(panel: Panel, trading: Trading, accounts: IdeaAccou
     if (raised) trading.zirivez.alarm(raised, 'Stratégie');
     panel.scheduleChartRender();
   });
-  const { observe, marks, sync, isArmed } = setupChartStrategy(panel.local, {
+  const { observe, marks, sync, armedOn } = setupChartStrategy(panel.local, {
     getScope: () => accounts.strategyScope(),
     send: (...order) => accounts.sendStrategyOrder(...order),
     readBias,
@@ -44,12 +56,23 @@ export function wireStrategy(panel: Panel, trading: Trading, accounts: IdeaAccou
   }
 
   trading.desk.addWarnings(dangers.warnings);
+  trading.accounts.addGuarded(departure => {
+    const { accountId, label } = armedOn() ?? {};
+    // In a replay no money is at stake.
+    if (accountId === undefined || !endsArming(departure, accountId, panel)) return [];
+    return [`${label} : la stratégie ne sera plus armée, et aucun signal ne fermera la position.`];
+  });
   panel.chartMarks?.add('strategy', () => marks(panel.displayMarket()));
   accounts.onChange(sync);
-  panel.replay?.observe({ enter: sync, leave: sync, rules: observe, needsIndicators: isArmed });
+  panel.replay?.observe({
+    enter: sync,
+    leave: sync,
+    rules: observe,
+    needsIndicators: () => armedOn() !== undefined,
+  });
   panel.ticks.add(1000, 60, 'strategy', () => {
     sync();
     if (panel.market) observeLive(marketNow(panel.market));
   });
-  return { observe: observeLive, sync };
+  return { observe: observeLive, sync, armedOn };
 }

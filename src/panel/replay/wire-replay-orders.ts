@@ -57,7 +57,7 @@ function createHost(panel: Panel, trading: Trading, replay: Replay, refresh: () 
     running: replay.state,
     pause: replay.pause,
     profile: () => risk.profiles.profile(replayProfile),
-    market: (price, time) => risk.orderMarket(replay.state(), price, time),
+    market: (quote, at) => risk.orderMarket(replay.state(), { quote, at }),
     review: request => risk.review(request, { account: replayProfile }),
     refuse: desk.showRiskOrderBlock,
     confirm: desk.showZirivezConfirmation,
@@ -130,7 +130,13 @@ export function wireReplayOrders(panel: Panel): void {
 
   chartOrders.addVenue(createReplayVenue(host, form.typedLimit));
   chartOrders.keepReplayTargetsIn(createReplayChartPlan(host.running, form.typedQuantity));
-  chart.tool(toolOrder.orders + 1, { click: event => form.pickReplayLimit(chart.view.chartPriceAt(event)) });
+  chart.tool(toolOrder.orders + 1, {
+    click(event) {
+      const isPicked = form.pickReplayLimit(chart.view.chartPriceAt(event));
+      if (isPicked) ladder.openDockedLadder();
+      return isPicked;
+    },
+  });
   ladder.addReplay(createReplayLadder(host, bracket.openReplayTargets, replay.syncAnimationWindow));
   desk.setReplay(createReplayDesk(host, () => $('dom-replay-message')!.textContent ?? ''));
   wireRiskAccount(panel, trading, host);

@@ -135,7 +135,8 @@ function followAlerts(panel: Panel): ReplayObserver {
     bar(state, { l, h }) {
       if (!state.rebuildingAlerts) panel.marketPot?.observeRange(state, l, h);
     },
-    rules: (state, time, { prime }) => panel.observeAlertRules?.(state, time, prime),
+    rules: (state, time, { prime }) => panel.compositeAlerts?.observe(state, time, prime),
+    signals: (state, time, { prime }) => panel.observeUnitSignals?.(state, time, prime),
   };
 }
 

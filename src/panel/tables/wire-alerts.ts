@@ -43,8 +43,14 @@ declare module '../panel' {
     clearAlertFlash?(): void;
     /** Evaluates the composite rules, then the signals of the units; `prime` only notes how they stand. */
     observeAlertRules?(state: MarketState, time: number, prime?: boolean): void;
-    /** The composite rules, as far as their pinned alerts need them. */
-    compositeAlerts?: { pinnedRuleIds(): Iterable<string>; ruleIds(): ReadonlySet<string> };
+    /** The signals of the units alone. */
+    observeUnitSignals?(state: MarketState, time: number, prime?: boolean): void;
+    /** The composite rules, as far as their pinned alerts and a replay need them. */
+    compositeAlerts?: {
+      pinnedRuleIds(): Iterable<string>;
+      ruleIds(): ReadonlySet<string>;
+      observe(state: MarketState, time: number, prime?: boolean): void;
+    };
     /** Whether the shown target plan, live or in a replay, is to alert. */
     targetAlertsEnabled?(replay: boolean): boolean;
     publicationAlerts?: PublicationAlerts;

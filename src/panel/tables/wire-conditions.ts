@@ -52,6 +52,7 @@ export function wireConditions(panel: Panel): void {
     end,
   });
 
+  panel.observeUnitSignals = observeUnits;
   panel.observeAlertRules = (state, time, prime) => {
     guard('composite alerts', () => composite.observe(state, time, prime));
     guard('unit alerts', () => observeUnits(state, time, prime));

@@ -73,7 +73,8 @@ async function readBlocks({ request, reader, streaming, end, say }: Attempt) {
   const { start, resolution, signal } = request;
   const { period, window, label } = historyFrames[resolution];
   const firstBlock = streaming ? firstStreamedBlock : window;
-  let cursor = Math.ceil(start / period) * period;
+  // The bar in which the replay starts closes after it, and no history before the start has it.
+  let cursor = Math.floor(start / period) * period;
   const total = 1 + Math.ceil(Math.max(0, end - cursor - firstBlock) / window);
   let bars: Bar[] = [];
   for (let block = 1; cursor < end && !(streaming && bars.length); block++) {

@@ -121,6 +121,13 @@ test('a start inside a minute leaves no hole in the candles that form around it'
       prices(candlesOf(whole.bars, whole.contexts.get('1m')!)).slice(0, 1),
     );
   }
+  for (const source of ['ibkr', 'rithmic'] as const) {
+    const { bars, contexts } = await fromBroker({ ...halfway, source });
+    expect([contexts.get('1m')!.history.at(-1)!.endTime, bars.at(0)!.time]).toEqual([
+      range.start,
+      range.start,
+    ]);
+  }
 }, 60_000);
 
 test('a rate limit is waited out once, for the bars and for the history before them', async () => {

@@ -1,11 +1,12 @@
 import { hour, minute } from '../../market-time/time/clock';
 import { guard } from '../../shell/guard';
-import type { AccountRun, ReplayObserver, ReplayState } from '../types';
+import { secondFrame } from '../data/frames';
+import type { AccountRun, ReplayObserver, ReplayState, RulesLook } from '../types';
 import { activeUnits, closeReplayCandle, warmReplayIndicators } from './candles';
 import { type Checkpoint, isCheckpointDue, keepCheckpoint } from './checkpoints';
 import { type PriceRoad, passBar, showBar } from './market-bar';
 
-/** A jump over more bars raises only the alerts of its last half hour. */
+/** A jump over more bars raises the indicators' alerts of its last half hour only. */
 export const longJumpBars = 7200;
 export const alertedSpan = 30 * minute;
 /** Older bars are in no volume profile any more. */
@@ -27,18 +28,22 @@ export interface Advance {
   now: number;
   /** The past is run again: the account sees no bar. */
   rebuilding?: boolean;
-  /** Until this time the bars only make candles. */
+  /** Until this time the bars make candles, and ahead of the trader's own rules no more. */
   fastUntil?: number;
 }
 
-/** Lets the rules of every observer look at the state. */
+const allLooks = ['rules', 'signals'] as const;
+
+/** Lets the rules and the signals of every observer look at the state, or one of the two. */
 export function observeRules(
   observers: readonly ReplayObserver[],
   state: ReplayState,
   time: number,
-  options: { prime?: boolean; rebuilding?: boolean },
+  options: RulesLook,
+  looks: readonly (typeof allLooks)[number][] = allLooks,
 ): void {
-  for (const { rules } of observers) if (rules) guard('replay rules', () => rules(state, time, options));
+  for (const observer of observers)
+    for (const name of looks) guard(`replay ${name}`, () => observer[name]?.(state, time, options));
 }
 
 /**
@@ -64,12 +69,12 @@ export function advanceReplay(
     rebuilding || !(account.needsIndicators?.() || observers.some(one => one.needsIndicators?.(state)));
   let fast = false;
 
-  /** What was left out is no news to the rules. */
+  /** What was left out is no news to those who haven't seen it. */
   function catchUp(time: number): void {
     fast = false;
     warmReplayIndicators(state);
     state.fibTrade = state.rollingAlertSamples = undefined;
-    observeRules(observers, state, time, { prime: true });
+    observeRules(observers, state, time, { prime: true }, rebuilding ? undefined : ['signals']);
   }
 
   while (state.revealed < count) {
@@ -82,9 +87,12 @@ export function advanceReplay(
 
     const filled = !rebuilding && account.bar(bar);
     for (const watch of watchers) guard('replay observer', () => watch(state, bar, filled));
-    for (const unit of units) closeReplayCandle(state, unit, time, fast ? undefined : alerts);
+    const closed = units.filter(unit => closeReplayCandle(state, unit, time, fast ? undefined : alerts));
     if (!fast) observeRules(observers, state, time, { rebuilding });
-    if (!fast || time >= now - volumeSpan) state.sessionVolume.add(bar.c, bar.v ?? 0, time);
+    // No rule reads the candles of one second.
+    else if (!rebuilding && closed.some(({ frame }) => frame !== secondFrame))
+      observeRules(observers, state, time, {}, ['rules']);
+    if (!fast || !rebuilding || time >= now - volumeSpan) state.sessionVolume.add(bar.c, bar.v ?? 0, time);
     if (fast) passBar(state, units, bar);
     else showBar(context, state, units, bar);
     state.revealed++;

@@ -73,9 +73,8 @@ export function createReplaySeries(
     series.sessionMinutes = series.indicatorHistory = closed;
     series.sessionSummaries = summarizeSessions(closed.slice(-summarizedMinutes));
   }
-  // Many candles close between two looks of a table.
+  // Many candles close between two looks of a table, and whoever copies the series doesn't want them counted.
   return Object.defineProperty(series, 'nextBarStats', {
-    enumerable: true,
     get() {
       const { revision } = series;
       if (counted?.revision !== revision)
@@ -94,22 +93,22 @@ export function warmReplayIndicators(state: ReplayMarket): void {
   }
 }
 
-/** Closes a unit's candle once `time` has reached its end. Without `alerts` its indicators are left for later. */
+/** Closes a unit's candle once `time` has reached its end; true when it did. Without `alerts` its indicators are left for later. */
 export function closeReplayCandle(
   state: ReplayMarket,
   { frame, series }: ReplayUnit,
   time: number,
   alerts?: AlertSink,
-): void {
+): boolean {
   const { current: candle, closed } = series;
-  if (!candle || time < candle.endTime!) return;
+  if (!candle || time < candle.endTime!) return false;
   closed.push(candle);
   series.current = undefined;
   series.revision++;
   if (state.long && frame.unit === 1 && closed.length > mostSeconds)
     closed.splice(0, closed.length - keptSeconds);
   if (series.sessionSummaries) addSessionSummary(series.sessionSummaries, candle);
-  if (!alerts || frame === secondFrame) return;
+  if (!alerts || frame === secondFrame) return true;
   const { label } = frame;
   guard('closed candle', () => alerts.closedBar(state, label, closed, closed.length - 1, candle.endTime!));
   guard('closed indicators', () =>
@@ -122,6 +121,7 @@ export function closeReplayCandle(
       indicatorWindow(state, frame, closed),
     ),
   );
+  return true;
 }
 
 /** Adds a bar to a unit whose due candle has been closed. */

@@ -20,6 +20,14 @@ test('the clock runs with the frames that were shown, and not while the page was
   expect(playback.head()!.index).toBe(2);
 });
 
+test('a restart keeps the unit that the trader has chosen since', () => {
+  const { playback, chart, state } = playerOf(replayOf(seconds, start));
+  playback.moveByBar(1);
+  chart.unit = '1m';
+  playback.restart();
+  expect([chart.unit, state().revealed]).toEqual(['1m', 0]);
+});
+
 test('a step back never hides the first bar of a file', () => {
   const { playback, state } = playerOf(replayOf(seconds, start, { local: true }));
   playback.moveByBar(1);

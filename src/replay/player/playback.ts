@@ -24,8 +24,6 @@ export interface PlaybackContext {
 /** Where a loaded replay stands. */
 export interface Playhead {
   data: ReplayData;
-  /** The unit in which it starts, and starts again. */
-  frameKey: string;
   /** Number of bars revealed. */
   index: number;
   clock: number;
@@ -94,17 +92,17 @@ export function createPlayback(context: PlaybackContext) {
     continuePlayback();
   }
 
-  function replaceReplay(data: ReplayData, frameKey: string): Playhead {
+  function replaceReplay(data: ReplayData): Playhead {
     head?.stream?.abort();
     const stream = data.buffer && createStreamLoad(data.buffer, continuePlayback);
-    head = { data, frameKey, index: 0, clock: data.start - 1, playing: false, stream };
+    head = { data, index: 0, clock: data.start - 1, playing: false, stream };
     return head;
   }
 
-  function restart(): void {
+  function begin(frameKey: string): void {
     if (!head) return;
     halt();
-    const { data, frameKey, stream } = head;
+    const { data, stream } = head;
     Object.assign(head, { index: 0, clock: data.start - 1, failure: undefined });
     context.startReplay(data, frameKey);
     const shown = data.contexts.get(frameKey);
@@ -137,11 +135,12 @@ export function createPlayback(context: PlaybackContext) {
   return {
     head: (): Readonly<Playhead> | undefined => head,
     pause,
-    restart,
+    /** The trader keeps the unit that he looks at. */
+    restart: () => begin(context.getFrame()),
     syncAnimationWindow: frames.followWindow,
     load(data: ReplayData, frameKey: string): void {
-      replaceReplay(data, frameKey);
-      restart();
+      replaceReplay(data);
+      begin(frameKey);
     },
     drop(): void {
       halt();
@@ -182,11 +181,11 @@ export function createPlayback(context: PlaybackContext) {
       if (!head) return;
       const { clock, playing } = head;
       frames.stop();
-      const at = replaceReplay(data, context.getFrame());
+      const at = replaceReplay(data);
       const index = availableCount(data, clock);
       // A minute that has begun but is not revealed must not keep its fills.
       const rewindTo = index ? data.bars.at(index - 1)!.time : clock;
-      context.startReplay(data, at.frameKey, { previousState, switchInstrument: true, rewindTo });
+      context.startReplay(data, context.getFrame(), { previousState, switchInstrument: true, rewindTo });
       at.playing = playing;
       reveal(at, index, clock, true);
       context.onFollowPlayback();

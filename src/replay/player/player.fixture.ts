@@ -26,10 +26,14 @@ export function playerOf(data: ReplayData, beginAdvance = idleAccount, more: Par
       asked = undefined;
     },
   };
+  const chart = { unit: '' };
   const playback = createPlayback({
-    startReplay: (loaded, _, options) => run.start(loaded, options),
+    startReplay(loaded, unit, options) {
+      chart.unit = unit;
+      run.start(loaded, options);
+    },
     advanceReplay: run.advance,
-    getFrame: () => '5m',
+    getFrame: () => chart.unit,
     speed: () => 10,
     getAnimationWindow: () => display,
     onFollowPlayback() {},
@@ -39,6 +43,7 @@ export function playerOf(data: ReplayData, beginAdvance = idleAccount, more: Par
   return {
     run,
     playback,
+    chart,
     state: () => run.state()!,
     frame(time: number): void {
       const callback = asked;

@@ -58,15 +58,25 @@ test.each([
   expect(marketOf(back.state())).toEqual(marketOf(fresh.state()));
 });
 
-test('a long jump forward still gives every bar to the account, with indicators while it needs them', () => {
+test('a long jump forward gives every bar to the account and every candle to the trader’s own rules', () => {
   const data = replayOf(walkedSeconds(start - hour, start + 150 * minute), start);
   let bars = 0;
   const account = () => ({ bar: () => ++bars < 0, needsIndicators: () => bars < 60, end() {} });
-  const looks: number[] = [];
-  const { run } = playerOf(data, account, { observers: [{ rules: (_, time) => looks.push(time) }] });
+  const candles = new Set<number>();
+  const signals: number[] = [];
+  const { run } = playerOf(data, account, {
+    observers: [
+      {
+        rules: ({ series }) => candles.add(series.get('5s')!.closed.at(-1)!.time),
+        signals: (_, time) => signals.push(time),
+      },
+    ],
+  });
   run.advance(9000, start + 150 * minute);
   expect(bars).toBe(9000);
-  expect(looks.filter(time => time < start + 2 * hour)).toHaveLength(60);
+  expect([...candles].filter(time => time >= start)).toHaveLength(1800);
+  // While the account needs the indicators, none is left out.
+  expect(signals.filter(time => time < start + 2 * hour)).toHaveLength(60);
 });
 
 test('a trade in the daily pause makes no second candle of its day, week or month', () => {
