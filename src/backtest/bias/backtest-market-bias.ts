@@ -1,14 +1,12 @@
 import { normalizeBiasWeights } from '../../journal/analysis/normalize-bias-weights';
 import {
   normalizeTradeBiasSelection,
-  type TradeBiasRestriction,
   tradeBiasSelectionRestriction,
 } from '../../journal/bias-table/trade-bias-table';
 import { commentaryBiasRestriction, commentaryRiskRules } from '../../journal/outlook/bias-filter';
 import { commentaryBiasFrames } from '../../journal/outlook/bias-frames';
 import { createConfirmedTradeBiasReader } from '../../journal/outlook/confirmed-bias';
 import { commentaryOutlook } from '../../journal/outlook/horizon-outlook';
-import type { BiasRestriction } from '../../journal/outlook/types';
 import { applySessionOutlook } from '../../journal/session/session-outlook';
 import { createSessionBiasReader } from '../../journal/session/window-bias';
 import { commentaryScoresForHistory, type ReadHistoryScore } from '../../journal/statistics/history-scores';
@@ -20,19 +18,19 @@ import { isNqHistoryContract } from '../../recognition/archive/nq-contract';
 import type { BacktestConfig } from '../run/types';
 import type { TrackerBar } from '../types';
 import { createUnitHistories, type Trackers, trackedUnit } from './unit-histories';
+import type { BiasObjection } from './verdicts';
 
 /** The journal's bias as it would have been at each bar of a run. Sides are 1 and -1. */
 export interface BacktestMarketBias {
-  /** The units that the run has to rebuild for it. */
+  /** The units that the run has to rebuild for it, and those of them on which a signal rests. */
   frames: readonly string[];
+  signalFrames: readonly string[];
   /** Wants to hear of every closed minute. */
   addMinute?(bar: TrackerBar): void;
-  /** What the strengths that may not be opposed have against an entry at a price. */
-  restriction(states: Trackers, time: number, price: number, side: number): BiasRestriction | undefined;
-  /** What the table of allowed biases has against an entry. */
-  selectionRestriction(states: Trackers, time: number, side: number): TradeBiasRestriction | undefined;
-  /** Whether the biases have just turned to those of the table. It has to be asked at every source bar. */
-  entrySignal(states: Trackers, time: number, side: number, changed: ReadonlySet<string>): boolean;
+  /** What the strengths that may not be opposed have against an entry at a price, and then the table of allowed biases. */
+  objection(states: Trackers, time: number, price: number, side: number): BiasObjection | undefined;
+  /** What the table has against an entry by bias. The stamp changes when one of its units has closed another bar. */
+  signal(states: Trackers, time: number, side: number): { stamp: string; objection?: BiasObjection };
 }
 
 /** A side as the journal names it. */
@@ -82,8 +80,6 @@ export function createBacktestMarketBias(config: BacktestConfig): BacktestMarket
     settings: settings.sessions,
     nq: isNqHistoryContract(config.instrument),
   };
-  let lastStamp: string | undefined;
-  let wasRefused = false;
 
   const sessionAt = (time: number) =>
     hasSessions ? readSession({ closed: histories.minutes() }, time, sessionOptions) : undefined;
@@ -92,38 +88,30 @@ export function createBacktestMarketBias(config: BacktestConfig): BacktestMarket
 
   return {
     frames: tracked(required),
+    signalFrames,
     addMinute: histories.needsMinutes ? histories.addMinute : undefined,
 
-    restriction(states, time, price, side) {
+    objection(states, time, price, side) {
       const rows = new Map<string, JournalRow>();
       function rowOf(key: string): JournalRow {
         if (!rows.has(key)) rows.set(key, readUnit(key, histories.closedFor(states, key, time), price, time));
         return rows.get(key)!;
       }
-      return commentaryBiasRestriction(rules, sideName(side), horizon => {
+      const against = commentaryBiasRestriction(rules, sideName(side), horizon => {
         const outlook = commentaryOutlook(planOf(horizon).map(rowOf), [], { horizon, settings });
         return applySessionOutlook(outlook, sessionAt(time), { horizon });
       });
+      // An entry by bias has passed the table: it is what made the entry.
+      if (against || !selected.length || config.biasEntryEnabled) return against?.code;
+      return tradeBiasSelectionRestriction(selection, sideName(side), confirmedAt(states, time))?.code;
     },
 
-    selectionRestriction: (states, time, side) =>
-      selected.length
-        ? tradeBiasSelectionRestriction(selection, sideName(side), confirmedAt(states, time))
-        : undefined,
-
-    entrySignal(states, time, side, changed) {
-      if (!changed.size || !signalFrames.some(frame => changed.has(frame))) return false;
+    signal(states, time, side) {
       const biasFor = confirmedAt(states, time);
       const stamp = JSON.stringify(selected.map(horizon => biasFor(horizon)?.closedStamp));
-      if (stamp === lastStamp) return false;
-      lastStamp = stamp;
-      const refusal = tradeBiasSelectionRestriction(selection, sideName(side), biasFor, {
-        directional: true,
-      });
-      const fires = wasRefused && !refusal;
-      // A bias that can't be read arms nothing.
-      wasRefused = refusal?.code === 'selection';
-      return fires;
+      const options = { directional: true };
+      const refusal = tradeBiasSelectionRestriction(selection, sideName(side), biasFor, options);
+      return { stamp, objection: refusal?.code };
     },
   };
 }

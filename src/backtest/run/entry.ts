@@ -1,4 +1,6 @@
 import { globexSession, inNewYork, sessionClock } from '../../market-time/time/clock';
+import type { BacktestMarketBias } from '../bias/backtest-market-bias';
+import { type BiasObjection, verdictCode, verdictOf } from '../bias/verdicts';
 import type { HistoryBar } from '../types';
 import { candleRestriction } from './candle-filters';
 import { decide } from './market';
@@ -15,6 +17,20 @@ function isInSessions(sessions: BacktestConfig['sessions'], time: number): boole
   );
 }
 
+/** What the bias has against an entry; an earlier run over the same bars may have asked already. */
+function askBias(
+  { plan, market, verdicts }: RunState,
+  bias: BacktestMarketBias,
+  { time, o }: HistoryBar,
+  index: number,
+): BiasObjection | undefined {
+  const known = verdictOf(verdicts!.entries[index]);
+  if (known) return known === 'free' ? undefined : known;
+  const objection = bias.objection(market.states, time, o, plan.config.side);
+  verdicts!.entries[index] = verdictCode(objection);
+  return objection;
+}
+
 /** The position that a signal opens, unless a filter refuses it; those that have a counter are counted. */
 function admitted(run: RunState, bar: HistoryBar, index: number): TestPosition | undefined {
   const { plan, market, result } = run;
@@ -26,11 +42,9 @@ function admitted(run: RunState, bar: HistoryBar, index: number): TestPosition |
   if (!config.swing && time >= cutoff) return undefined;
   const quantity = testQuantity(o, result.balance, config, run.eventCapAt(time));
   if (!quantity) return undefined;
-  const againstBias =
-    bias?.restriction(states, time, o, config.side) ??
-    (plan.byBias ? undefined : bias?.selectionRestriction(states, time, config.side));
-  if (againstBias) {
-    result.biasBlocked[againstBias.code]++;
+  const objection = bias && askBias(run, bias, bar, index);
+  if (objection) {
+    result.biasBlocked[objection]++;
     return undefined;
   }
   const refusal = candleRestriction(plan.filters, states, o);
@@ -42,7 +56,7 @@ function admitted(run: RunState, bar: HistoryBar, index: number): TestPosition |
 /** Decides on an entry at the open of a bar, while flat. */
 export function considerEntry(run: RunState, bar: HistoryBar, index: number): void {
   const { plan, market, result } = run;
-  const decision = plan.byBias ? market.biasSignal : decide(market, plan.config.entry);
+  const decision = plan.byBias ? run.signals : decide(market, plan.config.entry);
   if (decision === undefined) result.missing++;
   if (!decision) return;
   result.eligible++;

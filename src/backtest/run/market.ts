@@ -4,7 +4,7 @@ import { type BacktestMarketBias, createBacktestMarketBias } from '../bias/backt
 import { combine } from '../combine';
 import { historySize } from '../frames';
 import { makeTracker } from '../tracker';
-import type { SourceBar, TestTracker } from '../types';
+import type { HistoryBar, SourceBar, TestTracker } from '../types';
 import type { RunPlan } from './plan';
 
 /** What a run knows of the market. It begins anew with each contract and after each hole. */
@@ -13,17 +13,19 @@ export interface RunMarket {
   bias?: BacktestMarketBias;
   /** The rules on the forming bar that held at the latest source bar. */
   holding: Set<TestRule>;
-  /** At that bar: the units that closed a bar, the rules that fired, the readings made, and the biases' signal. */
+  /** At that bar: the units that closed a bar, the rules that fired, and the readings made. */
   changed: Set<string>;
   fired: Set<TestRule>;
   readings: Map<TestRule, Verdict>;
-  biasSignal: boolean;
 }
+
+/** What rebuilding the market needs of a plan. */
+export type MarketPlan = Pick<RunPlan, 'config' | 'rules' | 'currentRules' | 'frames'>;
 
 const profileTypes = ['mode', 'poc', 'vwap'];
 
 /** A market without any history. */
-export function emptyMarket({ config, rules, frames }: RunPlan): RunMarket {
+export function emptyMarket({ config, rules, frames }: MarketPlan): RunMarket {
   const bias = createBacktestMarketBias(config);
   function trackerOf(frame: string): TestTracker {
     const types = rules.filter(rule => rule.frame === frame).map(({ type }) => type);
@@ -39,21 +41,23 @@ export function emptyMarket({ config, rules, frames }: RunPlan): RunMarket {
     changed: new Set(),
     fired: new Set(),
     readings: new Map(),
-    biasSignal: false,
   };
 }
 
+/** Whether a bar begins a market that knows nothing of the bars before it. */
+export const isMarketBreak = (bar: HistoryBar, before: string | undefined): boolean =>
+  Boolean(bar.historyBreak) || (before !== undefined && bar.contractCode !== before);
+
 /** Takes a trade in, or the open of a bar: whatever is decided at that open can't see the rest of the bar. */
-export function openSourceBar(market: RunMarket, plan: RunPlan, bar: SourceBar): void {
+export function openSourceBar(market: RunMarket, plan: MarketPlan, bar: SourceBar): void {
   const { states, holding, changed, fired, readings } = market;
-  const { resolution, side } = plan.config;
+  const { resolution } = plan.config;
   // Clearing allocates, and most trades leave all three empty.
   if (changed.size) changed.clear();
   if (fired.size) fired.clear();
   if (readings.size) readings.clear();
   for (const frame of plan.frames)
     if (states.get(frame)!.add(bar, resolution, resolution > 0)) changed.add(frame);
-  if (plan.byBias) market.biasSignal = market.bias!.entrySignal(states, bar.time, side, changed);
   for (const rule of plan.currentRules) {
     const reading = evaluateTestRule(rule, states.get(rule.frame)!);
     readings.set(rule, reading);
@@ -64,7 +68,7 @@ export function openSourceBar(market: RunMarket, plan: RunPlan, bar: SourceBar):
 }
 
 /** Takes in the rest of a bar, once all is decided at its open. */
-export function completeSourceBar({ states }: RunMarket, { config }: RunPlan, bar: SourceBar): void {
+export function completeSourceBar({ states }: RunMarket, { config }: MarketPlan, bar: SourceBar): void {
   if (config.resolution > 0) for (const tracker of states.values()) tracker.include(bar, config.resolution);
 }
 

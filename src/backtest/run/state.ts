@@ -1,3 +1,4 @@
+import type { BiasVerdicts } from '../bias/verdicts';
 import type { HistoryBar } from '../types';
 import { createEventCaps } from './events';
 import { emptyMarket, type RunMarket } from './market';
@@ -9,6 +10,10 @@ export interface RunState {
   plan: RunPlan;
   market: RunMarket;
   eventCapAt(time: number): number;
+  verdicts?: BiasVerdicts;
+  /** Of entries by bias: the table refused the last reading, and the newest bar made it agree. */
+  wasRefused: boolean;
+  signals: boolean;
   result: BacktestResult;
   position?: TestPosition;
   contractCode?: string;
@@ -18,13 +23,16 @@ export interface RunState {
 }
 
 /** A run before its first bar. Fails in French on a configuration that can't be run. */
-export function startRun(config: BacktestConfig): RunState {
+export function startRun(config: BacktestConfig, verdicts?: BiasVerdicts): RunState {
   const plan = planRun(config);
   const noCounts = () => ({ threshold: 0, unavailable: 0 });
   return {
     plan,
     market: emptyMarket(plan),
     eventCapAt: createEventCaps(config.events, config.eventPolicies),
+    verdicts,
+    wasRefused: false,
+    signals: false,
     lastIndex: -1,
     result: {
       trades: [],

@@ -1,3 +1,4 @@
+import { verdictOf } from '../bias/verdicts';
 import type { HistoryBar } from '../types';
 import { considerEntry } from './entry';
 import { completeSourceBar, decide, emptyMarket, openSourceBar } from './market';
@@ -28,6 +29,7 @@ function crossBreak(run: RunState, { contractCode, historyBreak }: HistoryBar): 
     closeAtLast(run, historyBreak ? 'Interruption de l’historique' : 'Rollover du contrat', run.last!.time);
   if (run.contractCode !== undefined || historyBreak) {
     run.market = emptyMarket(run.plan);
+    run.wasRefused = false;
     run.last = undefined;
   }
   run.contractCode = contractCode;
@@ -60,11 +62,19 @@ function holdThrough(run: RunState, position: TestPosition, bar: HistoryBar, ind
   if (config.atrFactor > 0) trailStop(config, position, market.states.get(config.atrFrame)!.closed, bar.c);
 }
 
+/** An entry by bias is made where the table agrees after it had refused. A bias that can't be read arms nothing. */
+function followSignal(run: RunState, index: number): void {
+  const verdict = verdictOf(run.verdicts!.signals[index]);
+  run.signals = verdict === 'free' && run.wasRefused;
+  if (verdict) run.wasRefused = verdict === 'selection';
+}
+
 /** Plays one source bar. */
 export function step(run: RunState, bar: HistoryBar, index: number): void {
   const { plan } = run;
   if (bar.historyBreak || bar.contractCode !== run.contractCode) crossBreak(run, bar);
   openSourceBar(run.market, plan, bar);
+  if (plan.byBias) followSignal(run, index);
   if (bar.time >= plan.config.start && bar.time < plan.config.end) {
     if (run.position) exitAtOpen(run, run.position, bar, index);
     else considerEntry(run, bar, index);

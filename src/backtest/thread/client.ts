@@ -5,6 +5,7 @@ import type { BacktestConfig, BacktestResult, BacktestTrade, RunOptions } from '
 import { SourceColumns } from '../sources/columns';
 import type { ExpiryFiles, MergedExpiry } from '../sources/expiry-merge';
 import type { FilePeriod, FileProgress, LoadedTicks } from '../sources/files';
+import { type KeptVerdicts, verdictBuffers } from './kept-verdicts';
 import { type BacktestJob, type BacktestReply, buffersOf, type JobOutcome } from './protocol';
 
 /** Starts a thread for one job; the signal ends it at once, whatever it is doing. */
@@ -26,10 +27,14 @@ async function inThread<Rest, Step = number>(
       else if ('done' in data) resolve({ ...data.done, trades } as Required<JobOutcome<Rest>>);
       else reject(new Error(data.failure));
     };
-    thread.postMessage(job, 'packed' in job ? buffersOf(job.packed) : []);
+    const kept = 'kept' in job ? verdictBuffers(job.kept) : [];
+    thread.postMessage(job, 'packed' in job ? [...buffersOf(job.packed), ...kept] : []);
   });
   return untilAborted(outcome, signal).finally(() => thread.terminate());
 }
+
+/** Of the last run by bias: with other stops or targets nothing has to be read again. */
+let lastVerdicts: KeptVerdicts | undefined;
 
 /** The long work of a backtest, done beside the page that watches live orders. Failures are in French. */
 export const backtestThread = {
@@ -89,12 +94,15 @@ export const backtestThread = {
     config: BacktestConfig,
     { signal = new AbortController().signal, progress }: RunOptions = {},
   ): Promise<BacktestResult> {
-    const { packed, trades, rest } = await inThread<Omit<BacktestResult, 'trades'>>(
-      { type: 'run', packed: bars.packed, config },
+    const kept = lastVerdicts;
+    lastVerdicts = undefined;
+    const outcome = await inThread<Omit<BacktestResult, 'trades'>>(
+      { type: 'run', packed: bars.packed, config, kept },
       signal,
       index => progress?.(index, bars.length),
     );
-    bars.packed = packed;
-    return { ...rest, trades };
+    bars.packed = outcome.packed;
+    lastVerdicts = outcome.kept;
+    return { ...outcome.rest, trades: outcome.trades };
   },
 };

@@ -3,6 +3,7 @@ import type { TickZone } from '../../replay/data/ticks/types';
 import type { BacktestConfig, BacktestTrade } from '../run/types';
 import type { PackedBars } from '../sources/columns';
 import type { ExpiryFiles } from '../sources/expiry-merge';
+import type { KeptVerdicts } from './kept-verdicts';
 
 interface TickFiles {
   files: File[];
@@ -16,12 +17,14 @@ export type BacktestJob =
   | ({ type: 'ticks'; start: number; end: number } & TickFiles)
   | ({ type: 'period'; source: string } & TickFiles)
   | { type: 'expiry'; packed: PackedBars; files: ExpiryFiles }
-  | { type: 'run'; packed: PackedBars; config: BacktestConfig };
+  | { type: 'run'; packed: PackedBars; config: BacktestConfig; kept?: KeptVerdicts };
 
 /** What a job gives: columns, trades and the small rest, each of which travels in its own way. */
 export interface JobOutcome<Rest = unknown> {
   packed?: PackedBars;
   trades?: BacktestTrade[];
+  /** What the next run over the same bars needn't read again. */
+  kept?: KeptVerdicts;
   rest?: Rest;
 }
 
