@@ -23,7 +23,10 @@ export function missesBand({ y, isOutside }: Surface, low: number, high: number)
   return isOutside(y(high) - cornerReach, y(low) + cornerReach);
 }
 
-/** Draws segments in one stroke: those that continue each other keep the rhythm of their dashes. */
+/**
+ * Draws segments in one stroke: those that continue each other keep the rhythm of their dashes. Those that leave no pixel
+ * are passed over, or a chart that is taller than its window would be drawn whole.
+ */
 export function drawSegments(
   surface: Surface,
   segments: Iterable<Segment>,
@@ -45,6 +48,7 @@ export function drawSegments(
   let endPrice: number | undefined;
   context.beginPath();
   for (const [x1, price1, x2, price2] of all) {
+    if (missesBand(surface, Math.min(price1, price2), Math.max(price1, price2))) continue;
     if (x1 !== endX || price1 !== endPrice) context.moveTo(x(x1), y(price1));
     context.lineTo(x(x2), y(price2));
     endX = x2;
