@@ -1,5 +1,4 @@
 import { bench } from 'vitest';
-import { randomRun } from '../src/trading/zirivez/random-run.fixture';
 import {
   askingFilter,
   made,
@@ -10,7 +9,6 @@ import {
 } from '../src/trading/zirivez/trading.fixture';
 
 const once = { iterations: 1, time: 0, warmupIterations: 0, warmupTime: 0 };
-const runs = 2000;
 const touches = 25;
 const roundTrip = 50;
 
@@ -19,18 +17,6 @@ function measure(name: string, work: () => Promise<void>): void {
   let done: Promise<void> | undefined;
   bench(name, async () => await (done ??= work()), once);
 }
-
-measure(`${runs} random runs of two windows against the broker's book`, async () => {
-  const breaches: string[] = [];
-  const outcomes: Record<string, number> = {};
-  for (let seed = 1001; seed <= 1000 + runs; seed++) {
-    const run = await randomRun(seed);
-    breaches.push(...run.breaches);
-    for (const outcome of run.outcomes) outcomes[outcome] = (outcomes[outcome] ?? 0) + 1;
-  }
-  console.table({ entries: { ...outcomes, breaches: breaches.length } });
-  for (const breach of breaches) console.error(breach);
-});
 
 const enter = (t: Trading) => void t.chart().place(made(t.draft()));
 const situations: Record<string, (t: Trading) => unknown> = {

@@ -23,6 +23,8 @@ const carry = 860;
 
 const letters = 'HMUZ';
 
+const monthName = new Intl.DateTimeFormat('en-US', { month: 'long', year: 'numeric', timeZone: 'UTC' });
+
 /** The number of the quarter (since year 0) whose contract leads. */
 function leadingQuarter(time: number): number {
   const month = leadIndexMonth(time);
@@ -37,11 +39,7 @@ export function createContracts(time: number, seed?: number) {
   const describe = (product: (typeof products)[number], quarter: number): CatalogueContract => {
     const year = Math.floor(quarter / 4);
     const letter = letters[quarter % 4];
-    const month = new Date(Date.UTC(year, (quarter % 4) * 3 + 2)).toLocaleString('en-US', {
-      month: 'long',
-      year: 'numeric',
-      timeZone: 'UTC',
-    });
+    const month = monthName.format(Date.UTC(year, (quarter % 4) * 3 + 2));
     return {
       id: `CON.F.US.${product.code}.${letter}${String(year % 100).padStart(2, '0')}`,
       name: `${product.name}${letter}${year % 10}`,

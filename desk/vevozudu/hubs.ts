@@ -177,8 +177,8 @@ export class Connection {
   }
 }
 
-/** The real-time hubs: they tell every connected page what happens on the market. */
-export function createHubs(world: ServiceWorld) {
+/** The real-time hubs: every `pace` ms they tell all connected pages what happens on the market. */
+export function createHubs(world: ServiceWorld, pace = beat) {
   const { faults, clock, tokens } = world;
   const connections = new Map<HubSocket, Connection>();
   faults.onAction(action => {
@@ -198,7 +198,7 @@ export function createHubs(world: ServiceWorld) {
     for (const connection of connections.values()) connection.tell(now);
     for (const event of userEvents.due(now))
       for (const connection of connections.values()) connection.tellUser(event);
-  }, beat);
+  }, pace);
   const pings = setInterval(() => {
     for (const connection of connections.values()) connection.ping();
   }, pingEvery / clock.played.speed);

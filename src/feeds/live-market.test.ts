@@ -264,6 +264,24 @@ test.each<[string, FaultChange['answers'], RegExp, number | undefined]>([
   expect(market().contract?.name).toBe(wait && 'MNQH6');
 });
 
+test('the chart stays on the expiry of an open position until the trader chooses for himself', async () => {
+  const { live, context, market } = openMarketAt('2026-03-06T10:05');
+  let open: string[] = [];
+  context.openContracts = () => open;
+  void live.loadMarket();
+  await vi.advanceTimersByTimeAsync(5 * second);
+  const june = context.state.contracts.find(({ name }) => name === 'MNQM6')!;
+  open = [june.id];
+  live.followPositions();
+  await vi.advanceTimersByTimeAsync(5 * second);
+  live.followPositions();
+  expect(market().contract).toBe(context.state.contracts.find(({ id }) => id === june.id));
+  void live.selectMainContract('MNQ');
+  await vi.advanceTimersByTimeAsync(5 * second);
+  live.followPositions();
+  expect(market().contract?.name).toBe('MNQH6');
+});
+
 test('a refused session is reported with its own token; without one there is no market', async () => {
   const { live, tokens, context, market } = openMarketAt('2026-03-06T10:05');
   const { token } = context.state;

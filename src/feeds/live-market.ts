@@ -2,7 +2,12 @@ import { setPricePrecision } from '../shell/formats';
 import { guard } from '../shell/guard';
 import { isCancelled } from '../shell/net/failures';
 import { after } from '../shell/worker-clock';
-import { availableContracts, nasdaqIndexChoices, selectContract } from './contracts/contract-choice';
+import {
+  availableContracts,
+  heldExpiry,
+  nasdaqIndexChoices,
+  selectContract,
+} from './contracts/contract-choice';
 import { createHistory, type HistoryContext } from './history';
 import { errorStatus } from './history-request';
 import {
@@ -56,6 +61,8 @@ export interface LiveMarketContext
   closeOrderConfirmation?(): void;
   /** Gives a target plan that was made for the index the contract that is now active. */
   bindTargetPlan?(contract: Contract): void;
+  /** The contracts on which the trader's VevozudU accounts hold positions, as far as that is known. */
+  openContracts?(): readonly string[];
   /** Keeps the MNQ chart for the mini charts before another contract takes its place. */
   rememberMiniMnq?(): void;
   /** The feeds that come through a relay on this computer. */
@@ -75,6 +82,8 @@ export function createLiveMarket(context: LiveMarketContext) {
   /** Session volumes outlive their market, so that a reload goes on counting. */
   const volumeProfiles = new Map<string, DomSessionVolume>();
   const isReplaying = () => Boolean(store.replayMarket);
+  /** The trader has chosen the contract in this window: no open position takes the chart elsewhere. */
+  let isChosenByHand = false;
 
   /** Stops the live market, if any, and saves its volume. */
   function stopMarket(): void {
@@ -150,7 +159,8 @@ export function createLiveMarket(context: LiveMarketContext) {
     if (!Array.isArray(contracts)) throw new InvalidCatalogue();
     store.contracts = availableContracts(contracts, store.favoriteContracts);
     const preference = store.preferredContract;
-    const contract = selectContract(store.contracts, preference);
+    const chosen = selectContract(store.contracts, preference);
+    const contract = heldContract(chosen) ?? chosen;
     if (!isReplaying()) context.renderContractPicker?.(contract?.id ?? preference);
     if (!contract) return waitForRetry(state, missingContract(store.contracts, preference));
 
@@ -161,6 +171,18 @@ export function createLiveMarket(context: LiveMarketContext) {
     } catch {
       context.status('Flux en direct indisponible · chargement de l’historique', 'warn');
     }
+  }
+
+  const heldContract = (chosen: Contract | undefined) =>
+    isChosenByHand
+      ? undefined
+      : heldExpiry(store.contracts, store.preferredContract, chosen, context.openContracts?.() ?? []);
+
+  /** Goes back to the expiry of an open position when the chart has gone on to the next one by itself. */
+  function followPositions(): void {
+    const { market } = store;
+    if (market?.feedProvider === 'zirivez' && !isReplaying() && heldContract(market.contract))
+      void loadMarket();
   }
 
   /** Makes a contract the one of the state. False when the state was replaced meanwhile. */
@@ -199,6 +221,7 @@ export function createLiveMarket(context: LiveMarketContext) {
   ): Promise<void> {
     guard('mini charts', () => context.rememberMiniMnq?.());
     store.preferredContract = id;
+    isChosenByHand = true;
     const feed = id.startsWith('IBKR.') ? 'ibkr' : provider;
     if (feed !== store.selectedChartFeed) {
       store.selectedChartFeed = feed;
@@ -211,7 +234,10 @@ export function createLiveMarket(context: LiveMarketContext) {
     return loadMarket(miniSelection);
   }
 
-  return { ...road, ...volume, ...history, loadMarket, stopMarket, selectMainContract };
+  return {
+    ...{ ...road, ...volume, ...history },
+    ...{ loadMarket, stopMarket, selectMainContract, followPositions },
+  };
 }
 
 export type LiveMarket = ReturnType<typeof createLiveMarket>;

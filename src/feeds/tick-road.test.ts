@@ -102,6 +102,15 @@ test('a price dated ahead never freezes the market, and an undated one gives way
   expect(state.last?.price).toBe(103);
 });
 
+test('under a slow clock the mark of prices goes on with the trades', () => {
+  const { state, trade } = setUp();
+  for (let second = 0; second < 20; second++) {
+    trade(100 + second / 4, Date.now() + 8000);
+    vi.setSystemTime(Date.now() + 1000);
+  }
+  expect(state.executionMark).toEqual({ price: 104.75, time: now + 19_000 });
+});
+
 test('trades dated an hour ahead hold up neither the bars nor the alerts after them', () => {
   const times: number[] = [];
   const { state, trade, bar } = setUp({ fibonacci: (_state, _price, time) => void times.push(time) });

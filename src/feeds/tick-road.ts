@@ -92,7 +92,9 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
     // A stamp ahead of the clock would otherwise hold the price until the clock catches up.
     const seenAt = Math.min(time ?? Date.now(), now);
     const mark = { price, time: seenAt };
-    if (live && execution && price > 0 && time !== undefined && time <= now + clockLead)
+    // Under a slow clock every price is dated ahead, and none may keep the mark at an old one.
+    const latest = now + Math.max(0, lead) + clockLead;
+    if (live && execution && price > 0 && time !== undefined && time <= latest)
       if (!state.executionMark || seenAt >= state.executionMark.time) state.executionMark = mark;
 
     const previous = state.last;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Contract } from '../types';
-import { availableContracts, contractDisplayName, selectContract } from './contract-choice';
+import { availableContracts, contractDisplayName, heldExpiry, selectContract } from './contract-choice';
 
 const contract = (name: string, symbolId?: string, activeContract = false): Contract => ({
   id: `CON.${name}`,
@@ -23,6 +23,18 @@ test('favourites of a product come first, then names in numeric order', () => {
     'A9',
     'A10',
   ]);
+});
+
+test.each([
+  ['MNQ', [oldMicro], oldMicro],
+  ['F.US.MNQ', [oldMicro], oldMicro],
+  ['MNQ', [oldMicro, micro], undefined],
+  ['MNQ', [oldMini], undefined],
+  [micro.id, [oldMicro], undefined],
+])('the choice %s goes back to the expiry of an open position', (preference, open, expected) => {
+  const contracts = [oldMicro, micro, oldMini];
+  const ids = open.map(({ id }) => id);
+  expect(heldExpiry(contracts, preference, micro, ids)).toBe(expected);
 });
 
 test.each([

@@ -39,6 +39,23 @@ export function selectContract(contracts: readonly Contract[], preference: strin
   );
 }
 
+/**
+ * The expiry to stay on when an index choice would go on to the next one: its open position needs its price. Nothing
+ * when the chosen one is right.
+ */
+export function heldExpiry(
+  contracts: readonly Contract[],
+  preference: string,
+  chosen: Contract | undefined,
+  open: readonly string[],
+): Contract | undefined {
+  const isIndexChoice = nasdaqIndexChoices.some(
+    ({ id, symbolId }) => preference === id || preference === symbolId,
+  );
+  if (!chosen || !isIndexChoice || open.includes(chosen.id)) return undefined;
+  return contracts.find(({ id, symbolId }) => symbolId === chosen.symbolId && open.includes(id));
+}
+
 /** The product's name as the trader knows it, empty when nothing is known. */
 export function contractDisplayName(contract?: Pick<Contract, 'symbolId' | 'description'>): string {
   const product = contract?.symbolId?.split('.').at(-1)?.toUpperCase();

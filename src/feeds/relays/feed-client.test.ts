@@ -119,6 +119,15 @@ test('another stream, or a hole in it, begins from the start', async () => {
   expect(['since', 'history'].map(name => asked.at(-1)!.get(name))).toEqual(['0', '1']);
 });
 
+test('minutes are shown before the relay has all of them', async () => {
+  const part = { ...reply, historyReady: false, historyPending: true, bars: minutes, historyCutoff: cutoff };
+  const { seed, wait } = openClient([part, reply, { ...part, historyReady: true, historyPending: false }]);
+  await wait(10);
+  expect(seed.mock.calls).toEqual([[minutes, expect.objectContaining({ initial: true })]]);
+  await wait(2500);
+  expect(seed).toHaveBeenLastCalledWith(minutes, expect.objectContaining({ initial: false }));
+});
+
 test('refused minutes are said and asked for again; a sound history is asked for once', async () => {
   const first = { ...reply, historyReady: true, bars: minutes, historyCutoff: cutoff };
   const refused = openClient([first], { seed: () => 0 });
@@ -160,10 +169,14 @@ test.each<[string, object | number]>([
   });
 });
 
-test('a relay that stays silent does not hold up the polls, and a closed client says nothing more', async () => {
-  const silent = openClient([reply], { startIbkrRelay: () => new Promise(() => {}) }, '');
-  await silent.wait(23_100);
-  expect(silent.told.at(-1)!.message).toBe('Délai de réception du flux dépassé.');
+test('a relay that takes long to start is waited for, and a closed client says nothing more', async () => {
+  const start = vi.fn(() => new Promise(() => {}));
+  const silent = openClient([reply], { startIbkrRelay: start }, '');
+  await silent.wait(50_000);
+  expect(start).toHaveBeenCalledTimes(3);
+  expect(new Set(silent.told.map(({ message }) => message))).toEqual(
+    new Set(['Connexion automatique au relais IBKR…']),
+  );
   silent.client.close();
   const count = silent.told.length;
   await silent.wait(30_000);

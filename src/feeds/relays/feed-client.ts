@@ -150,7 +150,8 @@ export function createChartFeedClient(options: ChartFeedOptions): { close(): voi
         await untilAborted(startIbkrRelay({ force }), controller!.signal);
         return;
       } catch (error) {
-        controller!.signal.throwIfAborted();
+        // A broker's program may take minutes to open: the start goes on, and the next poll waits with it.
+        if (controller!.signal.aborted) return;
         reason = messageOf(error, message);
       }
     }
@@ -278,10 +279,9 @@ export function createChartFeedClient(options: ChartFeedOptions): { close(): voi
     if (!stream.seeded && reply.historyReady && !isList)
       throw new RelayError('Historique du graphique manquant.');
     const rows = isList ? reply.bars! : [];
-    const isSeed = stream.seeded
-      ? rows.length > 0 && !stream.complete
-      : Boolean(reply.historyReady || reply.events.length);
-    if (isSeed) {
+    // An empty chart takes live trades without minutes, and minutes before the relay has all of them.
+    const isFirst = !stream.seeded && Boolean(reply.historyReady || reply.events.length);
+    if (isFirst || (rows.length && !stream.complete)) {
       const count = seed(rows, {
         initial: !stream.seeded,
         historyCutoff: reply.historyCutoff,

@@ -141,6 +141,8 @@ function eachRow<Row extends object>(target: string, payload: unknown, use: (row
     if (row && typeof row === 'object') guard(`hub ${target} row`, () => use(row));
 }
 
+const isPositive = (value: number | undefined) => Number.isFinite(value) && value! > 0;
+
 /** What the market hub tells its owner. */
 export interface MarketHandlers {
   ready(): void;
@@ -170,14 +172,13 @@ export function openMarket(token: string, { id }: Pick<Contract, 'id'>, handlers
       if (contractId !== id) return;
       if (target === 'gatewaytrade')
         eachRow<TradePrint>(target, payload, trade => {
-          if (Number.isFinite(trade.price) && Number.isFinite(trade.volume) && trade.volume > 0)
-            handlers.trade(trade);
+          if (isPositive(trade.price) && isPositive(trade.volume)) handlers.trade(trade);
         });
       else if (target === 'gatewaydepth')
         eachRow<DepthLevel>(target, payload, level => handlers.depth?.(level));
       else if (target === 'gatewayquote') {
         const quote = payload as QuotePrint | null | undefined;
-        if (Number.isFinite(quote?.lastPrice)) handlers.quote(quote!);
+        if (isPositive(quote?.lastPrice)) handlers.quote(quote!);
       }
     },
   });

@@ -1,6 +1,7 @@
 import { connectAndroidOrderBar } from '../../shell/android/android-order-bar';
 import { number } from '../../shell/formats';
 import { renderZirivezMllProjection, renderZirivezPnl } from '../../trading/desk/account-block';
+import type { Message } from '../../trading/desk/message-line';
 import { androidOrderState, createLastWords } from '../../trading/desk/order-bar-state';
 import { renderStayingWarnings } from '../../trading/desk/staying-warnings';
 import type { ReplayDesk } from '../../trading/desk/types';
@@ -13,8 +14,8 @@ import type { Trading } from './trading';
 export interface AccountViewServices {
   /** The replay, while one is shown. */
   replay(): ReplayDesk | undefined;
-  /** The trading status line. */
-  status(): string;
+  /** What the trading status line says. */
+  status(): Message;
   /** The dangers of all brokers. */
   warnings(): StayingWarning[];
   paintControls(view: BrokerView | undefined): void;
@@ -41,7 +42,7 @@ export function wireAccountView(
       market: panel.market,
       view,
       realized: zirivezLiveTotals(view, undefined).realized,
-      status: lastWords(services.status(), groups.statusText()),
+      status: lastWords(Date.now(), services.status(), groups.message()),
       group: groups.inForce() ? { accounts: groups.keys().length, busy: groups.busy() } : undefined,
       replay: services.replay()?.orderBar(),
     });

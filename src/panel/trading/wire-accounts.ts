@@ -20,6 +20,10 @@ export interface Accounts {
   onChange(listener: (change: AccountChange) => void): void;
   /** Offers a broker's accounts in the picker. */
   addSource(source: AccountSource): void;
+  /** The chart's account, or the one that will be once its session or relay is back. */
+  remembered(): AccountKey | undefined;
+  /** Takes up the account of an earlier page as soon as it is offered. */
+  resume(key: AccountKey): void;
   /** The account that went with the VevozudU session is not to come back with the next one. */
   forgetInterrupted(): void;
   /** Rebuilds the picker: call it when a broker's list has changed. */
@@ -67,6 +71,8 @@ export function wireAccounts(panel: Panel, trading: () => Trading): Accounts {
     select: choice.select,
     onChange: choice.onChange,
     addSource: choice.addSource,
+    remembered: choice.remembered,
+    resume: choice.resume,
     forgetInterrupted: choice.forgetInterrupted,
     refreshTradingAccountChoices() {
       choice.refresh();

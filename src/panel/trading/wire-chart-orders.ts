@@ -11,6 +11,7 @@ import { createZirivezVenue } from '../../trading/chart-orders/zirivez/venue';
 import type { TargetPlanStore } from '../../trading/targets/types';
 import { toolOrder } from '../chart/wire-chart-pointer';
 import { escapeOrder } from '../keys';
+import { needed } from '../needed';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
 import { wireTargets } from './wire-targets';
@@ -38,12 +39,13 @@ export interface ChartOrders extends OrderBoard {
 /** Connects the menu, the drafts, the lines and the drags of orders to the chart. */
 export function wireChartOrders(panel: Panel, trading: () => Trading): ChartOrders {
   const { desk, groups, lossLimits, zirivez } = trading();
-  const chart = panel.chart!;
+  const chart = needed(panel.chart, 'chart');
   const orders = createChartOrders({
     view: chart.view,
     replaying: () => panel.replayMarket !== undefined,
     requestChart: panel.scheduleChartRender,
     hideConfirmationBar: desk.clearZirivezConfirmation,
+    closing: desk.closing,
     ladderPreview: () => trading().ladder.liveOrderPreview(),
   });
   const { state, venues } = orders;

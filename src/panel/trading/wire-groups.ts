@@ -5,6 +5,7 @@ import type { BarAction, BarBroker, BarResult } from '../../trading/accounts/typ
 import type { ActionResult } from '../../trading/action-result';
 import { refused } from '../../trading/action-result';
 import type { ChartVenue } from '../../trading/chart-orders/types';
+import type { Message } from '../../trading/desk/message-line';
 import { createGroupDialog } from '../../trading/groups/group-dialog';
 import { createGroupVenue } from '../../trading/groups/group-venue';
 import { createGroups } from '../../trading/groups/groups';
@@ -28,8 +29,8 @@ export interface Groups {
   busy(): boolean;
   /** An exit is under way. Only this holds back another exit: one never waits for an entry. */
   exiting(): boolean;
-  /** The last words of the group's status line. */
-  statusText(): string;
+  /** What the group's status line says. */
+  message(): Message;
   /** The chart's orders while a group is in force. */
   readonly venue: ChartVenue;
   /** These three show their results themselves. */
@@ -118,7 +119,8 @@ export function wireGroups(panel: Panel, trading: () => Trading): Groups {
       trading().chartOrders.prepareReplayChartOrder({ type: 'market', side, quantity }),
     changed: sync,
   });
-  accounts.onChange(bar.clearStatus);
+  // What a relay's account answered stays while it is only away.
+  accounts.onChange(({ byTrader, key, before }) => (byTrader || (key && before)) && bar.clearStatus());
 
   function sync(): void {
     status.sync();
@@ -147,10 +149,11 @@ export function wireGroups(panel: Panel, trading: () => Trading): Groups {
     ticked: dialog.ticked,
     busy: operations.busy,
     exiting: operations.exiting,
-    statusText: () => status.message().text,
+    message: status.message,
     venue: createGroupVenue(context, {
       groups: routes,
-      board: () => trading().chartOrders,
+      accountVenue: () => trading().chartOrders.accountVenue(),
+      closing: desk.closing,
       isLinked,
       refuse: text => bar.report(refused(text)),
     }),

@@ -5,6 +5,7 @@ import { createBracketNotes } from '../../trading/desk/bracket-notes';
 import { createBreakEvenButtons } from '../../trading/desk/break-even-buttons';
 import { createBreakEvenSettings } from '../../trading/desk/break-even-settings';
 import { createConfirmationBar, lapsedConfirmation } from '../../trading/desk/confirmation-bar';
+import { createOneClose, type OneClose } from '../../trading/desk/one-close';
 import { showRiskOrderBlock } from '../../trading/desk/order-block';
 import { createOrderDesk } from '../../trading/desk/order-desk';
 import { createProtectionSettings, protectionKeys } from '../../trading/desk/protection-settings';
@@ -62,11 +63,13 @@ export interface Desk {
   /** "Bracket order" is ticked. */
   bracketTicked(): boolean;
   breakEvenTicks(): number;
+  /** All closes of the page, at whichever broker, run through this. */
+  readonly closing: OneClose;
   /** Brings everything of VevozudU trading in line with session, account, market and replay. */
   syncZirivezTrading(): void;
   /** Redraws what shows the chart's account, once a display frame. */
   scheduleZirivezOrderView(): void;
-  /** The trader has ended the session himself. */
+  /** The trader has ended the session himself, here or in another window. */
   disconnected(): void;
   /** Puts the replay behind the break-even buttons and the phone's order bar. */
   setReplay(replay: ReplayDesk): void;
@@ -123,6 +126,7 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     discardDrafts,
   });
 
+  const closing = createOneClose();
   const routes = createZirivezRoutes({
     desk,
     chart: zirivez.chart,
@@ -134,7 +138,7 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
       embedded,
     }),
     groups: () => trading().groups,
-    runPositionClose: close => trading().chartOrders.runPositionClose(close),
+    closing,
     reviewEmbedded: (event, draft, send) => void webOrder.reviewEmbeddedZirivezAction(event, draft, send),
   });
 
@@ -142,7 +146,7 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
   const scheduleZirivezOrderView = wireAccountView(panel, trading, {
     warnings: () => warningReaders.flatMap(read => read()),
     replay,
-    status: () => desk.message().text,
+    status: desk.message,
     paintControls(view) {
       const source = view && protections.source(view.account.id);
       notes.renderZirivezPlatformBrackets(view, source, trading().groups.inForce());
@@ -158,13 +162,15 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     scheduleZirivezOrderView();
   }
 
-  accounts.onChange(({ byTrader }) => {
+  accounts.onChange(({ byTrader, key, before }) => {
     desk.endDirectSending();
     trading().chartOrders.endReplayOrderDrag();
     discardDrafts();
     zirivez.sync();
     if (byTrader && zirivez.view()) trading().ladder.openDockedLadder();
-    desk.say(accountGreeting(accounts.zirivezAccount()));
+    // A close that failed because the session went must still be read once the account is back.
+    const hasReturned = !byTrader && !(key && before);
+    if (!hasReturned || desk.message().tone !== 'warn') desk.say(accountGreeting(accounts.zirivezAccount()));
   });
   accounts.addGuarded(zirivez.unwatchedBy);
   zirivez.onChange(scheduleZirivezOrderView);
@@ -192,10 +198,12 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     bracketLevels: protections.levels,
     bracketTicked: notes.isTicked,
     breakEvenTicks: breakEven.ticks,
+    closing,
     syncZirivezTrading,
     scheduleZirivezOrderView,
     disconnected() {
       accounts.forgetInterrupted();
+      panel.restart?.forgetAccount();
       notes.untick();
     },
     addWarnings: read => void warningReaders.push(read),

@@ -6,7 +6,7 @@ import type { RiskDialog, RiskDialogNeeds } from '../../trading/risk/dialog/dial
 import { createLimitWatch } from '../../trading/risk/limits/limit-watch';
 import { createRiskProfiles, type RiskProfiles } from '../../trading/risk/limits/profiles';
 import { createBiasOrderDialog } from '../../trading/risk/orders/bias-order-dialog';
-import { orderMarket, type ReadBias } from '../../trading/risk/orders/order-market';
+import { type OrderMarketOptions, orderMarket, type ReadBias } from '../../trading/risk/orders/order-market';
 import { renderRiskStatus } from '../../trading/risk/status-line';
 import { consensusTechnicalRisk } from '../../trading/risk/technical/summary';
 import type {
@@ -28,8 +28,8 @@ export interface Risk {
   watch(account: WatchedAccount): () => void;
   /** Asks every watched account whether a limit demands an exit. */
   guardDailyLoss(): void;
-  /** A market as `checkOrder` reads it; `quote` takes the place of its last price. */
-  orderMarket(market: MarketState | undefined, quote?: number, at?: number): OrderMarket;
+  /** A market as `checkOrder` reads it. */
+  orderMarket(market: MarketState | undefined, options?: OrderMarketOptions): OrderMarket;
   review: ReviewBias;
   /** Closes an open review of this account's order as declined. */
   dismissReview(account?: ProfileId): void;
@@ -81,7 +81,7 @@ export function wireRisk(panel: Panel, trading: () => Trading): Risk {
     shownBias() {
       const market = panel.displayMarket();
       const past = market?.replayTime === undefined ? market?.historyQuote : undefined;
-      return orderMarket(market, readBias, (market?.last ?? past)?.price).bias();
+      return orderMarket(market, readBias, { quote: (market?.last ?? past)?.price }).bias();
     },
   });
 
@@ -105,7 +105,7 @@ export function wireRisk(panel: Panel, trading: () => Trading): Risk {
     review,
     watch: limits.watch,
     guardDailyLoss: limits.check,
-    orderMarket: (market, quote, at) => orderMarket(market, readBias, quote, at),
+    orderMarket: (market, options) => orderMarket(market, readBias, options),
     dismissReview: dismiss,
     addReviewWindow: page => void windows.push(page),
     addBroker: brokers.add,

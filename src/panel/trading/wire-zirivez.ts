@@ -4,9 +4,11 @@ import { openAccountFeed } from '../../feeds/zirivez/zirivez-hubs';
 import { guard } from '../../shell/guard';
 import { protectionAlertType } from '../../tables-alerts/alerts/alert-journal';
 import type { OpenTrade } from '../../tables-alerts/timers/countdowns';
-import { isExternalRisk } from '../../trading/accounts/account-key';
+import { isExternalRisk, zirivezKey } from '../../trading/accounts/account-key';
 import type { Departure } from '../../trading/accounts/types';
+import { maxAge } from '../../trading/freshness';
 import { currentZirivezMll } from '../../trading/loss-limits/mll';
+import { levelWatch, type Watch } from '../../trading/restart/watches';
 import { createControllers, type TradingMarket } from '../../trading/zirivez/controllers';
 import type { BrokerView, MessageTone, StayingWarning, ZirivezController } from '../../trading/zirivez/types';
 import type { Panel } from '../panel';
@@ -32,6 +34,10 @@ export interface ZirivezAccounts {
   alarm(text: string, broker?: string): void;
   /** What a departure would leave unwatched, a sentence each. */
   unwatchedBy(departure: Departure): string[];
+  /** The levels of all accounts that would end with this page. */
+  watches(): Watch[];
+  /** The contracts on which the accounts that the trader counts on hold positions. */
+  openContracts(): string[];
   /** Tells the levels that this page guards of a new print. */
   observeLocalLevels(price: number, time: number): void;
   /** This page watches a take-profit or a stop that the broker doesn't know. */
@@ -40,7 +46,9 @@ export interface ZirivezAccounts {
   openTrade(): OpenTrade | undefined;
 }
 
-function tradingMarket({ token, market, replayMarket }: Panel): TradingMarket | undefined {
+function tradingMarket({ token, market, replayMarket, trading }: Panel): TradingMarket | undefined {
+  // Without all its parts, the limits among them, nothing may be sent.
+  if (!trading) return undefined;
   const contract = market?.contract;
   if (!token || replayMarket || !contract || contract.readOnly || contract.chartDataOnly) return undefined;
   if (isIbkrEquity(contract)) return undefined;
@@ -84,23 +92,29 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
       );
   }
 
+  const linkedAccounts = () =>
+    panel.trading?.groups
+      .keys()
+      .filter(key => !isExternalRisk(key))
+      .map(Number) ?? [];
+  const isExpected = (id: number) =>
+    accounts.remembered() === zirivezKey(id) || linkedAccounts().includes(id);
+
   const controllers = createControllers({
     market: () => tradingMarket(panel),
     accounts: () => panel.zirivezAccounts,
     chartAccount: () => accounts.zirivezAccount()?.id,
-    linkedAccounts: () =>
-      panel.trading?.groups
-        .keys()
-        .filter(key => !isExternalRisk(key))
-        .map(Number) ?? [],
+    linkedAccounts,
+    followedAccounts: () => panel.restart?.followedAccounts() ?? [],
     watch: risk.watch,
     services: id => ({
+      expected: () => !panel.replayMarket && isExpected(id),
       changed,
       message,
       alarm,
       profiles: risk.profiles,
       checkLimits: risk.guardDailyLoss,
-      orderMarket: () => risk.orderMarket(panel.market),
+      orderMarket: () => risk.orderMarket(panel.market, { biasAge: maxAge.bias }),
       mll: balance => currentZirivezMll(lossLimits.currentZirivezRisk(listed(id)), balance).value,
       showRiskBlock(block) {
         if (typeof block === 'string') trading().desk.showRiskOrderBlock(block);
@@ -148,6 +162,8 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
     alarm,
     warnings: () => all().flatMap(one => one.warnings()),
     unwatchedBy: departure => all().flatMap(one => one.unwatchedBy(departure)),
+    watches: () => all().flatMap(one => one.watchedLevels().map(level => levelWatch(one.accountId, level))),
+    openContracts: () => all().flatMap(one => (isExpected(one.accountId) ? one.openContracts() : [])),
     observeLocalLevels(price, time) {
       const contract = panel.market?.contract;
       if (contract) controllers.observe(price, time, contract.id);

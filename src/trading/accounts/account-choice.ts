@@ -26,7 +26,7 @@ export function createAccountChoice(leave: (go: () => void) => void) {
   const sources: AccountSource[] = [];
   const listeners: ((change: AccountChange) => void)[] = [];
   let chosen: AccountKey | undefined;
-  /** The account that went with its session or its relay: its position needs its watch back once that returns. */
+  /** The account that went with its session, its relay or the last page: its position needs its watch back. */
   let interrupted: AccountKey | undefined;
   let offered = new Set<AccountKey>();
   let drawn = '';
@@ -80,6 +80,14 @@ export function createAccountChoice(leave: (go: () => void) => void) {
     refresh,
     select(key: AccountKey): void {
       if (offered.has(key)) choose(key, false);
+    },
+    /** The account that is chosen, or will be once it is offered again. */
+    remembered: () => chosen ?? interrupted,
+    /** Takes up the account of an earlier page as soon as it is offered. */
+    resume(key: AccountKey): void {
+      if (chosen) return;
+      interrupted = key;
+      refresh();
     },
     /** The trader has ended the session himself: the next one starts without an account. */
     forgetInterrupted(): void {

@@ -78,7 +78,15 @@ test('an account at a relay comes back with its relay', () => {
 });
 
 test('the bar of a relay asks first, and direct sending ends with its scope or an unknown result', async () => {
-  const scope = { id: 'DU1', symbol: 'MNQH6', identity: 'paper', state: {}, canSend: true, canCancel: true };
+  const scope = {
+    id: 'DU1',
+    symbol: 'MNQH6',
+    identity: 'paper',
+    state: {},
+    canSend: true,
+    canCancel: true,
+    canClose: true,
+  };
   const manage = vi.fn(async () => accepted('Position IBKR à plat.'));
   const bar = createBrokerBar({
     operations: createOperations(() => bar.sync()),

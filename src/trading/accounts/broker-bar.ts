@@ -10,10 +10,16 @@ import type { Side } from '../sides';
 import { type AccountKey, brokerOf } from './account-key';
 import type { BarAction, BarBroker, BarResult, BrokerChartScope } from './types';
 
-const actions: Record<BarAction, { question: string; grouped: GroupAction }> = {
-  cancel: { question: 'Annuler les ordres du relais', grouped: 'cancel-all' },
-  flat: { question: 'Annuler les ordres du relais et fermer la position', grouped: 'flatten' },
-  reverse: { question: 'Inverser la position', grouped: 'reverse' },
+type Right = 'canSend' | 'canCancel' | 'canClose';
+
+const actions: Record<BarAction, { question: string; grouped: GroupAction; right: Right }> = {
+  cancel: { question: 'Annuler les ordres du relais', grouped: 'cancel-all', right: 'canCancel' },
+  flat: {
+    question: 'Annuler les ordres du relais et fermer la position',
+    grouped: 'flatten',
+    right: 'canClose',
+  },
+  reverse: { question: 'Inverser la position', grouped: 'reverse', right: 'canSend' },
 };
 
 /** What the bar needs of the panel. */
@@ -61,7 +67,7 @@ export function createBrokerBar(services: BrokerBarServices) {
     return broker ? { key, broker, scope: broker.scope(key) } : undefined;
   }
 
-  function matches(scope: BrokerChartScope | undefined, right: 'canSend' | 'canCancel'): boolean {
+  function matches(scope: BrokerChartScope | undefined, right: Right): boolean {
     const now = selected()?.scope;
     return sameChartScope(scope, now) && now![right];
   }
@@ -98,7 +104,7 @@ export function createBrokerBar(services: BrokerBarServices) {
   async function manage(action: BarAction): Promise<void> {
     if (services.groupInForce()) return services.manageGroup(actions[action].grouped);
     const { key, broker, scope } = selected() ?? {};
-    const active = () => matches(scope, action === 'cancel' ? 'canCancel' : 'canSend');
+    const active = () => matches(scope, actions[action].right);
     const changed = unsent('La sélection des comptes a changé.');
     if (!key || !broker || !scope || !active()) return say(changed);
     if (!sendsDirectly() && !(action === 'cancel' && broker.cancelsAtOnce)) {
@@ -140,7 +146,7 @@ export function createBrokerBar(services: BrokerBarServices) {
       for (const control of [direct, button('buy'), button('sell')])
         control.disabled = operations.busy() || !scope?.canSend;
       button('reverse').disabled = operations.busy() || !(grouped || scope?.canSend);
-      button('flat').disabled = operations.exiting() || !(grouped || scope?.canSend);
+      button('flat').disabled = operations.exiting() || !(grouped || scope?.canClose);
       button('cancel').disabled = operations.exiting() || !(grouped || scope?.canCancel);
     },
   };

@@ -38,6 +38,8 @@ export interface BrokerChartScope {
   state: object;
   canSend: boolean;
   canCancel: boolean;
+  /** A close may be tried, also while the account can't be read. */
+  canClose: boolean;
 }
 
 /** How a broker other than VevozudU is traded from the chart's bar. */

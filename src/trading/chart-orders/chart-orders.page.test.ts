@@ -7,6 +7,7 @@ import { createChartView } from '../../chart/chart-view';
 import type { ChartInput, ChartLayout } from '../../chart/types';
 import type { Bar } from '../../market-time/types';
 import { $ } from '../../shell/lookup';
+import { createOneClose } from '../desk/one-close';
 import { createChartOrders } from './chart-orders';
 import markup from './dom.html?raw';
 import type { ChartVenue, OrderLevel } from './types';
@@ -36,6 +37,10 @@ function pass(): void {
   orders.layer.after!({} as ChartLayout, {} as ChartInput);
 }
 
+/** The prices that the chart marks. */
+const marked = () =>
+  orders.layer.plan!({} as ChartInput, {} as never)!.marks!.map(({ level }) => level.price);
+
 const venue: ChartVenue = {
   id: 'ibkr',
   active: () => true,
@@ -49,7 +54,7 @@ const venue: ChartVenue = {
   }),
   route,
   levels: () => levels,
-  grab: ({ price }) => ({ price, placing: true, drop }),
+  grab: ({ price }) => ({ price, placing: true, line: to => line('stop', to), drop }),
   position: () => ({ source: 'ibkr', quantity: -2, average: 210, usd: true, canClose: false }),
   close() {},
 };
@@ -67,6 +72,7 @@ beforeEach(async () => {
   view.place(canvas(), { left: 0, right: 550, top: 0, bottom: 400, candleWidth: 500, ...scale });
   const nothing = () => undefined;
   orders = createChartOrders({
+    closing: createOneClose(),
     view,
     replaying: () => false,
     requestChart: nothing,
@@ -86,6 +92,13 @@ test('a line keeps its distance from the pointer, and a slip of two pixels moves
   expect(drop).toHaveBeenCalledExactlyOnceWith(100, true);
 });
 
+test('the cursor tells that a line can be moved', async () => {
+  await userEvent.hover(canvas(), at(150));
+  expect(getComputedStyle(canvas()).cursor).toBe('ns-resize');
+  await userEvent.hover(canvas(), at(300));
+  expect(getComputedStyle(canvas()).cursor).toBe('auto');
+});
+
 test('an order that fills under the pointer is not dropped', async () => {
   const fill = () => {
     levels = [];
@@ -96,8 +109,11 @@ test('an order that fills under the pointer is not dropped', async () => {
   expect(drop).not.toHaveBeenCalled();
 });
 
-test('an armed placement needs only a click', async () => {
+test('an armed placement shows its level under the pointer, and needs only a click', async () => {
   orders.state.arm({ for: 'ibkr', tag: 'SL1' });
+  await userEvent.hover(canvas(), at(255));
+  pass();
+  expect(marked()).toContain(255);
   await userEvent.click(canvas(), at(260));
   expect(drop).toHaveBeenCalledExactlyOnceWith(260, false);
 });

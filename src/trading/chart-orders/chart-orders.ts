@@ -4,6 +4,7 @@ import type { ChartLayer, LevelMark } from '../../chart/types';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
+import type { OneClose } from '../desk/one-close';
 import { createOrderDrags } from './drag';
 import { entryBracketLines } from './entry-bracket';
 import { orderMarks, positionLevel, withHeldLine } from './lines';
@@ -22,6 +23,7 @@ export interface ChartOrdersContext {
   replaying(): boolean;
   requestChart(): void;
   hideConfirmationBar(): void;
+  closing: Pick<OneClose, 'busy' | 'onChange'>;
   /** The order under the pointer in the ladder. */
   ladderPreview(): OrderPreview | undefined;
 }
@@ -54,7 +56,7 @@ function paintCanvasClasses(canvas: HTMLElement, state: OrderState, movableAt: C
 
 /** Puts menu, drafts, lines, drags and the position line together over one register of venues. */
 export function createChartOrders(context: ChartOrdersContext) {
-  const { view, requestChart } = context;
+  const { view, requestChart, closing } = context;
   const canvas = $<HTMLCanvasElement>('live-chart')!;
   const status = $('replay-chart-order-status')!;
   const close = $('replay-position-close')!;
@@ -73,7 +75,11 @@ export function createChartOrders(context: ChartOrdersContext) {
     visualBracket: () => $<HTMLInputElement>('chart-order-visual-bracket')!.checked,
     closeMenu: menu.close,
     hideConfirmationBar: context.hideConfirmationBar,
-    closingChanged: () => positionLine.setPositionCloseBusy(state.positionCloseBusy()),
+  });
+  closing.onChange(() => {
+    // The close control doesn't wait for the next pass.
+    positionLine.setPositionCloseBusy(closing.busy());
+    requestChart();
   });
   const drags = createOrderDrags({ canvas, view, state, venues, requestChart });
   const renderRows = createOrderRows(view, drags.dragByGrip);
@@ -96,13 +102,13 @@ export function createChartOrders(context: ChartOrdersContext) {
     const [venue, account] = [venues.active(), venues.account()];
     const last = moment.last?.price;
     const position = venue?.position(last);
-    positionLine.renderReplayPositionLine(position, last, state.positionCloseBusy());
+    positionLine.renderReplayPositionLine(position, last, closing.busy());
 
     const bracket = state.draft()?.bracket;
     const stored = [...(venue?.levels() ?? []), ...(bracket ? entryBracketLines(state, bracket) : [])];
     if (!stored.some(({ role }) => role === 'position')) stored.push(...positionLevel(position));
     dropOrphans(state, stored);
-    const levels = withHeldLine(stored, state.held(), view.visibleBars.at(-1)?.c);
+    const levels = withHeldLine(stored, state.held() ?? drags.aimed(), view.visibleBars.at(-1)?.c);
     const draft = state.draft();
     const preview = orderPreview(Boolean(position?.quantity));
     const losses =
@@ -143,10 +149,10 @@ export function createChartOrders(context: ChartOrdersContext) {
   $('replay-line-cancel')!.addEventListener('click', state.clearReplayChartOrder);
   close.addEventListener('click', event => {
     // The line on screen was drawn for the scope of the last pass.
-    if (state.keepToScope() && !state.positionCloseBusy()) venues.active()?.close(event);
+    if (state.keepToScope() && !closing.busy()) venues.active()?.close(event);
   });
   for (const type of ['pointerenter', 'focus'])
-    close.addEventListener(type, () => !state.positionCloseBusy() && venues.active()?.primeClose?.());
+    close.addEventListener(type, () => !closing.busy() && venues.active()?.primeClose?.());
 
   return {
     state,

@@ -1,7 +1,7 @@
 import type { ChartDrag, ChartTool } from '../../chart/chart-tools';
 import type { ChartView } from '../../chart/chart-view';
 import { pickDrag } from './pick';
-import type { OrderState } from './state';
+import type { HeldLine, OrderState } from './state';
 import type { LineDrag } from './types';
 import type { Venues } from './venues';
 
@@ -52,16 +52,41 @@ export function createOrderDrags({ canvas, view, state, venues, requestChart }: 
     };
   }
 
+  /** The level that a click here would place. */
+  let aimed: HeldLine | undefined;
+
+  /** What a press at this point would take in hand. */
+  function dragAt(event: PointerEvent): LineDrag | undefined {
+    const picker = view.chartPricePicker(event);
+    if (!picker || !state.keepToScope()) return undefined;
+    const price = picker.priceAt(event.clientY);
+    return pickDrag(state, venues, { price, distanceFrom: picker.distanceFrom });
+  }
+
+  function aim(drag: LineDrag | undefined): void {
+    const next = drag?.placing ? { drag, price: drag.price } : undefined;
+    if (next?.price === aimed?.price) return;
+    aimed = next;
+    requestChart();
+  }
+
+  canvas.addEventListener('pointerleave', () => aim(undefined));
+
   // Only a finger that holds a line keeps the page from scrolling.
   canvas.addEventListener('touchstart', event => state.held() && event.preventDefault(), { passive: false });
 
   const tool: ChartTool = {
     press(event) {
-      const picker = view.chartPricePicker(event);
-      if (!picker || !state.keepToScope()) return undefined;
-      const at = { price: picker.priceAt(event.clientY), distanceFrom: picker.distanceFrom };
-      const drag = pickDrag(state, venues, at);
+      const drag = dragAt(event);
+      aim(undefined);
       return drag && startOrderLineDrag(event, drag);
+    },
+    hover(event) {
+      if (event.pointerType === 'touch') return false;
+      const drag = dragAt(event);
+      aim(drag);
+      canvas.classList.toggle('order-line-near', drag !== undefined && !drag.placing);
+      return false;
     },
   };
 
@@ -89,5 +114,10 @@ export function createOrderDrags({ canvas, view, state, venues, requestChart }: 
     on('lostpointercapture', () => finish());
   }
 
-  return { tool, dragByGrip };
+  return {
+    tool,
+    dragByGrip,
+    /** The level under a pointer that is about to place it. */
+    aimed: () => (state.placement() ? aimed : undefined),
+  };
 }

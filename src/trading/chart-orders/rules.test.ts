@@ -29,7 +29,6 @@ function desk() {
     requestChart() {},
     closeMenu() {},
     hideConfirmationBar() {},
-    closingChanged() {},
   });
   const send = vi.fn();
   const draft = (bracket?: EntryBracket): ChartDraft => ({
@@ -108,16 +107,6 @@ describe('a draft', () => {
       { tag: 'TP2', price: 120, quantity: 1 },
     ]);
   });
-});
-
-it('runs one close at a time and is free again after a failure', async () => {
-  const { state } = desk();
-  const second = vi.fn(async () => 'closed');
-  const first = state.runPositionClose(() => Promise.reject(new Error('lost')));
-  const ignored = state.runPositionClose(second);
-  await expect(first).rejects.toThrow('lost');
-  expect(await ignored).toBeUndefined();
-  expect(await state.runPositionClose(second)).toBe('closed');
 });
 
 const members = { label: '', placeholder: '', choices: [] };

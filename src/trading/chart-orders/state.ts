@@ -14,8 +14,6 @@ export interface OrderStateContext {
   visualBracket(): boolean;
   closeMenu(): void;
   hideConfirmationBar(): void;
-  /** The close control must not wait for the next pass. */
-  closingChanged(): void;
 }
 
 /** What the trader is doing with orders on the chart. */
@@ -36,7 +34,6 @@ export function createOrderState(context: OrderStateContext): OrderState {
   let work: { draft?: ChartDraft; placement?: Placement; held?: HeldLine } = {};
   let owner: { venue?: ChartVenue; scope?: unknown } = {};
   let generation = 0;
-  let closing = false;
 
   function change(next: typeof work): void {
     work = { ...work, ...next };
@@ -64,18 +61,11 @@ export function createOrderState(context: OrderStateContext): OrderState {
     return false;
   }
 
-  function setClosing(busy: boolean): void {
-    closing = busy;
-    context.closingChanged();
-    context.requestChart();
-  }
-
   return {
     draft: () => work.draft,
     placement: () => work.placement,
     held: () => work.held,
     generation: () => generation,
-    positionCloseBusy: () => closing,
     say: context.say,
     visualBracket: context.visualBracket,
     clearReplayChartOrder,
@@ -109,16 +99,6 @@ export function createOrderState(context: OrderStateContext): OrderState {
 
     endReplayOrderDrag() {
       if (work.held) change({ held: undefined });
-    },
-
-    async runPositionClose(close) {
-      if (closing) return undefined;
-      setClosing(true);
-      try {
-        return await close();
-      } finally {
-        setClosing(false);
-      }
     },
   };
 }

@@ -210,7 +210,7 @@ export interface ChartVenue {
   grab?(at: PricePoint, placement: Placement): LineDrag | 'none' | undefined;
   positionTargets?(): PositionTargets | undefined;
   position(lastPrice: number | undefined): ChartPosition | undefined;
-  /** The close control. What really sends runs inside `runPositionClose`. */
+  /** The close control. What really sends runs as the page's one close. */
   close(event: Event): void;
   /** The pointer or the focus has reached the close control. */
   primeClose?(): void;
@@ -235,7 +235,4 @@ export interface OrderBoard {
   say(text: string): void;
   /** "Placer TP/SL sur le graphique" is ticked. */
   visualBracket(): boolean;
-  /** Runs one close at a time, at whichever broker; a second one gives nothing. */
-  runPositionClose<Result>(close: () => Promise<Result>): Promise<Result | undefined>;
-  positionCloseBusy(): boolean;
 }

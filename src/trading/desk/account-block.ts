@@ -63,7 +63,7 @@ function renderZirivezBalances(readings: AccountReadings, now: number): void {
   );
   write('zirivez-account-value', signedMoney(totals.equity));
   writeAmount('zirivez-daily-pnl', totals.daily);
-  write('zirivez-dll', limits?.dll ? `DLL VevozudU ${signedMoney(-Math.abs(limits.dll))}` : '');
+  writeLine('zirivez-dll', limits?.dll ? `DLL VevozudU ${signedMoney(-Math.abs(limits.dll))}` : '');
 
   const daily = freshReadings(view, now).daily ? totals.daily : undefined;
   const loss = zirivezLossDisplay(limits, totals.freshEquity, stats?.balance ?? account.balance, daily);
@@ -87,6 +87,7 @@ function renderZirivezBalances(readings: AccountReadings, now: number): void {
 export function renderZirivezPnl(readings: AccountReadings | undefined, now = Date.now()): void {
   const view = readings?.view;
   paintHidden($('zirivez-pnl')!, !view);
+  $('zirivez-chart-account')?.toggleAttribute('data-real', view?.account.simulated === false);
   paintHidden($('zirivez-protection-controls')!, !view);
   paintHidden($('zirivez-flat-orders')!, !view?.flatWithOrders || view.stale);
   if (!readings) {

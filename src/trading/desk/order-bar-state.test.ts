@@ -16,13 +16,28 @@ test.each<[Partial<OrderBarReadings>, object]>([
 ])(
   'the bar sends only what may leave, and claims no flat account that it has not read (%#)',
   (readings, state) => {
-    const usual = { now: 0, connected: true, reviewing: false, status: '', view };
+    const usual = { now: 0, connected: true, reviewing: false, status: { text: '', at: 0 }, view };
     expect(androidOrderState({ ...usual, ...readings })).toMatchObject(state);
   },
 );
 
 test('the report of a group does not hide later news of the account', () => {
   const lastWords = createLastWords();
-  expect(lastWords('Compte choisi', 'Groupe accepté')).toBe('Groupe accepté');
-  expect(lastWords('SL local touché', 'Groupe accepté')).toBe('SL local touché');
+  const group = { text: 'Groupe accepté' };
+  expect(lastWords(1, { text: 'Compte choisi' }, group)).toEqual({ text: 'Groupe accepté', at: 1 });
+  expect(lastWords(2, { text: 'SL local touché' }, group)).toEqual({ text: 'SL local touché', at: 2 });
+});
+
+test('while the account can’t be read, the answer to the trader’s last action stays, however often he tries', () => {
+  const lastWords = createLastWords();
+  const bar = (now: number, said: { text: string }, startedAt: number) =>
+    androidOrderState({
+      ...{ now, connected: true, reviewing: false, status: lastWords(now, said, { text: '' }) },
+      view: { ...view, canSend: false, startedAt },
+    }).message;
+  const failed = () => ({ text: 'VevozudU ne répond pas.' });
+  const first = failed();
+  expect([bar(10, first, 5), bar(30, first, 5)]).toEqual([first.text, first.text]);
+  expect(bar(50, first, 40)).toBe('Synchronisation du compte…');
+  expect(bar(60, failed(), 40)).toBe(first.text);
 });

@@ -4,8 +4,16 @@ import { zirivezOpenPnl } from '../loss-limits/live-totals';
 import { accountRights, signedSize } from '../zirivez/records';
 import type { BrokerView } from '../zirivez/types';
 import { bestPrice } from './best-price';
+import type { Message } from './message-line';
 import { signedMoney } from './money';
 import type { ReplayDesk } from './types';
+
+/** The last words of the account or the group, which mostly answer what the trader has just done. */
+export interface LastWords {
+  text: string;
+  /** When they were said. */
+  at: number;
+}
 
 /** All that the phone's order bar depends on. */
 export interface OrderBarReadings {
@@ -18,8 +26,7 @@ export interface OrderBarReadings {
   market?: LiveMarketState;
   view?: BrokerView;
   realized?: number;
-  /** The last words of the account or the group. */
-  status: string;
+  status: LastWords;
   /** The group that an order would go to. */
   group?: { accounts: number; busy: boolean };
   replay?: ReturnType<ReplayDesk['orderBar']>;
@@ -34,8 +41,9 @@ function liveMessage({ connected, view, status }: OrderBarReadings): string {
   if (!view) return 'Choisis un compte et un contrat.';
   if (accountRights(view.account) !== 'all') return 'Lecture seule pour ce compte.';
   if (view.pending) return 'Traitement de l’ordre…';
-  if (!view.canSend) return 'Synchronisation du compte…';
-  return status;
+  // While the account can't be read, a close that has failed is all that he must know.
+  const isAnswer = view.startedAt !== undefined && status.at > view.startedAt;
+  return view.canSend || (isAnswer && status.text) ? status.text : 'Synchronisation du compte…';
 }
 
 /** What the phone's order bar shows and may do. */
@@ -62,13 +70,15 @@ export function androidOrderState(readings: OrderBarReadings): OrderBarState {
 }
 
 /** Follows several status lines for the bar's single one, and gives the one that spoke last. */
-export function createLastWords(): (...lines: string[]) => string {
-  let before: string[] = [];
+export function createLastWords(): (now: number, ...lines: Message[]) => LastWords {
+  let before: Message[] = [];
   let newest = 0;
-  return (...lines) => {
-    const changed = lines.findLastIndex((line, index) => line && line !== before[index]);
-    if (changed >= 0) newest = changed;
+  let at = 0;
+  return (now, ...lines) => {
+    // The same words said again are new words: each message is a record of its own.
+    const changed = lines.findLastIndex((line, index) => line.text && line !== before[index]);
+    if (changed >= 0) [newest, at] = [changed, now];
     before = lines;
-    return lines[newest] || lines[0];
+    return { text: lines[newest].text || lines[0].text, at };
   };
 }

@@ -12,6 +12,7 @@ import type {
   ZirivezEntryDraft,
   ZirivezOrderRequest,
 } from '../zirivez/types';
+import type { OneClose } from './one-close';
 import type { OrderDesk } from './order-desk';
 import { type EntryProtection, withProtection } from './protection-settings';
 
@@ -33,8 +34,7 @@ export interface RouteServices {
   controller(accountId: number): ZirivezController;
   protection(accountId: number): EntryProtection;
   groups(): GroupRoutes;
-  /** Runs one close of the page at a time; a second one gives nothing. */
-  runPositionClose(close: () => Promise<ActionResult>): Promise<ActionResult | undefined>;
+  closing: Pick<OneClose, 'run'>;
   reviewEmbedded(event: Event | undefined, draft: ZirivezDraft, send: () => Promise<ActionResult>): void;
 }
 
@@ -70,7 +70,7 @@ export function createZirivezRoutes(services: RouteServices) {
       if (reason) return refused(reason);
       if (draft.kind !== 'close') return controller.send(draft, objection && (() => !objection()));
       return (
-        (await services.runPositionClose(() => controller.send(draft))) ??
+        (await services.closing.run(() => controller.send(draft))) ??
         unsent('Une fermeture est déjà en cours.')
       );
     };

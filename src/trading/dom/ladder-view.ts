@@ -112,7 +112,10 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
     const volume = ladderVolume(market, now, choice);
     const options = controls.rows();
     const byVolume = Boolean(options.byVolume);
-    const isHeld = pointer.isAiming() && state.rows.length > 0;
+    const lastTick = domLastTick(market);
+    // Rows that would lose the last price go on with it.
+    const followsLast = !byVolume && !options.indicator && lastTick !== undefined;
+    const isHeld = pointer.isAiming() && state.rows.length > 0 && (!followsLast || scroller.shows(lastTick));
     state.rows = domRows(market, now, {
       ...options,
       centerTick: centre.tick(),

@@ -86,13 +86,25 @@ test('the rows follow the market at the same height, but not under a pointer tha
   trade(101);
   expect(height(101)).toBe(middle);
 
-  pointer(buy(101), 'pointerover');
+  pointer(buy(101), 'pointermove');
   account!.orders = [];
   $('replay-dom-dock')!.style.marginTop = '30px';
   trade(102);
   expect([height(101), row(102).ariaCurrent]).toEqual([middle, 'true']);
   pointer($('dom-rows')!, 'pointerleave');
   expect(height(102)).toBe(middle);
+});
+
+test('the rows go on with a last price that leaves the box, and once the pointer has come to rest', async () => {
+  const height = (price: number) => row(price).getBoundingClientRect().top;
+  const middle = height(100);
+  pointer(buy(101), 'pointermove');
+  trade(120);
+  expect(height(120)).toBe(middle);
+  pointer(buy(120), 'pointermove');
+  trade(121);
+  expect(height(120)).toBe(middle);
+  await expect.poll(() => height(121)).toBe(middle);
 });
 
 test('scrolling freezes the prices; the last price and the rights go on, and another account resumes', async () => {
@@ -115,7 +127,7 @@ test('of 1,001 rows only those near the box are on the page; scrolled to, a row 
   const { left, top, height } = box().getBoundingClientRect();
   const inMiddle = () => document.elementFromPoint(left + 12, top + height / 2) as HTMLButtonElement;
   const scrollBy = async (rows: number, price: number) => {
-    box().scrollTop += 20 * rows;
+    box().scrollTop += $('dom-rows')!.querySelector('tr')!.offsetHeight * rows;
     await expect.poll(() => inMiddle().closest('tr')?.dataset.price).toBe(String(price));
   };
   await scrollBy(200, 50);

@@ -58,7 +58,7 @@ export function createNotes() {
     drawFreeze(frozenAt: number | undefined): void {
       const isFrozen = frozenAt !== undefined;
       freeze.toggleAttribute('data-frozen', isFrozen);
-      freeze.closest('.dom-book')!.classList.toggle('dom-frozen', isFrozen);
+      freeze.closest('#dom-content')!.classList.toggle('dom-frozen', isFrozen);
       filters.toggleAttribute('disabled', isFrozen);
       paintText(freeze, isFrozen ? 'Reprendre le carnet' : 'Figer le carnet');
       paintHidden(freezeStatus, !isFrozen);

@@ -16,7 +16,7 @@ export interface RowCalls {
 export interface RowPointer {
   /** An order button is held down. */
   isPressing(): boolean;
-  /** The pointer is over the columns from which orders are placed. */
+  /** The pointer moves, or has just moved, over the columns from which orders are placed. */
   isAiming(): boolean;
   /** Ends a press at each release in this window, and when it loses the focus. */
   follow(view: Window): void;
@@ -27,16 +27,23 @@ export interface RowPointer {
 /** From the buy column to the sell column: the pointer crosses the sizes and the price on its way between them. */
 const tradingCells = '.dom-order-entry :is(.dom-buy, .dom-bid, .dom-price, .dom-ask, .dom-sell)';
 
+/** How long in ms the rows hold still for a pointer that doesn't move. */
+const restingTime = 2500;
+
 /** Turns the pointer's events on the rows into orders, and knows when the rows must hold still. */
 export function createRowPointer(body: HTMLElement, calls: RowCalls): RowPointer {
   let pressingLimit = false;
   let aiming = false;
+  let rest: ReturnType<typeof setTimeout> | undefined;
 
   const buttonOf = (event: Event) => (event.target as Element).closest('button');
   const priceOf = (button: HTMLElement) => Number(button.closest('tr')!.dataset.price);
   const isOrderButton = (event: Event) => Boolean(buttonOf(event)?.matches('[data-dom-limit], [data-order]'));
 
   function aim(isOver: boolean): void {
+    clearTimeout(rest);
+    // A pointer that was left there must not keep the ladder from the market.
+    if (isOver) rest = setTimeout(() => aim(false), restingTime);
     if (isOver === aiming) return;
     aiming = isOver;
     if (aiming) calls.aimed();
@@ -52,11 +59,10 @@ export function createRowPointer(body: HTMLElement, calls: RowCalls): RowPointer
     });
   }
 
-  // Also at each move: after a recentring the pointer is over a cell that it has never entered.
-  for (const type of ['pointerover', 'pointermove'] as const)
-    body.addEventListener(type, event => {
-      if (event.pointerType !== 'touch') aim(Boolean((event.target as Element).closest(tradingCells)));
-    });
+  // Only a pointer that moves aims: the confirmation's bar leaves one over the rows that has just sent an order.
+  body.addEventListener('pointermove', event => {
+    if (event.pointerType !== 'touch') aim(Boolean((event.target as Element).closest(tradingCells)));
+  });
   body.addEventListener('pointerleave', () => aim(false));
   body.addEventListener('pointerdown', event => {
     pressingLimit = isOrderButton(event);

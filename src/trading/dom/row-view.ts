@@ -52,13 +52,12 @@ const bar = (element: HTMLElement) =>
   onChange<number>(part => element.style.setProperty('--bar', `${part}%`), 0);
 
 function orderCell(side: Side, priceText: string) {
-  const button = makeElement(document, 'button', {
-    type: 'button',
-    ariaLabel: `${side === 'buy' ? 'Achat' : 'Vente'} Limit à ${priceText}`,
-  });
+  const name = `${side === 'buy' ? 'Achat' : 'Vente'} Limit à ${priceText}`;
+  const button = makeElement(document, 'button', { type: 'button', ariaLabel: name });
   button.dataset.domLimit = side;
   const element = cell(`dom-replay-col dom-${side}`, button);
   const text = onChange<string>(value => paintText(button, value));
+  const label = onChange<string>(value => paintAttribute(button, 'aria-label', value), name);
   const title = onChange<string>(value => paintAttribute(button, 'title', value));
   const enable = onChange<boolean>(can => button.toggleAttribute('disabled', !can), true);
   let cancels = new Map<string, HTMLButtonElement>();
@@ -86,7 +85,9 @@ function orderCell(side: Side, priceText: string) {
     element,
     draw(row: DomRow, context: RowScene['context']): void {
       const empty = (side === 'sell' && context?.sellMark) || '+';
-      text(!context ? '' : row[side] ? whole(row[side]) : empty);
+      const working = context && row[side] ? whole(row[side]) : '';
+      text(working || (context ? empty : ''));
+      label(working ? `${working} · ${name}` : name);
       title(context?.unavailable ?? 'Clic gauche · Limit | Clic droit · Stop Market');
       enable(Boolean(context?.canPlace));
       if (cancels.size || row.ownOrders.length)
@@ -142,12 +143,11 @@ function levelCell(priceText: string) {
   const list = onChange<string>(title => {
     if (!title) return element.replaceChildren();
     const button =
-      element.firstElementChild ??
-      element.appendChild(
-        makeElement(document, 'button', { type: 'button', ariaLabel: `Afficher les niveaux à ${priceText}` }),
-      );
+      element.firstElementChild ?? element.appendChild(makeElement(document, 'button', { type: 'button' }));
     const count = title.split('\n').length;
-    paintText(button, count > 1 ? `${count} niv.` : title);
+    const shown = count > 1 ? `${count} niv.` : title;
+    paintText(button, shown);
+    paintAttribute(button, 'aria-label', `${shown} · Afficher les niveaux à ${priceText}`);
     button.setAttribute('title', title);
     paintAttribute(button, 'data-dom-levels', String(count));
   }, '');

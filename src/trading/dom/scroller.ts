@@ -12,6 +12,8 @@ export interface Scroller {
   measure(): void;
   /** Brings the row of a tick to the middle. False when there is no such row to be seen. */
   centerOn(tick: number | undefined): boolean;
+  /** The row of a tick is in the box. */
+  shows(tick: number | undefined): boolean;
   toTop(): void;
   /** After a drawing: keeps the centre at its height on the screen when distant rows came or went above it. */
   keep(centerTick: number | undefined): void;
@@ -84,6 +86,10 @@ export function createScroller(
       const middle = container.getBoundingClientRect().top + container.clientHeight / 2;
       scrollTo(container.scrollTop + rowsTop + (centerIndex + 0.5) * rowHeight - middle);
       return true;
+    },
+    shows(tick) {
+      const top = table.indexOf(tick) * rowHeight - scrollTop;
+      return top >= 0 && top <= height - rowHeight;
     },
     toTop() {
       centerIndex = -1;

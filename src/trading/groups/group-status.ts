@@ -17,6 +17,16 @@ export function createGroupStatus(context: Omit<GroupContext, 'progress'>, chang
     changed();
   }
 
+  /** Beside every pair of buttons that sends to the group without a question. */
+  function showSize(size: number): void {
+    for (const id of ['dom-zirivez-accounts', 'ibkr-chart-accounts', 'android-order-accounts']) {
+      const note = $(id);
+      if (!note) continue;
+      paintText(note, size ? `${size} comptes` : '');
+      paintHidden(note, !size);
+    }
+  }
+
   return {
     message: () => message,
     say,
@@ -40,6 +50,12 @@ export function createGroupStatus(context: Omit<GroupContext, 'progress'>, chang
     },
     sync(): void {
       const accounts = context.accounts();
+      const replay = context.isReplay();
+      // Nothing is in doubt then, unlike after a result that nobody knows: the group simply ends.
+      if (replay && state.armed()) {
+        state.leave();
+        message = { text: '' };
+      }
       const armed = state.armed();
       if (armed && isBroken(armed, accounts, context.brokers)) {
         state.suspend();
@@ -47,7 +63,7 @@ export function createGroupStatus(context: Omit<GroupContext, 'progress'>, chang
       }
       const group = state.current();
       const suspended = group && !state.armed();
-      const replay = context.isReplay();
+      showSize(replay ? 0 : (group?.keys.length ?? 0));
       paintHidden(button, replay || !(accounts.length || group));
       paintText(
         button,

@@ -1,14 +1,17 @@
 import { brokerOf } from '../accounts/account-key';
 import { sideColor } from '../chart-orders/colors';
-import type { ChartVenue, OrderBoard, OrderLevel } from '../chart-orders/types';
+import type { ChartVenue, OrderLevel } from '../chart-orders/types';
 import { groupLine } from '../chart-orders/zirivez/order-lines';
+import type { OneClose } from '../desk/one-close';
 import type { GroupRoutes } from '../desk/zirivez-routes';
 import type { GroupChartRow, GroupContext } from './types';
 
 /** What the group's venue works on. */
 export interface GroupVenueServices {
   groups: GroupRoutes;
-  board(): Pick<OrderBoard, 'runPositionClose'> & { accountVenue(): ChartVenue | undefined };
+  /** The venue of the chart's own account. */
+  accountVenue(): ChartVenue | undefined;
+  closing: Pick<OneClose, 'run'>;
   /** The order belongs to a grouped entry in the shown contract. */
   isLinked(key: string, id: number | string): boolean;
   refuse(text: string): void;
@@ -43,7 +46,7 @@ function positionLine({ position, label }: GroupChartRow): OrderLevel[] {
 /** The chart's orders while a group is in force: entries and the close go to all, and every account has its lines. */
 export function createGroupVenue(context: GroupContext, services: GroupVenueServices): ChartVenue {
   const { groups } = services;
-  const own = () => services.board().accountVenue();
+  const own = services.accountVenue;
 
   /** Only the chart's own orders can be moved; another account's are cancelled with their grouped entry. */
   function linkedLines({ key, label, orders }: GroupChartRow): OrderLevel[] {
@@ -87,6 +90,6 @@ export function createGroupVenue(context: GroupContext, services: GroupVenueServ
       ...(own()?.position(last) ?? { source: 'zirivez', quantity: 0, usd: true, canClose: true }),
       group: { accounts: context.state.current()?.keys.length ?? 0, busy: context.operations.exiting() },
     }),
-    close: () => void services.board().runPositionClose(() => groups.manageChartGroup('flatten')),
+    close: () => void services.closing.run(() => groups.manageChartGroup('flatten')),
   };
 }

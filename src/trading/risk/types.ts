@@ -103,6 +103,8 @@ export interface RiskProfile {
   readonly ready: boolean;
   /** No read has succeeded, and the last one failed. */
   readonly failed: boolean;
+  /** What is stored makes no sense: only new settings make the account usable again. */
+  readonly damaged: boolean;
   /** The end of the latest attempt to read it; never fails. */
   readonly loaded: Promise<void>;
   readonly saving: boolean;
@@ -166,6 +168,8 @@ export interface BareRiskState {
   /** The French text that refuses entries. */
   reason?: string;
   ready?: undefined;
+  /** There may be limits, but none of them is enforced. */
+  unenforced?: true;
   liquidation?: undefined;
   mll?: number;
   mllUnavailable?: boolean;
@@ -180,6 +184,7 @@ export interface FullRiskState {
   reason: string;
   /** The readings that the limits need are there. */
   ready: boolean;
+  unenforced?: undefined;
   daily: number;
   gain: number;
   maximum: number;

@@ -52,11 +52,12 @@ test('an entry allows its orders once each, in the reviewed order', () => {
   ]);
 });
 
-test('a close allows its listed cancellations, then itself, then nothing', () => {
+test('a close allows itself and its listed cancellations once each, in any order', () => {
   const may = permitted(close);
   const cancel = (orderId: number) => may('/Order/cancel', { orderId });
   expect([cancel(8), cancel(8), cancel(6), cancel(7)]).toEqual([true, false, false, true]);
-  expect([may(close.path, close.body), may(close.path, close.body), cancel(9)]).toEqual([true, false, false]);
+  expect([may(close.path, close.body), may(close.path, close.body)]).toEqual([true, false]);
+  expect([cancel(9), cancel(9)]).toEqual([true, false]);
   expect(snapshot(close)?.summary).toBe('Ordre (3 ordre(s))');
 });
 

@@ -35,11 +35,12 @@ function takeWrite(permit: WebOrderPermit, { path, body }: Write): boolean {
     const tagged = typeof customTag === 'string' && customTag.startsWith('extension-');
     return path === '/Order/place' && tagged && sameValue(order, permit.payloads[permit.used]);
   }
-  if (permit.finalStarted) return false;
+  // While the account can't be read, the close leaves before the cancellations.
   if (permit.kind === 'close' && path === '/Order/cancel') {
     const { orderId } = body as { orderId: number };
     return sameValue(body, { orderId }) && permit.cancelIds.delete(orderId);
   }
+  if (permit.finalStarted) return false;
   permit.finalStarted = path === permit.path && sameValue(body, permit.body);
   return permit.finalStarted;
 }

@@ -1,4 +1,5 @@
 import { guard } from '../../shell/guard';
+import type { ZirivezTrade } from '../types';
 import { sameScope, tell } from './account/availability';
 import { subscribeAccount } from './account/hub';
 import { abandonRead, primeClose } from './account/inventory';
@@ -8,6 +9,7 @@ import { refresh } from './account/stats';
 import { brokerView } from './account/view';
 import { verifyPause } from './checks/preflight';
 import { moveToBreakEven } from './management/break-even';
+import { guardFor } from './management/cancel-for-close';
 import {
   prepareAction,
   prepareContractAction,
@@ -21,8 +23,10 @@ import { prepare } from './orders/draft';
 import { prepareGrouped } from './orders/grouped-entry';
 import { withdraw } from './orders/lane';
 import { place } from './orders/place';
-import { lookForSentOrders } from './orders/sent-orders';
+import { awaitsSearch, searchSentOrders } from './orders/search-sent';
+import { hasJustSent, lookForSentOrders } from './orders/sent-orders';
 import { observeRead } from './protection/guard';
+import { followLeftOrders } from './protection/left-orders';
 import {
   expireLocalBrackets,
   scheduleLocalBracketRetry,
@@ -36,7 +40,9 @@ import {
   prepareLocalTarget,
   triggerLocalTarget,
 } from './protection/local-targets';
+import { openContracts } from './protection/lost-limits';
 import { stayingWarnings, unwatchedBy } from './protection/warnings';
+import { watchedLevels } from './protection/watched-levels';
 import type { ZirivezController, ZirivezInventory } from './types';
 
 /** Adopts the present scope. What belongs to the account and not to its session stays. */
@@ -65,9 +71,20 @@ function sync(core: Core): void {
   void refresh(core);
 }
 
+/** Follows the orders that ended positions have left behind, on every contract of the account. */
+function followLeft(core: Core, executions: readonly ZirivezTrade[], read?: ZirivezInventory): void {
+  const { connection } = core;
+  if (connection)
+    for (const { contractId } of read?.accountPositions ?? [])
+      guardFor({ core, scope: connection.scope }, contractId);
+  const isOwn = (contractId: string, side: number) => hasJustSent(core, contractId, side);
+  for (const guard of core.guards.values()) followLeftOrders(guard, { executions, isOwn }, Date.now(), read);
+}
+
 function observe(core: Core, read?: ZirivezInventory): void {
-  if (core.sent.length)
-    lookForSentOrders(core, core.connection ? mergeTrades(core.connection.ledger) : [], read);
+  const executions = core.connection ? mergeTrades(core.connection.ledger) : [];
+  if (core.sent.length) lookForSentOrders(core, executions, read);
+  followLeft(core, executions, read);
   if (!read) return;
   for (const guarded of core.guards.values())
     if (observeRead(guarded, read))
@@ -159,6 +176,7 @@ export function setupZirivezTrading(accountId: number, services: ControllerServi
     limits: watchedAccount(core),
     tick() {
       expireLocalBrackets(core);
+      void searchSentOrders(core);
       guard('duration limit', () => enforceDuration(core));
       guard('local exit', () => triggerLocalTarget(core));
       if (announce()) services.changed();
@@ -166,9 +184,16 @@ export function setupZirivezTrading(accountId: number, services: ControllerServi
     hasLocalTargets: () => guarded().some(({ plan, bracket }) => plan || bracket),
     guards: () =>
       core.lane.exiting ||
+      core.lane.failed !== undefined ||
       core.sent.some(({ read }) => !read) ||
-      guarded().some(one => one.plan || one.bracket || one.exposure || one.leftovers || one.stray),
+      awaitsSearch(core) ||
+      guarded().some(
+        one =>
+          one.plan || one.bracket || one.exposure || one.leftovers || one.stray || one.left || one.reopened,
+      ),
     warnings: () => stayingWarnings(core),
+    openContracts: () => openContracts(core),
     unwatchedBy: departure => unwatchedBy(core, departure),
+    watchedLevels: () => watchedLevels(guarded()),
   };
 }

@@ -18,6 +18,8 @@ export interface ControllersNeeds {
   chartAccount(): number | undefined;
   /** The accounts of the armed group. */
   linkedAccounts(): readonly number[];
+  /** Accounts that are followed though nothing is sent on them. */
+  followedAccounts?(): readonly number[];
   watch(account: WatchedAccount): void;
   services(accountId: number): Omit<ControllerServices, 'context' | 'recent' | 'searchAccounts'>;
 }
@@ -31,7 +33,7 @@ export function createControllers(needs: ControllersNeeds) {
   function roleOf(id: number): AccountRole | undefined {
     if (needs.chartAccount() === id) return 'chart';
     if (needs.linkedAccounts().includes(id)) return 'linked';
-    return controllers.get(id)?.guards() ? 'guarded' : undefined;
+    return controllers.get(id)?.guards() || needs.followedAccounts?.().includes(id) ? 'guarded' : undefined;
   }
 
   function zirivezContext(id: number): ZirivezScope | undefined {
@@ -65,7 +67,7 @@ export function createControllers(needs: ControllersNeeds) {
 
   function sync(): void {
     chart();
-    for (const id of needs.linkedAccounts()) controller(id);
+    for (const id of [...needs.linkedAccounts(), ...(needs.followedAccounts?.() ?? [])]) controller(id);
     each('account scope', one => one.sync());
   }
 

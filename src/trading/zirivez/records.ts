@@ -82,6 +82,17 @@ export function isExitOrder(order: ZirivezOrder, position: ZirivezPosition): boo
   );
 }
 
+/** The Market orders that take contracts off a position and have yet to fill. */
+export const closingOrders = (position: ZirivezPosition, orders: readonly ZirivezOrder[]): ZirivezOrder[] =>
+  orders.filter(
+    ({ type, side, contractId }) =>
+      type === 2 && side === exitSide(position) && contractId === position.contractId,
+  );
+
+/** The whole position is on its way out: a second close would open the other side. */
+export const isLeaving = (position: ZirivezPosition, orders: readonly ZirivezOrder[]): boolean =>
+  closingOrders(position, orders).reduce((sum, order) => sum + remainingSize(order), 0) >= position.size;
+
 /** Nothing but exits works beside the position. */
 export const localOrdersCompatible = (orders: readonly ZirivezOrder[], position: ZirivezPosition): boolean =>
   orders.every(order => isExitOrder(order, position));

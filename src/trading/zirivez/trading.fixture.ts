@@ -156,6 +156,7 @@ export async function openWindow(
     linkedAccounts: () => page.linked,
     watch: watch.watch,
     services: account => ({
+      expected: () => page.account === account || page.linked.includes(account),
       changed() {},
       message: text => void page.messages.push(text),
       alarm: text => void page.alarms.push(text),

@@ -5,6 +5,7 @@ import type { RiskState, WatchedAccount } from '../risk/types';
 import type { Side } from '../sides';
 import type { BracketLevel } from '../targets/types';
 import type { ZirivezAccount, ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../types';
+import type { WatchedLevel } from './protection/watched-levels';
 
 /** Why an account is followed: the chart trades on it, an armed group holds it, or only its local levels remain. */
 export type AccountRole = 'chart' | 'linked' | 'guarded';
@@ -157,11 +158,13 @@ export interface ZirivezEntryDraft extends Draft {
   requireOco?: boolean;
   ocoPending?: boolean;
   chartBracket?: boolean;
+  /** It rests, and only reduces the position: it leaves without its bracket, and only while that holds. */
+  bracketLeftOut?: boolean;
   /** TP1 and SL1 of a local bracket. */
   localLevels?: BracketLevel[];
   localPosition?: ZirivezPosition;
-  /** Its bracket was left out because it only reduces the position: it leaves only while that holds. */
-  reducesOnly?: boolean;
+  /** The position off which it only takes contracts: it leaves as an exit, without a bracket. */
+  reduces?: ZirivezPosition;
 }
 
 /** The move of a take-profit or stop that VevozudU holds. */
@@ -180,7 +183,8 @@ export interface CloseDraft extends Draft {
   kind: 'close';
   path: '/Position/closeContract';
   body: { contractId: string };
-  position: ZirivezPosition;
+  /** Absent while the account can't be read: the close takes whatever is open. */
+  position?: ZirivezPosition;
   orderIds: ReadonlySet<number>;
   /** The protective order that was dragged across the market. */
   closeSource?: ZirivezOrder;
@@ -203,6 +207,8 @@ export interface ContractDraft extends Draft {
   kind: ContractAction;
   position?: ZirivezPosition;
   orderIds: ReadonlySet<number>;
+  /** The account couldn't be read: a flattening takes whatever is open. */
+  unread?: boolean;
 }
 
 /** A close, a cancellation or an amendment. */
@@ -333,6 +339,10 @@ export interface ZirivezController {
   /** The account must stay followed: a level is armed, a stop is missing, or an order or exit is unconfirmed. */
   guards(): boolean;
   warnings(): StayingWarning[];
+  /** The contracts on which the account was last seen to hold a position, also while it isn't followed. */
+  openContracts(): string[];
   /** What a change would leave unwatched, a sentence each. */
   unwatchedBy(departure: Departure): string[];
+  /** The levels that end with this page. */
+  watchedLevels(): WatchedLevel[];
 }

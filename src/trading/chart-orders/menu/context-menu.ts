@@ -22,7 +22,7 @@ export interface OrderMenu {
   preview(): OrderPreview | undefined;
 }
 
-function menuButton(text: string, press: () => void, side?: string): HTMLButtonElement {
+function menuButton(text: string, press: (event: MouseEvent) => void, side?: string): HTMLButtonElement {
   const button = Object.assign(document.createElement('button'), { type: 'button', textContent: text });
   if (side) button.dataset.side = side;
   button.addEventListener('click', press);
@@ -42,6 +42,8 @@ export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: Me
   const limitInput = $<HTMLInputElement>('replay-context-limit')!;
   const oco = $<HTMLInputElement>('chart-order-oco')!;
   let selected: { choice: OrderChoice; typesPrice: boolean; previewed?: number } | undefined;
+  /** The finger that called the menu still rests on the screen, and would choose what has come under it. */
+  let isCalling = false;
 
   /** A canvas may be higher than the box in which it scrolls: the menu covers what is in sight. */
   const sight = () => ({ width: canvas.clientWidth, height: menu.clientHeight });
@@ -120,8 +122,10 @@ export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: Me
   }
 
   function choiceButton(choice: OrderChoice, offer: MenuOffer): HTMLButtonElement {
-    const press = () => {
+    const press = (event: MouseEvent) => {
       select(choice, button, offer);
+      // The keyboard would cover the chart before the trader has chosen a number.
+      if ((event as PointerEvent).pointerType === 'touch') return;
       options
         .querySelector<HTMLElement>('label:not([hidden]) [type=number], button')
         ?.focus({ preventScroll: true });
@@ -137,6 +141,7 @@ export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: Me
 
   function open(event: MouseEvent, price: number, offer: MenuOffer): void {
     selected = undefined;
+    isCalling = true;
     options.hidden = true;
     fieldOf(oco).hidden = !offer.oco;
     fieldOf($('chart-order-visual-bracket')!).hidden = !offer.visualBracket;
@@ -163,6 +168,19 @@ export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: Me
 
   priceInput.addEventListener('input', onPreviewChange);
   menu.addEventListener('contextmenu', event => event.preventDefault());
+  menu.addEventListener('pointerdown', () => {
+    isCalling = false;
+  });
+  menu.addEventListener(
+    'click',
+    event => {
+      // The keyboard presses without a pointer.
+      if (!isCalling || !event.detail) return;
+      event.preventDefault();
+      event.stopPropagation();
+    },
+    true,
+  );
   document.addEventListener('pointerdown', event => !menu.contains(event.target as Node) && close(), true);
 
   return {

@@ -52,7 +52,8 @@ export function ticketActions(view: BrokerView, group: { busy: boolean } | undef
     close: allow(canClose),
     reverse: !embedded && allow(view.canSend && hasPosition),
     'cancel-all': !embedded && allow(view.canSend && hasOrders),
-    flatten: allow(canClose || (view.canSend && !embedded && hasOrders)),
+    // What a stale view doesn't show may be open all the same.
+    flatten: allow(canClose || (view.canClose && view.stale) || (view.canSend && !embedded && hasOrders)),
   };
 }
 

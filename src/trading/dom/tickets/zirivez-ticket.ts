@@ -3,10 +3,11 @@ import { keyed } from 'lit-html/directives/keyed.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { replayBalanceUSD } from '../../../shell/formats';
 import { $ } from '../../../shell/lookup';
-import { color, paint, paintHidden, paintText } from '../../../shell/paint';
+import { color, paint, paintAttribute, paintHidden, paintText } from '../../../shell/paint';
 import type { GroupAction, GroupOrder } from '../../groups/types';
 import type { Side } from '../../sides';
 import type { ZirivezOrder } from '../../types';
+import { accountRights } from '../../zirivez/records';
 import type { BrokerView, OrderTypeKey } from '../../zirivez/types';
 import type { LiveOrderPreview } from '../types';
 import { createPresets, drawMarketButtons, enable, isQuantity } from './ticket-parts';
@@ -42,6 +43,8 @@ const priceKeys: Partial<Record<OrderTypeKey, string>> = {
   'stop-market': 'stop',
   trailing: 'trail',
 };
+
+const liveAccountNote = 'Compte réel : seuls les TP/SL actifs se modifient ici.';
 
 /** Names the account and the contract of a view. */
 export const viewKey = (view: BrokerView): string => `${view.account.id}:${view.contract.id}`;
@@ -134,6 +137,8 @@ export function createZirivezTicket(desk: ZirivezLadder, host: TicketHost) {
       );
       if (!view) return;
       paintText(status, ticketStatus(view));
+      // Over the whole ticket: a disabled button can't say why it is.
+      paintAttribute(ticket, 'title', accountRights(view.account) === 'protect' ? liveAccountNote : '');
       paintHidden(pnl, !view.position);
       const amount = openPnl(view, Date.now());
       paint(pnl, `PnL latent brut · ${replayBalanceUSD(amount)}`, color(amount));

@@ -20,7 +20,8 @@ const says = (name: string, text: string | RegExp) =>
   vi.waitFor(() => expect(field(name).textContent).toMatch(text));
 
 async function open(id: string, config?: Partial<RiskConfig>, more?: Partial<RiskBroker>) {
-  const profiles = createRiskProfiles(createMemoryArea({ [`tradingRisk:${id}`]: { config } }), () => {});
+  const area = createMemoryArea({ [`tradingRisk:${id}`]: { config } });
+  const profiles = createRiskProfiles(area, () => {});
   const brokers = createRiskBrokers();
   const saved = vi.fn();
   const broker: RiskBroker = {
@@ -38,7 +39,15 @@ async function open(id: string, config?: Partial<RiskConfig>, more?: Partial<Ris
     await vi.waitFor(() => expect(saved).toHaveBeenCalled());
     return profiles.profile(id).config;
   }
-  return { broker, save };
+  /** Opens the dialog again, saves these fields, and waits until it has closed. */
+  async function saveAs(values: Record<string, string>): Promise<RiskConfig> {
+    await dialog.openRiskSettings();
+    for (const [name, value] of Object.entries(values)) field(name).value = value;
+    press('Enregistrer');
+    await vi.waitFor(() => expect($<HTMLDialogElement>('risk-dialog')!.open).toBe(false));
+    return profiles.profile(id).config;
+  }
+  return { area, profiles, dialog, broker, save, saveAs };
 }
 
 test('all that is stored comes back from a save, but for a condition that no longer exists', async () => {
@@ -89,6 +98,33 @@ test('a loss limit needs a balance that it doesn’t exceed, and the account tha
   await says('message', 'Le compte a changé');
   broker.chartAccount = () => 'ibkr:DU1';
   expect(await save()).toMatchObject({ reference: 70_000, referenceSource: 'account', gainAction: 'block' });
+});
+
+test('a total loss that was reached stays reached when its limit is taken away and set again', async () => {
+  const { broker, dialog, profiles, saveAs } = await open('7');
+  await saveAs({ maximum: '2000' });
+  broker.balance = () => 47_900;
+  await saveAs({ maximum: '0' });
+  expect(await saveAs({ maximum: '2000' })).toMatchObject({ reference: 50_000 });
+  const readings = { available: true, session: 1, accountBalance: 47_900, equity: 47_900, dailyPnl: 0 };
+  expect(profiles.live('7', readings).reason).toBe('Perte totale maximale atteinte.');
+  await saveAs({ maximum: '0' });
+  await dialog.openRiskSettings();
+  field('trade').value = '60000';
+  press('Enregistrer');
+  await says('message', 'La limite de perte par trade ne peut pas dépasser 100 % du compte.');
+});
+
+test('a limit that can’t be stored says so in French, and one that is damaged is typed anew', async () => {
+  const { area, save } = await open('7', 'damaged' as Partial<RiskConfig>);
+  await says('message', 'Saisis-les et enregistre-les de nouveau.');
+  const { set } = area;
+  area.set = () => Promise.reject(new Error('Quota'));
+  field('daily').value = '300';
+  press('Enregistrer');
+  await says('message', 'Impossible d’enregistrer les réglages de risque. Quota');
+  area.set = set;
+  expect(await save()).toMatchObject({ daily: { value: 300 } });
 });
 
 test('a refused pause says why; a lock drops the edits and leaves only the pause', async () => {

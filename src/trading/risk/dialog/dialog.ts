@@ -71,8 +71,8 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
   function renderRiskGuards(): void {
     const visit = shown();
     if (!visit) return;
-    const { ready, guards, config } = profiles.profile(visit.account);
-    showGuards(guards, { ready: ready && visit.loaded, saving: visit.saving }, Date.now());
+    const { ready, damaged, guards, config } = profiles.profile(visit.account);
+    showGuards(guards, { ready: (ready || damaged) && visit.loaded, saving: visit.saving }, Date.now());
     const reference = accountRiskReference(config, balanceOf(visit));
     paintText($('risk-reference')!, reference ? replayBalanceUSD(reference) : 'Solde indisponible');
   }
@@ -97,10 +97,11 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
     [visit.openingBalance] = await Promise.all([balance, profiles.load(account)]);
     if (visit !== shown()) return;
     if (!riskScopeCurrent(visit)) return dialog.close();
-    const { ready, config } = profiles.profile(account);
+    const { ready, damaged, config } = profiles.profile(account);
     if (ready) fields.loadRiskFields(config);
-    visit.loaded = ready;
-    say(visit, ready ? '' : 'Impossible de lire les réglages de risque.');
+    visit.loaded = ready || damaged;
+    const missing = 'Impossible de lire les réglages de risque.';
+    say(visit, ready ? '' : damaged ? `${missing} Saisis-les et enregistre-les de nouveau.` : missing);
     renderRiskGuards();
   }
 

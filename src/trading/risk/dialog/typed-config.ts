@@ -39,14 +39,15 @@ function filterProblem({ conditionalEntries, biasProtectionEnabled, biasStrength
   return watchesNothing ? 'Coche au moins un horizon et une force de biais.' : undefined;
 }
 
-/** Makes settings of what the trader typed. A reference balance stays fixed for as long as a limit needs one. */
+/** Makes settings of what the trader typed. Once a limit has fixed a reference balance, it outlives that limit. */
 export function checkTypedRisk(typed: TypedRisk, { kind, stored, balance }: TypedFor): CheckedRisk {
   const { usesMll, zirivezMllAction, trade, daily, gain, maximum: typedMaximum, ...others } = typed;
   const automatic = usesMll && kind === 'zirivez';
   const maximum = automatic ? noLimit : typedMaximum;
   const limits = { trade, daily, gain, maximum };
   const referenced = kind !== 'replay' && needsReference(limits);
-  const reference = referenced ? accountRiskReference(stored, balance) : undefined;
+  const reference =
+    kind === 'replay' ? undefined : accountRiskReference(stored, referenced ? balance : undefined);
 
   for (const limit of ['trade', 'daily', 'maximum'] as const)
     if (exceedsAccountLimit(limits[limit], kind === 'replay' ? balance : reference))

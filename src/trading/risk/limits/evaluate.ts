@@ -178,7 +178,7 @@ export function evaluateRisk(config: RiskConfig, locks: RiskLocks, readings: Ris
     const reason = dailyLocked
       ? 'Limite de perte quotidienne atteinte.'
       : 'Une limite de perte dépasse 100 % du solde de référence.';
-    return { active: true, mll, mllUnavailable, dailyLocked, reason };
+    return { active: true, unenforced: true, mll, mllUnavailable, dailyLocked, reason };
   }
 
   const ready = hasReadings(limits, figures);

@@ -25,6 +25,13 @@ export const riskLimitsEnabled = (config: RiskConfig): boolean => riskCountKeys.
 export const isPositive = (value: number | undefined): value is number =>
   Number.isFinite(value) && value! > 0;
 
+/** Whether a limit can be judged. */
+export const isLimit = ({ value, unit }: RiskLimit): boolean =>
+  (unit === 'usd' || unit === 'percent') && Number.isFinite(value) && value >= 0;
+
+/** Whether a cap or a duration can be judged. */
+export const isCount = (value: number): boolean => Number.isSafeInteger(value) && value >= 0;
+
 /** The balance against which per cents are taken: the fixed one once it was captured. */
 export function accountRiskReference(config: RiskConfig, balance: number | undefined): number | undefined {
   if (config.referenceSource === 'account' && isPositive(config.reference)) return config.reference;

@@ -21,8 +21,8 @@ const at = (dailyPnl: number, session = 1): RiskMetrics => ({
 });
 const idle = () => new Promise(resolve => setImmediate(resolve));
 
-async function open(config?: RiskConfig) {
-  const area = createMemoryArea({ [key]: { config } });
+async function open(config?: RiskConfig, record: unknown = { config }) {
+  const area = createMemoryArea({ [key]: record });
   const clock = { now: 0, broken: false };
   const check = async () => {
     if (clock.broken) throw new Error('Stockage en panne.');
@@ -81,6 +81,25 @@ test('a failing storage refuses entries, holds no exit back, loses no lock and i
   await idle();
   expect(await stored()).toMatchObject({ locks: { daily: 1 } });
   expect(profiles.live(8, at(0))).toEqual({ active: false });
+});
+
+test.each([
+  'text',
+  { config: 'text' },
+  { config: { daily: 300 } },
+  { config: { daily: { unit: 'usd' } } },
+  { config: { daily: { value: '300', unit: 'usd' } } },
+  { config: limited, locks: 1 },
+])('settings that are stored as %j refuse entries until new ones are saved', async damage => {
+  const { profiles, clock, stored } = await open(limited, damage);
+  expect(profiles.live(7, at(-400)).reason).toBe('Réglages de risque indisponibles.');
+  await expect(profiles.runEntry(7, () => 'sent')).rejects.toThrow('Réglages de risque indisponibles.');
+  clock.now = 5000;
+  profiles.live(7, at(-400));
+  await idle();
+  expect(await stored()).toEqual(damage);
+  await profiles.save(7, limited);
+  expect(profiles.live(7, at(-600)).dailyLocked).toBe(true);
 });
 
 test('settings without a reference take the first balance, and keep it', async () => {

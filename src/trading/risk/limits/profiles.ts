@@ -18,6 +18,16 @@ import { createStoredProfile, guardsKey, type StoredProfile } from './stored-pro
 /** The id of the replay's profile. */
 export const replayProfile = 'replay';
 
+/** The browser says in its own language why it can't store. */
+async function storing(write: Promise<void>): Promise<void> {
+  try {
+    await write;
+  } catch (error) {
+    const reason = error instanceof Error ? ` ${error.message}` : '';
+    throw new Error(`Impossible d’enregistrer les réglages de risque.${reason}`, { cause: error });
+  }
+}
+
 /** Why entries are refused while an account's settings can't be read. */
 export const settingsUnavailable = 'Réglages de risque indisponibles.';
 
@@ -82,7 +92,7 @@ export function createRiskProfiles(
     const account = stored(id);
     account.retry();
     const { ready, saving, config, locks, guards } = account.profile;
-    if (!ready) return { active: true, reason: settingsUnavailable };
+    if (!ready) return { active: true, unenforced: true, reason: settingsUnavailable };
     if (saving) return { active: true, reason: 'Enregistrement des réglages de risque…' };
     const reference = accountRiskReference(config, account.pendingReference() ?? metrics.accountBalance);
     if (reference && config.referenceSource !== 'account' && needsReference(config))
@@ -107,13 +117,13 @@ export function createRiskProfiles(
       inTurn(id, async () => {
         const { settingsUntil } = await stored(id).readGuards();
         if (settingsUntil! > now()) throw new Error('Les réglages de risque sont verrouillés.');
-        await stored(id).save(config);
+        await storing(stored(id).save(config));
       }),
     lock: (id, field, until, verify) =>
       inTurn(id, async () => {
         if ((await stored(id).readGuards())[field]! > now()) throw new Error('Ce verrou est déjà actif.');
         await verify?.();
-        await stored(id).setGuard(field, until);
+        await storing(stored(id).setGuard(field, until));
       }),
     runEntry: (id, execute, { riskExit, signal } = {}) =>
       inTurn(

@@ -1,22 +1,42 @@
 import type { RiskConfig, RiskGuards, RiskLiquidation, RiskLocks } from '../types';
-import { defaultRisk, sameMaximumBasis } from './limits';
+import {
+  defaultRisk,
+  isCount,
+  isLimit,
+  isPositive,
+  noLimit,
+  riskCountKeys,
+  sameMaximumBasis,
+} from './limits';
 
 /** What is stored of an account beside its guards. */
 export interface RiskRecord {
   config: RiskConfig;
   locks: RiskLocks;
+  /** Something is stored that makes no sense. What the trader had set isn't known, so it isn't off. */
+  damaged?: true;
 }
 
 /** A change of the locks alone. It is laid over whatever is stored by then, so it never brings old settings back. */
 export type LockChange = (record: RiskRecord) => RiskLocks;
 
 const fieldsOf = (value: unknown) => (typeof value === 'object' && value ? value : {});
+const hasFields = (value: unknown) =>
+  value === undefined || value === null || (typeof value === 'object' && !Array.isArray(value));
+
+const isSoundConfig = (config: RiskConfig): boolean =>
+  [config.daily, config.gain, config.maximum, config.trade ?? noLimit].every(isLimit) &&
+  [config.duration, ...riskCountKeys.map(key => config[key])].every(isCount) &&
+  (config.reference === undefined || isPositive(config.reference));
 
 /** The record in a stored value; what it lacks is off. */
 export function readRecord(stored: unknown): RiskRecord {
-  const { config, locks } = fieldsOf(stored) as Partial<RiskRecord>;
-  const given = Object.entries(fieldsOf(config)).filter(([, value]) => value !== undefined && value !== null);
-  return { config: { ...defaultRisk, ...Object.fromEntries(given) }, locks: { ...fieldsOf(locks) } };
+  const { config: given, locks } = fieldsOf(stored) as Partial<RiskRecord>;
+  const set = Object.entries(fieldsOf(given)).filter(([, value]) => value !== undefined && value !== null);
+  const config: RiskConfig = { ...defaultRisk, ...Object.fromEntries(set) };
+  if (![stored, given, locks].every(hasFields) || !isSoundConfig(config))
+    return { config: defaultRisk, locks: {}, damaged: true };
+  return { config, locks: { ...fieldsOf(locks) } };
 }
 
 /** The guards in a stored value. */

@@ -15,7 +15,7 @@ export function createStoredProfile(area: StorageArea, id: string, changed: () =
   const record = createSharedValue(area, `tradingRisk:${id}`, readRecord, settle);
   const guards = createSharedValue(area, guardsKey(id), readGuards, settle);
   const profile: { -readonly [Key in keyof RiskProfile]: RiskProfile[Key] } = {
-    ...{ ready: false, failed: false, saving: false, loaded: Promise.resolve() },
+    ...{ ready: false, failed: false, damaged: false, saving: false, loaded: Promise.resolve() },
     ...record.value,
     guards: guards.value,
   };
@@ -27,11 +27,14 @@ export function createStoredProfile(area: StorageArea, id: string, changed: () =
 
   function settle(): void {
     Object.assign(profile, withChanges(record.value, unwritten), { guards: guards.value });
+    profile.damaged = record.value.damaged === true;
+    if (profile.damaged) Object.assign(profile, { ready: false, failed: true });
     changed();
   }
 
   async function read(): Promise<void> {
     await Promise.all([record.load(), guards.load()]);
+    if (record.value.damaged) throw new Error('The stored risk settings make no sense.');
     Object.assign(profile, { ready: true, failed: false });
   }
 
@@ -48,6 +51,8 @@ export function createStoredProfile(area: StorageArea, id: string, changed: () =
   async function write(configFor?: (stored: RiskConfig) => RiskConfig): Promise<void> {
     let written: LockChange[] = [];
     await record.commit(stored => {
+      // Only new settings take the place of damaged ones: locks alone would leave the account without limits.
+      if (stored.damaged && !configFor) return stored;
       written = unwritten;
       const merged = withChanges(stored, written);
       return configFor ? withConfig(merged, configFor(merged.config)) : merged;
@@ -102,8 +107,8 @@ export function createStoredProfile(area: StorageArea, id: string, changed: () =
       capturing = true;
       pendingReference = balance;
       const capture = record.commit(stored => {
-        const { config, locks } = stored;
-        if (config.referenceSource === 'account' || !needsReference(config)) return stored;
+        const { config, locks, damaged } = stored;
+        if (damaged || config.referenceSource === 'account' || !needsReference(config)) return stored;
         return { config: { ...config, reference: balance, referenceSource: 'account' }, locks };
       });
       void capture

@@ -2,14 +2,10 @@ import { frames, indicatorFrames } from '../../../market-time/time/frames';
 import { technicalCondition } from '../technical/conditions';
 import { isSingleRule, technicalRiskRules } from '../technical/rules';
 import type { RiskConfig, RiskLimit, TechnicalRule } from '../types';
-import { exceedsAccountLimit, isPositive, noLimit, type riskCountKeys } from './limits';
+import { exceedsAccountLimit, isCount, isLimit, isPositive, noLimit, type riskCountKeys } from './limits';
 
 /** The caps on contracts and trades; a missing one is off. */
 export type RiskCounts = Partial<Pick<RiskConfig, (typeof riskCountKeys)[number]>>;
-
-const isLimit = ({ value, unit }: RiskLimit) =>
-  (unit === 'usd' || unit === 'percent') && Number.isFinite(value) && value >= 0;
-const isCount = (value: number) => Number.isSafeInteger(value) && value >= 0;
 
 function isSoundRule(rule: TechnicalRule): boolean {
   if (isSingleRule(rule)) {

@@ -96,13 +96,14 @@ test('a warning is asked once, and the answer holds for that bias only', async (
 });
 
 test.each([
-  [0, true, 99, true],
-  [0, false, undefined, true],
-  [60_000, true, undefined, true],
-  [120_000, true, undefined, false],
-])('a price of %i ms, feed ready: %s', (age, feedReady, price, hasBias) => {
+  [0, true, 99, true, undefined],
+  [0, false, undefined, false, 90_000],
+  [60_000, true, undefined, true, 90_000],
+  [60_000, true, undefined, false, undefined],
+  [120_000, true, undefined, false, 90_000],
+])('a price of %i ms, feed ready: %s', (age, feedReady, price, hasBias, biasAge) => {
   const state = { feedReady, last: { price: 99, time: Date.now() - age } } as MarketState;
-  const read = orderMarket(state, () => () => bullish);
+  const read = orderMarket(state, () => () => bullish, { biasAge });
   expect([read.price, read.bias() !== undefined]).toEqual([price, hasBias]);
 });
 

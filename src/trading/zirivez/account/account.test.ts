@@ -113,6 +113,19 @@ test('positions on two contracts make the limits unreadable, which refuses entri
   expect(t.draft().error).toContain('Données de risque indisponibles.');
 });
 
+test.each([{ status: 429 }, { answer: 'silence' } as const])(
+  'a window that can’t read (%j) doesn’t call the account flat, and its close leaves',
+  async fault => {
+    t = await openTrading();
+    await pass(4000);
+    t.faults.set({ broker: { loseEvents: true }, answers: [{ path: '/Position/searchOpen', ...fault }] });
+    t.broker.place(first);
+    await pass(8000);
+    await t.close();
+    expect(t.broker.quantity(first)).toBe(0);
+  },
+);
+
 test('linked accounts share the read of the account list', async () => {
   t = await openTrading();
   t.page.linked = [second, 4103];

@@ -1,8 +1,10 @@
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
-import { sightOrder } from '../orders/sent-orders';
+import { hasEnded, hearOrder } from '../orders/sent-orders';
+import { orderGone } from '../protection/left-orders';
 import { accountLine, tell } from './availability';
 import { requestInventoryRefresh } from './inventory';
+import { notePosition } from './last-known';
 import { type Connection, type Core, firstReconnectDelay, type HubConnection } from './state';
 import { onAccount, onTrade, reconcile, reconcileExecution, refresh } from './stats';
 
@@ -84,12 +86,16 @@ export function subscribeAccount(core: Core, connection: Connection): void {
       }),
       account: whileLive(account => onAccount(core, connection, account)),
       fill: whileLive(order => {
-        sightOrder(core, order);
         if (order.id === bracket()?.orderId) void refresh(core);
         reconcileExecution(core, connection);
       }),
-      order: whileLive(order => onInventoryEvent(core, connection, 'order', order)),
+      order: whileLive(order => {
+        hearOrder(core, order);
+        if (hasEnded(order)) orderGone(core.guards.get(order.contractId), order.id);
+        onInventoryEvent(core, connection, 'order', order);
+      }),
       position: whileLive(position => {
+        notePosition(core, position);
         onInventoryEvent(core, connection, 'position', position);
         const awaited = bracket();
         if (!awaited || position.contractId !== contractId || position.type !== awaited.payload.side + 1)

@@ -3,7 +3,7 @@ import { after } from '../../../shell/worker-clock';
 import type { ZirivezPosition } from '../../types';
 import { riskState } from '../checks/metrics';
 import { sameLocalPosition, samePosition } from '../records';
-import type { ZirivezInventory } from '../types';
+import type { ZirivezInventory, ZirivezScope } from '../types';
 import { accountLine, available, matchesScope, occupied, tell } from './availability';
 import { readOpen } from './read-open';
 import type { Connection, Core, InventoryRead } from './state';
@@ -15,6 +15,7 @@ const inventoryRefreshWindow = 60_000;
 const orderVisibilityDelays = [150, 300, 600];
 const orderVisibilityLife = 2000;
 const closeVerificationLimit = 4;
+const closeVerificationTime = 2000;
 const closeSnapshotFreshness = 400;
 /** The ms between two failed reads while `cannotWait` holds. */
 const shortestPause = 3000;
@@ -32,15 +33,18 @@ function cannotWait(core: Core, connection: Connection): boolean {
   return view.accountPositions.length > 0 && riskState(core, connection).active;
 }
 
+/** The clock of all waits here: one that the trader sets back would leave the account unread. */
+const steadyNow = () => performance.now();
+
 function mayRead(core: Core, connection: Connection): boolean {
   if (core.connection !== connection || connection.read || occupied(core)) return false;
-  const now = Date.now();
+  const now = steadyNow();
   if (now >= connection.cooldown) return true;
   return now - connection.lastReadAt >= shortestPause && cannotWait(core, connection);
 }
 
 function hasBudget(core: Core): boolean {
-  const since = Date.now() - inventoryRefreshWindow;
+  const since = steadyNow() - inventoryRefreshWindow;
   core.pacedReads = core.pacedReads.filter(start => start >= since);
   return core.pacedReads.length < inventoryRefreshLimit;
 }
@@ -56,11 +60,11 @@ export function refreshInventory(core: Core): Promise<void> {
   if (!connection || !mayRead(core, connection)) return connection?.read?.done ?? Promise.resolve();
   cancelPacedRead(connection);
   connection.readWantedAt = undefined;
-  connection.lastReadAt = Date.now();
+  connection.lastReadAt = steadyNow();
   const read: InventoryRead = {
     abort: new AbortController(),
     done: Promise.resolve(),
-    startedAt: connection.lastReadAt,
+    startedAt: Date.now(),
     socket: connection.inventorySocket,
     revision: connection.revision,
   };
@@ -98,7 +102,7 @@ async function refreshOpen(core: Core, connection: Connection, read: InventoryRe
   abandonRead(connection);
   if (!snapshot) {
     connection.stale = true;
-    connection.cooldown = Date.now() + (isRateLimit(failure) ? 30_000 : 6000);
+    connection.cooldown = steadyNow() + (isRateLimit(failure) ? 30_000 : 6000);
     settleManualClose(core, connection);
   } else if (!snapshot.position && !undisturbed()) settleManualClose(core, connection, connection.view);
   else {
@@ -120,12 +124,12 @@ async function refreshOpen(core: Core, connection: Connection, read: InventoryRe
 
 /** Asks for a read soon; a burst of events gets one. */
 export function requestInventoryRefresh(core: Core, connection: Connection): void {
-  connection.readWantedAt ??= Date.now() + inventoryEventDelay;
+  connection.readWantedAt ??= steadyNow() + inventoryEventDelay;
   scheduleInventoryRefresh(core, connection);
 }
 
 function wantedAt(connection: Connection): number {
-  if (connection.visibility && Date.now() > connection.visibility.expiresAt)
+  if (connection.visibility && steadyNow() > connection.visibility.expiresAt)
     connection.visibility = undefined;
   return Math.min(connection.readWantedAt ?? Infinity, connection.visibility?.dueAt ?? Infinity);
 }
@@ -135,12 +139,12 @@ function scheduleInventoryRefresh(core: Core, connection: Connection): void {
   const at = Math.max(connection.lastReadAt + inventoryRefreshSpacing, wantedAt(connection));
   if (at >= (connection.pacedRead?.at ?? Infinity)) return;
   cancelPacedRead(connection);
-  const cancel = after(Math.max(0, at - Date.now()), () => {
+  const cancel = after(Math.max(0, at - steadyNow()), () => {
     connection.pacedRead = undefined;
     if (!mayRead(core, connection) || wantedAt(connection) === Infinity || !hasBudget(core)) return;
-    core.pacedReads.push(Date.now());
+    core.pacedReads.push(steadyNow());
     const watch = connection.visibility;
-    if (watch) watch.dueAt = Date.now() + (orderVisibilityDelays[++watch.attempt] ?? Infinity);
+    if (watch) watch.dueAt = steadyNow() + (orderVisibilityDelays[++watch.attempt] ?? Infinity);
     void refreshInventory(core);
   });
   connection.pacedRead = { at, cancel };
@@ -153,7 +157,7 @@ export function watchOrderVisibility(
   type: number,
   before: ZirivezPosition | undefined,
 ): void {
-  const now = Date.now();
+  const now = steadyNow();
   const orders = (connection.visibility?.orders ?? new Map()).set(orderId, { type, before });
   connection.visibility = {
     orders,
@@ -183,7 +187,7 @@ function settleManualClose(core: Core, connection: Connection, read?: ZirivezInv
   if (!close) return;
   const flat = !!read && !read.position && !read.orders.length;
   const mayYetClose = !!read && (!read.position || sameLocalPosition(close.position, read.position));
-  if (!flat && mayYetClose && ++close.checks < closeVerificationLimit && Date.now() <= close.until) {
+  if (!flat && mayYetClose && ++close.checks < closeVerificationLimit && steadyNow() <= close.until) {
     requestInventoryRefresh(core, connection);
     return;
   }
@@ -195,6 +199,34 @@ function settleManualClose(core: Core, connection: Connection, read?: ZirivezInv
   tell(core, accountLine(connection.scope, text), flat ? '' : 'warn');
 }
 
+/** Follows an accepted close by hand in the reads of the view, for as long as they may take: the next waits for it. */
+export function watchManualClose(
+  core: Core,
+  scope: ZirivezScope,
+  position: ZirivezPosition,
+  timing = '',
+): void {
+  const { connection } = core;
+  if (connection?.scope !== scope) return;
+  const acknowledgedAt = performance.now();
+  const until = acknowledgedAt + closeVerificationTime;
+  const close = {
+    position,
+    checks: 0,
+    positionUpdates: 0,
+    until,
+    timing,
+    acknowledgedAt,
+    positionClosed: false,
+  };
+  connection.manualClose = close;
+  after(closeVerificationTime + inventoryRefreshSpacing, () => {
+    if (connection.manualClose !== close) return;
+    settleManualClose(core, connection);
+    core.services.changed();
+  });
+}
+
 /** The read may stand in for a close's own: the hub would have told of any change since it began. */
 export function usableCloseRead(
   core: Core,
@@ -204,7 +236,8 @@ export function usableCloseRead(
   if (!read?.socket || read.socket !== connection.inventorySocket || read.revision !== connection.revision)
     return false;
   const now = Date.now();
-  if (!matchesScope(core, connection.scope) || now - read.startedAt > closeReadAheadWindow) return false;
+  if (!matchesScope(core, connection.scope) || Math.abs(now - read.startedAt) > closeReadAheadWindow)
+    return false;
   return read.snapshot ? now - read.snapshot.observedAt <= closeSnapshotFreshness : connection.read === read;
 }
 
@@ -214,7 +247,7 @@ export function primeClose(core: Core): void {
   if (!connection?.inventorySocket || !connection.view.position || connection.view.orders.length) return;
   if (connection.visibility || connection.read || usableCloseRead(core, connection, connection.readAhead))
     return;
-  if (Date.now() - connection.lastReadAt < inventoryRefreshSpacing || !hasBudget(core)) return;
-  core.pacedReads.push(Date.now());
+  if (steadyNow() - connection.lastReadAt < inventoryRefreshSpacing || !hasBudget(core)) return;
+  core.pacedReads.push(steadyNow());
   void refreshInventory(core);
 }

@@ -5,6 +5,7 @@ import { after } from '../../../shell/worker-clock';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn } from '../records';
 import type { ZirivezInventory, ZirivezScope } from '../types';
+import { notePositions, noteRead } from './last-known';
 import type { Core } from './state';
 
 /** Body included, and on a clock that a hidden page keeps: an exit may be waiting for this request. */
@@ -41,6 +42,7 @@ export async function readOpen(
   const { accountId } = core;
   const contractId = scope.contract.id;
   const startedAt = Date.now();
+  const begunAt = performance.now();
   async function search<Row extends { accountId: number }>(path: string, field: string): Promise<Row[]> {
     const answered = new AbortController();
     const ask = () => inTime(post(path, { accountId }, scope.token, signal));
@@ -53,6 +55,7 @@ export async function readOpen(
   const [accountOrders, accountPositions] = await Promise.all([
     search<ZirivezOrder>('/Order/searchOpen', 'orders'),
     search<ZirivezPosition>('/Position/searchOpen', 'positions').then(positions => {
+      notePositions(core, positions, begunAt);
       onPositions?.(positions);
       return positions;
     }),
@@ -68,6 +71,7 @@ export async function readOpen(
   };
   // VevozudU answers again: the view needn't sit out the rest of its pause.
   if (core.connection?.scope === scope) core.connection.cooldown = 0;
+  noteRead(core, read, begunAt);
   core.after.observed(read);
   return read;
 }

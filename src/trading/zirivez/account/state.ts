@@ -8,6 +8,7 @@ import type { SentOrder } from '../orders/sent-orders';
 import type { ContractGuard } from '../protection/guard';
 import type { MessageTone, WritePath, ZirivezInventory, ZirivezScope, ZirivezStats } from '../types';
 import type { AccountSearch } from './account-search';
+import type { HeardPosition, KnownAccount } from './last-known';
 
 /** A connection to the user hub. */
 export interface HubConnection {
@@ -18,6 +19,8 @@ export interface HubConnection {
 export interface ControllerServices {
   /** The account as it stands now; nothing while it isn't followed. Asked often. */
   context(): ZirivezScope | undefined;
+  /** The trader counts on this account's guards, even while its session or its market is gone. */
+  expected(): boolean;
   changed(): void;
   message(text: string, tone: MessageTone): void;
   /** Sound and notification. */
@@ -56,10 +59,10 @@ export interface ManualClose {
   position: ZirivezPosition;
   checks: number;
   positionUpdates: number;
+  /** Both on the monotonic clock. */
   until: number;
-  timing: string;
-  /** On the monotonic clock. */
   acknowledgedAt: number;
+  timing: string;
   positionClosed: boolean;
 }
 
@@ -67,6 +70,7 @@ export interface ManualClose {
 export interface VisibilityWatch {
   orders: Map<number, { type: number; before?: ZirivezPosition }>;
   attempt: number;
+  /** Both on the monotonic clock. */
   dueAt: number;
   expiresAt: number;
 }
@@ -87,6 +91,7 @@ export interface Connection {
   readonly ended: AbortController;
   view?: ZirivezInventory & { flatWithOrders: boolean };
   stale: boolean;
+  /** Until when no read starts; this and the times of the reads are on the monotonic clock. */
   cooldown: number;
   read?: InventoryRead;
   readAhead?: InventoryRead;
@@ -117,6 +122,7 @@ export interface Connection {
   executionDue: boolean;
   executionReconciledAt: number;
 
+  /** On the monotonic clock, as is that of the next close for its duration. */
   nextRiskExitAt: number;
   durationClose?: { key: string; nextAt: number };
 }
@@ -129,6 +135,34 @@ export interface Lane {
   exiting: boolean;
   /** Aborted, and replaced, to call back everything that hasn't left. */
   withdrawal: AbortController;
+  /** The exit under way. */
+  exit?: ExitUnderWay;
+  /** When the last close of this window left. */
+  closedAt?: number;
+  /** The last exit that didn't get out. */
+  failed?: FailedExit;
+}
+
+/** An exit from the moment it is asked for. */
+export interface ExitUnderWay {
+  /** On the monotonic clock. */
+  readonly askedAt: number;
+  /** Its close is on the wire, or it found nothing to close. */
+  left: boolean;
+}
+
+/** An exit after which its position may still be open. */
+export interface FailedExit {
+  contractId: string;
+  /** Account and contract, in words. */
+  label: string;
+  /** That which it was to close, as last read. */
+  position?: ZirivezPosition;
+  reason: string;
+  /** Until then, on the monotonic clock, the read that follows may show that it went well. */
+  quietUntil: number;
+  /** What was shown then: another view tells whether it still matters. */
+  seen?: ZirivezInventory;
 }
 
 /** The state of one account's controller. All but `connection` outlives a change of session or contract. */
@@ -147,13 +181,26 @@ export interface Core {
     guard(): void;
   };
   connection?: Connection;
+  /** The last read that came back, and what the hub has told of each contract's position. */
+  known?: KnownAccount;
+  heard?: Map<string, HeardPosition>;
   readonly lane: Lane;
   /** Starts of the paced reads of the last minute. */
   pacedReads: number[];
+  /** The account as the texts name it. */
+  label?: string;
+  /** When the account's limits were last seen to guard an open position, on the monotonic clock. */
+  guardedAt?: number;
   /** By contract id. */
   readonly guards: Map<string, ContractGuard>;
   sent: SentOrder[];
-  lastPrint?: { contractId: string; time: number };
+  /** When the orders that were sent may next be searched for, on the monotonic clock. */
+  nextSearchAt?: number;
+  /** When this page first met the account, and how often it has looked at what an earlier page had sent. */
+  metAt?: number;
+  surveyed?: number;
+  /** The newest print, and when the one before was followed by a newer, on the monotonic clock. */
+  lastPrint?: { contractId: string; time: number; advancedAt?: number };
 }
 
 /** The first wait before the hub is opened again, in ms. */

@@ -41,7 +41,7 @@ export function brokerView(core: Core): BrokerView | undefined {
     positionClosed: !!manualClose?.positionClosed,
     canSend: !!available(core),
     canProtect: !!available(core, scope, true),
-    canClose: !!view && !!mayExit(core),
+    canClose: (!!view || connection.stale) && !!mayExit(core),
     risk: riskState(core, connection),
   };
 }

@@ -3,16 +3,18 @@ import { riskLimitsEnabled } from '../../risk/limits/limits';
 import { riskWeekStart } from '../../risk/limits/periods';
 import { RiskOrderBlock } from '../../risk/orders/order-block';
 import { classifyRiskOrders, orderRiskError } from '../../risk/orders/order-rules';
+import type { OrderRiskQuery } from '../../risk/types';
 import { fromZirivezSide } from '../../sides';
 import type { ZirivezTrade } from '../../types';
 import { available } from '../account/availability';
 import { readOpen } from '../account/read-open';
 import type { Core } from '../account/state';
 import { searchTrades } from '../account/stats';
+import { requireOpen } from '../orders/end-once';
 import { readFor, requireScope, type Turn } from '../orders/turn';
 import type { OrderBody, ZirivezInventory } from '../types';
 import { riskConfig } from './metrics';
-import { pendingOrders, reserveRecentOrders, riskInventory } from './recent-orders';
+import { pendingOrders, reserveRecentOrders, riskInventory, settleRecentOrders } from './recent-orders';
 import { requireSeen } from './unseen-orders';
 
 /** The time of each entry order's first fill. */
@@ -36,6 +38,21 @@ export interface PreflightOptions {
   reading?: Promise<ZirivezInventory>;
   /** Orders that will be cancelled before it leaves. */
   leaving?: readonly number[];
+}
+
+/**
+ * The same order after the closes that have just left. The lists may go on showing their positions for seconds, and an
+ * order that seems to reduce one opens another.
+ */
+async function withoutEnding(
+  turn: Turn,
+  { accountPositions }: ZirivezInventory,
+  query: OrderRiskQuery,
+): Promise<OrderRiskQuery> {
+  const positions = new Map(query.positions);
+  for (const position of accountPositions)
+    await requireOpen(turn, position).catch(() => positions.delete(position.contractId));
+  return { ...query, positions };
 }
 
 /** Fails when the caps on contracts and trades refuse an entry. Gives the read it judged; nothing without caps. */
@@ -66,9 +83,11 @@ export async function preflight(
   ]);
   requireScope(turn);
   const inventory = riskInventory(read);
-  const refusal = orderRiskError(config, {
+  settleRecentOrders(core.services.recent, pending, read, executions ?? []);
+  const unseen = pending.filter(order => core.services.recent.has(order));
+  const query: OrderRiskQuery = {
     positions: inventory.positions,
-    orders: reserveRecentOrders(inventory, pending, executions ?? []),
+    orders: reserveRecentOrders(inventory, unseen),
     entries: counted && executions ? entryTimes(executions) : undefined,
     now,
     session,
@@ -77,7 +96,9 @@ export async function preflight(
     side: fromZirivezSide(side),
     quantity: size,
     parts,
-  });
+  };
+  const refusal =
+    orderRiskError(config, query) ?? orderRiskError(config, await withoutEnding(turn, read, query));
   if (refusal) throw new RiskOrderBlock(refusal);
   return read;
 }

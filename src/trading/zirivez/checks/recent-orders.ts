@@ -1,11 +1,13 @@
 import type { RiskOrder } from '../../risk/types';
 import { directionOf, fromZirivezSide, type Side } from '../../sides';
-import type { ZirivezTrade } from '../../types';
-import { remainingSize, signedSize } from '../records';
+import type { ZirivezOrder, ZirivezTrade } from '../../types';
+import { positionOn, remainingSize, signedSize } from '../records';
 import type { ZirivezInventory } from '../types';
 
-/** For how many ms after its answer an order counts whether VevozudU shows it or not. */
+/** For how many ms after its answer an order counts that VevozudU doesn't show. */
 export const recentOrderLife = 15_000;
+/** An order that has left the list may be filled: for so many ms its contracts may be yet to show. */
+const settlingTime = 1000;
 
 /** An order that has left this page a moment ago. */
 export interface RecentOrder {
@@ -14,11 +16,20 @@ export interface RecentOrder {
   id: number | string;
   contractId: string;
   side: Side;
+  /** The contracts that the position doesn't show yet. */
   quantity: number;
+  /** Those that it has shown. */
+  shown: number;
   kind?: RiskOrder['kind'];
+  /** The signed position beyond which its contracts count. */
   positionBefore: number;
   sentAt: number;
   until: number;
+  /** A list has shown it working. */
+  listed?: boolean;
+  missingSince?: number;
+  /** The broker has cancelled or rejected it. */
+  ended?: boolean;
 }
 
 /** The recent orders of all accounts: the page has one such guard. */
@@ -68,30 +79,58 @@ export function riskInventory({ accountPositions, accountOrders }: ZirivezInvent
   return { positions, orders: orders.filter(({ quantity }) => quantity > 0) };
 }
 
-/** The working orders with what recent orders may still add: all of them that the position doesn't show yet. */
-export function reserveRecentOrders(
-  { positions, orders }: RiskInventory,
-  pending: readonly RecentOrder[],
-  executions: readonly ZirivezTrade[],
-): RiskOrder[] {
+/** The filled contracts of each order. */
+function fillsOf(executions: readonly ZirivezTrade[]): Map<number | string, number> {
   const filled = new Map<number | string, number>();
   for (const { orderId, size, voided } of new Map(executions.map(trade => [trade.id, trade])).values())
     if (!voided && Number.isInteger(size) && size > 0) filled.set(orderId, (filled.get(orderId) ?? 0) + size);
+  return filled;
+}
 
-  const reserved = orders.map(order => ({ ...order }));
+/** The order is over without another fill: a later read no longer shows it either, or the broker has said so. */
+function isOver(order: RecentOrder, open: ZirivezOrder | undefined, readAt: number): boolean {
+  if (open) order.listed = true;
+  if (open || !order.listed) return !!order.ended;
+  order.missingSince ??= readAt;
+  return !!order.ended || readAt - order.missingSince >= settlingTime;
+}
+
+/**
+ * Takes from the recent orders what a read shows of them: those before explain the position first. Once the lists tell
+ * all of an order they count it alone, and it no longer stands in the way of the next.
+ */
+export function settleRecentOrders(
+  recent: RecentOrders,
+  pending: readonly RecentOrder[],
+  { accountPositions, accountOrders, startedAt }: ZirivezInventory,
+  executions: readonly ZirivezTrade[],
+): void {
+  const filled = fillsOf(executions);
   const explained = new Map<string, number>();
-  for (const { id, contractId, side, quantity, kind, positionBefore } of pending) {
+  for (const order of pending) {
+    const { id, contractId, side, quantity } = order;
     const direction = directionOf(side);
     const key = `${contractId}:${side}`;
-    const baseline = Math.max(direction * positionBefore, explained.get(key) ?? -Infinity);
+    const open = accountOrders.find(listed => listed.id === id);
+    const done = Math.max(filled.get(id) ?? 0, open?.fillVolume ?? 0) - order.shown;
+    const before = Math.max(direction * order.positionBefore, explained.get(key) ?? -Infinity);
+    const growth = direction * signedSize(positionOn(accountPositions, contractId)) - before;
+    const shown = Math.max(0, Math.min(quantity, done, growth));
+    explained.set(key, before + shown);
+    order.positionBefore = direction * (before + shown);
+    order.shown += shown;
+    order.quantity -= shown;
+    if (!order.quantity || (isOver(order, open, startedAt) && done <= shown)) recent.delete(order);
+  }
+}
+
+/** The working orders with what recent orders may still add: all of them that the lists don't show yet. */
+export function reserveRecentOrders({ orders }: RiskInventory, pending: readonly RecentOrder[]): RiskOrder[] {
+  const reserved = orders.map(order => ({ ...order }));
+  for (const { id, contractId, side, quantity, kind } of pending) {
     const open = reserved.find(order => order.id === id);
-    const done = Math.max(filled.get(id) ?? 0, open ? quantity - open.quantity : 0);
-    const growth = direction * (positions.get(contractId) ?? 0) - baseline;
-    const reflected = Math.max(0, Math.min(quantity, done, growth));
-    explained.set(key, baseline + reflected);
-    const rest = quantity - reflected;
-    if (open) open.quantity = Math.max(open.quantity, rest);
-    else if (rest) reserved.push({ id, contractId, side, quantity: rest, kind });
+    if (open) open.quantity = Math.max(open.quantity, quantity);
+    else reserved.push({ id, contractId, side, quantity, kind });
   }
   return reserved;
 }

@@ -4,10 +4,12 @@ import { reducingOrder } from '../../risk/orders/order-rules';
 import { fromZirivezSide } from '../../sides';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { available, type Loaded, liveScope, mayExit } from '../account/availability';
-import type { Core } from '../account/state';
+import { heardOpen, isReadLate } from '../account/last-known';
+import type { Connection, Core } from '../account/state';
 import { judgeOrder, showBlock } from '../checks/entry-checks';
 import { riskState } from '../checks/metrics';
 import { accountUnavailable, exitUnavailable } from '../orders/lane';
+import { awaitsSight } from '../orders/sent-orders';
 import { alignedPrice, protectivePriceFields, zirivezOrderPrice } from '../orders/wire';
 import { onItsSide, protectiveOrders } from '../protection/protection';
 import {
@@ -27,7 +29,7 @@ import type {
   ProtectionTag,
   Refusal,
 } from '../types';
-import { orderIdsOf } from './close';
+import { orderIdsOf } from './cancel-for-close';
 import { notReversible, reversibleOrders } from './reverse';
 
 /** Why an order that isn't as the trader saw it is left alone. */
@@ -52,17 +54,17 @@ export function amendmentRefusal(core: Core, connection: Loaded, order: ZirivezO
 
 function prepareClose(core: Core): CloseDraft | Refusal {
   const { scope, view } = mayExit(core) ?? {};
-  if (!scope || !view) return { error: exitUnavailable(core) };
-  const { position } = view;
-  if (!position) return { error: noPosition };
+  if (!scope) return { error: exitUnavailable(core) };
+  const { position, orders = [] } = view ?? {};
+  if (!position && !mayHidePosition(core, core.connection!)) return { error: noPosition };
   return {
     kind: 'close',
     scope,
     path: '/Position/closeContract',
     body: { contractId: scope.contract.id },
     position,
-    orderIds: orderIdsOf(view),
-    summary: `${scopeLabel(scope)} · Fermer la position ${positionLabel(position)} et annuler tous les ordres ouverts du contrat`,
+    orderIds: orderIdsOf({ orders }),
+    summary: `${scopeLabel(scope)} · Fermer la position ${position ? positionLabel(position) : '(inconnue)'} et annuler tous les ordres ouverts du contrat`,
   };
 }
 
@@ -152,16 +154,30 @@ export function prepareAction(
   return prepareManagement(core, action, seen, price);
 }
 
+/** The view shows no position, but can't be relied on: whoever wants to be flat gets out of what there is. */
+const mayHidePosition = (core: Core, { scope, view, stale, revision, viewRevision }: Connection): boolean =>
+  !view?.position &&
+  (!view ||
+    !!heardOpen(core, scope.contract.id) ||
+    stale ||
+    isReadLate(core) ||
+    revision !== viewRevision ||
+    awaitsSight(core, scope.contract.id));
+
 /** Makes the draft that reverses, flattens or clears the whole contract. */
 export function prepareContractAction(core: Core, kind: ContractAction): ContractDraft | Refusal {
-  const { scope, view } = (kind === 'flatten' ? mayExit(core) : available(core)) ?? {};
-  if (!scope || !view) return { error: kind === 'flatten' ? exitUnavailable(core) : accountUnavailable };
-  const { position, orders } = view;
+  const connection = kind === 'flatten' ? mayExit(core) : available(core);
+  const unread = kind === 'flatten' && !!connection && mayHidePosition(core, connection);
+  if (!connection || !(connection.view || unread))
+    return { error: kind === 'flatten' ? exitUnavailable(core) : accountUnavailable };
+  const { scope, view } = connection;
+  const { position, orders = [] } = view ?? {};
   const draft = (label: string): ContractDraft => ({
     kind,
     scope,
     position,
-    orderIds: orderIdsOf(view),
+    orderIds: orderIdsOf({ orders }),
+    unread,
     summary: `${scopeLabel(scope)} · ${label}`,
   });
   if (kind === 'cancel-all')
@@ -169,11 +185,11 @@ export function prepareContractAction(core: Core, kind: ContractAction): Contrac
       ? draft('Annuler les ordres ouverts de ce contrat')
       : { error: 'Aucun ordre ouvert sur ce contrat.' };
   if (kind === 'flatten')
-    return position || orders.length
+    return position || orders.length || unread
       ? draft('Annuler les ordres et liquider la position de ce contrat')
       : { error: noPosition };
   if (!position) return { error: noPosition };
-  if (!reversibleOrders(view)) return { error: notReversible };
+  if (!reversibleOrders({ orders, position })) return { error: notReversible };
   const verb = orders.length ? 'Annuler le TP Limit et inverser' : 'Inverser';
   return draft(`${verb} ${positionLabel(position)} par un ordre Market de ${2 * position.size} contrats`);
 }

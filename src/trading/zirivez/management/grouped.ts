@@ -6,7 +6,7 @@ import { newTurn, runChange, runEntry, runExit } from '../orders/lane';
 import { cancelledOrGone, cancelOrder } from '../orders/transmit';
 import { type EntryApproval, readFor, selectionChanged, type Turn } from '../orders/turn';
 import type { Active, GroupedAction, ZirivezInventory } from '../types';
-import { closeAndCancel, orderIdsOf } from './close';
+import { closeAndCancel } from './close';
 import { reversePosition } from './reverse';
 
 /** Does this account's share of a group's close, cancellation or reversal. */
@@ -29,11 +29,7 @@ export async function manageGrouped(
     requireActive();
     return read;
   }
-  if (closes)
-    return runExit(core, scope, async turn => {
-      const read = await readActive(turn);
-      return closeAndCancel(turn, read.position, orderIdsOf(read), { read, active });
-    });
+  if (closes) return runExit(core, scope, turn => closeAndCancel(turn, { kind: 'group', requireActive }));
 
   const turn = newTurn(core, scope);
   if (reverse) {

@@ -62,14 +62,16 @@ test.each<[string, () => unknown]>([
   expect(t.broker.quantity(first)).toBe(0);
 });
 
-test('a close doesn’t say "flat" while an entry that has left is yet to show', async () => {
-  t.faults.set({ broker: { listLag: 4000 } });
+test('a close takes an entry along that is yet to show, and never says "flat" before', async () => {
+  t.faults.set({ broker: { listLag: 4000, fillDelay: 1000 } });
   await t.enter();
   const early = await settled(t.chart().manageGrouped(() => true));
-  expect([t.broker.quantity(first), early.outcome]).toEqual([1, 'unknown']);
-  await pass(5000);
-  await settled(t.chart().manageGrouped(() => true));
-  await pass(5000);
+  expect([t.broker.quantity(first), early.outcome]).toEqual([0, 'unknown']);
+  await pass(1000);
+  const filled = await settled(t.chart().manageGrouped(() => true));
+  expect(filled.text).toContain('Fermeture acceptée');
+  await pass(10_000);
+  expect(t.broker.quantity(first)).toBe(0);
   expect((await settled(t.chart().manageGrouped(() => true))).text).toContain('Position à plat');
 });
 
@@ -85,10 +87,11 @@ test('a reversal that is accepted and then rejected doesn’t take the local sto
   ]);
 });
 
-test('a reversal that stands leaves no warning', async () => {
+test('a reversal that stands leaves no warning, and says that the local stop is gone', async () => {
   await t.enter();
   await t.arm('SL1', 19_990);
-  await t.finish(t.chart().send(made(t.chart().prepareContractAction('reverse'))));
+  const { text } = await t.finish(t.chart().send(made(t.chart().prepareContractAction('reverse'))));
+  expect(text).toContain('TP/SL locaux désarmés');
   await pass(5000);
   expect([t.broker.quantity(first), texts(), t.page.alarms]).toEqual([-1, [], []]);
 });

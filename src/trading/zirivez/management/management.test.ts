@@ -103,14 +103,16 @@ test.each([
   expect(paths()).toEqual(['place']);
 });
 
-test('a close that may stand is repeated after 2.5 s, and nothing is called accepted before', async () => {
+test.each([
+  ['came to nothing', false, 2],
+  ['was carried out', true, 1],
+])('a second close waits for one that may stand, and learns that it %s', async (_, done, sent) => {
   await t.enter();
-  t.faults.set({ answers: [{ path: '/Position/closeContract', times: 1, status: 500 }] });
-  const outcomes = [(await t.close()).outcome, (await t.close()).outcome];
-  await pass(1500);
-  outcomes.push((await t.close()).outcome);
-  expect(outcomes).toEqual(['unknown', 'unsent', 'accepted']);
-  expect([t.broker.quantity(first), t.writes('closeContract').length]).toEqual([0, 2]);
+  t.faults.set({ answers: [{ path: '/Position/closeContract', times: 1, status: 500, done }] });
+  const draft = made(t.chart().prepareManagement('close'));
+  expect((await settled(t.chart().send(draft))).outcome).toBe('unknown');
+  expect((await settled(t.chart().send(draft))).outcome).toBe('accepted');
+  expect([t.broker.quantity(first), t.writes('closeContract').length]).toEqual([0, sent]);
 });
 
 test('a close that fails after its cancels warns until the position is protected or gone', async () => {

@@ -1,4 +1,5 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import { contractsLeft } from '../account/last-known';
 import { entryGate, requireUnrestricted } from '../checks/entry-checks';
 import { preflight } from '../checks/preflight';
 import { requireOpen, reverseOnce } from '../orders/end-once';
@@ -16,7 +17,10 @@ export const notReversible =
   'Des ordres autres que des TP Limit sont ouverts sur ce contrat. Vérifie-les avant d’inverser.';
 
 /** The take-profits that a reversal must cancel; nothing when other orders work beside them. */
-export function reversibleOrders({ orders, position }: ZirivezInventory): ZirivezOrder[] | undefined {
+export function reversibleOrders({
+  orders,
+  position,
+}: Pick<ZirivezInventory, 'orders' | 'position'>): ZirivezOrder[] | undefined {
   if (!position) return undefined;
   const targets = protectiveOrders(orders, position, 'TP1');
   const size = targets.reduce((sum, order) => sum + remainingSize(order), 0);
@@ -31,7 +35,8 @@ export async function reversePosition(
   first: ZirivezInventory,
   active: Active = () => true,
 ): Promise<Done> {
-  const holds = ({ position }: ZirivezInventory) => active() && samePosition(expected, position);
+  const holds = ({ position }: ZirivezInventory) =>
+    active() && samePosition(expected, position) && contractsLeft(turn.core, position!) === position!.size;
   if (!expected || !holds(first)) throw new Error('La position a changé avant l’inversion.');
   await requireOpen(turn, expected);
   const targets = reversibleOrders(first);
@@ -64,6 +69,8 @@ export async function reversePosition(
   const { orderId } = await reverseOnce(turn, expected, () =>
     placeOrder(turn, body, { tag: newCustomTag(), read }),
   );
-  reversalSent(turn.core.guards.get(contractId), Date.now());
-  return { text: `Inversion transmise${orderId ? ` · #${orderId}` : ''}.`, orderId };
+  const guard = turn.core.guards.get(contractId);
+  const ended = guard?.plan ? ' TP/SL locaux désarmés : protège la nouvelle position.' : '';
+  reversalSent(guard, Date.now());
+  return { text: `Inversion transmise${orderId ? ` · #${orderId}` : ''}.${ended}`, orderId };
 }

@@ -7,12 +7,18 @@ import { usableCloseRead } from '../account/inventory';
 import type { Core } from '../account/state';
 import { confirmBias, judgeOrder } from '../checks/entry-checks';
 import { entryRestriction, riskConfig } from '../checks/metrics';
-import { verifyStrategyActive } from '../orders/automation';
-import { accountUnavailable, newTurn, refuse, runChange, runEntry, runExit } from '../orders/lane';
+import { accountUnavailable, type Done, newTurn, refuse, runChange, runEntry, runExit } from '../orders/lane';
 import { cancelOrder, modifyOrder } from '../orders/transmit';
-import { type EntryApproval, readFor, requireScope } from '../orders/turn';
+import { type EntryApproval, readFor, requireScope, type Turn } from '../orders/turn';
 import { onItsSide, protectiveOrders, sideWord } from '../protection/protection';
-import { findOrder, localOrdersCompatible, remainingSize, sameOrderRevision, samePosition } from '../records';
+import {
+  findOrder,
+  localOrdersCompatible,
+  remainingSize,
+  sameLocalPosition,
+  sameOrderRevision,
+  samePosition,
+} from '../records';
 import type {
   Active,
   CloseDraft,
@@ -21,6 +27,7 @@ import type {
   OrderChangeDraft,
   ProtectionDraft,
   Refusal,
+  ZirivezInventory,
 } from '../types';
 import { closeAndCancel } from './close';
 import { amendmentRefusal, orderChanged, reduces } from './drafts';
@@ -40,7 +47,7 @@ export function sendManagement(
     case 'modify':
       return sendOrderChange(core, draft);
     case 'flatten':
-      return runExit(core, draft.scope, turn => closeAndCancel(turn, draft.position, draft.orderIds));
+      return sendFlatten(core, draft);
     case 'reverse':
       return sendReverse(core, draft);
     case 'cancel-all':
@@ -66,19 +73,34 @@ function sendProtection(core: Core, draft: ProtectionDraft): Promise<ActionResul
   });
 }
 
+/** Nothing ends the trader's own wish. */
+const always = () => {};
+
+function sendFlatten(
+  core: Core,
+  { scope, position, orderIds, unread }: ContractDraft,
+): Promise<ActionResult> {
+  const seen = unread ? undefined : { position, orderIds };
+  return runExit(core, scope, turn => closeAndCancel(turn, { kind: 'flatten', seen, requireActive: always }));
+}
+
 function sendClose(
   core: Core,
   { scope, position, orderIds, closeSource: source }: CloseDraft,
 ): Promise<ActionResult> {
-  if (source) return runExit(core, scope, turn => closeAndCancel(turn, position, orderIds, { source }));
+  const seen = position && { position, orderIds };
+  if (source)
+    return runExit(core, scope, turn =>
+      closeAndCancel(turn, { kind: 'drag', seen, source, requireActive: always }),
+    );
   const startedAt = performance.now();
   const connection = available(core, scope);
   const quiet = connection && !orderIds.size && !connection.visibility;
   const readAhead =
     quiet && usableCloseRead(core, connection, connection.readAhead) ? connection.readAhead : undefined;
-  return runExit(core, scope, turn => closeAndCancel(turn, position, orderIds, { startedAt, readAhead }), {
-    readAhead,
-  });
+  const close = (turn: Turn) =>
+    closeAndCancel(turn, { kind: 'hand', seen, startedAt, readAhead, requireActive: always });
+  return runExit(core, scope, close, { readAhead });
 }
 
 async function sendOrderChange(
@@ -132,22 +154,33 @@ function cancelAll(core: Core, { scope, orderIds }: ContractDraft): Promise<Acti
   });
 }
 
-/** Closes the position of an automation. Anything but a clean close stops the automation. */
+/**
+ * Closes the position of an automation, once from all windows. Anything but a clean close stops the automation, unless
+ * nothing has left: it may ask again.
+ */
 export async function closeStrategyPosition(
   core: Core,
   draft: CloseDraft | Refusal,
   active: Active,
 ): Promise<ActionResult> {
-  if (draft.error !== undefined || !mayExit(core, draft.scope))
+  if (draft.error !== undefined || !draft.position || !mayExit(core, draft.scope))
     return refuse(core, 'Position VevozudU indisponible.');
   const { scope, position, orderIds } = draft;
-  const result = await runExit(core, scope, async turn => {
-    const read = await readFor(turn);
-    verifyStrategyActive(turn, active);
-    if (!samePosition(position, read.position)) throw new Error('La position a changé avant la fermeture.');
+  function judge(read: ZirivezInventory): Done | undefined {
+    // Another window, its stop or the trader was quicker.
+    if (!read.position) return { text: 'Position déjà fermée.' };
+    if (!sameLocalPosition(position, read.position) || read.position.size > position.size)
+      throw new Error('La position a changé avant la fermeture.');
     if (!localOrdersCompatible(read.orders, position))
       throw new Error('Des ordres d’entrée sont ouverts sur ce contrat.');
-    return closeAndCancel(turn, position, orderIds, { read });
-  });
+    return undefined;
+  }
+  function requireActive(): void {
+    if (!active()) throw new Error('Automatisation désactivée avant l’envoi.');
+  }
+  function close(turn: Turn): Promise<Done> {
+    return closeAndCancel(turn, { kind: 'strategy', seen: { position, orderIds }, judge, requireActive });
+  }
+  const result = await runExit(core, scope, close);
   return result.outcome === 'accepted' ? result : { ...result, disarm: true };
 }

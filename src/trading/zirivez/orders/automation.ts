@@ -10,9 +10,12 @@ export function verifyStrategyActive({ core, scope }: Turn, active: Active | und
   if (freshPrice(core, scope) === undefined) throw new Error('Attends une cotation VevozudU récente.');
 }
 
+/** Why an automation doesn't enter a contract. */
+export const notFlat = 'Ce contrat a une position ou un ordre à vérifier.';
+
 /** An automation enters only a contract on which nothing is open or on its way. */
 export function verifyStrategyFlat({ core, scope }: Turn, { position, orders }: ZirivezInventory): void {
   const recent = pendingOrders(core.services.recent, core.accountId, Date.now());
   if (position || orders.length || recent.some(({ contractId }) => contractId === scope.contract.id))
-    throw new Error('Ce contrat a une position ou un ordre à vérifier.');
+    throw new Error(notFlat);
 }

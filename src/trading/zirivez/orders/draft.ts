@@ -1,24 +1,17 @@
 import { number } from '../../../shell/formats';
 import { allocateBracket } from '../../risk/orders/bracket-allocation';
-import { reducingOrder } from '../../risk/orders/order-rules';
-import { fromZirivezSide, toZirivezSide } from '../../sides';
+import { toZirivezSide } from '../../sides';
 import type { BracketLevel } from '../../targets/types';
 import { available, freshPrice, type Loaded, liveScope } from '../account/availability';
 import type { Core } from '../account/state';
 import { judgeOrder, showBlock } from '../checks/entry-checks';
 import { entryRestriction } from '../checks/metrics';
+import { isRestingExit } from '../checks/resting-exit';
 import { localBracketBusy, quoteNeeded } from '../protection/local-bracket';
 import { bracketTicks, validBracketTicks } from '../protection/protection';
-import { scopeLabel, signedSize } from '../records';
-import type {
-  OrderBody,
-  OrderTypeKey,
-  Refusal,
-  ZirivezEntryDraft,
-  ZirivezInventory,
-  ZirivezOrderRequest,
-} from '../types';
-import { awaitsSight } from './sent-orders';
+import { scopeLabel } from '../records';
+import type { OrderBody, OrderTypeKey, Refusal, ZirivezEntryDraft, ZirivezOrderRequest } from '../types';
+import { exitDraft } from './market-exit';
 import { alignedPrice, orderTypes, priceFields, zirivezOrderLabel, zirivezOrderPrice } from './wire';
 
 function requestedLevels({
@@ -33,8 +26,10 @@ function requestedLevels({
   );
 }
 
-/** Makes the draft of an entry, judged on the last view. */
+/** Makes the draft of an order, judged on the last view. */
 export function prepare(core: Core, order: ZirivezOrderRequest): ZirivezEntryDraft | Refusal {
+  const exit = exitDraft(core, order, !!order.localBracket || requestedLevels(order).length > 0);
+  if (exit) return exit;
   const connection = available(core);
   if (!connection) return { error: 'Sélectionne un compte VevozudU autorisé.' };
   const { scope, view } = connection;
@@ -73,19 +68,13 @@ export function prepare(core: Core, order: ZirivezOrderRequest): ZirivezEntryDra
       error: 'Le bracket graphique s’applique à une entrée ou à un ajout dans le sens de la position.',
     };
   if (order.localBracket) return localBracketDraft(core, connection, order, payload);
-  // The bracket of an exit would have no position to protect, and would open one when it fills.
-  if (requestedLevels(order).length && !order.requireOco && isMarketExit(core, payload, view)) {
-    const summary = `${scopeLabel(scope)} · ${zirivezOrderLabel(payload)} · Sortie sans bracket`;
-    return { kind: 'entry', scope, payload, payloads: [payload], summary, reducesOnly: true };
+  if (requestedLevels(order).length && !order.requireOco && isRestingExit(payload, view)) {
+    const draft = nativeDraft(core, connection, { ...order, levels: [] }, payload);
+    if (draft.error !== undefined) return draft;
+    return { ...draft, summary: `${draft.summary} · Sortie sans bracket`, bracketLeftOut: true };
   }
   return nativeDraft(core, connection, order, payload);
 }
-
-/** A Market order that does nothing but make the position smaller, whatever this page has just sent. */
-export const isMarketExit = (core: Core, body: OrderBody, { position }: ZirivezInventory): boolean =>
-  body.type === orderTypes.market &&
-  reducingOrder(signedSize(position), fromZirivezSide(body.side), body.size) &&
-  !awaitsSight(core, body.contractId);
 
 function localBracketDraft(
   core: Core,

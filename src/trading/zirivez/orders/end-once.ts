@@ -4,18 +4,39 @@ import type { ZirivezPosition } from '../../types';
 import { riskPositionKey } from '../records';
 import { type Turn, WriteFailure, writeCode } from './turn';
 
-/** For how many ms a close that may stand keeps the next back. One that came to nothing must soon be repeated. */
-const closeLag = 2500;
+/** For how many ms an accepted close keeps the next back: it may be waiting for its fill. */
+const fillLag = 4500;
+/** The same, from its sending, for one that nobody knows of: it may have come to nothing. */
+const closeLag = 4000;
+/** For how many ms a close waits for one that has no answer: the page that sent it may be stuck. */
+const closeWait = 5000;
 /** For how many ms VevozudU's lists may go on showing a position that was closed or reversed. */
 const endLag = 15_000;
 
-const nameOf = (what: 'close' | 'end', { core }: Turn, position: ZirivezPosition) =>
-  `zirivez ${what}:${core.accountId}:${riskPositionKey(position)}`;
+const nameOf = (
+  what: 'close' | 'closed' | 'end',
+  { core, scope }: Turn,
+  position: ZirivezPosition | undefined,
+) => `zirivez ${what}:${core.accountId}:${position ? riskPositionKey(position) : scope.contract.id}`;
 
-/** Sends, and keeps the lock for `lag` ms after an answer that may stand. All windows share it. */
-function sendOnce<Value>(
+const wait = (ms: number) => new Promise<void>(end => after(Math.max(0, ms), end));
+const isUnknown = (error: unknown) => error instanceof WriteFailure && error.outcome === 'unknown';
+
+/** Keeps a lock for some ms, unless another keeps it already. Settles as soon as it is kept. */
+const keep = (name: string, ms: number) =>
+  new Promise<void>((kept, failed) => {
+    function hold(): Promise<void> {
+      kept();
+      return wait(ms);
+    }
+    withLock(name, hold, { whenTaken: kept }).catch(failed);
+  });
+
+const isKept = (name: string): Promise<boolean> => withLock(name, () => false, { whenTaken: () => true });
+
+/** Sends, and keeps the lock for `endLag` ms after an answer that may stand. All windows share it. */
+function endOnce<Value>(
   name: string,
-  lag: number,
   send: () => Promise<Value>,
   whenTaken: () => Value | Promise<Value>,
 ): Promise<Value> {
@@ -23,32 +44,73 @@ function sendOnce<Value>(
     async function sendAndWait(): Promise<void> {
       const sending = send();
       sending.then(resolve, reject);
-      const mayStand = await sending.then(
-        () => true,
-        error => error instanceof WriteFailure && error.outcome === 'unknown',
-      );
-      if (mayStand) await new Promise<void>(end => after(lag, end));
+      const mayStand = await sending.then(() => true, isUnknown);
+      if (mayStand) await wait(endLag);
     }
     const answer = async () => resolve(await whenTaken());
     withLock(name, sendAndWait, { whenTaken: answer }).catch(reject);
   });
 }
 
-/** Sends the close of a position, unless one has just left: VevozudU might fill both. */
+/** How a close comes after another one of the same position. */
+export interface Follower<Value> {
+  /** The other one was accepted a moment ago. */
+  taken(): Value;
+  /** The other one was on its way, and nobody knows of its success: the answer if the position has gone meanwhile. */
+  gone(): Promise<Value | undefined>;
+}
+
+/**
+ * Sends the close of a position, but never beside another one from any window: VevozudU might fill both. It waits for
+ * one that is on its way, and leaves after all when that has come to nothing.
+ */
 export function closeOnce<Value>(
   turn: Turn,
-  position: ZirivezPosition,
+  position: ZirivezPosition | undefined,
   send: () => Promise<Value>,
-  whenTaken: () => Value,
+  { taken, gone }: Follower<Value>,
 ): Promise<Value> {
-  function sendAndMark(): Promise<Value> {
-    const sending = send();
-    // A position that VevozudU no longer knows has ended, too, though the lists may still show it.
-    const mark = () => sending.catch(error => (writeCode(error) === 2 ? undefined : Promise.reject(error)));
-    sendOnce(nameOf('end', turn, position), endLag, mark, mark).catch(() => {});
-    return sending;
-  }
-  return sendOnce(nameOf('close', turn, position), closeLag, sendAndMark, whenTaken);
+  const [closing, closed] = [nameOf('close', turn, position), nameOf('closed', turn, position)];
+  return new Promise((resolve, reject) => {
+    async function leave(): Promise<void> {
+      const leftAt = performance.now();
+      const sending = send();
+      // A position that VevozudU no longer knows has ended, too, though the lists may still show it.
+      const mark = () => sending.catch(error => (writeCode(error) === 2 ? undefined : Promise.reject(error)));
+      endOnce(nameOf('end', turn, position), mark, mark).catch(() => {});
+      try {
+        const receipt = await sending;
+        await keep(closed, fillLag);
+        resolve(receipt);
+      } catch (error) {
+        reject(error);
+        if (isUnknown(error)) await wait(leftAt + closeLag - performance.now());
+      }
+    }
+    async function follow(): Promise<void> {
+      const answer = (await isKept(closed)) ? taken() : await gone();
+      if (answer === undefined) await leave();
+      else resolve(answer);
+    }
+    async function queue(): Promise<void> {
+      const patience = new AbortController();
+      const cancel = after(closeWait, () => patience.abort());
+      let entered = false;
+      function enter(): Promise<void> {
+        entered = true;
+        cancel();
+        return follow();
+      }
+      try {
+        await withLock(closing, enter, { signal: patience.signal });
+      } catch (error) {
+        if (entered) throw error;
+        await follow();
+      }
+    }
+    const first = async () => ((await isKept(closed)) ? resolve(taken()) : leave());
+    withLock(closing, first, { whenTaken: queue }).catch(reject);
+  });
 }
 
 function refuseEnded(): never {
@@ -57,7 +119,7 @@ function refuseEnded(): never {
 
 /** Sends the reversal of a position, unless a close or another reversal of it has just left. */
 export const reverseOnce = <Value>(turn: Turn, position: ZirivezPosition, send: () => Promise<Value>) =>
-  sendOnce(nameOf('end', turn, position), endLag, send, refuseEnded);
+  endOnce(nameOf('end', turn, position), send, refuseEnded);
 
 /** Fails when a close or a reversal of the position has just left: the lists may only seem to show it. */
 export const requireOpen = (turn: Turn, position: ZirivezPosition): Promise<void> =>

@@ -1,11 +1,14 @@
+import { pause } from '../../../shell/abortable';
+import { after } from '../../../shell/worker-clock';
 import { type ActionResult, accepted, refused, unknown, unsent } from '../../action-result';
 import { approveOrder } from '../../risk/orders/approve-order';
 import { biasCancellation, biasChanged, RiskOrderBlock } from '../../risk/orders/order-block';
 import { accountLine, available, mayExit, tell } from '../account/availability';
-import { abandonRead } from '../account/inventory';
 import type { Core, InventoryRead } from '../account/state';
 import { scopeLabel } from '../records';
 import type { Refusal, ZirivezScope } from '../types';
+import { noteExit } from './failed-exit';
+import { exitTime, lateTime, occupy, timeLeft, touchTime } from './hold';
 import { type EntryApproval, ReviewNeeded, type Turn, WriteFailure } from './turn';
 
 /** What an operation has done. */
@@ -21,6 +24,9 @@ class Withdrawn extends Error {}
 
 /** Why nothing starts on an account that is busy, stale or not allowed. */
 export const accountUnavailable = 'Compte VevozudU indisponible pour cet ordre.';
+
+const answerAwaited =
+  'Le dernier ordre attend encore sa réponse. Vérifie VevozudU avant d’en envoyer un autre.';
 
 const protectionUnavailable =
   'Attends la synchronisation de la position VevozudU et vérifie que le compte autorise les modifications.';
@@ -53,28 +59,6 @@ export const newTurn = (core: Core, scope: ZirivezScope, protection = false): Tu
   protection,
   signal: core.lane.withdrawal.signal,
 });
-
-/** Holds the lane for a piece of work: no other operation and no read for the view starts meanwhile. */
-async function occupy(turn: Turn, work: () => Promise<Done>, readAhead?: InventoryRead): Promise<Done> {
-  const { core, scope } = turn;
-  const { connection, lane } = core;
-  let release = () => {};
-  lane.running = new Promise(resolve => {
-    release = resolve;
-  });
-  try {
-    if (connection) {
-      connection.readAhead = undefined;
-      if (connection.read !== readAhead) abandonRead(connection);
-    }
-    core.services.changed();
-    tell(core, `Envoi à VevozudU · ${scopeLabel(scope)}…`);
-    return await work();
-  } finally {
-    lane.running = undefined;
-    release();
-  }
-}
 
 /** What a failure means for the trader. A refusal by the account's rules also opens its dialog. */
 export function failureResult({ core, signal, progress = '' }: Turn, error: unknown): ActionResult {
@@ -109,14 +93,12 @@ async function report(turn: Turn, work: Promise<Done>, automatic = false): Promi
     if (error instanceof WriteFailure && error.outcome === 'unknown')
       line = `Résultat à vérifier sur VevozudU · ${scopeLabel(scope)}. Consulte les ordres et positions avant de renvoyer.${turn.progress ?? ''}`;
   }
+  if (turn.leaveBy !== undefined) noteExit(turn, result, line === undefined);
   const tone = result.outcome === 'accepted' && !result.disarm ? '' : 'warn';
   if (automatic || !linked) core.services.message(line ?? accountLine(scope, result.text), tone);
   core.after.operation();
   return result;
 }
-
-const locked = ({ core, signal }: Turn, riskExit: boolean, work: () => Promise<Done>) =>
-  core.services.profiles.runEntry(core.accountId, work, { riskExit, signal });
 
 /** Runs an attempt; if it meets a bias warning, asks the trader with nothing held, then runs it once more. */
 export async function withReview<Value>(
@@ -144,9 +126,10 @@ export async function runEntry(
 ): Promise<ActionResult> {
   const { core, scope } = turn;
   if (!available(core, scope)) return refuse(core, accountUnavailable);
+  if (core.sent.some(({ answer }) => answer === 'awaited')) return refuse(core, answerAwaited);
   async function attempt(): Promise<Done> {
     if (!available(core, scope)) throw new Error(biasChanged);
-    return occupy(turn, () => locked(turn, false, commit));
+    return occupy(turn, commit, { lock: 'entry' });
   }
   return report(turn, withReview(turn, approval, attempt));
 }
@@ -156,7 +139,7 @@ export async function runChange(turn: Turn, work: () => Promise<Done>, lock = fa
   const { core, scope, protection } = turn;
   if (!available(core, scope, protection))
     return refuse(core, protection ? protectionUnavailable : accountUnavailable);
-  return report(turn, occupy(turn, lock ? () => locked(turn, true, work) : work));
+  return report(turn, occupy(turn, work, { lock: lock ? 'exit' : undefined }));
 }
 
 /** How an exit comes about. */
@@ -166,7 +149,7 @@ export interface ExitOptions {
   readAhead?: InventoryRead;
 }
 
-/** Runs a close. It calls back whatever hasn't left and waits only for a request that is on the wire. */
+/** Runs a close. It calls back whatever hasn't left, and waits only a while for a request that is on the wire. */
 export async function runExit(
   core: Core,
   scope: ZirivezScope,
@@ -175,15 +158,21 @@ export async function runExit(
 ): Promise<ActionResult> {
   if (!mayExit(core, scope, automatic)) return refuse(core, exitUnavailable(core));
   const { lane } = core;
-  const turn: Turn = { core, scope, protection: automatic, signal: new AbortController().signal };
+  const askedAt = performance.now();
+  const leaveBy = askedAt + exitTime;
+  const turn: Turn = { core, scope, protection: automatic, signal: new AbortController().signal, leaveBy };
+  const alarms = [touchTime, lateTime].map(ms => after(ms, core.after.guard));
   async function exit(): Promise<Done> {
     lane.exiting = true;
+    lane.exit = { askedAt, left: false };
     try {
       withdraw(core, 'Ordre non envoyé : une fermeture de position passe en priorité.');
-      if (lane.running) await lane.running;
-      return await occupy(turn, () => locked(turn, true, () => work(turn)), readAhead);
+      if (lane.running) await Promise.race([lane.running, pause(timeLeft(leaveBy))]);
+      return await occupy(turn, () => work(turn), { lock: 'exit', readAhead });
     } finally {
       lane.exiting = false;
+      lane.exit = undefined;
+      for (const cancel of alarms) cancel();
     }
   }
   return report(turn, exit(), automatic);

@@ -10,6 +10,7 @@ import {
   settled,
   type Trading,
 } from '../trading.fixture';
+import type { ZirivezOrderRequest } from '../types';
 
 let t: Trading;
 beforeEach(async () => {
@@ -230,10 +231,12 @@ test('an automation enters only a flat contract', async () => {
 });
 
 test('a pause can’t start beside an order that may open a position', async () => {
+  t.faults.set({ broker: { listLag: 5000 } });
   await t.enter();
   await expect(settled(t.chart().verifyPause())).rejects.toThrow('ordre récemment envoyé');
-  await pass(15_000);
+  await pass(7000);
   await settled(t.chart().verifyPause());
+  t.faults.clear();
   await t.enter(limit);
   await expect(settled(t.chart().verifyPause())).rejects.toThrow('Annule d’abord');
 });
@@ -249,11 +252,12 @@ test('inside a VevozudU page nothing leaves without its permit', async () => {
   expect(t.broker.sent).toEqual([]);
 });
 
-test('a Market exit leaves without the bracket, but never as an unprotected entry', async () => {
+test('a Market exit leaves without the bracket, and opens nothing on lists that are late', async () => {
   const exit = { side: 'sell', tp: 40, sl: 20 } as const;
   await t.enter({ quantity: 2 });
   const late = made(t.draft({ ...exit, quantity: 2 }));
   expect(late.summary).toMatch(/Vente 2 · Market · Sortie sans bracket$/);
+  expect(made(t.draft({ side: 'sell' })).summary).toMatch(/Vente 1 · Market$/);
   await t.enter(exit);
   expect((await t.finish(t.chart().place(late))).text).toContain('La position a changé');
   expect([t.broker.quantity(first), t.broker.openOrders(first)]).toEqual([1, []]);
@@ -261,5 +265,33 @@ test('a Market exit leaves without the bracket, but never as an unprotected entr
   t.faults.set({ broker: { listLag: 4000 } });
   await t.enter(exit);
   await t.enter(exit);
-  expect([t.broker.quantity(first), t.broker.openOrders(first).length]).toEqual([-1, 2]);
+  expect([t.broker.quantity(first), t.broker.openOrders(first)]).toEqual([0, []]);
+});
+
+test.each<[string, () => unknown, Partial<ZirivezOrderRequest>?]>([
+  ['a pause', () => settled(t.profiles.lock(first, 'pauseUntil', Date.now() + 60_000))],
+  ['a cap', () => t.setRisk({ contracts: 2 }), { tp: 40, sl: 20 }],
+  ['a bias filter', () => t.setRisk({ ...askingFilter, biasProtectionAction: 'block' })],
+  ['a local bracket', () => {}, { localBracket: true, tp: 40, sl: 20 }],
+  ['an unreadable account', () => t.faults.set({ answers: [{ path: '/Order/searchOpen', status: 500 }] })],
+])('%s doesn’t keep the opposite Market button from taking a position off', async (_, hold, order) => {
+  t.page.bias = { ...t.page.bias, direction: 1 };
+  await t.enter({ quantity: 2, sl: 400 });
+  await hold();
+  await pass(4000);
+  await t.enter({ side: 'sell', quantity: 2, ...order });
+  expect([t.broker.quantity(first), t.page.blocks]).toEqual([0, []]);
+});
+
+test('a group’s opposite Market button is an exit on each account, too', async () => {
+  t.page.linked = [second];
+  t.broker.place(second, { size: 2 });
+  const linked = t.controllers.controller(second);
+  const leg = made(
+    await settled(linked.prepareGrouped({ type: 'market', side: 'sell', quantity: 2 }, () => true)),
+  );
+  await settled(t.profiles.lock(second, 'pauseUntil', Date.now() + 60_000));
+  expect(await settled(leg.recheck())).toBeUndefined();
+  expect((await t.finish(leg.send())).outcome).toBe('accepted');
+  expect([t.broker.quantity(second), (await leg.send()).outcome]).toEqual([0, 'refused']);
 });

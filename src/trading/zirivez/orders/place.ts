@@ -4,13 +4,14 @@ import type { Core } from '../account/state';
 import { entryGate } from '../checks/entry-checks';
 import { entryRestriction } from '../checks/metrics';
 import { readEntryInventory } from '../checks/preflight';
+import { isRestingExit } from '../checks/resting-exit';
+import { requireSeen } from '../checks/unseen-orders';
 import { sendLocalBracket } from '../protection/local-bracket';
 import type { Active, ZirivezEntryDraft, ZirivezInventory } from '../types';
-import { verifyStrategyActive, verifyStrategyFlat } from './automation';
-import { isMarketExit } from './draft';
-import { requireOpen } from './end-once';
+import { notFlat, verifyStrategyActive, verifyStrategyFlat } from './automation';
 import { accountUnavailable, type Done, newTurn, refuse, runEntry } from './lane';
-import { placeAsClose, placeOrder } from './transmit';
+import { sendMarketExit } from './market-exit';
+import { placeOrder } from './transmit';
 import type { EntryApproval, Turn } from './turn';
 import { newCustomTag } from './wire';
 
@@ -20,7 +21,7 @@ const spent = new WeakSet<ZirivezEntryDraft>();
 /** Why an intent that has left doesn't leave again. */
 export const alreadySent = 'Cet ordre a déjà été envoyé. Vérifie VevozudU avant d’en préparer un autre.';
 
-/** Sends an entry, at most once. */
+/** Sends a prepared order, at most once. */
 export async function place(core: Core, draft: ZirivezEntryDraft, active?: Active): Promise<ActionResult> {
   if (spent.has(draft)) return refuse(core, alreadySent);
   spent.add(draft);
@@ -34,6 +35,7 @@ async function placeOnce(
   draft: ZirivezEntryDraft,
   active: Active | undefined,
 ): Promise<ActionResult> {
+  if (draft.reduces) return active ? refuse(core, notFlat) : sendMarketExit(core, draft, draft.reduces);
   if (!draft.payload || !available(core, draft.scope)) return refuse(core, accountUnavailable);
   const restriction = entryRestriction(core);
   if (restriction) {
@@ -56,20 +58,20 @@ async function placeOnce(
 
 async function sendSlices(
   turn: Turn,
-  { payload, payloads, chartBracket, reducesOnly }: ZirivezEntryDraft,
+  { payload, payloads, chartBracket, bracketLeftOut }: ZirivezEntryDraft,
   approval: EntryApproval,
   active: Active | undefined,
   startedAt: number | undefined,
 ): Promise<Done> {
   const tag = newCustomTag();
   const single = payloads.length === 1;
-  if (single && !chartBracket && !reducesOnly && !active)
+  if (single && !chartBracket && !bracketLeftOut && !active)
     return placeOrder(turn, payload, { tag, startedAt, read: await entryGate(turn, payload, approval) });
 
   function verify(read: ZirivezInventory): void {
     if (active) verifyStrategyFlat(turn, read);
-    if (reducesOnly) {
-      if (isMarketExit(turn.core, payload, read)) return;
+    if (bracketLeftOut) {
+      if (isRestingExit(payload, read)) return;
       throw new Error('La position a changé : cette sortie sans bracket n’a pas été envoyée.');
     }
     const { position, orders } = read;
@@ -79,6 +81,7 @@ async function sendSlices(
       );
   }
   verifyStrategyActive(turn, active);
+  if (active) await requireSeen(turn.core);
   const checked = await readEntryInventory(
     turn,
     { ...payload, size: approval.size! },
@@ -89,14 +92,7 @@ async function sendSlices(
   for (const [index, slice] of payloads.entries()) {
     const read = await entryGate(turn, slice, approval, checked);
     verifyStrategyActive(turn, active);
-    if (single) {
-      const reduces = reducesOnly ? checked.position : undefined;
-      // The permit of an embedded page covers the order alone.
-      if (reduces?.size === slice.size && !turn.core.services.authorizeWrite)
-        return placeAsClose(turn, slice, reduces, { tag, startedAt });
-      if (reduces) await requireOpen(turn, reduces);
-      return placeOrder(turn, slice, { tag, read, startedAt, reduces });
-    }
+    if (single) return placeOrder(turn, slice, { tag, read, startedAt });
     const { orderId } = await placeOrder(turn, slice, { tag: `${tag}-${index + 1}`, read });
     approval.transmitted = true;
     placed.push(orderId ? `#${orderId}` : `tranche ${index + 1}`);

@@ -1,16 +1,27 @@
 import { fromZirivezSide } from '../../sides';
 import type { ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../types';
 import { positionMoved } from '../account/inventory';
-import type { Core } from '../account/state';
-import { orderKind, type RecentOrder, recentOrderLife } from '../checks/recent-orders';
+import type { Core, HubConnection } from '../account/state';
+import {
+  orderKind,
+  pendingOrders,
+  type RecentOrder,
+  recentOrderLife,
+  settleRecentOrders,
+} from '../checks/recent-orders';
 import { positionOn, scopeLabel, signedSize } from '../records';
 import type { OrderBody, StayingWarning, ZirivezInventory, ZirivezScope } from '../types';
-import { zirivezOrderLabel } from './wire';
+import { isOwnTag, orderTypes, zirivezOrderLabel } from './wire';
 
 /** For how many ms after its answer an order is looked for. */
 const searchLife = 120_000;
 /** A read begun this many ms after the acceptance is the last of those that follow a placement. */
 const showsWithin = 1000;
+/** For how many ms an order is searched for that the hub doesn't tell of, and how often: the lists may be late. */
+const searchTime = 6000;
+const searchSpacing = 900;
+/** VevozudU's statuses of an order that was cancelled, expired or rejected. */
+const endings = [3, 4, 5];
 
 /**
  * A placement from the moment it leaves. Its answer isn't the last word: the browser repeats a request whose connection
@@ -23,6 +34,8 @@ export interface SentOrder {
   readonly label: string;
   readonly before?: ZirivezPosition;
   readonly recent: RecentOrder;
+  /** It left as a close request, which carries no tag. */
+  readonly untagged?: boolean;
   /** Hears of the order's id when it turns up after an answer that was no acceptance. */
   readonly onFound?: (orderId: number) => void;
   answer: 'awaited' | 'accepted' | 'refused' | 'unknown';
@@ -35,6 +48,17 @@ export interface SentOrder {
   shown: boolean;
   /** The lists themselves have shown it, or a change of the position: they may be later than the hub. */
   listed?: boolean;
+  /** The position has changed since: through this order or another. */
+  moved?: boolean;
+  /** VevozudU has rejected it after all. */
+  rejected?: boolean;
+  /** The hub connection over which it was to show. */
+  readonly hub?: HubConnection;
+  /** That very connection has told of it, so it would have told of a repeat as well. */
+  told?: boolean;
+  /** From when on, on the monotonic clock, its tag is searched for if the hub doesn't tell, and until when. */
+  searchFrom?: number;
+  searchUntil?: number;
   /** What the trader is being warned of, and what he has put away. */
   finding?: 'twice' | 'stands' | 'missing';
   dismissed?: SentOrder['finding'];
@@ -44,7 +68,13 @@ export interface SentOrder {
 export function recordSending(
   core: Core,
   scope: ZirivezScope,
-  { tag, body, before, onFound }: Pick<SentOrder, 'tag' | 'body' | 'before' | 'onFound'>,
+  {
+    tag,
+    body,
+    before,
+    onFound,
+    untagged,
+  }: Pick<SentOrder, 'tag' | 'body' | 'before' | 'onFound' | 'untagged'>,
 ): SentOrder {
   const recent: RecentOrder = {
     account: core.accountId,
@@ -52,6 +82,7 @@ export function recordSending(
     contractId: body.contractId,
     side: fromZirivezSide(body.side),
     quantity: body.size,
+    shown: 0,
     kind: orderKind(body.type),
     positionBefore: signedSize(before),
     sentAt: Date.now(),
@@ -63,8 +94,10 @@ export function recordSending(
     body,
     before,
     onFound,
+    untagged,
     recent,
     label: scopeLabel(scope),
+    hub: core.connection?.inventorySocket,
     answer: 'awaited',
     answeredAt: Infinity,
     ids: new Set(),
@@ -88,6 +121,8 @@ export function recordAnswer(
   sent.recent.id = orderId ?? sent.tag;
   sent.recent.until = sent.answeredAt + recentOrderLife;
   if (answer === 'refused') core.services.recent.delete(sent.recent);
+  sent.searchFrom = performance.now() + showsWithin;
+  sent.searchUntil = sent.searchFrom + searchTime;
 }
 
 const allIds = ({ ids, orderId }: SentOrder) => [...new Set(orderId === undefined ? ids : [orderId, ...ids])];
@@ -108,7 +143,7 @@ function judge(core: Core, sent: SentOrder, overdue: boolean): void {
   const before = sent.finding;
   if (ids.length > 1) sent.finding = 'twice';
   else if (sent.answer !== 'accepted') sent.finding = ids.length ? 'stands' : undefined;
-  else if (sent.shown) sent.finding = undefined;
+  else if (sent.shown && !sent.rejected) sent.finding = undefined;
   else if (overdue && ids.length) sent.finding = 'missing';
   if (ids.length && sent.recent.id === sent.tag) {
     sent.recent.id = ids[0];
@@ -121,19 +156,62 @@ function judge(core: Core, sent: SentOrder, overdue: boolean): void {
   core.services.changed();
 }
 
+/** The order is the one that was sent, or a repeat of it. The protections of a bracket may inherit its tag. */
+const isOurs = (sent: SentOrder, { id, customTag, side }: ZirivezOrder) =>
+  id === sent.orderId || (customTag === sent.tag && side === sent.body.side);
+
 function match(sent: SentOrder, order: ZirivezOrder): void {
-  // The protections of a bracket may inherit the tag of their entry.
-  const tagged = order.customTag === sent.tag && order.side === sent.body.side;
-  if (!tagged && order.id !== sent.orderId) return;
+  if (!isOurs(sent, order)) return;
   sent.ids.add(order.id);
   sent.shown = true;
 }
 
-/** Takes an order that the hub shows filled. */
-export function sightOrder(core: Core, order: ZirivezOrder): void {
+/** The order is over without a fill. */
+export const hasEnded = ({ status, fillVolume }: ZirivezOrder) => endings.includes(status!) && !fillVolume;
+
+/** Takes whatever the hub tells of an order. */
+export function hearOrder(core: Core, order: ZirivezOrder): void {
   for (const sent of core.sent) {
-    match(sent, order);
-    judge(core, sent, false);
+    if (!isOurs(sent, order)) continue;
+    sent.told ||= sent.hub !== undefined && sent.hub === core.connection?.inventorySocket;
+    if (!hasEnded(order)) match(sent, order);
+    else if (order.id === sent.orderId) {
+      sent.recent.ended = true;
+      sent.rejected ||= order.status === 5;
+    }
+    judge(core, sent, !!sent.rejected);
+  }
+}
+
+/** Takes all orders since a placement, as a search has found them. */
+export function findOrders(core: Core, sent: SentOrder, orders: readonly ZirivezOrder[]): void {
+  for (const order of orders) {
+    const isOwn = order.id === sent.orderId;
+    if (isOwn) sent.rejected ||= order.status === 5;
+    if (!hasEnded(order) || (isOwn && !sent.rejected)) match(sent, order);
+  }
+  // The lists are in the order of time: with the accepted one they show those that it repeats.
+  const isDone = sent.answer === 'accepted' && orders.some(({ id }) => id === sent.orderId);
+  const next = performance.now() + searchSpacing;
+  sent.searchFrom = isDone || next > sent.searchUntil! ? Infinity : next;
+  judge(core, sent, true);
+}
+
+/** Takes over the repeated orders that an earlier page has sent, and may not have told of before it ended. */
+export function adoptRepeats(core: Core, scope: ZirivezScope, orders: readonly ZirivezOrder[]): void {
+  const standing = orders.filter(order => !hasEnded(order)).sort((a, b) => a.id - b.id);
+  for (const order of standing) {
+    const { customTag: tag, contractId, type, side, size } = order;
+    if (!isOwnTag(tag) || core.sent.some(sent => sent.tag === tag)) continue;
+    // The protections of a bracket come after their entry, and inherit its tag.
+    const isRepeat = (other: ZirivezOrder) =>
+      other !== order && other.customTag === tag && other.side === side && other.type === type;
+    if (!standing.some(isRepeat)) continue;
+    const sent = recordSending(core, scope, { tag, body: { contractId, type, side, size } });
+    recordAnswer(core, sent, 'accepted', order.id);
+    core.services.recent.delete(sent.recent);
+    Object.assign(sent, { read: true, listed: true, searchFrom: Infinity });
+    findOrders(core, sent, standing);
   }
 }
 
@@ -150,12 +228,21 @@ export function lookForSentOrders(
     if (read) {
       for (const order of read.accountOrders) match(sent, order);
       sent.read ||= read.startedAt >= answeredAt;
-      const moved = positionMoved(sent.before, positionOn(read.accountPositions, body.contractId));
-      sent.shown ||= body.type === 2 && moved;
-      sent.listed ||= moved || read.accountOrders.some(({ id }) => sent.ids.has(id));
+      sent.moved ||= positionMoved(sent.before, positionOn(read.accountPositions, body.contractId));
+      sent.listed ||= sent.moved || read.accountOrders.some(({ id }) => sent.ids.has(id));
     }
-    judge(core, sent, !!read && read.startedAt >= answeredAt + showsWithin);
+    // Another order may have moved the position: then only a search tells what became of this one.
+    const isOpen = body.type === orderTypes.market && sent.moved;
+    judge(core, sent, !isOpen && !!read && read.startedAt >= answeredAt + showsWithin);
   }
+  const seen = read ?? core.known?.read;
+  if (seen)
+    settleRecentOrders(
+      core.services.recent,
+      pendingOrders(core.services.recent, core.accountId, now),
+      seen,
+      executions,
+    );
   core.sent = core.sent.filter(sent => !sent.read || now - sent.answeredAt < searchLife || isWarned(sent));
 }
 
@@ -170,6 +257,18 @@ export const awaitsSight = (core: Core, contractId: string): boolean =>
   core.sent.some(
     ({ answer, listed, body, recent }) =>
       answer !== 'refused' && !listed && body.contractId === contractId && Date.now() < recent.until,
+  );
+
+/** A Market order of a side has left for this contract, and may have opened what stands there. */
+export const hasJustSent = (core: Core, contractId: string, side: number): boolean =>
+  core.sent.some(
+    ({ answer, body, untagged, recent }) =>
+      answer !== 'refused' &&
+      !untagged &&
+      Date.now() - recent.sentAt < recentOrderLife &&
+      body.type === orderTypes.market &&
+      body.side === side &&
+      body.contractId === contractId,
   );
 
 /** What turned out otherwise than its answer said. */

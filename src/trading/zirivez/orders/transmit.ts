@@ -1,22 +1,23 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { maxAge } from '../../freshness';
-import { riskLimitsEnabled } from '../../risk/limits/limits';
 import type { ZirivezPosition } from '../../types';
 import { watchOrderVisibility } from '../account/inventory';
 import { inTime } from '../account/read-open';
-import { riskConfig } from '../checks/metrics';
 import { keepOthersBack } from '../checks/unseen-orders';
 import { closeRequested, guardOf } from '../protection/guard';
-import { scopeLabel } from '../records';
+import { isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
-import { closeOnce } from './end-once';
+import { closeOnce, type Follower } from './end-once';
 import type { Done } from './lane';
+import { requireMarket } from './market-hours';
 import { awaitsSight, recordAnswer, recordSending } from './sent-orders';
-import { readFor, requireScope, scopeChangedMidway, type Turn, WriteFailure, writeCode } from './turn';
+import { readSoon, requireScope, scopeChangedMidway, type Turn, WriteFailure, writeCode } from './turn';
 
-/** How long a cancel or a move may keep the account's closes waiting. Its late effect can't open a position. */
-const changePatience = 5000;
-const changes: readonly WritePath[] = ['/Order/cancel', '/Order/modify'];
+/**
+ * How long a request may go unanswered that opens no position, however late it takes effect. Behind it a position may
+ * be without its stop, or the next close may be waiting.
+ */
+const exitPatience = 4500;
 
 /** The acceptance of a write. */
 export interface Receipt extends Done {
@@ -27,6 +28,9 @@ export interface Receipt extends Done {
 function clearToSend(turn: Turn, path: WritePath, body: object): void {
   requireScope(turn, scopeChangedMidway);
   const { core, scope } = turn;
+  // An exit takes the account over from an entry that is slow. What that one sent now could follow the close.
+  if (turn.overtaken && turn.leaveBy === undefined && path === '/Order/place')
+    throw new Error('VevozudU répond trop lentement : ordre non envoyé.');
   const { authorizeWrite } = core.services;
   if (!authorizeWrite) return;
   const { account: record, observedAt = 0, accountUnavailable } = core.connection?.stats ?? {};
@@ -43,16 +47,21 @@ function clearToSend(turn: Turn, path: WritePath, body: object): void {
 
 /** A write is never aborted and never repeated. With `startedAt`, on the monotonic clock, its receipt is timed. */
 async function request(
-  { core, scope }: Turn,
+  { core, scope, leaveBy }: Turn,
   path: WritePath,
   body: object,
   startedAt?: number,
 ): Promise<Receipt> {
   const leftAt = performance.now();
+  if (path === '/Position/closeContract') core.lane.closedAt = Date.now();
+  if (core.lane.exit && path !== '/Order/cancel') core.lane.exit.left = true;
   let reply: Record<string, unknown>;
   try {
     const sending = post(path, { accountId: core.accountId, ...body }, scope.token);
-    reply = await inTime(sending, changes.includes(path) ? changePatience : undefined);
+    reply = await inTime(
+      sending,
+      path === '/Order/place' && leaveBy === undefined ? undefined : exitPatience,
+    );
   } catch (error) {
     throw new WriteFailure(path, error);
   }
@@ -83,7 +92,7 @@ function noteStray({ core, scope }: Turn, reduces: ZirivezPosition | undefined):
   const { id } = scope.contract;
   const guard = reduces ? guardOf(core.guards, id, scopeLabel(scope)) : core.guards.get(id);
   if (!guard || guard.leftovers) return;
-  if (reduces) guard.stray = { cause: 'exit', position: reduces, since: Date.now() };
+  if (reduces) guard.stray = { position: reduces, since: Date.now() };
   else if (!awaitsSight(core, id)) guard.stray = undefined;
 }
 
@@ -99,7 +108,7 @@ export async function placeOrder(
   const before = (read ?? core.connection?.view)?.position;
   noteStray(turn, reduces);
   const sent = recordSending(core, scope, { tag, body, before, onFound });
-  if (riskLimitsEnabled(riskConfig(core))) keepOthersBack(core);
+  keepOthersBack(core);
   try {
     const receipt = await request(turn, '/Order/place', tagged, startedAt);
     recordAnswer(core, sent, 'accepted', receipt.orderId);
@@ -133,31 +142,45 @@ export async function cancelledOrGone(
   try {
     await cancelling;
   } catch (error) {
-    if (writeCode(error) !== 2 || (await readFor(turn)).orders.some(({ id }) => id === orderId)) throw error;
+    if (writeCode(error) !== 2 || (await readSoon(turn))?.orders.some(({ id }) => id === orderId))
+      throw error;
   }
 }
 
-/** Closes a position at the market. The receipt is idle when another close of it has just left. */
+/**
+ * Closes a position at the market, or whatever is open on the contract when nobody knows it. The receipt is idle when
+ * another close of it has just left.
+ */
 export async function closePosition(
   turn: Turn,
-  position: ZirivezPosition,
+  position: ZirivezPosition | undefined,
   startedAt?: number,
 ): Promise<Receipt> {
-  const { contractId } = position;
-  const guard = turn.core.guards.get(contractId);
+  const { core, scope } = turn;
+  const contractId = position?.contractId ?? scope.contract.id;
+  const guard = core.guards.get(contractId);
+  const send = async () => {
+    requireMarket(core);
+    clearToSend(turn, '/Position/closeContract', { contractId });
+    return request(turn, '/Position/closeContract', { contractId }, startedAt);
+  };
+  const left: Receipt = { text: 'Une fermeture de cette position vient déjà de partir.', idle: true };
+  const follower: Follower<Receipt> = {
+    taken: () => left,
+    async gone() {
+      const read = await readSoon(turn);
+      const held = read && positionOn(read.accountPositions, contractId);
+      if (held && isLeaving(held, read.accountOrders)) return left;
+      const open = !read || (position ? sameLocalPosition(position, held) : !!held);
+      return open ? undefined : { text: 'La position a déjà été fermée.', idle: true };
+    },
+  };
   try {
-    const send = async () => {
-      clearToSend(turn, '/Position/closeContract', { contractId });
-      return request(turn, '/Position/closeContract', { contractId }, startedAt);
-    };
-    const receipt = await closeOnce<Receipt>(turn, position, send, () => ({
-      text: 'Une fermeture de cette position vient déjà de partir.',
-      idle: true,
-    }));
-    closeRequested(guard, 'accepted', Date.now());
+    const receipt = await closeOnce(turn, position, send, follower);
+    closeRequested(guard, 'accepted');
     return receipt;
   } catch (error) {
-    closeRequested(guard, error instanceof WriteFailure ? error.outcome : 'unknown', Date.now());
+    closeRequested(guard, error instanceof WriteFailure ? error.outcome : 'unknown');
     throw error;
   }
 }
@@ -176,7 +199,7 @@ export async function placeAsClose(
   requireScope(turn, scopeChangedMidway);
   // It leaves the position's bracket working, which can open the opposite one.
   noteStray(turn, position);
-  const sent = recordSending(core, scope, { tag, body, before: position });
+  const sent = recordSending(core, scope, { tag, body, before: position, untagged: true });
   // A close adds nothing for which the caps would have to make room.
   core.services.recent.delete(sent.recent);
   try {

@@ -1,6 +1,9 @@
+import { pause, untilAborted } from '../../../shell/abortable';
+import { after } from '../../../shell/worker-clock';
 import type { OrderVerdict } from '../../risk/orders/check-order';
 import type { BiasApproval } from '../../risk/types';
 import { matchesScope } from '../account/availability';
+import { isRateLimit } from '../account/inventory';
 import { readOpen } from '../account/read-open';
 import type { Core } from '../account/state';
 import type { WritePath, ZirivezInventory, ZirivezScope } from '../types';
@@ -16,6 +19,10 @@ export interface Turn {
   readonly protection: boolean;
   /** What it has achieved so far, to be said with a failure. */
   progress?: string;
+  /** Of an exit, on the monotonic clock: by then its close should have left, whatever doesn't answer. */
+  readonly leaveBy?: number;
+  /** The account has been given back to others, whose close may have left: an entry sends nothing more. */
+  overtaken?: boolean;
 }
 
 /** What travels with an entry from its first check to its last slice. */
@@ -66,6 +73,10 @@ export const writeCode = (error: unknown): number | undefined =>
 /** Why a write doesn't follow those before it. */
 export const scopeChangedMidway = 'Le compte ou le contrat a changé. Vérifie les opérations déjà envoyées.';
 
+/** Why an exit that can't read the account waits for the trader. */
+export const maybeReplaced =
+  'Le compte ne peut pas être lu et sa position a pu changer. Relance la fermeture : elle partira sans lecture.';
+
 /** Why a group's operation stops. */
 export const selectionChanged = 'La sélection multi-comptes a changé.';
 
@@ -78,3 +89,32 @@ export function requireScope(turn: Turn, text = 'Le compte ou le contrat a chang
 /** A read of the operation's own. */
 export const readFor = ({ core, scope, signal }: Turn): Promise<ZirivezInventory> =>
   readOpen(core, scope, signal);
+
+/** For how many ms a close insists on a read, when it has no time of its own. */
+const readPatience = 3500;
+const shortestRead = 300;
+const retryDelay = 250;
+
+/**
+ * The read of an exit, which must not keep it: nothing once the exit should leave, or when the lists fail twice. An
+ * exit then goes by what was last known.
+ */
+export async function readSoon(turn: Turn): Promise<ZirivezInventory | undefined> {
+  const { core, scope, signal, leaveBy = performance.now() + readPatience } = turn;
+  const patience = new AbortController();
+  const cancel = after(Math.max(shortestRead, leaveBy - performance.now()), () => patience.abort());
+  const read = () => readOpen(core, scope, patience.signal);
+  const again = async (error: unknown) => {
+    if (isRateLimit(error)) throw error;
+    await pause(retryDelay, patience.signal);
+    return read();
+  };
+  try {
+    return await untilAborted(read().catch(again), patience.signal);
+  } catch {
+    signal.throwIfAborted();
+    return undefined;
+  } finally {
+    cancel();
+  }
+}

@@ -66,8 +66,13 @@ export function alignedPrice(price: number | undefined, tickSize: number): numbe
   return Math.abs(rounded - price) <= tickSize / 10_000 ? rounded : undefined;
 }
 
+const tagStart = 'extension-';
+
 /** The tag by which an order of this system is recognised at VevozudU. */
-export const newCustomTag = (): string => `extension-${crypto.randomUUID()}`;
+export const newCustomTag = (): string => `${tagStart}${crypto.randomUUID()}`;
+
+/** Whether an order is one of this system's. */
+export const isOwnTag = (tag: string | null | undefined): tag is string => !!tag?.startsWith(tagStart);
 
 const undecidedCodes: Record<WritePath, number[]> = {
   '/Order/place': [6, 7],

@@ -192,7 +192,10 @@ test.each<[string, () => unknown]>([
     () => {
       t.faults.set({
         broker: { loseEvents: true },
-        answers: [{ path: '/Order/place', times: 1, status: 500, done: true }],
+        answers: [
+          { path: '/Order/place', times: 1, status: 500, done: true },
+          { path: '/Order/search', status: 500 },
+        ],
       });
       return t.enter(bracket);
     },

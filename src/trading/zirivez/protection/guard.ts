@@ -4,6 +4,7 @@ import type { BracketLevel } from '../../targets/types';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn, sameLocalPosition } from '../records';
 import type { LocalLevels, OrderBody, ProtectionTag, ZirivezInventory } from '../types';
+import type { LeftOrders } from './left-orders';
 import { stopCoverage } from './protection';
 
 /** The ms between two attempts of an automatic exit. */
@@ -25,6 +26,7 @@ export interface LocalPlan {
   byHand: Partial<Record<ProtectionTag, true>>;
   hit?: 'TP' | 'SL';
   exit?: { attempts: number; running: boolean; failed: boolean };
+  /** On the monotonic clock: one that is set back must not hold an exit. */
   nextExitAt: number;
 }
 
@@ -37,6 +39,8 @@ export interface PendingLocalBracket {
   sentAt: number;
   /** The filled contracts that the plan covers already. */
   armedSize: number;
+  /** Its position has been open for too long without it: the trader is warned while it is still awaited. */
+  overdue?: boolean;
   retry: number;
   retryDue: boolean;
 }
@@ -44,25 +48,25 @@ export interface PendingLocalBracket {
 /** A position that was meant to have a stop and may have none. */
 export interface Exposure {
   /** A close took its stops away, a reversal its local stop, its local bracket was never armed, or nobody wanted it. */
-  cause: 'close' | 'reversal' | 'bracket' | StrayOrder['cause'];
+  cause: 'close' | 'reversal' | 'bracket' | 'leftover' | 'exit';
   since: number;
   /** As last read; that of a bracket may be yet to show. */
   position?: ZirivezPosition;
   covered: boolean;
   /** Stops that are cancelled, even if the lists still show them. */
   cancelled: Set<number>;
+  /** The cancellation of a stop has no clear answer, and nothing was read since. */
+  doubtful?: boolean;
   /** The trader has been warned: further attempts to close don't hide it. */
   told?: boolean;
-  /** An accepted close has until then to show in the lists. */
+  /** An accepted close has until then, on the monotonic clock, to show in the lists. */
   quietUntil?: number;
   /** The distances that were asked for. */
   levels?: readonly BracketLevel[];
 }
 
-/** An order that opens a position without a stop if it fills once its own is gone. */
+/** An exit that left on lists which may have been late: it opens a position if its own was gone. */
 export interface StrayOrder {
-  /** A close couldn't cancel it, or it left as an exit on lists that may have been late. */
-  cause: 'leftover' | 'exit';
   /** The position that it was meant for. */
   position: ZirivezPosition;
   /** When it was last known to be out. */
@@ -79,9 +83,15 @@ export interface ContractGuard {
   exposure?: Exposure;
   /** Orders that a close couldn't cancel, until a read shows them gone. */
   leftovers?: number[];
-  /** The position whose last close failed because orders of its contract stayed open. */
+  /** The position whose last close was held up, until when, on the monotonic clock, the next one isn't. */
   heldClose?: { position: ZirivezPosition; until: number };
   stray?: StrayOrder;
+  /** The position and the orders of the last read. */
+  held?: ZirivezPosition;
+  working?: ZirivezOrder[];
+  left?: LeftOrders;
+  /** The position that a left order has opened, until the trader has taken note of it. */
+  reopened?: ZirivezPosition;
   /** Since when nobody watches the plan. */
   unwatchedSince?: number;
 }
@@ -140,7 +150,7 @@ export function reversalSent(guard: ContractGuard | undefined, now: number): voi
       position: guard.plan.position,
       covered: false,
       cancelled: new Set(),
-      quietUntil: now + exitRetryDelay,
+      quietUntil: performance.now() + exitRetryDelay,
     };
   disarm(guard);
 }
@@ -160,7 +170,8 @@ export function observePrint(plan: LocalPlan, price: number, time: number, now: 
 }
 
 /** A close that may stand gets its time to show in the lists before a level asks for another. */
-export function closeRequested(guard: ContractGuard | undefined, outcome: Outcome, now: number): void {
+export function closeRequested(guard: ContractGuard | undefined, outcome: Outcome): void {
+  const now = performance.now();
   if (guard?.plan && outcome !== 'refused') guard.plan.nextExitAt = now + exitRetryDelay;
   if (guard?.exposure && outcome === 'accepted') guard.exposure.quietUntil = now + exitRetryDelay;
 }
@@ -180,21 +191,19 @@ export function stopWithdrawn(
     position,
     covered: false,
     cancelled,
+    doubtful: !stop.sure || guard.exposure?.doubtful,
     told: guard.exposure?.told,
   };
 }
 
-/** A close of the position has failed on its orders. */
-export function holdClose(guard: ContractGuard, position: ZirivezPosition, now: number): void {
-  guard.heldClose = { position, until: now + insistence };
+/** A close of the position was held up, by its orders or by lists that can't be read. */
+export function holdClose(guard: ContractGuard, position: ZirivezPosition): void {
+  guard.heldClose = { position, until: performance.now() + insistence };
 }
 
-/** A close of the position has failed on its orders a moment ago: the next no longer waits for them. */
-export const wasHeld = (
-  { heldClose }: ContractGuard,
-  position: ZirivezPosition | undefined,
-  now: number,
-): boolean => sameLocalPosition(heldClose?.position, position) && now < heldClose!.until;
+/** A close of the position was held up a moment ago: the next no longer is. */
+export const wasHeld = ({ heldClose }: ContractGuard, position: ZirivezPosition | undefined): boolean =>
+  sameLocalPosition(heldClose?.position, position) && performance.now() < heldClose!.until;
 
 /** Those of the listed orders that may still work: the lists can be later than a cancellation. */
 const notCancelled = ({ exposure }: ContractGuard, orders: readonly ZirivezOrder[]) =>
@@ -204,17 +213,19 @@ const notCancelled = ({ exposure }: ContractGuard, orders: readonly ZirivezOrder
 export const isCovered = (guard: ContractGuard, position: ZirivezPosition, orders: readonly ZirivezOrder[]) =>
   stopCoverage(notCancelled(guard, orders), position) >= position.size;
 
-/** A close is about to go past these orders: what they may do is followed. */
-export function leaveOrders(
-  guard: ContractGuard,
-  position: ZirivezPosition,
-  orders: readonly ZirivezOrder[],
-  now: number,
-): void {
+/** A close is about to go past these orders: the trader is warned of them until they are gone. */
+export function leaveOrders(guard: ContractGuard, orders: readonly ZirivezOrder[]): void {
   const left = notCancelled(guard, orders);
-  if (!left.length) return;
-  guard.leftovers = left.map(({ id }) => id);
-  guard.stray = { cause: 'leftover', position, since: now };
+  if (left.length) guard.leftovers = left.map(({ id }) => id);
+}
+
+/** The levels of an entry take too long to be armed: its position is without a stop meanwhile. */
+export function bracketOverdue(guard: ContractGuard, position: ZirivezPosition, now: number): void {
+  const { bracket } = guard;
+  if (!bracket || bracket.overdue) return;
+  bracket.overdue = true;
+  const levels = bracket.localLevels;
+  guard.exposure ??= { cause: 'bracket', since: now, position, covered: false, cancelled: new Set(), levels };
 }
 
 /** The levels that an entry asked for won't be armed by themselves. */
@@ -232,11 +243,9 @@ export function bracketLost(
 function followStray(guard: ContractGuard, position: ZirivezPosition | undefined, readAt: number): void {
   const { stray } = guard;
   if (!stray || readAt < stray.since) return;
-  if (guard.leftovers) stray.since = readAt;
-  const { cause, since, position: own } = stray;
-  const isNew =
-    position && (cause === 'exit' ? position.type !== own.type : !sameLocalPosition(own, position));
-  if (isNew) guard.exposure = { cause, since, position, covered: false, cancelled: new Set() };
+  const { since, position: own } = stray;
+  const isNew = position && position.type !== own.type;
+  if (isNew) guard.exposure = { cause: 'exit', since, position, covered: false, cancelled: new Set() };
   if (isNew || readAt - since > listLag) guard.stray = undefined;
 }
 
@@ -251,6 +260,7 @@ export function observeRead(guard: ContractGuard, read: ZirivezInventory): boole
     );
     const gone = exposure.position && !sameLocalPosition(exposure.position, position);
     exposure.position = position;
+    exposure.doubtful = false;
     exposure.covered = !position || stopCoverage(orders, position) >= position.size;
     if (gone || (exposure.covered && read.startedAt - exposure.since > listLag)) guard.exposure = undefined;
   }
@@ -262,7 +272,15 @@ export function observeRead(guard: ContractGuard, read: ZirivezInventory): boole
   return !guard.plan && !!position;
 }
 
-/** The position that is open without any stop, against the trader's intent. */
+/** What is known of the stops of a position that isn't covered. "SANS STOP" is kept for one that has none. */
+export function stopState(guard: ContractGuard, position: ZirivezPosition): string {
+  if (guard.exposure?.doubtful) return 'STOP INCERTAIN';
+  const covered = stopCoverage(notCancelled(guard, guard.working ?? []), position);
+  return covered ? `protégée sur ${covered} contrat(s) seulement` : 'SANS STOP';
+}
+
+/** The position that is open without enough stops, against the trader's intent. */
 export function unprotectedPosition({ exposure, plan, bracket }: ContractGuard): ZirivezPosition | undefined {
-  return exposure?.covered || bracket || plan?.levels.SL1 !== undefined ? undefined : exposure?.position;
+  const isAwaited = bracket && !bracket.overdue;
+  return exposure?.covered || isAwaited || plan?.levels.SL1 !== undefined ? undefined : exposure?.position;
 }

@@ -6,11 +6,13 @@ import type { BracketLevel } from '../../targets/types';
 import type { ZirivezPosition } from '../../types';
 import { available, freshPrice, liveScope, tell } from '../account/availability';
 import { refreshInventory } from '../account/inventory';
+import { lastKnown } from '../account/last-known';
 import { mergeTrades } from '../account/ledger';
 import type { Connection, Core } from '../account/state';
 import { reconcile, refreshStats } from '../account/stats';
 import { entryGate } from '../checks/entry-checks';
 import { readEntryInventory } from '../checks/preflight';
+import { requireSeen } from '../checks/unseen-orders';
 import { verifyStrategyActive, verifyStrategyFlat } from '../orders/automation';
 import { newTurn, refuse, runEntry } from '../orders/lane';
 import { placeOrder } from '../orders/transmit';
@@ -18,12 +20,21 @@ import { type EntryApproval, WriteFailure } from '../orders/turn';
 import { newCustomTag } from '../orders/wire';
 import { sameLocalPosition, samePosition, scopeLabel } from '../records';
 import type { Active, ProtectionTag, ZirivezEntryDraft, ZirivezScope } from '../types';
-import { armLevel, bracketLost, type ContractGuard, guardOf, type PendingLocalBracket } from './guard';
+import {
+  armLevel,
+  bracketLost,
+  bracketOverdue,
+  type ContractGuard,
+  guardOf,
+  type PendingLocalBracket,
+} from './guard';
 import { newestPrintTime, observeLocalTarget } from './local-targets';
 import { bracketTicks, liesAbove, validBracketTicks } from './protection';
 
 const localBracketRetryDelays = [250, 500, 1000];
 const fillWait = 30_000;
+/** Within so many ms after the order a filled position should have its levels. */
+const armingTime = 4000;
 
 /** Why a local bracket waits for a price. */
 export const quoteNeeded = 'Attends une cotation récente pour envoyer le bracket local.';
@@ -54,6 +65,7 @@ export async function sendLocalBracket(
   const clickedAt = performance.now();
   return runEntry(turn, approval, async () => {
     verifyStrategyActive(turn, active);
+    if (active) await requireSeen(core);
     const read = await readEntryInventory(turn, payload, 1, found => {
       if (
         found.orders.length ||
@@ -88,7 +100,10 @@ export async function sendLocalBracket(
         tag: newCustomTag(),
         read,
         startedAt,
-        onFound: awaitFills,
+        onFound(orderId) {
+          awaitFills(orderId);
+          scheduleLocalBracketRetry(core);
+        },
       });
       if (receipt.orderId) {
         awaitFills(receipt.orderId);
@@ -132,7 +147,8 @@ export function scheduleLocalBracketRetry(core: Core): void {
     if (guard.bracket !== bracket || core.connection !== connection || guard.plan?.hit) return;
     bracket.retry++;
     const unseen = localBracketFills(connection, bracket).size <= bracket.armedSize;
-    if (unseen && Date.now() >= connection.cooldown && !connection.statsRead) reconcile(core, connection);
+    if (unseen && performance.now() >= connection.cooldown && !connection.statsRead)
+      reconcile(core, connection);
     void refreshStats(core);
     await refreshInventory(core);
     scheduleLocalBracketRetry(core);
@@ -171,8 +187,13 @@ function armAround(
 /** Gives up the brackets whose fills haven't been confirmed in time, whichever contract is shown. */
 export function expireLocalBrackets(core: Core): void {
   for (const guard of core.guards.values()) {
-    const { bracket } = guard;
-    if (!bracket || Date.now() - bracket.sentAt <= fillWait) continue;
+    const { bracket, contractId } = guard;
+    if (!bracket) continue;
+    const age = Date.now() - bracket.sentAt;
+    const position = lastKnown(core, contractId).position;
+    if (age > armingTime && !bracket.armedSize && position?.type === bracket.payload.side + 1)
+      bracketOverdue(guard, position, Date.now());
+    if (age <= fillWait) continue;
     if (bracket.armedSize) guard.bracket = undefined;
     else bracketLost(guard, bracket.localLevels, undefined, Date.now());
     const text = bracket.armedSize
@@ -222,6 +243,6 @@ export function armLostBracket(core: Core, guard: ContractGuard): void {
   }
   const from = newestPrintTime(core, guard.contractId);
   const keep = (tag: ProtectionTag) => guard.plan?.levels[tag] !== undefined;
-  if (!armAround(core, connection.scope, guard, position, { levels, from, keep }))
-    refuse(core, bracketUnavailable);
+  if (armAround(core, connection.scope, guard, position, { levels, from, keep })) guard.bracket = undefined;
+  else refuse(core, bracketUnavailable);
 }

@@ -4,11 +4,11 @@ import { type ActionResult, accepted } from '../../action-result';
 import type { ZirivezPosition } from '../../types';
 import { available, freshPrice, liveScope, mayExit, tell } from '../account/availability';
 import type { Core } from '../account/state';
-import { closeAndCancel, orderIdsOf } from '../management/close';
-import { refuse, runExit } from '../orders/lane';
-import { readFor } from '../orders/turn';
+import { closeAndCancel } from '../management/close';
+import { type Done, refuse, runExit } from '../orders/lane';
+import { marketClosed } from '../orders/market-hours';
 import { localOrdersCompatible, sameLocalPosition, samePosition, scopeLabel } from '../records';
-import type { LocalTargetDraft, ProtectionTag, Refusal } from '../types';
+import type { LocalTargetDraft, ProtectionTag, Refusal, ZirivezInventory } from '../types';
 import { armLevel, disarm, disarmLevel, exitRetryDelay, guardOf, observePrint } from './guard';
 import { onItsSide, protectiveOrders, sideWord } from './protection';
 
@@ -57,9 +57,11 @@ const exchangeNow = (core: Core) => Date.now() - (core.services.context()?.clock
 
 /** Keeps the time of the newest print. An older one that comes late doesn't set it back; a date yet to come doesn't stay. */
 export function notePrint(core: Core, contractId: string, time: number): void {
-  const newest = core.lastPrint?.contractId === contractId ? core.lastPrint.time : time;
+  const before = core.lastPrint?.contractId === contractId ? core.lastPrint : undefined;
+  const newest = before?.time ?? time;
   const kept = newest > time ? Math.min(newest, exchangeNow(core)) : time;
-  core.lastPrint = { contractId, time: Math.max(time, kept) };
+  const advancedAt = time > newest ? performance.now() : before?.advancedAt;
+  core.lastPrint = { contractId, time: Math.max(time, kept), advancedAt };
 }
 
 /** The exchange's time of the newest print: this computer's clock may be ahead, and a level would be blind meanwhile. */
@@ -125,30 +127,35 @@ export function observeLocalTarget(core: Core, price: number, time: number, cont
   if (plan.hit) void triggerLocalTarget(core);
 }
 
+const elsewhere: Done = {
+  text: 'Niveau local déclenché. La position d’origine est déjà fermée ou a changé.',
+  idle: true,
+};
+
 /** Starts the exit of a touched level, and again every 3 s for as long as its position is still there. */
 export function triggerLocalTarget(core: Core): Promise<ActionResult> | undefined {
   const scope = core.connection?.scope;
   const guard = scope && core.guards.get(scope.contract.id);
   const plan = guard?.plan;
-  if (!scope || !plan?.hit || plan.exit?.running || Date.now() < plan.nextExitAt) return undefined;
-  if (!liveScope(core, scope) || !mayExit(core, scope, true)) return undefined;
+  if (!scope || !plan?.hit || plan.exit?.running || performance.now() < plan.nextExitAt) return undefined;
+  if (!liveScope(core, scope) || !mayExit(core, scope, true) || marketClosed(core)) return undefined;
   guard!.bracket = undefined;
   const exit = { attempts: (plan.exit?.attempts ?? 0) + 1, running: true, failed: !!plan.exit?.failed };
   plan.exit = exit;
-  plan.nextExitAt = Date.now() + exitRetryDelay;
+  plan.nextExitAt = performance.now() + exitRetryDelay;
+  const judge = ({ position }: ZirivezInventory) =>
+    sameLocalPosition(plan.position, position) ? undefined : elsewhere;
   const result = runExit(
     core,
     scope,
     async turn => {
-      const read = await readFor(turn);
-      if (!sameLocalPosition(plan.position, read.position))
-        return {
-          text: 'Niveau local déclenché. La position d’origine est déjà fermée ou a changé.',
-          idle: true,
-        };
       const insists = plan.hit === 'SL' && exit.failed;
-      const { text } = await closeAndCancel(turn, read.position, orderIdsOf(read), { read, insists });
-      return { text: `${plan.hit} local déclenché · ${text}` };
+      const seen = { position: plan.position };
+      const done = await closeAndCancel(turn, {
+        kind: 'local-level',
+        ...{ seen, insists, judge, requireActive() {} },
+      });
+      return done.idle ? done : { text: `${plan.hit} local déclenché · ${done.text}` };
     },
     { automatic: true },
   );

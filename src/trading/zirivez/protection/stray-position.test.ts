@@ -30,15 +30,16 @@ test('an order that a touched stop couldn’t cancel doesn’t open a position i
 });
 
 test.each([
-  ['the whole position opens none', 2, 2, 0, []],
-  ['a part of it rings for the position that it opens', 3, 2, -1, ['Short 1 SANS STOP']],
-])('with another window quicker, an exit of %s', async (_, held, quantity, left, dangers) => {
+  ['the whole position opens none', exit, 2, 2, 0, []],
+  ['the whole position without levels opens none', { side: 'sell' } as const, 2, 2, 0, []],
+  ['a part of it rings for the position that it opens', exit, 3, 2, -1, ['Short 1 SANS STOP']],
+])('with another window quicker, an exit of %s', async (_, order, held, quantity, left, dangers) => {
   const other = await openWindow(desk);
   await t.enter({ quantity: held });
   await pass(20_000);
   desk.faults.set({ broker: { listLag: 4000, eventDelay: 4000 } });
-  await other.enter({ ...exit, quantity });
-  await t.enter({ ...exit, quantity });
+  await other.enter({ ...order, quantity });
+  await t.enter({ ...order, quantity });
   await pass(60_000);
   expect([desk.broker.quantity(first), desk.broker.openOrders(first)]).toEqual([left, []]);
   expect(texts()).toEqual(dangers.map(danger => expect.stringContaining(danger)));

@@ -1,16 +1,29 @@
 import type { Departure } from '../../accounts/types';
 import { freshPrice, matchesScope } from '../account/availability';
+import { toldClosed } from '../account/last-known';
 import type { Core } from '../account/state';
 import { durationLimit, riskState } from '../checks/metrics';
+import { lateTime, touchTime } from '../orders/hold';
+import { marketClosed } from '../orders/market-hours';
 import { sentOrderWarnings } from '../orders/sent-orders';
 import { accountName, positionLabel } from '../records';
 import type { StayingWarning } from '../types';
-import { type ContractGuard, unprotectedPosition } from './guard';
+import { exitWarnings, unansweredWarnings } from './exit-warnings';
+import { type ContractGuard, stopState, unprotectedPosition } from './guard';
 import { armLostBracket } from './local-bracket';
 import { clearLocalTargets } from './local-targets';
+import { lostLimitWarnings } from './lost-limits';
+import { reopenedWarnings } from './reopened';
 
-/** For how many ms levels may go unwatched without a sound: a renewed session or a reload is over by then. */
-const quietBreak = 10_000;
+/** For how many ms levels may go unwatched without a sound: a renewed session is over by then. */
+const quietBreak = 2900;
+
+const closedMarketWait =
+  'marché fermé : la position garde ses stops et sera fermée à la réouverture, à 18:00 à New York.';
+
+/** The exit of a touched level should have left long ago. */
+const isHeldUp = ({ lane: { exit } }: Core) =>
+  !!exit && !exit.left && performance.now() - exit.askedAt >= touchTime;
 
 /** Prints of the contract arrive, and a close could be sent. */
 function isWatched(core: Core, contractId: string): boolean {
@@ -36,16 +49,25 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
 
   const disarm = { label: 'Désarmer', run: () => clearLocalTargets(core, contractId) };
   const watched = isWatched(core, contractId);
-  guard.unwatchedSince = plan && !watched ? (guard.unwatchedSince ?? Date.now()) : undefined;
-  const lasting = Date.now() - (guard.unwatchedSince ?? Infinity) > quietBreak;
-  if (plan?.hit && (plan.exit ? plan.exit.failed || plan.exit.attempts > 1 : !watched))
+  const closed = marketClosed(core);
+  guard.unwatchedSince = plan && !watched ? (guard.unwatchedSince ?? performance.now()) : undefined;
+  const lasting = performance.now() - (guard.unwatchedSince ?? Infinity) > quietBreak;
+  if (plan?.hit && closed) warn('touched', true, `${plan.hit} local touché, ${closedMarketWait}`, disarm);
+  else if (plan?.hit && plan.exit?.running && isHeldUp(core))
+    warn(
+      'touched',
+      true,
+      `${plan.hit} local touché, mais sa fermeture n’a pas pu partir : VevozudU ne répond pas. Vérifie la position.`,
+      disarm,
+    );
+  else if (plan?.hit && (plan.exit ? plan.exit.failed || plan.exit.attempts > 1 : !watched))
     warn(
       'touched',
       true,
       `${plan.hit} local touché, fermeture non confirmée. Nouvel essai toutes les 3 s : vérifie VevozudU.`,
       disarm,
     );
-  else if (plan && !watched)
+  else if (plan && !watched && !closed)
     warn(
       lasting ? 'abandoned' : 'unwatched',
       lasting,
@@ -63,16 +85,18 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
     );
 
   const bare = unprotectedPosition(guard);
-  // While a close is under way its position is without a stop by design.
-  const closing =
-    core.lane.exiting || core.connection?.manualClose || Date.now() < (exposure?.quietUntil ?? 0);
-  if (!bare || (closing && !exposure?.told)) return warnings;
-  const position = `Position ${positionLabel(bare)} SANS STOP`;
+  // While a close is under way its position is without a stop by design, but not for longer than it should take.
+  const { exit } = core.lane;
+  const closing = exit
+    ? performance.now() - exit.askedAt < lateTime
+    : core.connection?.manualClose || performance.now() < (exposure?.quietUntil ?? 0);
+  if (!bare || toldClosed(core, bare) || (closing && !exposure?.told)) return warnings;
+  const position = `Position ${positionLabel(bare)} ${stopState(guard, bare)}`;
   if (exposure?.cause === 'close')
     warn(
       'bare',
       true,
-      `${position} : ses stops sont annulés et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
+      `${position} : l’annulation de ses stops est demandée et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
     );
   else if (exposure?.cause === 'reversal')
     warn(
@@ -81,8 +105,7 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
       `${position} : son SL local est désarmé et l’inversion n’est pas confirmée. Vérifie VevozudU.`,
     );
   else if (exposure?.cause === 'leftover' || exposure?.cause === 'exit') {
-    const order =
-      exposure.cause === 'exit' ? 'une sortie sans bracket' : 'un ordre non annulé à la fermeture';
+    const order = exposure.cause === 'exit' ? 'une sortie sans bracket' : 'un ordre resté ouvert';
     warn('bare', true, `${position} : ${order} a pu l’ouvrir. Ferme-la ou protège-la.`);
   } else
     warn('bare', true, `${position} : le bracket local n’a pas été armé.`, {
@@ -93,10 +116,26 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   return warnings;
 }
 
+/** A limit that is reached while nothing can be sold. */
+function waitingLimit(core: Core): StayingWarning[] {
+  const { connection, accountId } = core;
+  if (!connection?.view?.accountPositions.length || !marketClosed(core)) return [];
+  const rule = riskState(core, connection).liquidation;
+  if (!rule) return [];
+  const text = `${accountName(connection.scope.account)} · ${rule.label}, ${closedMarketWait}`;
+  return [{ key: `closed market:${accountId}`, accountId, text, urgent: true, actions: [] }];
+}
+
 /** The dangers of an account that stay on the screen until they have passed. */
 export function stayingWarnings(core: Core): StayingWarning[] {
+  const guarded = [...core.guards.values()].flatMap(guard => guardWarnings(core, guard));
   return [
-    ...[...core.guards.values()].flatMap(guard => guardWarnings(core, guard)),
+    ...guarded,
+    ...reopenedWarnings(core),
+    ...exitWarnings(core, guarded),
+    ...waitingLimit(core),
+    ...lostLimitWarnings(core),
+    ...unansweredWarnings(core),
     ...sentOrderWarnings(core),
   ];
 }

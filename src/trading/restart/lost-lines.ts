@@ -1,0 +1,58 @@
+import type { StayingWarning } from '../zirivez/types';
+import type { Verdict, Watch } from './watches';
+import type { WindowRecords } from './window-records';
+
+/** What the lines need of the panel. */
+export interface LostLinesNeeds {
+  records: Pick<WindowRecords, 'lost' | 'settle'>;
+  /** What is known of a watch that was found lost at `since`. */
+  judge(watch: Watch, since: number): Verdict;
+  /** Rings; false while nothing can ring yet. */
+  alarm(watch: Watch): boolean;
+}
+
+/** For how many ms the account of a lost watch may take to show whether it is still needed. */
+const patience = 4000;
+
+/** The staying lines on what ended with its window: each is rung once, and goes when it no longer holds or was read. */
+export function createLostLines({ records, judge, alarm }: LostLinesNeeds) {
+  /** When each was found lost, and whether it has rung. */
+  let found = new Map<string, { since: number; rung?: boolean }>();
+  let shown: Watch[] = [];
+
+  return {
+    /** To be called every second. */
+    follow(now = Date.now()): void {
+      const lost = records.lost();
+      found = new Map(lost.map(({ key }) => [key, found.get(key) ?? { since: now }]));
+      const over = new Set<string>();
+      shown = lost.filter(watch => {
+        const { since } = found.get(watch.key)!;
+        const verdict = judge(watch, since);
+        if (verdict === 'over') over.add(watch.key);
+        return verdict === 'stands' || (verdict === 'unknown' && now - since >= patience);
+      });
+      for (const watch of shown) {
+        const state = found.get(watch.key)!;
+        state.rung ||= alarm(watch);
+      }
+      if (over.size) records.settle(({ key }) => over.has(key));
+    },
+    warnings: (): StayingWarning[] =>
+      shown.map(({ key, account = '', text }) => ({
+        key: `lost ${key}`,
+        accountId: account,
+        text,
+        urgent: true,
+        actions: [
+          {
+            label: 'Compris',
+            run() {
+              shown = shown.filter(watch => watch.key !== key);
+              records.settle(watch => watch.key === key);
+            },
+          },
+        ],
+      })),
+  };
+}

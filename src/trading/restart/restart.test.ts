@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
+import type { ZirivezOrder, ZirivezPosition } from '../types';
+import type { BrokerView } from '../zirivez/types';
+import { createLostLines } from './lost-lines';
+import { judgeLevel, levelWatch, type Verdict } from './watches';
+import { createWindowRecords } from './window-records';
+
+const contractId = 'MNQ';
+const position = {
+  ...{ id: 7, accountId: 1, contractId, type: 2, size: 1, averagePrice: 21_700 },
+  creationTimestamp: 'a',
+} as ZirivezPosition;
+const stop = levelWatch(1, { contractId, label: 'A · MNQH6', tag: 'SL1', price: 21_779.75, position });
+
+beforeEach(() => void vi.useFakeTimers({ now: 1e12 }));
+afterEach(() => void vi.useRealTimers());
+
+/** Tabs on one computer. Closing one leaves nothing but what it had stored. */
+function openComputer() {
+  const area = createMemoryArea();
+  const running = new Set<string>();
+  function tab() {
+    const values = new Map<string, string>();
+    let id = '';
+    return {
+      close: () => void running.delete(id),
+      async open(account?: string) {
+        const records = createWindowRecords({
+          area,
+          key: 'windows',
+          tab: {
+            getItem: key => values.get(key) ?? null,
+            setItem: (key, value) => void values.set(key, value),
+          },
+          lifeSign: {
+            give(given) {
+              id = given;
+              running.add(given);
+            },
+            hasEnded: async other => !running.has(other),
+          },
+          beat: 60_000,
+          changed() {},
+        });
+        vi.advanceTimersByTime(1000);
+        const before = await records.resume((await area.get('windows')).windows);
+        const keep = async (watches = [stop], own = account ?? before?.account) => {
+          records.keep({ account: own, watches });
+          await vi.advanceTimersByTimeAsync(0);
+        };
+        await keep([]);
+        return { ...records, keep, before };
+      },
+    };
+  }
+  return { tab };
+}
+
+test('a window takes up its own tab’s account and names its level, also after a second crash', async () => {
+  const { tab } = openComputer();
+  const [one, two] = [tab(), tab()];
+  await (await one.open('1')).keep();
+  const other = await two.open('2');
+  expect(other.before).toBeUndefined();
+  for (let crash = 0; crash < 2; crash++) {
+    one.close();
+    const { before, lost } = await one.open();
+    expect([before?.account, lost()]).toEqual(['1', [stop]]);
+  }
+  // A window that still runs tells it as well, until one of them has settled it.
+  await other.look();
+  expect(other.lost()).toEqual([stop]);
+  other.settle(({ key }) => key === stop.key);
+  await vi.advanceTimersByTimeAsync(0);
+  one.close();
+  expect((await one.open()).lost()).toEqual([]);
+});
+
+test('the first window of a new start takes up the last one, and a level that another window watches isn’t lost', async () => {
+  const { tab } = openComputer();
+  const [one, two, three] = [tab(), tab(), tab()];
+  await (await one.open('1')).keep();
+  await (await two.open('2')).keep();
+  one.close();
+  const beside = await three.open();
+  expect([beside.before, beside.lost()]).toEqual([undefined, []]);
+  two.close();
+  three.close();
+  expect((await tab().open()).before?.account).toBeUndefined();
+  const { before, forgetAccounts } = await two.open();
+  expect(before?.account).toBe('2');
+  forgetAccounts(() => true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect((await one.open()).before?.account).toBeUndefined();
+});
+
+const read = (view: Partial<BrokerView>): BrokerView =>
+  ({ accountPositions: [position], accountOrders: [], startedAt: 1000, stale: false, ...view }) as BrokerView;
+const nativeStop = { id: 1, contractId, type: 4, side: 0, size: 1, stopPrice: 21_780 } as ZirivezOrder;
+
+test.each<[string, BrokerView | undefined, Verdict]>([
+  ['an account that isn’t read', undefined, 'unknown'],
+  ['a read from before', read({ startedAt: 0 }), 'unknown'],
+  ['its position without a stop', read({}), 'stands'],
+  ['a stop at the broker', read({ accountOrders: [nativeStop] }), 'over'],
+  ['no position yet', read({ accountPositions: [] }), 'unseen'],
+  ['no position for long', read({ accountPositions: [], startedAt: 40_000 }), 'over'],
+  ['another position', read({ accountPositions: [{ ...position, id: 8 }], startedAt: 40_000 }), 'over'],
+])('a lost stop beside %s', (_, view, verdict) => {
+  expect(judgeLevel(stop.level!, view, 500)).toBe(verdict);
+});
+
+test('a lost level rings once, when its account shows the position or can’t be read, and goes when it was read', () => {
+  let verdict: Verdict = 'unknown';
+  let lost = [stop];
+  const alarm = vi.fn(() => true);
+  const settle = vi.fn(isSettled => {
+    lost = lost.filter(watch => !isSettled(watch));
+  });
+  const lines = createLostLines({ records: { lost: () => lost, settle }, judge: () => verdict, alarm });
+  const shown = (now: number) => {
+    lines.follow(now);
+    return lines.warnings().map(({ text }) => text);
+  };
+  expect(shown(1000)).toEqual([]);
+  const text = 'A · MNQH6 · Le SL local à 21 779,75 ne surveille plus : replace-le.';
+  expect(shown(5000).map(line => line.replace(/\s/g, ' '))).toEqual([text]);
+  verdict = 'stands';
+  expect(shown(6000)).toHaveLength(1);
+  expect(alarm).toHaveBeenCalledTimes(1);
+  lines.warnings()[0].actions[0].run();
+  expect([lines.warnings(), shown(7000), lost]).toEqual([[], [], []]);
+});

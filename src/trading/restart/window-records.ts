@@ -1,0 +1,166 @@
+import type { StorageArea } from '../../shell/host';
+import { createSharedValue } from '../../shell/shared-value';
+import { sameJson } from '../../shell/values/same-json';
+import type { AccountKey } from '../accounts/account-key';
+import type { LifeSign } from './life-sign';
+import { createTabNotes } from './tab-notes';
+import type { Watch } from './watches';
+import { type Records, recordsIn, type WindowRecord } from './window-record';
+
+/** What the records of all windows need of this one. */
+export interface WindowRecordsNeeds {
+  area: StorageArea;
+  key: string;
+  /** Storage that a tab keeps through a reload or a crash. */
+  tab: Pick<Storage, 'getItem' | 'setItem'>;
+  lifeSign: LifeSign;
+  /** A record is renewed at least this often, in ms. */
+  beat: number;
+  changed(): void;
+}
+
+/** The page before this one in its tab may still be ending. */
+const reloadPatience = 3000;
+/** What a window did is known for so long after its end. */
+const memory = 7 * 86_400_000;
+
+/**
+ * Keeps in the storage what every window is doing for the trader, so that its end is noticed: by the window that follows
+ * it in its tab, by the next start, and by those that still run.
+ */
+export function createWindowRecords({ area, key, tab, lifeSign, beat, changed }: WindowRecordsNeeds) {
+  const id = crypto.randomUUID();
+  const ended = new Set<string>();
+  const shared = createSharedValue(area, key, recordsIn, changed);
+  const notes = createTabNotes(tab, key);
+  lifeSign.give(id);
+
+  /** What this window is doing now. */
+  let own: WindowRecord | undefined;
+  let isQueued = false;
+
+  /** The tab has it at once. The storage of all windows may take seconds, and is given the newest when its turn comes. */
+  function noteOwn(record: WindowRecord): void {
+    own = record;
+    notes.write({ ...notes.read(), [id]: record });
+    if (isQueued) return;
+    isQueued = true;
+    let stored = record;
+    const withOwn = (records: Records) => {
+      isQueued = false;
+      stored = own!;
+      return { ...records, [id]: stored };
+    };
+    void shared.commit(withOwn).then(
+      () => notes.emptied(id, stored),
+      () => {
+        isQueued = false;
+      },
+    );
+  }
+
+  const others = () => Object.entries(shared.value).filter(([other]) => other !== id);
+  const dead = () => others().filter(([other]) => ended.has(other));
+
+  /** Looks which windows have ended. */
+  async function look(): Promise<void> {
+    for (const [other] of others())
+      if (!ended.has(other) && (await lifeSign.hasEnded(other))) {
+        ended.add(other);
+        changed();
+      }
+  }
+
+  /** Changes the records of ended windows, and drops those that say nothing any more. */
+  function changeDead(change: (record: WindowRecord, id: string) => WindowRecord): void {
+    shared.change(records => {
+      const next = Object.entries(records).flatMap(([other, record]) => {
+        const after = ended.has(other) ? change(record, other) : record;
+        const isOver = ended.has(other) && !after.watches.length && !after.account;
+        return isOver ? [] : [[other, after] as const];
+      });
+      // An end between two changes would lose the account that has just passed to this window.
+      return { ...Object.fromEntries(next), ...(own && { [id]: own }) };
+    });
+  }
+
+  /** Takes over what earlier pages of this tab have noted. Gives the last one. */
+  async function findInTab(): Promise<string | undefined> {
+    const left: [string, WindowRecord][] = [];
+    // A tab that was copied has the notes of a window that still runs.
+    for (const note of Object.entries(notes.read()))
+      if (await lifeSign.hasEnded(note[0], reloadPatience)) left.push(note);
+    for (const [other] of left) ended.add(other);
+    notes.write(Object.fromEntries(left));
+    if (!left.length) return undefined;
+    shared.change(records => {
+      const newer = left.filter(([other, { at }]) => at >= (records[other]?.at ?? 0));
+      return { ...records, ...Object.fromEntries(newer) };
+    });
+    // The storage takes one change after the other: when the next is through, it has this one.
+    void shared
+      .commit(records => records)
+      .then(
+        () => notes.drop(left.map(([other]) => other)),
+        () => {},
+      );
+    const at = ([other]: (typeof left)[0]) => shared.value[other].at;
+    return left.sort((a, b) => at(b) - at(a))[0][0];
+  }
+
+  /** The window that this one takes the place of: its own tab's last page, or the newest when none runs. */
+  async function findPrevious(): Promise<string | undefined> {
+    const before = await findInTab();
+    await look();
+    if (before || others().some(([other]) => !ended.has(other))) return before;
+    return dead().sort(([, a], [, b]) => b.at - a.at)[0]?.[0];
+  }
+
+  return {
+    look,
+    /** Gives what the window before this one was doing. Its account is then this window's. */
+    async resume(stored: unknown): Promise<WindowRecord | undefined> {
+      shared.adopt(stored);
+      const previous = await findPrevious();
+      const record = previous === undefined ? undefined : shared.value[previous];
+      const now = Date.now();
+      noteOwn({ at: now, account: record?.account, watches: [] });
+      changeDead(({ account, at, watches }, other) => {
+        // A position may be held for long, all else is forgotten after a while.
+        if (now - at > memory) return { at, watches: watches.filter(({ level }) => level) };
+        return other === previous ? { at, watches } : { at, watches, account };
+      });
+      return record;
+    },
+    /** Notes what this window is doing now. */
+    keep(record: Omit<WindowRecord, 'at'>): void {
+      const { at = 0, ...known } = own ?? {};
+      const now = Date.now();
+      if (sameJson(known, record) && Math.abs(now - at) < beat) return;
+      noteOwn({ ...record, at: now });
+    },
+    /** What ended with its window, and no other window does. */
+    lost(): Watch[] {
+      const running = others().filter(([other]) => !ended.has(other));
+      const kept = new Set(
+        [...running.map(([, record]) => record), own].flatMap(
+          record => record?.watches.map(watch => watch.key) ?? [],
+        ),
+      );
+      const lost = dead().flatMap(([, { watches }]) => watches.filter(watch => !kept.has(watch.key)));
+      return [...new Map(lost.map(watch => [watch.key, watch])).values()];
+    },
+    /** Forgets lost watches: the trader has read of them, or they are no longer needed. */
+    settle(isSettled: (watch: Watch) => boolean): void {
+      if (!dead().some(([, { watches }]) => watches.some(isSettled))) return;
+      changeDead(record => ({ ...record, watches: record.watches.filter(watch => !isSettled(watch)) }));
+    },
+    /** No later start takes up one of these accounts. */
+    forgetAccounts(isForgotten: (account: AccountKey) => boolean): void {
+      changeDead(({ account, ...rest }) => (account && !isForgotten(account) ? { ...rest, account } : rest));
+    },
+  };
+}
+
+/** The records of all windows as one of them sees them. */
+export type WindowRecords = ReturnType<typeof createWindowRecords>;

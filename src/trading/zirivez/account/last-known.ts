@@ -1,0 +1,157 @@
+import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import { exitSide, positionOn, remainingSize } from '../records';
+import type { ZirivezInventory } from '../types';
+import type { Core } from './state';
+
+/** The last read of an account that came back, whoever asked for it. */
+export interface KnownAccount {
+  read: ZirivezInventory;
+  /** When it began, on the monotonic clock. */
+  begunAt: number;
+}
+
+/** What the hub said last of a contract's position. */
+export interface HeardPosition {
+  position: ZirivezPosition;
+  /** On the monotonic clock. */
+  at: number;
+}
+
+/** For how many ms VevozudU's lists may be later than its hub. */
+const listLag = 15_000;
+
+/** The account is read every 3 s. What is older by so many ms doesn't tell that nothing is open. */
+const readTime = 5000;
+
+/** The last read that came back is too old to rely on: the next may be waiting for an answer. */
+export const isReadLate = ({ known }: Core): boolean =>
+  performance.now() - (known?.begunAt ?? -Infinity) > readTime;
+
+/** Keeps a read for the time when none comes back. */
+export function noteRead(core: Core, read: ZirivezInventory, begunAt: number): void {
+  if (begunAt >= (core.known?.begunAt ?? 0)) core.known = { read, begunAt };
+}
+
+/** Keeps the positions of a read whose orders may never come. */
+export function notePositions(core: Core, accountPositions: ZirivezPosition[], begunAt: number): void {
+  if (core.known) noteRead(core, { ...core.known.read, accountPositions }, begunAt);
+}
+
+/** Takes out of the last read what VevozudU has said since to be gone. */
+export function forgetGone(
+  core: Core,
+  positions: readonly ZirivezPosition[],
+  orders: readonly number[],
+): void {
+  for (const { contractId } of positions) core.heard?.delete(contractId);
+  if (!core.known) return;
+  const { accountPositions, accountOrders } = core.known.read;
+  const read = {
+    ...core.known.read,
+    accountPositions: accountPositions.filter(({ id }) => positions.every(gone => gone.id !== id)),
+    accountOrders: accountOrders.filter(({ id }) => !orders.includes(id)),
+  };
+  core.known = { ...core.known, read };
+}
+
+/** Keeps what the hub says of a position, a closed one included. */
+export function notePosition(core: Core, position: ZirivezPosition): void {
+  core.heard ??= new Map();
+  core.heard.set(position.contractId, { position, at: performance.now() });
+}
+
+/** What the hub has said of a position since the last read began. */
+function heardSince({ known, heard }: Core, contractId: string): ZirivezPosition | undefined {
+  const told = heard?.get(contractId);
+  return told && told.at >= (known?.begunAt ?? 0) ? told.position : undefined;
+}
+
+/**
+ * The open position that the hub has told of last. The lists may be later: what they don't show yet, a close must still
+ * be able to take.
+ */
+export function heardOpen({ heard }: Core, contractId: string): ZirivezPosition | undefined {
+  const told = heard?.get(contractId);
+  const isRecent = performance.now() - (told?.at ?? -Infinity) < listLag;
+  return isRecent ? positionOn([told!.position], contractId) : undefined;
+}
+
+/**
+ * The contracts that are left of a position which a read has shown. A live hub is quicker than the lists: an order sized
+ * by these could open the other side when a stop has just filled.
+ */
+export function contractsLeft(
+  { connection, heard }: Core,
+  { id, contractId, size }: ZirivezPosition,
+): number {
+  const told = connection?.inventorySocket && heard?.get(contractId);
+  const isNews = told && told.position.id === id && performance.now() - told.at < listLag;
+  return isNews ? Math.min(told.position.size, size) : size;
+}
+
+/** The hub has said that this position is closed, and no read has come back since. */
+export function toldClosed(core: Core, { id, contractId }: ZirivezPosition): boolean {
+  const told = heardSince(core, contractId);
+  return told?.id === id && told.size === 0;
+}
+
+/** The position and the orders of a contract as they were last read or heard of. */
+export function lastKnown(
+  core: Core,
+  contractId: string,
+): { position?: ZirivezPosition; orders: ZirivezOrder[] } {
+  const { accountPositions = [], accountOrders = [] } = core.known?.read ?? {};
+  const told = heardSince(core, contractId);
+  return {
+    position: positionOn(told ? [told] : accountPositions, contractId),
+    orders: accountOrders.filter(order => order.contractId === contractId && Number.isInteger(order.id)),
+  };
+}
+
+/** An order of this page that no list shows yet may have opened a position. */
+export function mayHaveOpened(core: Core, contractId: string): boolean {
+  const now = Date.now();
+  return core.sent.some(({ body, answer, listed, recent, before }) => {
+    if (answer === 'refused' || listed || now >= recent.until || body.contractId !== contractId) return false;
+    return !before || body.side !== exitSide(before) || body.size > before.size;
+  });
+}
+
+/** The contracts that this page has just sent against a position, and with it, without a list that shows them yet. */
+export function unseenContracts(core: Core, position: ZirivezPosition): { off: number; on: number } {
+  const unseen = { off: 0, on: 0 };
+  for (const { body, answer, listed, recent } of core.sent)
+    if (
+      answer !== 'refused' &&
+      !listed &&
+      Date.now() < recent.until &&
+      body.contractId === position.contractId
+    )
+      unseen[body.side === exitSide(position) ? 'off' : 'on'] += body.size;
+  return unseen;
+}
+
+/**
+ * Whether a read, the hub or an order of this page speaks of another position than this one. What closes by itself on
+ * what was last known must not take a new trade with it.
+ */
+export function mayBeReplaced(core: Core, position: ZirivezPosition): boolean {
+  const last = lastKnown(core, position.contractId).position;
+  if (last && (last.id !== position.id || last.type !== position.type)) return true;
+  const { off, on } = unseenContracts(core, position);
+  return off > position.size || (off === position.size && on > 0);
+}
+
+/** The orders that may still work on a contract: those last read, and those that this page has placed since. */
+export function knownOrders(core: Core, contractId: string): number[] {
+  const listed = lastKnown(core, contractId).orders.filter(order => remainingSize(order) > 0);
+  const placed = core.sent.filter(
+    ({ body, answer, orderId, listed: shown }) =>
+      orderId !== undefined &&
+      !shown &&
+      answer === 'accepted' &&
+      body.type !== 2 &&
+      body.contractId === contractId,
+  );
+  return [...new Set([...listed.map(({ id }) => id), ...placed.map(({ orderId }) => orderId!)])];
+}

@@ -1,0 +1,101 @@
+import { pause } from '../../../shell/abortable';
+import type { ZirivezOrder } from '../../types';
+import { cancelledOrGone, cancelOrder } from '../orders/transmit';
+import { type Turn, WriteFailure, writeCode } from '../orders/turn';
+import { type ContractGuard, guardOf, stopWithdrawn } from '../protection/guard';
+import { stopCoverage } from '../protection/protection';
+import { accountName, positionOn } from '../records';
+import type { ZirivezInventory } from '../types';
+
+/** For how many ms a close that goes past its orders still waits for their cancellations. */
+const cancelPatience = 1500;
+
+/** The ids of the contract's open orders. */
+export const orderIdsOf = ({ orders }: Pick<ZirivezInventory, 'orders'>): Set<number> =>
+  new Set(orders.map(({ id }) => id));
+
+/** What this page guards on a contract of the account. */
+export function guardFor(
+  { core, scope: { account, contract } }: Pick<Turn, 'core' | 'scope'>,
+  contractId: string,
+): ContractGuard {
+  const name = contractId === contract.id ? contract.name : contractId;
+  return guardOf(core.guards, contractId, `${accountName(account)} · ${name}`);
+}
+
+/** The positions beside which an order is cancelled. */
+type Beside = Pick<ZirivezInventory, 'accountPositions'>;
+
+/** Cancels an order on the way to a close. If it is a stop, its position is watched until it is gone or protected. */
+export async function cancelForClose(turn: Turn, order: ZirivezOrder, read: Beside): Promise<void> {
+  const { id, contractId } = order;
+  const position = positionOn(read.accountPositions, contractId);
+  function withdrawn(sure: boolean): void {
+    if (!position || !stopCoverage([order], position)) return;
+    stopWithdrawn(guardFor(turn, contractId), position, { id, sure }, Date.now());
+  }
+  try {
+    await cancelOrder(turn, id);
+    withdrawn(true);
+    // The close may have left without waiting for this answer.
+    const guard = guardFor(turn, contractId);
+    const left = guard.leftovers?.filter(order => order !== id);
+    guard.leftovers = left?.length ? left : undefined;
+  } catch (error) {
+    // A refusal may be the answer to a repeat of a request that went through. An unknown order protects nothing.
+    if (error instanceof WriteFailure) withdrawn(error.errorCode === 2);
+    throw error;
+  }
+}
+
+/** Cancels so many at a time. Gives the orders that may still work: the reads must tell. */
+export async function cancelInBatches(
+  turn: Turn,
+  read: ZirivezInventory,
+  size: number,
+): Promise<Set<number>> {
+  const left = new Set<number>();
+  for (let first = 0; first < read.orders.length; first += size) {
+    const batch = read.orders.slice(first, first + size);
+    const answers = await Promise.allSettled(batch.map(order => cancelForClose(turn, order, read)));
+    for (const [index, answer] of answers.entries()) {
+      if (answer.status === 'fulfilled') continue;
+      if (![2, 4].includes(writeCode(answer.reason)!)) throw answer.reason;
+      left.add(batch[index].id);
+    }
+  }
+  return left;
+}
+
+/** Cancels one after another; each must be gone before the next. */
+export async function cancelInTurn(turn: Turn, read: ZirivezInventory, check: () => void): Promise<void> {
+  for (const order of read.orders) {
+    check();
+    await cancelledOrGone(turn, order.id, cancelForClose(turn, order, read));
+  }
+}
+
+/** What became of cancellations that left together. */
+export interface Cancelled {
+  /** The orders whose cancellation wasn't accepted, or not in time. */
+  left: ReadonlySet<number>;
+  failures: readonly unknown[];
+}
+
+/** Cancels all at once, whatever the answers, and waits only a moment for them. */
+export async function cancelWhatever(
+  turn: Turn,
+  orders: readonly ZirivezOrder[],
+  read: Beside,
+): Promise<Cancelled> {
+  const left = orderIdsOf({ orders: [...orders] });
+  const failures: unknown[] = [];
+  const cancelling = orders.map(order =>
+    cancelForClose(turn, order, read).then(
+      () => void left.delete(order.id),
+      error => void failures.push(error),
+    ),
+  );
+  if (orders.length) await Promise.race([Promise.all(cancelling), pause(cancelPatience)]);
+  return { left: new Set(left), failures: [...failures] };
+}

@@ -1,0 +1,64 @@
+import { pause } from '../../../shell/abortable';
+import { readSoon, requireScope, type Turn, WriteFailure } from '../orders/turn';
+import { holdClose, isCovered, wasHeld } from '../protection/guard';
+import { sameLocalPosition } from '../records';
+import type { ZirivezInventory } from '../types';
+import { cancelInBatches, cancelInTurn, cancelWhatever, guardFor, orderIdsOf } from './cancel-for-close';
+import { closeManners } from './close-kinds';
+import type { CloseRequest } from './close-request';
+
+const ordersLeft =
+  'Des ordres sont encore ouverts sur ce contrat. Vérifie les annulations avant de relancer la fermeture.';
+
+/**
+ * Cancels the orders of a contract whose position is to be closed. Gives what is left of both, and fails while an order
+ * that may still work holds up the close, or when another position has come.
+ */
+export async function clearOrders(
+  turn: Turn,
+  request: CloseRequest,
+  first: ZirivezInventory,
+): Promise<ZirivezInventory> {
+  const { kind, seen, requireActive } = request;
+  const { batch, delays, mayGrow } = closeManners[kind];
+  const expected = seen ? seen.position : first.position;
+  const selected = seen?.orderIds ?? orderIdsOf(first);
+  const guard = guardFor(turn, turn.scope.contract.id);
+  const insists = request.insists ?? wasHeld(guard, first.position);
+  let uncertain: ReadonlySet<number> = new Set();
+  try {
+    if (insists) uncertain = (await cancelWhatever(turn, first.orders, first)).left;
+    else if (batch > 1) uncertain = await cancelInBatches(turn, first, batch);
+    else await cancelInTurn(turn, first, requireActive);
+  } catch (error) {
+    if (first.position && error instanceof WriteFailure) holdClose(guard, first.position);
+    throw error;
+  }
+  if (!first.orders.length) return first;
+
+  /** The lists may go on showing orders that VevozudU has agreed to cancel. */
+  const cancelled = new Set([...orderIdsOf(first)].filter(id => !uncertain.has(id)));
+  async function readOn(before: ZirivezInventory): Promise<ZirivezInventory> {
+    const read = (await readSoon(turn)) ?? before;
+    return { ...read, orders: read.orders.filter(({ id }) => !cancelled.has(id)) };
+  }
+  const isReplaced = ({ position }: ZirivezInventory) =>
+    !!position && !(sameLocalPosition(expected, position) && (mayGrow || position.size <= expected!.size));
+  let read = await readOn(first);
+  for (const delay of insists ? [] : delays) {
+    if (!read.orders.length || read.orders.some(({ id }) => !selected.has(id)) || isReplaced(read)) break;
+    await pause(delay);
+    requireScope(turn, 'Le compte ou le contrat a changé pendant l’annulation.');
+    read = await readOn(read);
+  }
+  const { position, orders } = read;
+  // What closes by itself leaves a position to a stop that covers it. The trader has asked twice, and wants out.
+  const waits = !position || !insists || (request.insists && isCovered(guard, position, orders));
+  if (orders.length && waits) {
+    if (position) holdClose(guard, position);
+    throw new Error(ordersLeft);
+  }
+  if (isReplaced(read))
+    throw new Error('La position a changé pendant l’annulation. Vérifie-la avant de relancer la fermeture.');
+  return read;
+}

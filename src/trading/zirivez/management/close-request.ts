@@ -1,0 +1,42 @@
+import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import type { InventoryRead } from '../account/state';
+import type { Done } from '../orders/lane';
+import { findOrder, sameLocalPosition, sameOrderRevision, samePosition } from '../records';
+import type { ZirivezInventory } from '../types';
+import { type CloseKind, closeManners } from './close-kinds';
+
+/** What a close is about. */
+export interface CloseRequest {
+  kind: CloseKind;
+  /** What the trader or the guard saw; without it the close takes whatever its first read shows. */
+  seen?: {
+    position?: ZirivezPosition;
+    /** Any other order beside it stops the close. */
+    orderIds?: ReadonlySet<number>;
+  };
+  /** Looks at the first read: it may fail, or end the close with an answer. */
+  judge?(read: ZirivezInventory): Done | undefined;
+  /** The protective order that was dragged across the market. */
+  source?: ZirivezOrder;
+  /** Fails once the group or the strategy behind it no longer wants it. */
+  requireActive(): void;
+  /** Of a close by hand, which returns with VevozudU's answer: when it was asked for, on the monotonic clock. */
+  startedAt?: number;
+  readAhead?: InventoryRead;
+  /** Whether it goes past orders that can't be cancelled. By default a second close does. */
+  insists?: boolean;
+}
+
+/** Fails when a read shows something else than what the close was asked for. */
+export function requireSeen({ kind, seen, source }: CloseRequest, read: ZirivezInventory): void {
+  const dragged = findOrder(read.orders, source);
+  if (source && !(read.position && dragged && sameOrderRevision(source, dragged)))
+    throw new Error('La position ou l’ordre déplacé a changé. Reprends le déplacement.');
+  if (!seen) return;
+  const { position, orderIds } = seen;
+  if (orderIds && read.orders.some(({ id }) => !orderIds.has(id)))
+    throw new Error('De nouveaux ordres sont ouverts. Vérifie-les avant de confirmer la fermeture.');
+  const isSeen = closeManners[kind].byTrader ? samePosition : sameLocalPosition;
+  if (read.position && !isSeen(position, read.position))
+    throw new Error('La position a changé sur VevozudU. Vérifie-la avant de confirmer la fermeture.');
+}

@@ -1,0 +1,64 @@
+import type { ZirivezPosition } from '../../types';
+import { forgetGone, knownOrders, lastKnown, mayBeReplaced } from '../account/last-known';
+import type { Done } from '../orders/lane';
+import { cancelOrder, closePosition } from '../orders/transmit';
+import { maybeReplaced, type Turn, writeCode } from '../orders/turn';
+import { closeRequested, disarm, holdClose, leaveOrders, wasHeld } from '../protection/guard';
+import { cancelWhatever, guardFor } from './cancel-for-close';
+import { type CloseKind, closeManners } from './close-kinds';
+
+/**
+ * Closes while no list can be read, on what was last known. The close leaves first: VevozudU refuses it when the
+ * contract is flat, and until then the stops stay. The orders are cancelled behind it.
+ */
+export async function closeUnread(
+  turn: Turn,
+  kind: CloseKind,
+  seen: ZirivezPosition | undefined,
+  startedAt?: number,
+): Promise<Done> {
+  const { core, scope } = turn;
+  const { id } = scope.contract;
+  const guard = guardFor(turn, id);
+  const insists = closeManners[kind].byTrader && wasHeld(guard, seen);
+  if (seen && !insists && mayBeReplaced(core, seen)) {
+    holdClose(guard, seen);
+    throw new Error(maybeReplaced);
+  }
+  const known = lastKnown(core, id);
+  const position = known.position ?? seen;
+  try {
+    await closePosition(turn, position, startedAt);
+  } catch (error) {
+    if (writeCode(error) !== 2) {
+      // The trader's next request leaves whatever speaks against it.
+      if (position) holdClose(guard, position);
+      throw error;
+    }
+    // Levels that stayed armed would close the next position.
+    disarm(guard);
+    guard.exposure = undefined;
+    if (position) forgetGone(core, [position], []);
+    await cancelBehind(turn, undefined);
+    return { text: 'Aucune position ouverte chez VevozudU sur ce contrat.', disarm: true };
+  }
+  await cancelBehind(turn, position);
+  closeRequested(guard, 'accepted');
+  return { text: 'Fermeture acceptée, compte illisible : vérifie la position sur VevozudU.', disarm: true };
+}
+
+/** Cancels what is known to work on the contract, once its position is being closed. */
+async function cancelBehind(turn: Turn, position: ZirivezPosition | undefined): Promise<void> {
+  const { core, scope } = turn;
+  const { orders } = lastKnown(core, scope.contract.id);
+  const listed = new Set(orders.map(({ id }) => id));
+  const placed = knownOrders(core, scope.contract.id).filter(id => !listed.has(id));
+  const others = Promise.allSettled(placed.map(id => cancelOrder(turn, id)));
+  const { left } = await cancelWhatever(turn, orders, { accountPositions: position ? [position] : [] });
+  await others;
+  if (!position) return;
+  leaveOrders(
+    guardFor(turn, scope.contract.id),
+    orders.filter(({ id }) => left.has(id)),
+  );
+}

@@ -1,0 +1,151 @@
+import { classifyRiskOrders } from '../../risk/orders/order-rules';
+import type { RiskLiquidation } from '../../risk/types';
+import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import { matchesScope } from '../account/availability';
+import { isRateLimit } from '../account/inventory';
+import { forgetGone, mayBeReplaced } from '../account/last-known';
+import type { Connection } from '../account/state';
+import { riskState } from '../checks/metrics';
+import { riskInventory } from '../checks/recent-orders';
+import { type Done, readable } from '../orders/lane';
+import { marketClosed } from '../orders/market-hours';
+import { closePosition } from '../orders/transmit';
+import { readSoon, type Turn, WriteFailure, writeCode } from '../orders/turn';
+import { holdClose, isCovered, leaveOrders, wasHeld } from '../protection/guard';
+import { closingOrders, isLeaving, riskPositionKey } from '../records';
+import type { ZirivezInventory } from '../types';
+import { cancelWhatever, guardFor } from './cancel-for-close';
+
+/** VevozudU asks for fewer requests. */
+export const limited = (error: unknown) => isRateLimit(error instanceof WriteFailure ? error.cause : error);
+
+/**
+ * Whether a position may be closed: orders that can't be cancelled hold that up once, and for as long as a stop among
+ * them covers it.
+ */
+export function passesOrders(
+  turn: Turn,
+  position: ZirivezPosition,
+  orders: readonly ZirivezOrder[],
+): boolean {
+  if (!orders.length) return true;
+  const guard = guardFor(turn, position.contractId);
+  const insists = wasHeld(guard, position);
+  holdClose(guard, position);
+  if (!insists || isCovered(guard, position, orders)) return false;
+  leaveOrders(guard, orders);
+  return true;
+}
+
+/** What a limit is to take off an account. */
+interface Demand {
+  positions: ZirivezPosition[];
+  orders: ZirivezOrder[];
+}
+
+const contractsOf = (positions: readonly ZirivezPosition[]) =>
+  new Set(positions.map(({ contractId }) => contractId));
+
+/** The limit of one trade takes its position and the orders of these contracts, any other limit takes all. */
+function demandOf(rule: RiskLiquidation, read: ZirivezInventory, contracts?: ReadonlySet<string>): Demand {
+  if (rule.key !== 'trade') return { positions: read.accountPositions, orders: read.accountOrders };
+  const positions = read.accountPositions.filter(position => riskPositionKey(position) === rule.positionKey);
+  const own = contracts ?? contractsOf(positions);
+  const inventory = rule.blocked ? riskInventory(read) : undefined;
+  const opening = inventory ? classifyRiskOrders(inventory.positions, inventory.orders) : [];
+  const orders = read.accountOrders.filter(
+    order => own.has(order.contractId) || opening.some(({ id }) => id === order.id),
+  );
+  return { positions, orders };
+}
+
+/** Closes on what was last known: the closes first, then the cancellations. */
+async function liquidateUnread(turn: Turn, rule: RiskLiquidation): Promise<Done> {
+  const { core } = turn;
+  const read = core.known?.read;
+  const { positions, orders } = read ? demandOf(rule, read) : { positions: [], orders: [] };
+  const sure = positions.filter(position => !mayBeReplaced(core, position));
+  const closes = await Promise.allSettled(sure.map(position => closePosition(turn, position)));
+  const left = sure.filter((_, index) => isEnded(closes[index]));
+  // A stop whose position isn't closed stays.
+  const behind = orders.filter(
+    ({ contractId }) => !positions.some(held => held.contractId === contractId && !left.includes(held)),
+  );
+  const cancelled = await cancelWhatever(turn, behind, { accountPositions: left });
+  const gone = sure.filter((_, index) => isRefused(closes[index]));
+  const done = behind.map(({ id }) => id).filter(id => !cancelled.left.has(id));
+  forgetGone(core, gone, done);
+  if (read && gone.length === positions.length && done.length === orders.length)
+    return { text: `${rule.label} · Aucune position ouverte chez VevozudU.` };
+  const failure = closes.find(close => close.status === 'rejected' && writeCode(close.reason) !== 2);
+  if (failure?.status === 'rejected') throw failure.reason;
+  return { text: `${rule.label} · Compte illisible, liquidation à vérifier sur VevozudU.`, unfinished: true };
+}
+
+/** VevozudU knows no such position any more. */
+const isRefused = (close: PromiseSettledResult<unknown>) =>
+  close.status === 'rejected' && writeCode(close.reason) === 2;
+const isEnded = (close: PromiseSettledResult<unknown>) => close.status === 'fulfilled' || isRefused(close);
+
+/** Takes off what a limit demands, as far as that is possible now. */
+export async function liquidate(turn: Turn, connection: Connection, rule: RiskLiquidation): Promise<Done> {
+  const { core, scope } = turn;
+  const standing = riskState(core, connection).liquidation;
+  const same =
+    standing?.key === rule.key &&
+    standing.session === rule.session &&
+    standing.positionKey === rule.positionKey;
+  if (!same || !matchesScope(core, scope, true) || marketClosed(core))
+    return { text: 'Liquidation en attente de la vérification du compte.', idle: true };
+
+  let read = await readSoon(turn);
+  if (!read) return liquidateUnread(turn, rule);
+  let failure = '';
+  /** One refusal doesn't keep the rest of the account open; only a request to slow down does. */
+  function note(failures: readonly unknown[]): void {
+    for (const error of failures) {
+      if (limited(error)) throw error;
+      failure ||= ` · ${readable(error)}`;
+    }
+  }
+
+  const { positions, orders } = demandOf(rule, read);
+  const contracts = contractsOf(positions);
+  if (orders.some(({ id }) => !Number.isInteger(id))) failure = ' · Identifiant d’ordre indisponible.';
+  /** Closes that have yet to fill. */
+  const filling = positions
+    .filter(held => isLeaving(held, orders))
+    .flatMap(held => closingOrders(held, orders));
+  const known = orders.filter(order => Number.isInteger(order.id) && !filling.includes(order));
+  const cancelled = await cancelWhatever(turn, known, read);
+  note(cancelled.failures);
+  if (orders.length) read = (await readSoon(turn)) ?? read;
+  const perTrade = rule.key === 'trade';
+  // The lists may go on showing orders that VevozudU has agreed to cancel.
+  const gone = new Set([...known, ...filling].map(({ id }) => id).filter(id => !cancelled.left.has(id)));
+  const left = perTrade
+    ? read.accountOrders.filter(({ contractId, id }) => contracts.has(contractId) && !gone.has(id))
+    : [];
+  const open = demandOf(rule, read).positions;
+  if (left.length && !(open.length && passesOrders(turn, open[0], left)))
+    return { text: `${rule.label} · Annulation des ordres du contrat en attente.`, unfinished: true };
+  const closes = await Promise.allSettled(
+    open
+      .filter(held => typeof held.contractId === 'string' && !isLeaving(held, read!.accountOrders))
+      .map(held => closePosition(turn, held)),
+  );
+  note(closes.flatMap(close => (close.status === 'rejected' ? [close.reason] : [])));
+  const last = await readSoon(turn);
+  const rest = last && demandOf(rule, last, contracts);
+  if (!rest || rest.orders.length || rest.positions.length)
+    return { text: `${rule.label} · Liquidation à poursuivre${failure}.`, unfinished: true };
+
+  for (const contractId of contracts) {
+    const guard = core.guards.get(contractId);
+    if (guard) guard.bracket = undefined;
+  }
+  const status = perTrade
+    ? 'Position concernée à zéro et ordres annulés'
+    : 'Positions à zéro et ordres annulés';
+  return { text: `${rule.label} · ${status}${rule.blocked ? ' · Compte bloqué dans l’extension' : ''}.` };
+}

@@ -1,0 +1,92 @@
+import type { ActionResult } from '../../action-result';
+import { toZirivezSide } from '../../sides';
+import type { ZirivezPosition } from '../../types';
+import { mayExit } from '../account/availability';
+import { contractsLeft, lastKnown, mayBeReplaced, unseenContracts } from '../account/last-known';
+import type { Core } from '../account/state';
+import { guardOf, holdClose, wasHeld } from '../protection/guard';
+import { exitSide, scopeLabel } from '../records';
+import type { Active, ZirivezEntryDraft, ZirivezOrderRequest } from '../types';
+import { requireOpen } from './end-once';
+import { type Done, runExit } from './lane';
+import { requireMarket } from './market-hours';
+import { placeAsClose, placeOrder } from './transmit';
+import { maybeReplaced, readSoon, selectionChanged, type Turn } from './turn';
+import { newCustomTag, orderTypes, zirivezOrderLabel } from './wire';
+
+const positionChanged = 'La position a changé : cette sortie n’a pas été envoyée.';
+
+/**
+ * Makes the draft of a Market order that only takes contracts off the position which the trader sees; nothing for any
+ * other. It is an exit: neither a limit nor a pause nor a rule holds it, and a bracket would have nothing to protect.
+ */
+export function exitDraft(
+  core: Core,
+  { type, side: wanted, quantity: size, requireOco, chartBracketPrice }: ZirivezOrderRequest,
+  hasBracket: boolean,
+): ZirivezEntryDraft | undefined {
+  const { scope, view } = mayExit(core) ?? {};
+  const position = view?.position;
+  if (type !== 'market' || requireOco || chartBracketPrice !== undefined || !position) return undefined;
+  const side = toZirivezSide(wanted);
+  if (side !== exitSide(position) || !Number.isSafeInteger(size) || size < 1 || size > position.size)
+    return undefined;
+  const payload = { contractId: scope!.contract.id, type: orderTypes.market, side, size };
+  const without = hasBracket ? ' · Sortie sans bracket' : '';
+  return {
+    kind: 'entry',
+    scope: scope!,
+    payload,
+    payloads: [payload],
+    summary: `${scopeLabel(scope!)} · ${zirivezOrderLabel(payload)}${without}`,
+    reduces: position,
+  };
+}
+
+/** What the order is to be taken off, without a read only for the second time when something speaks against it. */
+function unreadPosition({ core, scope }: Turn, seen: ZirivezPosition): ZirivezPosition {
+  const guard = guardOf(core.guards, scope.contract.id, scopeLabel(scope));
+  if (mayBeReplaced(core, seen) && !wasHeld(guard, seen)) {
+    holdClose(guard, seen);
+    throw new Error(maybeReplaced);
+  }
+  return lastKnown(core, scope.contract.id).position ?? seen;
+}
+
+/**
+ * Sends a Market exit. A whole position leaves by a close request, which opens nothing when a stop has just filled that
+ * no list shows yet; a part of it needs a read begun after the click.
+ */
+export function sendMarketExit(
+  core: Core,
+  { scope, payload }: ZirivezEntryDraft,
+  seen: ZirivezPosition,
+  active: Active = () => true,
+): Promise<ActionResult> {
+  const startedAt = performance.now();
+  async function leave(turn: Turn): Promise<Done> {
+    requireMarket(core);
+    const read = await readSoon(turn);
+    if (!active()) throw new Error(selectionChanged);
+    const position = read ? read.position : unreadPosition(turn, seen);
+    const size = position ? contractsLeft(core, position) : 0;
+    const isWhole = payload.size === position?.size || payload.size === size;
+    if (!position || payload.side !== exitSide(position) || !(isWhole || payload.size < size))
+      throw new Error(positionChanged);
+    const sending = { tag: newCustomTag(), startedAt };
+    const { off, on } = unseenContracts(core, position);
+    // The permit of an embedded page covers the order alone. What has just been added is to stay.
+    if (isWhole && !on && !core.services.authorizeWrite)
+      return placeAsClose(turn, payload, position, sending);
+    // The positions may have come back without the orders.
+    if (!read && (core.known?.begunAt ?? -Infinity) < startedAt)
+      throw new Error(
+        'Compte illisible : une partie de la position ne peut pas sortir seule. Ferme-la entière.',
+      );
+    if (off + payload.size > size + on)
+      throw new Error('Une sortie vient de partir et n’est pas encore visible. Vérifie la position.');
+    await requireOpen(turn, position);
+    return placeOrder(turn, payload, { ...sending, read, reduces: position });
+  }
+  return runExit(core, scope, leave);
+}

@@ -1,0 +1,56 @@
+import type { Core } from '../account/state';
+import { failedExit } from '../orders/failed-exit';
+import { holdLimit, lateTime } from '../orders/hold';
+import { unansweredOrders } from '../orders/unanswered';
+import { zirivezOrderLabel } from '../orders/wire';
+import { positionLabel, scopeLabel } from '../records';
+import type { StayingWarning } from '../types';
+
+/** What the trader wanted to leave and may still hold. Another line about the same contract says more. */
+export function exitWarnings(core: Core, others: readonly StayingWarning[]): StayingWarning[] {
+  const { connection, accountId, lane } = core;
+  const warn = (kind: string, text: string, ...actions: StayingWarning['actions']): StayingWarning[] => [
+    { key: `${kind}:${accountId}`, accountId, text, urgent: true, actions },
+  ];
+  const isTold = (contractId: string) =>
+    others.some(({ key }) =>
+      ['touched', 'bare', 'leftovers'].some(kind => key === `${kind}:${accountId}:${contractId}`),
+    );
+  if (connection && lane.exit && !lane.exit.left && performance.now() - lane.exit.askedAt >= lateTime)
+    return isTold(connection.scope.contract.id)
+      ? []
+      : warn(
+          'late exit',
+          `${scopeLabel(connection.scope)} · FERMETURE PAS ENCORE PARTIE : VevozudU ne répond pas. Ferme la position sur VevozudU.`,
+        );
+  const failed = failedExit(core);
+  if (!failed) return [];
+  if (isTold(failed.contractId)) {
+    lane.failed = undefined;
+    return [];
+  }
+  const state =
+    failed.isOpen && failed.position
+      ? `Position ${positionLabel(failed.position)} TOUJOURS OUVERTE`
+      : 'Fermeture NON confirmée';
+  const dismiss = {
+    label: 'Compris',
+    run() {
+      lane.failed = undefined;
+      core.services.changed();
+    },
+  };
+  // Another reason rings again, the same one doesn't.
+  const text = `${failed.label} · ${state} : ${failed.reason}`;
+  return warn(`failed exit ${text}`, text, dismiss);
+}
+
+/** The orders of which nobody knows whether they will still fill. */
+export const unansweredWarnings = (core: Core): StayingWarning[] =>
+  unansweredOrders(core, holdLimit).map(({ tag, label, body }) => ({
+    key: `unanswered:${tag}`,
+    accountId: core.accountId,
+    text: `${label} · ${zirivezOrderLabel(body)} · Sans réponse : cet ordre peut s’exécuter même après une fermeture. Vérifie les ordres et la position.`,
+    urgent: true,
+    actions: [],
+  }));

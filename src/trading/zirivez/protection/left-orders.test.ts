@@ -1,0 +1,72 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { first, made, openTrading, pass, settled, type Trading } from '../trading.fixture';
+
+let t: Trading;
+beforeEach(async () => {
+  t = await openTrading();
+});
+afterEach(() => t.end());
+
+const texts = () => t.warnings().map(({ text }) => text);
+const sale = { side: 'sell', kind: 'limit' } as const;
+const bracket = { tp: 80, sl: 40 };
+
+test.each([
+  ['an old exit fills, then its stop', { ...sale, limit: 20_005 }, 20_006, 19_989, 'Short 1 SANS STOP'],
+  [
+    'an old exit and the target fill at once',
+    { ...sale, limit: 20_020 },
+    20_021,
+    20_021,
+    'Short 1 SANS STOP',
+  ],
+  [
+    'an exit brings a bracket of its own',
+    { ...sale, limit: 20_005, stopLoss: { ticks: 20 } },
+    ...([20_006, 20_011, 'Long 1 ouverte par un ordre resté'] as const),
+  ],
+  ['another window closes', { side: 'sell' } as const, 20_000, 19_989, 'Short 1 SANS STOP'],
+])(
+  'what an ended position leaves behind opens none in silence: %s',
+  async (_, leaving, through, to, danger) => {
+    await t.enter(bracket);
+    t.broker.place(first, leaving);
+    t.broker.moveTo(through);
+    await pass(4000);
+    t.broker.moveTo(to);
+    await pass(5000);
+    expect(texts()).toEqual([expect.stringContaining(danger)]);
+    expect(t.page.alarms).toEqual(texts());
+    for (const { actions } of t.warnings()) for (const { run } of actions) run();
+    await t.close();
+    expect(texts()).toEqual([]);
+  },
+);
+
+test('neither an entry beside left orders nor one after a bracket that has done its work is taken for theirs', async () => {
+  await t.enter(bracket);
+  t.broker.place(first, { side: 'sell' });
+  await pass(1000);
+  await t.enter({ side: 'sell' });
+  await pass(5000);
+  await settled(t.chart().send(made(t.chart().prepareManagement('close'))));
+  await pass(3000);
+  await t.enter({ tp: 20, sl: 40 });
+  t.broker.moveTo(20_006);
+  await pass(1000);
+  t.broker.place(first, { side: 'sell' });
+  await pass(20_000);
+  expect([t.broker.quantity(first), texts(), t.page.alarms]).toEqual([-1, [], []]);
+});
+
+test('a resting order that only reduces the position leaves without its bracket, and only beside it', async () => {
+  await t.enter(bracket);
+  const exit = { type: 'limit', side: 'sell', limit: 20_005, ...bracket } as const;
+  const [draft, late] = [made(t.draft(exit)), made(t.draft(exit))];
+  expect(draft.summary).toMatch(/Vente 1 · Limit @ .* · Sortie sans bracket$/);
+  await t.finish(t.chart().place(draft));
+  t.broker.moveTo(20_006);
+  await pass(1000);
+  expect([t.broker.quantity(first), t.broker.openOrders(first).length]).toEqual([0, 2]);
+  expect((await t.finish(t.chart().place(late))).text).toContain('La position a changé');
+});

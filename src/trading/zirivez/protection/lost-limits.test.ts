@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { first, openTrading, pass, type Trading } from '../trading.fixture';
+
+let t: Trading;
+beforeEach(async () => {
+  t = await openTrading();
+  await t.setRisk({ daily: { value: 100, unit: 'usd' } });
+});
+afterEach(() => t.end());
+
+const texts = () => t.warnings().map(({ text }) => text);
+const lists = ['/Order/searchOpen', '/Position/searchOpen'];
+const failing = (fault: object) => t.faults.set({ answers: lists.map(path => ({ path, ...fault })) });
+
+test.each<[string, () => unknown]>([
+  ['its lists fail', () => failing({ status: 500 })],
+  ['its lists ask for patience', () => failing({ status: 429 })],
+  ['its lists never answer', () => failing({ answer: 'silence' })],
+  ['its session is gone', () => Object.assign(t.page, { token: undefined })],
+  [
+    'the chart goes on to the next contract',
+    () => Object.assign(t.page, { contract: { ...t.page.contract, id: 'next' } }),
+  ],
+])('within 10 s the trader hears that no limit guards his position: %s', async (_, fail) => {
+  await t.enter();
+  await pass(7000);
+  fail();
+  await pass(10_000);
+  expect(texts()).toEqual([expect.stringContaining('Limites de risque NON surveillées')]);
+  expect(t.page.alarms).toEqual(texts());
+  t.faults.clear();
+  Object.assign(t.page, {
+    token: t.world.tokens.issue('demo'),
+    contract: { ...t.page.contract, id: t.broker.mnq },
+  });
+  await pass(6000);
+  expect(texts()).toEqual([]);
+});
+
+test('a position that only the hub has told of is guarded by no limit either', async () => {
+  await pass(4000);
+  failing({ status: 500 });
+  t.broker.place(first, {});
+  await pass(10_000);
+  expect(texts()).toEqual([expect.stringContaining('Limites de risque NON surveillées')]);
+});
+
+test.each<[string, () => unknown]>([
+  ['one failed read', () => failing({ status: 500, times: 1 })],
+  ['slow answers', () => failing({ delay: 2500 })],
+  [
+    'an entry without an answer',
+    () => {
+      t.faults.set({ answers: [{ path: '/Order/place', answer: 'silence', times: 1 }] });
+      void t.enter({ type: 'limit', limit: 19_900 });
+    },
+  ],
+  ['a market without trades', () => t.faults.set({ hubs: { loseTrades: true } })],
+  [
+    'no limits',
+    async () => {
+      await t.setRisk({ daily: { value: 0, unit: 'usd' } });
+      failing({ status: 500 });
+    },
+  ],
+  [
+    'no position',
+    async () => {
+      await t.close();
+      failing({ status: 500 });
+    },
+  ],
+])('%s worries nobody about the limits', async (_, fail) => {
+  await t.enter();
+  await pass(3000);
+  await fail();
+  await pass(45_000);
+  expect(texts().filter(text => text.includes('Limites'))).toEqual([]);
+  expect(t.broker.quantity(first)).toBeLessThanOrEqual(1);
+});
