@@ -1,6 +1,7 @@
 import { wireExecutions } from './brokers/wire-executions';
 import { wireOptions } from './brokers/wire-options';
 import { wireOrderJournal } from './brokers/wire-order-journal';
+import type { Wires } from './build';
 import { wireQuickViews } from './chart/wire-quick-views';
 import { wireViewport } from './chart/wire-viewport';
 import { wireArchive } from './data/wire-archive';
@@ -37,14 +38,16 @@ import { wireBacktest } from './research/wire-backtest';
 import { wireMarketStatistics } from './research/wire-market-statistics';
 import { wireTradeSources } from './research/wire-trade-sources';
 import { wireTradeViews } from './research/wire-trade-views';
-import type { Wires } from './start';
 import { wireDetached } from './tables/wire-detached';
 import { wireTechnical } from './tables/wire-technical';
 import { wireFundamentalsTab } from './tabs/wire-fundamentals-tab';
 import { wireMacroTabs } from './tabs/wire-macro-tabs';
 import { wireTabs } from './tabs/wire-tabs';
+import { wireRestart } from './trading/wire-restart';
 import { wireTrading } from './trading/wire-trading';
 import { wireAndroid } from './wire-android';
+
+export { createFailedParts } from './failed-parts';
 
 /** The other feature areas, in their order: their code is loaded once the chart shows candles. */
 export const laterWires = (desktop?: typeof import('./desktop-wires')): Wires => ({
@@ -83,6 +86,7 @@ export const laterWires = (desktop?: typeof import('./desktop-wires')): Wires =>
   'journal logs': wireJournalLogs,
   confirmation: wireConfirmation,
   trading: wireTrading,
+  restart: wireRestart,
   'relay venues': desktop?.wireRelayVenues,
   'IBKR trading': desktop?.wireIbkrTrading,
   'Rithmic trading': desktop?.wireRithmicTrading,

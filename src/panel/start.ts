@@ -3,7 +3,9 @@ import { offerPackedDialogs } from '../shell/layout/packed-dialogs';
 import { $ } from '../shell/lookup';
 import { nextTask } from '../shell/next-task';
 import { after } from '../shell/worker-clock';
+import { waitingForMain } from '../tables-alerts/detached/table-channel';
 import { zirivezSessionKey } from '../trading/zirivez-session';
+import { build, type Wires } from './build';
 import { wireChart } from './chart/wire-chart';
 import { wireChartLayers } from './chart/wire-chart-layers';
 import { wireChartPointer } from './chart/wire-chart-pointer';
@@ -34,9 +36,6 @@ declare module './panel' {
   }
 }
 
-/** Feature areas by name, in the order in which they are built; undefined where a window lacks one. */
-export type Wires = Record<string, ((panel: Panel) => void) | undefined>;
-
 /** The feature areas without which there is no market, in the order in which they are built. */
 const marketWires: Wires = {
   layout: wireLayout,
@@ -57,9 +56,6 @@ const marketWires: Wires = {
   'alert log': wireAlertLog,
 };
 
-/** Longest work in ms before the page may draw and answer. */
-const longestWork = 40;
-
 function showVersion({ mode }: Panel): void {
   document.title = mode.windowTitle;
   const label = $('program-version');
@@ -71,19 +67,6 @@ function showVersion({ mode }: Panel): void {
 function setOpening(panel: Panel, isOpening: boolean): void {
   panel.isOpening = isOpening;
   $('market')!.toggleAttribute('data-opening', isOpening);
-}
-
-/** Lets the page draw and answer. Where the browser can tell them apart, all other work waits for the building. */
-const pause = (): Promise<void> => globalThis.scheduler?.yield?.() ?? nextTask();
-
-async function build(panel: Panel, features: Wires): Promise<void> {
-  let begin = performance.now();
-  for (const [name, wire] of Object.entries(features)) {
-    guard(name, () => wire?.(panel));
-    if (performance.now() - begin < longestWork) continue;
-    await pause();
-    begin = performance.now();
-  }
 }
 
 /** How long in ms the rest of the panel waits for a market that may never come. */
@@ -109,7 +92,12 @@ export async function startPanel(): Promise<Panel> {
   const panel = createPanel();
   panel.isBuilding = true;
   showVersion(panel);
-  setOpening(panel, !panel.mode.detached);
+  const { detached } = panel.mode;
+  if (detached) {
+    document.body.dataset.tableau = detached;
+    panel.status(waitingForMain, 'warn');
+  }
+  setOpening(panel, !detached);
   await build(panel, marketWires);
   const [stored, sessions] = await Promise.all([
     guard('settings', panel.settings.restore),
@@ -117,30 +105,30 @@ export async function startPanel(): Promise<Panel> {
   ]);
   panel.zirivez?.syncZirivezConnectionControls();
   panel.zirivez?.followSession();
-  const connection = panel.mode.detached
+  const connection = detached
     ? undefined
     : panel.zirivez?.firstConnection(sessions?.[zirivezSessionKey], stored?.savedLogin);
 
   // The chart is shown first, but takes no click before all that answers one is there.
   const market = $('market')!;
   market.inert = true;
-  market.hidden = Boolean(panel.mode.detached);
-  if (!panel.mode.detached) await firstCandles(panel);
+  market.hidden = Boolean(detached);
+  if (!detached) await firstCandles(panel);
 
-  const [{ laterWires }, desktop] = await Promise.all([
+  const [{ laterWires, createFailedParts }, desktop] = await Promise.all([
     import('./later-wires'),
     panel.mode.android ? undefined : import('./desktop-wires'),
   ]);
-  await build(panel, laterWires(desktop));
+  await build(panel, laterWires(desktop), createFailedParts(panel));
   await guard('settings', panel.settings.restore);
   panel.isBuilding = false;
   setOpening(panel, false);
   market.hidden = false;
   market.inert = false;
-  $('connected-tools')!.hidden = Boolean(panel.mode.detached);
+  $('connected-tools')!.hidden = Boolean(detached);
   panel.scheduleRender();
   panel.scheduleChartRender();
-  if (panel.mode.detached) panel.startDetachedTable?.();
+  if (detached) panel.startDetachedTable?.();
   else startProviderProbe(panel);
   await connection;
   return panel;

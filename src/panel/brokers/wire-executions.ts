@@ -6,6 +6,7 @@ import { $ } from '../../shell/lookup';
 import { paintHidden } from '../../shell/paint';
 import { makeToolDetachable } from '../../shell/windows/floating-tools';
 import { passOrder } from '../../tables-alerts/panel-pass';
+import { needed } from '../needed';
 import type { Panel } from '../panel';
 
 function contextOf(panel: Panel): ExecutionContext {
@@ -27,7 +28,8 @@ function contextOf(panel: Panel): ExecutionContext {
 
 /** Offers the executions of all brokers while an account is connected. The dialog's code is loaded at its first use. */
 export function wireExecutions(panel: Panel): void {
-  if (!panel.trading) return;
+  if (panel.mode.detached) return;
+  needed(panel.trading, 'trading');
   const opener = $('open-zirivez-trades')!;
   let dialog: ReturnType<typeof setupTransactions> | undefined;
 

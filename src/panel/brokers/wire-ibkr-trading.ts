@@ -13,6 +13,7 @@ import { ibkrAccountId, ibkrKey, isIbkrRisk } from '../../trading/accounts/accou
 import { createDepartures } from '../../trading/accounts/departures';
 import { askQuestion } from '../../trading/desk/question';
 import type { RiskMetrics } from '../../trading/risk/types';
+import { needed } from '../needed';
 import type { Panel } from '../panel';
 
 /** What ideas, strategies and statistics ask of the IBKR accounts, which they name by their ids. */
@@ -31,8 +32,10 @@ declare module '../panel' {
 
 /** Connects the orders, the ticket, the account's cards and the risk limits of IBKR. */
 export function wireIbkrTrading(panel: Panel): void {
-  const { trading, ibkr, relayVenues: venues } = panel;
-  if (!trading || !ibkr || !venues) return;
+  if (!panel.mode.showProviderLogins) return;
+  const trading = needed(panel.trading, 'trading');
+  const ibkr = needed(panel.ibkr, 'IBKR relay');
+  const venues = needed(panel.relayVenues, 'relay venues');
   const { accounts, dialog } = ibkr;
   const { risk, groups, desk } = trading;
   const market = () => (panel.replayMarket ? undefined : panel.market);

@@ -11,12 +11,14 @@ import { createProtectionDialog } from '../../brokers/venue/protection/dialog';
 import type { RelayDesk } from '../../brokers/venue/relay-desk';
 import { scopeKey } from '../../brokers/venue/scope';
 import type { BrokerChartContext, IbkrBroker, RelayBroker, RelayScope } from '../../brokers/venue/types';
+import type { ChartNavigation } from '../../chart/history/navigation';
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import type { OpenTrade } from '../../tables-alerts/timers/countdowns';
 import { type AccountKey, isExternalRisk } from '../../trading/accounts/account-key';
 import { askQuestion } from '../../trading/desk/question';
+import { needed } from '../needed';
 import type { Panel } from '../panel';
 import type { Trading } from '../trading/trading';
 
@@ -84,14 +86,17 @@ function tellPositionToJournal({ journalReaders: readers }: Panel, desk: RelayDe
   };
 }
 
+const isLookingBack = ({ chartEndTime, chartFutureDate }: ChartNavigation) =>
+  chartEndTime !== undefined || chartFutureDate !== undefined;
+
 /** Connects the one venue of IBKR and Rithmic to the chart, its bar, the ladder and the groups. */
 export function wireRelayVenues(panel: Panel): void {
-  const { trading, chart } = panel;
-  if (!trading || !chart || !panel.ibkr) return;
+  if (!panel.mode.showProviderLogins) return;
+  const trading = needed(panel.trading, 'trading');
+  const chart = needed(panel.chart, 'chart');
   const { accounts, groups, chartOrders, ladder } = trading;
   const brokers: Brokers = {};
   let ibkr: IbkrBroker | undefined;
-  let paused = false;
   let offered = '';
   const listeners: (() => void)[] = [];
   const market = () => (panel.replayMarket ? undefined : panel.market);
@@ -101,7 +106,9 @@ export function wireRelayVenues(panel: Panel): void {
     broker: provider => brokers[provider]!,
     ibkr: () => ibkr!,
     board: chartOrders,
-    paused: () => paused,
+    closing: trading.desk.closing,
+    // Asked at each click: the passes of the chart come later.
+    paused: () => isLookingBack(chart.navigation),
     grouped: groups.inForce,
     isLinked: groups.isLinked,
     cancelLinked: groups.cancelGroupedOrder,
@@ -119,10 +126,7 @@ export function wireRelayVenues(panel: Panel): void {
   const pick = createProtectionPick(desk, open);
   const paintControls = setupChartControls(desk, pick);
   setupProtectionButtons(desk, open);
-  chart.hook('trading', moment => {
-    paused = moment.endTime !== undefined || moment.future !== undefined;
-    paintControls(moment.live && isExternalRisk(accounts.chartAccount()));
-  });
+  chart.hook('trading', ({ live }) => paintControls(live && isExternalRisk(accounts.chartAccount())));
   ladder.addRoute(
     createRelayRoute(desk, {
       market,

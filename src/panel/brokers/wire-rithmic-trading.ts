@@ -14,6 +14,7 @@ import { $ } from '../../shell/lookup';
 import { type AccountKey, isRithmic } from '../../trading/accounts/account-key';
 import type { Departure } from '../../trading/accounts/types';
 import { renderRiskStatus } from '../../trading/risk/status-line';
+import { needed } from '../needed';
 import type { Panel } from '../panel';
 
 /** The Rithmic accounts as the other features of a window reach them. */
@@ -31,8 +32,10 @@ declare module '../panel' {
 
 /** Connects the Rithmic accounts to the chart, the groups, the limits and their ticket. */
 export function wireRithmicTrading(panel: Panel): void {
-  const { rithmic: connection, trading, relayVenues } = panel;
-  if (!connection || !trading || !relayVenues) return;
+  if (!panel.mode.showProviderLogins) return;
+  const trading = needed(panel.trading, 'trading');
+  const connection = needed(panel.rithmic, 'Rithmic relays');
+  const relayVenues = needed(panel.relayVenues, 'relay venues');
   const { risk, accounts, groups, desk } = trading;
   const isReplay = () => panel.replayMarket !== undefined;
   const chartSymbol = () => panel.market?.contract?.name;

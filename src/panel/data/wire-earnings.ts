@@ -28,7 +28,8 @@ export function wireEarnings(panel: Panel): void {
   // The panel pass asks for the chart's.
   earnings.earningsChanges.addEventListener('change', panel.scheduleRender);
   wireUpcomingDays(panel, earnings);
-  if (panel.mode.showProviderLogins) wireKeyForms(panel, earnings);
+  if (!panel.mode.detached) wireKeyForms(panel, earnings);
+  if (panel.mode.showProviderLogins) wireKeyButtons(panel);
 }
 
 function wireUpcomingDays(panel: Panel, { getEarnings, loadEarnings }: Earnings): void {
@@ -65,19 +66,22 @@ function wireUpcomingDays(panel: Panel, { getEarnings, loadEarnings }: Earnings)
   });
 }
 
+/** The calendar opens the dialog with the key's form in every window but a table's. */
 function wireKeyForms(panel: Panel, earnings: Earnings): void {
   const health = {
     set: (state: 'stable' | 'unstable' | 'disconnected', detail: string, at?: number) =>
       panel.providerHealth?.set('alpha', state, detail, at),
     failed: (error: unknown) => panel.providerHealth?.failed('alpha', error),
   };
-  const forms = ['alpha-vantage-login', 'offline-alpha-login'];
+  const forms = ['alpha-vantage-login', ...(panel.mode.showProviderLogins ? ['offline-alpha-login'] : [])];
   setupEarnings(
     earnings,
     health,
     forms.map(id => $<HTMLFormElement>(id)!),
   );
+}
 
+function wireKeyButtons(panel: Panel): void {
   const dialog = $<HTMLDialogElement>('alpha-vantage-dialog')!;
   const opener = $('open-alpha-vantage')!;
   const open = () => {

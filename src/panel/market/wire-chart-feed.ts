@@ -319,7 +319,9 @@ function offerSignIn(panel: Panel): void {
   if (panel.mode.embedded) return;
   panel.chart?.hook('time', () => {
     const isSignedOut = panel.selectedChartFeed === 'zirivez' && !panel.token && !panel.displayMarket();
-    paintHidden($('chart-signed-out')!, !isSignedOut);
+    const notice = $('chart-signed-out')!;
+    notice.toggleAttribute('data-signing-in', panel.zirivez?.isSigningIn() ?? false);
+    paintHidden(notice, !isSignedOut);
   });
   $('chart-sign-in')!.addEventListener('click', () => panel.zirivez?.openZirivezLogin());
 }

@@ -44,6 +44,7 @@ export function wireMarket(panel: Panel): void {
       panel.trading?.zirivez.sync();
       panel.trading?.groups.syncIbkrChartTrading();
     },
+    openContracts: () => panel.trading?.zirivez.openContracts() ?? [],
     closeOrderConfirmation: () => panel.trading?.webOrder.close(),
     renderContractPicker: id => panel.picker?.renderContractPicker(id),
     disableFavorite: () => panel.picker?.disableFavorite(),
@@ -62,6 +63,7 @@ export function wireMarket(panel: Panel): void {
     },
   });
   panel.live = live;
+  panel.ticks.add(1000, 3, 'expiry of the position', live.followPositions);
 
   panel.settings.add({
     name: 'contract',

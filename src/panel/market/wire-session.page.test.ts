@@ -65,6 +65,7 @@ function openWindow(mode: object = {}) {
     zirivezAccounts: [],
     selectedChartFeed: 'zirivez',
     status: vi.fn(),
+    scheduleChartRender: vi.fn(),
     onPageHide: vi.fn(),
   } as unknown as Panel;
   const loadMarket = vi.fn();

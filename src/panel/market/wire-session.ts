@@ -1,6 +1,7 @@
 import { createSignIn } from '../../feeds/zirivez/sign-in';
 import { post } from '../../feeds/zirivez/zirivez-rest';
 import { $ } from '../../shell/lookup';
+import { after } from '../../shell/worker-clock';
 import { createZirivezLoginStore } from '../../trading/login-store';
 import { createZirivezSessionRecovery } from '../../trading/session-recovery';
 import { createSignInForm } from '../../trading/sign-in/form';
@@ -17,6 +18,9 @@ import { expiredZirivezStatus, offlineWorkspaceStatus, type Panel } from '../pan
 import { depart } from '../trading/depart';
 
 const renewalLimit = 20_000;
+
+/** How long in ms the remembered sign-in has before the chart asks the trader for his. */
+const firstSignInTime = 3000;
 
 declare module '../panel' {
   interface Panel {
@@ -165,6 +169,8 @@ function createSession(panel: Panel, loadMarket: () => void) {
       if (!panel.token || ended?.token !== panel.token) return;
       recovery?.stop();
       connection.resetZirivezWorkspace(expiredZirivezStatus);
+      // Only the trader takes a session away; one that has ended by itself stays until the next.
+      if (change.newValue === undefined) panel.trading?.desk.disconnected();
     });
     if (!recovery) return;
     addEventListener('online', () => void recovery.resume());
@@ -181,6 +187,7 @@ function createSession(panel: Panel, loadMarket: () => void) {
    * session. `savedLogin` is the sign-in as the settings hold it, for when its own store can't be read.
    */
   async function firstConnection(stored: unknown, savedLogin?: unknown): Promise<void> {
+    after(firstSignInTime, endFirstSignIn);
     const session = normalizeZirivezSession(stored);
     if (session && session.expiresAt > Date.now()) return signIn.startSession(session);
     if (panel.token) return;
@@ -190,10 +197,20 @@ function createSession(panel: Panel, loadMarket: () => void) {
     if (panel.token) return;
     form.prefillLogin(login);
     recovery?.watch(session);
-    void recovery?.resume();
+    void recovery?.resume()?.then(endFirstSignIn);
+  }
+
+  let isFirstSignIn = true;
+
+  function endFirstSignIn(): void {
+    if (!isFirstSignIn) return;
+    isFirstSignIn = false;
+    panel.scheduleChartRender();
   }
 
   return {
+    /** The page has just opened and may still sign in by itself. */
+    isSigningIn: () => isFirstSignIn,
     startSession: signIn.startSession,
     openZirivezLogin,
     rejectZirivezSession,

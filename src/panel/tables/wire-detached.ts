@@ -53,13 +53,10 @@ export function wireDetached(panel: Panel): void {
   });
 
   if (detached) {
-    document.body.dataset.tableau = detached;
     for (const { frame, overlays } of rows)
       overlays.onChoice((kind, checked) => channel.sendOverlayChange({ key: frame.key, kind, checked }));
     panel.startDetachedTable = () => {
-      const view = views.get(detached);
-      document.title = [mode.windowTitle, view?.title].filter(Boolean).join(' · ');
-      view?.start?.();
+      views.get(detached)?.start?.();
       channel.requestTable();
       panel.ticks.add(1000, 10, 'detached table', channel.requestTable);
     };

@@ -1,18 +1,13 @@
-import { eventsWithin } from '../../calendar-macro/calendar/event-lists';
 import { createChangeTest } from '../../journal-tabs/fundamentals/change-test';
-import type { FundamentalEvidence, MarketEvidence } from '../../journal-tabs/fundamentals/evidence';
+import type { FundamentalEvidence } from '../../journal-tabs/fundamentals/evidence';
 import type { FundamentalsTab } from '../../journal-tabs/fundamentals/tab';
-import { newsBiasWindow } from '../../news/article/times';
-import { asPublished } from '../../news/evidence/earnings';
-import { rankIbkrHeadlines } from '../../news/ranking/rank';
-import { hasReplayPublicationTime } from '../../news/replay/known-news';
 import type { NewsArticle } from '../../news/types';
 import { eodhdJson } from '../../providers/eodhd/client';
 import { createEodhdJournalArchive, type EodhdJournalArchive } from '../../providers/eodhd/news/archive';
-import { isNqHistoryContract } from '../../recognition/archive/nq-contract';
 import { isAndroid } from '../../shell/android';
 import { $ } from '../../shell/lookup';
 import type { Panel } from '../panel';
+import { marketEvidence, marketVersions } from './market-evidence';
 
 declare module '../panel' {
   interface Panel {
@@ -87,33 +82,4 @@ export function wireFundamentalsTab(panel: Panel): void {
     });
     return tab;
   });
-}
-
-function marketEvidence(
-  { news, economicCalendar, earnings, market, replayMarket }: Panel,
-  now: number,
-): MarketEvidence {
-  const economy = eventsWithin(economicCalendar?.getEvents() ?? [], now - newsBiasWindow, now + 1);
-  if (replayMarket)
-    return {
-      headlines: rankIbkrHeadlines(news?.replayHeadlines(now), now),
-      economy: economy.filter(event => hasReplayPublicationTime(event)),
-    };
-  const isIndex = market?.contract && isNqHistoryContract(market.contract);
-  return {
-    ...news?.read(now),
-    economy,
-    earnings: isIndex ? earnings?.earningsForNewsBias(now).map(asPublished) : [],
-  };
-}
-
-function marketVersions({ news, economicCalendar, earnings, replayMarket }: Panel, now: number): unknown[] {
-  const live = replayMarket ? undefined : news?.read(now);
-  return [
-    live?.headlines,
-    live?.dailySentiment,
-    live?.insiderRows,
-    economicCalendar?.getEvents(),
-    earnings?.getEarnings(),
-  ];
 }

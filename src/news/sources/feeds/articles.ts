@@ -1,7 +1,7 @@
 import { parseAddress } from '../../../shell/net/parse-address';
 import type { NewsArticle } from '../../types';
 import { articleHosts, isInDomain } from '../sites';
-import { feedEntries, plainTitle } from './document';
+import { feedEntries, longestText, plainTitle } from './document';
 import type { Feed } from './table';
 
 const childrenOf = (entry: Element, name: string) =>
@@ -32,6 +32,7 @@ function linkOf(entry: Element, feed: Feed, address: string): string | undefined
   const link = resolve(element?.getAttribute('href') || textOf(element), address);
   if (link?.protocol !== 'https:' || link.username || link.password || link.port || link.pathname === '/')
     return undefined;
+  if (link.href.length > longestText) return undefined;
   const isOwn = feed.ownHost && link.hostname === new URL(address).hostname;
   if (!isOwn && !feed.hosts.includes(link.hostname)) return undefined;
   if (feed.search && !/^\/(rss\/)?articles\//.test(link.pathname)) return undefined;

@@ -1,17 +1,36 @@
 const entity = /&(?:#\d+|#x[\da-f]+|[a-z][a-z\d]*);/gi;
 const xmlEntity = /^&(?:#.*|amp|lt|gt|quot|apos);$/;
+// Here and below each search ends where the next could begin: those that went on to the end took half a minute.
+const cdataOrEntity = /<!\[CDATA\[(?:(?!<!\[CDATA\[)[\s\S])*?\]\]>|&(?:#\d+;|#x[\da-f]+;|[a-z][a-z\d]*;)?/gi;
+const completeEntry = /<(item|entry)[\s>](?:(?!<\1[\s>])[\s\S])*?<\/\1>/g;
+const feedOpening = /<((?:\w+:)?(?:rss|RDF|feed))(?:\s[^<>]{0,4000})?>/;
 const inlineMarkup = /<\/?(?:a|b|i|u|em|strong|span|sup|sub|font|small)(?:\s[^<>]*)?>/gi;
 const blockMarkup = /<\/?(?:p|br|div|img)(?:\s[^<>]*)?\/?>/gi;
 
-const characterOf = (name: string) =>
-  new DOMParser().parseFromString(`<p>${name}`, 'text/html').body.textContent!;
+// The page that reads a feed also watches the trader's stops: no text, however hostile, may hold it up.
+const longestFeed = 4_000_000;
+/** No title and no link is longer. */
+export const longestText = 2000;
 
-/** A title as it is meant to be read: many feeds write HTML into it. */
+/** Stands between the entities that are read together; none of HTML's names means it. */
+const gap = '\uE000';
+
+/** The characters that the entities in a text stand for. One document reads them all: each costs its time. */
+function charactersIn(text: string): Map<string, string> {
+  const names = [...new Set(text.match(entity))];
+  if (!names.length) return new Map();
+  const { body } = new DOMParser().parseFromString(`<p>${names.join(gap)}`, 'text/html');
+  const characters = body.textContent!.split(gap);
+  return new Map(names.map((name, at) => [name, characters[at]]));
+}
+
+/** A title as it is meant to be read: many feeds write HTML into it. One that is too long to be a title is none. */
 export function plainTitle(title: string): string {
-  return title
-    .replace(inlineMarkup, '')
-    .replace(blockMarkup, ' ')
-    .replace(entity, characterOf)
+  if (title.length > longestText) return '';
+  const text = title.replace(inlineMarkup, '').replace(blockMarkup, ' ');
+  const characters = charactersIn(text);
+  return text
+    .replace(entity, name => characters.get(name)!)
     .replace(/\s+/g, ' ')
     .trim();
 }
@@ -37,35 +56,41 @@ export function feedText(bytes: Uint8Array, contentType: string | null): string 
 }
 
 function parse(text: string): Element | undefined {
+  // Declared once and used often, a long text would fill the memory.
+  if (/<!(?:ENTITY|ATTLIST)/.test(text)) return undefined;
   const page = new DOMParser().parseFromString(text, 'application/xml');
   return page.getElementsByTagNameNS('*', 'parsererror').length ? undefined : page.documentElement;
 }
 
 /** Escapes what XML doesn't know: HTML's entities, a bare ampersand, control characters. */
-const repaired = (text: string) =>
-  text
-    .replace(/[^\P{Cc}\t\n\r]/gu, '')
-    .replace(/<!\[CDATA\[[\s\S]*?\]\]>|&(?:#\d+;|#x[\da-f]+;|[a-z][a-z\d]*;)?/gi, found => {
-      if (found[0] === '<' || xmlEntity.test(found)) return found;
-      return found === '&'
-        ? '&amp;'
-        : characterOf(found).replace(/[&<>"]/g, sign => `&#${sign.charCodeAt(0)};`);
-    });
+function repaired(text: string): string {
+  const characters = charactersIn(text);
+  return text.replace(/[^\P{Cc}\t\n\r]/gu, '').replace(cdataOrEntity, found => {
+    if (found[0] === '<' || xmlEntity.test(found)) return found;
+    const character = characters.get(found) ?? found;
+    return character.replace(/[&<>"]/g, sign => `&#${sign.charCodeAt(0)};`);
+  });
+}
 
 /** A feed that came whole but doesn't parse, without the entries that are at fault. */
 function withoutBrokenEntries(text: string): Element | undefined {
-  const [opening, name] = /<((?:\w+:)?(?:rss|RDF|feed))(?:\s[^>]*)?>/.exec(text) ?? [];
+  const [opening, name] = feedOpening.exec(text) ?? [];
   const closing = `</${name}>`;
   if (!opening || !text.includes(closing)) return undefined;
-  const entries = text.match(/<(item|entry)[\s>][\s\S]*?<\/\1>/g) ?? [];
+  const entries = text.match(completeEntry) ?? [];
   const sound = entries.slice(0, 200).filter(entry => parse(opening + entry + closing));
   return sound.length ? parse(opening + sound.join('') + closing) : undefined;
 }
 
+function parseRepaired(text: string): Element | undefined {
+  const mended = repaired(text);
+  return parse(mended) ?? withoutBrokenEntries(mended);
+}
+
 /** The entries of an RSS, RDF or Atom text; fails for any other. */
 export function feedEntries(text: string): Element[] {
-  const whole = text.trimStart();
-  const root = parse(whole) ?? parse(repaired(whole)) ?? withoutBrokenEntries(repaired(whole));
+  const whole = text.length > longestFeed ? '' : text.trimStart();
+  const root = parse(whole) ?? parseRepaired(whole);
   if (!root || !['rss', 'RDF', 'feed'].includes(root.localName)) throw new Error('Flux RSS invalide.');
   return ['item', 'entry'].flatMap(name => [...root.getElementsByTagNameNS('*', name)]);
 }

@@ -34,6 +34,26 @@ test.each([
   expect(titles(rss(entries, item('Sound')))).toEqual([...expected, 'Sound']);
 });
 
+test.each([
+  ['entries that never end', '<item>'.repeat(170_000)],
+  ['CDATA that never ends', '<![CDATA['.repeat(110_000)],
+  ['openings that never end', '<rss '.repeat(200_000)],
+  ['entities in a title', item('&eacute;&Eacute;'.repeat(60_000))],
+  ['unknown entities', item(Array.from({ length: 150_000 }, (_, i) => `&q${i.toString(36)};`).join(''))],
+  ['a long title and a long link', item('a'.repeat(2_000_000)) + item('No', `${site}/${'a'.repeat(1e6)}`)],
+])('%s don’t hold up the page, which also watches stops', (_, hostile) => {
+  const begin = performance.now();
+  expect(titles(rss(hostile, item('Sound')))).toEqual(['Sound']);
+  expect(performance.now() - begin).toBeLessThan(3000);
+});
+
+test('a text that a feed declares for repeated use is not filled in', () => {
+  const declared = `<!DOCTYPE rss [<!ENTITY a "${'a'.repeat(100_000)}">]>`;
+  const begin = performance.now();
+  expect(titles(declared + rss(item('&a;'.repeat(100_000)), item('Sound')).trim())).toEqual(['Sound']);
+  expect(performance.now() - begin).toBeLessThan(3000);
+});
+
 test('a feed is read in the encoding that it declares, and a cut one fails', () => {
   const latin = Uint8Array.from('<?xml version="1.0" encoding="ISO-8859-1"?>é', sign => sign.charCodeAt(0));
   expect(feedText(latin, 'text/xml; charset=utf-8')).toMatch(/>é$/);

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import { started, walk } from './open';
+import { canSend, chooseAccount, sitDown } from './steps';
+
+const at = '2026-03-06T09:40';
+
+test('after a reload the account of each broker is back, and a lost stop is named until it was read', () =>
+  walk({ at, demoKeys: true, held: true }, async road => {
+    const { page, desk, reads, reload, press } = road;
+    const chosen = () => expect.poll(() => page.inputValue('#zirivez-chart-account'));
+    page.on('dialog', dialog => void dialog.accept());
+    for (const key of ['ibkr:DU4100112', 'rithmic:LucidTrading:LT-50K-7781']) {
+      await chooseAccount(page, key);
+      await reload();
+      await chosen().toBe(key);
+    }
+
+    const price = await sitDown(road, 4101);
+    await canSend(page);
+    await page.check('#dom-zirivez-direct-orders');
+    await page.click('#dom-zirivez-sell-market');
+    await reads('replay-position-size', /^Short 1$/);
+    await canSend(page);
+    await page.evaluate(price => {
+      const account = panel.trading!.zirivez.chart()!;
+      const draft = account.prepareLocalTarget('SL1', price + 40);
+      if (draft.error !== undefined) throw new Error(draft.error);
+      return account.armLocalTarget(draft);
+    }, price);
+    await reload();
+    await chosen().toBe('4101');
+    await reads('replay-position-size', /^Short 1$/);
+    await reads('zirivez-warnings', /Le SL local à \d\d\s\d{3},\d\d ne surveille plus : replace-le\./);
+    expect(await page.isChecked('#dom-zirivez-direct-orders')).toBe(false);
+    desk.broker.moveBy(60);
+    await page.click('#zirivez-warnings button');
+    await reads('zirivez-warnings', /^$/);
+    expect(desk.broker.quantity(4101)).toBe(-1);
+
+    await press('open-accounts-menu');
+    await press('disconnect');
+    await chosen().toBe('');
+    // The end of the session must have reached the storage.
+    await expect.poll(() => page.evaluate(() => panel.session.get('zirivezSession'))).toEqual({});
+    await reload();
+    await press('open-accounts-menu');
+    await press('open-zirivez-accounts');
+    await page.fill('#api-key', 'demo');
+    await page.click('#connect');
+    await reads('status', /^Flux connecté$/);
+    await page.locator('#zirivez-chart-account option[value="4101"]').waitFor({ state: 'attached' });
+    await chosen().toBe('');
+  }));
+
+test('an app that was killed says since when, which account it had and which stop is gone', () =>
+  walk({ at, path: '/android', held: true, speed: 4 }, async ({ page, desk, reads }) => {
+    await chooseAccount(page, 4101);
+    await page.locator('#android-order-sell:enabled').waitFor();
+    await page.tap('#android-order-sell');
+    await page.tap('#zirivez-order-confirm');
+    await reads('replay-position-size', /^Short 1$/);
+    await page.locator('#entry-place-sl:enabled').tap();
+    const canvas = page.locator('#live-chart');
+    const { width, height } = (await canvas.boundingBox())!;
+    await canvas.tap({ position: { x: width / 2, y: height / 4 } });
+    await reads('replay-line-orders', /SL local · 1 ct/);
+    const stored = () => page.evaluate(() => JSON.stringify(localStorage));
+    await expect.poll(stored).toContain('SL1');
+    const address = page.url();
+    await page.goto('about:blank');
+    const closedAt = desk.clock.now();
+    await expect.poll(() => desk.clock.now() - closedAt).toBeGreaterThan(20_000);
+    await page.goto(address);
+    // The app's own session ends with it.
+    await page.evaluate(() => sessionStorage.clear());
+    await started(page);
+    await reads('zirivez-warnings', /50K-EVAL-4101 · MNQH6 · Le SL local à .* ne surveille plus/);
+    await reads('android-pause-text', /^L’application était fermée de 09:4\d:\d\d à 09:4\d:\d\d/);
+    expect(await page.inputValue('#zirivez-chart-account')).toBe('4101');
+  }));

@@ -1,0 +1,46 @@
+import { protectionAlertType } from '../tables-alerts/alerts/alert-journal';
+import { renderStayingWarnings } from '../trading/desk/staying-warnings';
+import type { StayingWarning } from '../trading/zirivez/types';
+import type { Panel } from './panel';
+
+const relayText = (broker: string) =>
+  `Les ordres et les limites ${broker} n’ont pas démarré : rien n’y est envoyé ni surveillé.`;
+
+/** What the trader is left without when a feature area that guards his money fails, by its name. */
+const losses: Record<string, string | undefined> = {
+  trading:
+    'Les ordres et les limites n’ont pas démarré : rien n’est envoyé, et aucune position n’est surveillée.',
+  restart: 'Les protections de la dernière page sont inconnues : vérifie les stops de tes positions.',
+  'relay venues': relayText('IBKR et Rithmic'),
+  'IBKR trading': relayText('IBKR'),
+  'Rithmic trading': relayText('Rithmic'),
+  ideas: 'La stratégie et les idées de trade n’ont pas démarré : aucun de leurs signaux n’agit.',
+};
+
+/** Tells, and rings, what the trader is left without. Gives what takes the name of each part that has failed. */
+export function createFailedParts(panel: Panel): (name: string) => void {
+  const lines: StayingWarning[] = [];
+
+  /** An alert needs a market, which may come after the failure. */
+  function ring(text: string): void {
+    let isRung = false;
+    panel.ticks.add(1000, 1, 'failed part', () => {
+      const { market } = panel;
+      if (isRung || !market?.contract) return;
+      isRung = true;
+      panel.alerts.record(market, 'Quorvantelis', protectionAlertType, text, Date.now());
+    });
+  }
+
+  return name => {
+    const loss = losses[name];
+    // What hangs on trading fails with it, and has been told.
+    if (!loss || lines.some(({ key }) => key === 'failed trading')) return;
+    const text = `${loss} Recharge la page.`;
+    const actions = [{ label: 'Recharger', run: () => location.reload() }];
+    lines.push({ key: `failed ${name}`, accountId: '', text, urgent: true, actions });
+    if (!panel.trading) renderStayingWarnings(lines);
+    else if (lines.length === 1) panel.trading.desk.addWarnings(() => lines);
+    ring(text);
+  };
+}
