@@ -88,9 +88,12 @@ it('keeps to the book when a mixed group trades at random through faults', { tim
         ...pick([{ type: 'market' }, { type: 'limit', limit }] as const),
       };
       const result = await enter(pick([page, second]), order);
-      const gained = holdings(desk).map(
-        ({ promised }, index) => (promised - before[index].promised) / size + 0,
-      );
+      const gained = holdings(desk).map(({ held, promised }, index) => {
+        const earlier = before[index];
+        // At a relay the order that takes a whole position off takes its working orders along.
+        const closes = index > 0 && order.type === 'market' && earlier.held === -size;
+        return closes ? Number(held === 0) : (promised - earlier.promised) / size + 0;
+      });
       const story = `${step} ${JSON.stringify([fault, order, result, gained])}`;
       outcomes.add(result.outcome);
       expect(

@@ -5,8 +5,13 @@ import { linkedAccount, sitDown } from './steps';
 
 const world = { at: '2026-03-06T09:40', demoKeys: true, held: true };
 const brokers = [
-  { name: 'ibkr', account: 'DU4100112', key: 'ibkr:DU4100112' },
-  { name: 'rithmic', account: 'LT-50K-7781', key: 'rithmic:LucidTrading:LT-50K-7781' },
+  { name: 'ibkr', account: 'DU4100112', key: 'ibkr:DU4100112', unread: '/ibkr-account' },
+  {
+    name: 'rithmic',
+    account: 'LT-50K-7781',
+    key: 'rithmic:LucidTrading:LT-50K-7781',
+    unread: '/rithmic-snapshot',
+  },
 ] as const;
 
 /** Chooses the account on a held market, and gives the trader's hands and the book's truth. */
@@ -77,6 +82,11 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
     desk.broker.moveTo(entry + 5);
     await reads('replay-position-result', /\+10,00/);
     await reads('chart-trade-duration', /^≈ (\d+ min )?\d+ s$/);
+    await page.focus('#chart-history');
+    await page.keyboard.press('ArrowLeft');
+    for (const id of ['ibkr-chart-attach-tp', 'chart-open-ibkr-protection', 'ibkr-chart-break-even'])
+      await page.locator(`#${id}[title^="Reviens au graphique actuel"]:disabled`).waitFor();
+    await page.click('#chart-history-live');
     await page.click('#ibkr-chart-break-even');
     await page.click('#ibkr-protection-send');
     await holds(1, ['limit 30', 'stop 0']);
@@ -102,6 +112,15 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
     await page.click('#replay-position-close');
     await holds(0);
     await page.locator('#chart-trade-duration-row').waitFor({ state: 'hidden' });
+
+    await page.click('#ibkr-chart-buy');
+    await holds(1);
+    desk.faults.set({ answers: [{ path: broker.unread, status: 500 }] });
+    await page.waitForFunction(() => !panel.relayVenues!.context()?.canSend);
+    await page.click('#ibkr-chart-flat');
+    if (broker.name === 'ibkr') await agree();
+    await expect.poll(() => desk.relayBrokers[broker.name].quantity(broker.account)).toBe(0);
+    await reads('zirivez-warnings', /ne peut pas être lu\. Ferme la position dans/);
   }),
 );
 

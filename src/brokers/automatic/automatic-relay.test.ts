@@ -33,7 +33,8 @@ function openRelay() {
     isComplete: () => true,
     isWanted: () => form.wanted,
     health: () => world.health,
-    credentials: () => ({}),
+    credentials: () => ({ remember: false, password: '' }),
+    takesRunning: () => true,
     link,
     store() {},
     say: text => said.push(text),
@@ -52,6 +53,15 @@ test.each([
   const validate = () => validateRelaySession(reply, provider);
   if (isSound) expect(validate()).toBe(reply);
   else expect(validate).toThrow('Session active du relais invalide.');
+});
+
+test('a start by hand looks for a running relay first, and sends its credentials all the same', async () => {
+  const { relay, message } = openRelay();
+  await relay.start({ manual: true });
+  expect(message.mock.calls.map(([body]) => body)).toMatchObject([
+    { action: 'relay-session' },
+    { action: 'connect', remember: false, password: '' },
+  ]);
 });
 
 test('failed starts wait longer and longer, a success ends that', async () => {

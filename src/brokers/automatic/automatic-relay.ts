@@ -16,8 +16,10 @@ export interface AutomaticRelayContext<Identity extends object> {
   /** The trader wants the relay linked without asking. */
   isWanted(): boolean;
   health(): HealthState;
-  /** What a start sends beside the identity; without it, a start by hand takes a running relay, too. */
-  credentials(manual: boolean): object | undefined;
+  /** What a start sends beside the identity. */
+  credentials(manual: boolean): object;
+  /** A start by hand, too, takes a relay that already runs for this identity. */
+  takesRunning?(): boolean;
   /** Finds any running relay, whoever it runs for. */
   discover?(): Promise<RelaySession>;
   /** Links the relay; `discovered` tells that it may run for somebody else than the form says. */
@@ -61,7 +63,7 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
 
   async function obtain(manual: boolean, identity: Identity): Promise<RelaySession> {
     const credentials = context.credentials(manual);
-    if (!manual || !credentials) {
+    if (!manual || context.takesRunning?.()) {
       try {
         return await running(identity);
       } catch (error) {

@@ -65,10 +65,8 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
     isWanted: () => reconnect.checked,
     health: () => health.read('rithmic').state,
     // Without a password the connector takes the one that it remembers.
-    credentials: manual =>
-      manual && !password.value
-        ? undefined
-        : { remember: remember.checked, password: manual ? password.value : '' },
+    credentials: manual => ({ remember: remember.checked, password: manual ? password.value : '' }),
+    takesRunning: () => !password.value,
     async link({ port, code }) {
       page.say(`Relais local sur le port ${port} · récupération des comptes Rithmic…`);
       const linked = await connection.connect(port, code);

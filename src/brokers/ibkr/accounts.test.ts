@@ -3,7 +3,7 @@ import { newYorkTime } from '../../../desk/clock';
 import { connectRelaysInProcess } from '../../../desk/relays/in-process';
 import { createWorld } from '../../../desk/world';
 import { createIbkrAccounts } from './accounts';
-import { createIbkrRelayUpdater, ibkrRelayUpgradePlan } from './relay-update';
+import { createIbkrRelayUpdater, createRelayMaintenance, ibkrRelayUpgradePlan } from './relay-update';
 import type { IbkrRelaySnapshot } from './snapshot';
 
 const at = '2026-03-06T10:05';
@@ -35,6 +35,7 @@ function openAccounts(changed = () => {}) {
     health,
     code,
     fault: world.faults,
+    hand: world.relayBrokers.ibkr,
     wait: (ms: number) => vi.advanceTimersByTimeAsync(ms),
   };
 }
@@ -88,6 +89,23 @@ test('the polls go on when the chart leaves an account that TWS no longer lists'
     await wait(10_000);
     expect(accounts.summary().connected).toBe(!twsClosed);
   }
+});
+
+test('a position keeps its age when the relay gets a new code, not when TWS changes its mode', async () => {
+  const { accounts, code, fault, wait, hand } = openAccounts();
+  hand.place('DU4100112');
+  const { positions } = await accounts.connectRelay(code());
+  const since = () => accounts.positionTime('DU4100112', positions![0].conId);
+  const first = since();
+  expect(first).toBeDefined();
+  await wait(20_000);
+  fault.set({ now: 'recode' });
+  await wait(2000);
+  await accounts.connectRelay(code());
+  expect(since()).toBe(first);
+  fault.set({ now: 'switchMode' });
+  await wait(3000);
+  expect(since()).toBeUndefined();
 });
 
 test('a relay for another mode is not adopted', async () => {
@@ -176,4 +194,14 @@ test('no relay is restarted under an open position, and none twice at once', asy
   expect(stored.ibkrRelaySession).toBe('new-code-of-the-relay');
   expect(relink).toHaveBeenCalledWith('new-code-of-the-relay');
   await expect(update('new-code-of-the-relay')).rejects.toThrow('Vérification de la version');
+
+  // Eight seconds later the relay is still the old one.
+  const observe = createRelayMaintenance(update, () => {});
+  const look = () => observe(trading, 'new-code-of-the-relay', true);
+  for (const updates of [1, 2, 3]) {
+    look();
+    await vi.advanceTimersByTimeAsync(0);
+    expect([message.mock.calls.length, look()?.state]).toEqual([updates, 'retry']);
+    await vi.advanceTimersByTimeAsync(8001);
+  }
 });

@@ -3,10 +3,10 @@ import { type ActionResult, refused } from '../../trading/action-result';
 import type { EntryTiers, IbkrBroker, RelayEntry, RelayScope } from '../venue/types';
 import { addProtected } from './orders/add-protected';
 import { cancelFromBook } from './orders/cancel';
-import { direct } from './orders/direct';
 import { closeFromProtectiveDrag } from './orders/drag-close';
 import { manageGroup, prepareGroup } from './orders/group';
 import { manageIbkrAccount } from './orders/manage';
+import { placeIbkrOrder } from './orders/market-exit';
 import { changePositionProtection, moveChartOrder, setPositionBrackets } from './orders/protect';
 import { relayFuture, relayStock } from './snapshot';
 import type { DirectOrder, IbkrCore, Instrument, PlainOrder } from './types';
@@ -52,7 +52,7 @@ export function ibkrBroker(core: IbkrCore, views: IbkrViews): IbkrBroker {
     place(scope, entry, active, tiers) {
       const { account, instrument } = targetOf(scope);
       const order = tiers ? withTiers(entry, tiers) : entry;
-      return noted(direct(core, account, instrument, order, active, tiers && 'open'));
+      return noted(placeIbkrOrder(core, account, instrument, order, active, tiers && 'open'));
     },
     move: (scope, order, price, active, reference) =>
       moveChartOrder(core, targetOf(scope), order, price, active, reference),

@@ -29,6 +29,10 @@ export const runEntry = (core: IbkrCore, id: string, active: Active, work: Work,
 export const runChange = (core: IbkrCore, id: string, active: Active, work: Work) =>
   thenRead(core, core.lanes.change(ibkrKey(id), active, work));
 
+/** Runs an exit from a part of a position in its lane, ahead of all entries. */
+export const runReduction = (core: IbkrCore, id: string, active: Active, work: Work) =>
+  thenRead(core, core.lanes.reduce(ibkrKey(id), active, work));
+
 /** Runs a close of an account in its lane, ahead of everything else. */
 export const runExit = (core: IbkrCore, id: string, active: Active, work: Work) =>
   thenRead(core, core.lanes.exit(ibkrKey(id), active, work));

@@ -46,6 +46,13 @@ export async function openIbkr() {
   onTestFinished(() => {
     vi.useRealTimers();
     vi.unstubAllGlobals();
+    vi.restoreAllMocks();
+  });
+  // The platform's time limits don't follow this clock.
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms => {
+    const limit = new AbortController();
+    setTimeout(() => limit.abort(new DOMException('', 'TimeoutError')), ms);
+    return limit.signal;
   });
   tape.straighten();
   const world = createWorld({ at, tape });
@@ -95,6 +102,7 @@ export async function openIbkr() {
     core.dangers.follow();
     watch.check();
   };
+  setInterval(follow, 1000);
   accounts.watchAccount(leader, relay.mnq, [follower]);
   await settled(accounts.connectRelay(relays.state.running.get(8765)!.code));
   const instrument = relayFuture(accounts.snapshot(), relay.mnq)!;

@@ -27,6 +27,7 @@ import { holdingsOf } from './account/holdings';
 import { ibkrRiskMetrics } from './account/metrics';
 import { ibkrAccountValues } from './account/values';
 import { direct } from './orders/direct';
+import { manageIbkrAccount } from './orders/manage';
 import { ideaMargin } from './orders/margin';
 import { type IbkrRelaySnapshot, relayFuture } from './snapshot';
 import type { DirectOrder, IbkrCore, Instrument } from './types';
@@ -153,12 +154,17 @@ export function ibkrIdeaSource(core: IbkrCore, needs: RelayIdeaNeeds): IdeaSourc
     },
     sendStrategyOrder(_scope, { side, quantity, close }, _time, still) {
       const scope = needs.context()?.scope;
-      if (!scope || !isQuoted(scope) || (!close && needs.busy()))
-        return needs.refuse('Cotation IBKR du graphique indisponible ou action en cours.');
+      const isReady = scope && (close || (isQuoted(scope) && !needs.busy()));
+      if (!isReady) return needs.refuse('Cotation IBKR du graphique indisponible ou action en cours.');
+      const instrument = instrumentOf(scope);
+      if (close)
+        return closeHeld(needs, scope, still, active =>
+          manageIbkrAccount(core, 'flat', { account: scope.id, instrument }, active),
+        );
       const order: DirectOrder = { side: toRelaySide(side), quantity, type: 'MKT', price: null };
-      const send = (active: () => boolean) =>
-        direct(core, scope.id, instrumentOf(scope), order, active, close ? 'close' : 'open');
-      return close ? closeHeld(needs, scope, still, send) : enterFlat(needs, scope, still, send);
+      return enterFlat(needs, scope, still, active =>
+        direct(core, scope.id, instrument, order, active, 'open'),
+      );
     },
     async margin(_scope, { side, entry }, quantity, still) {
       const scope = needs.context()?.scope;

@@ -110,10 +110,12 @@ export function createIbkrRelayUpdater(context: RelayUpdaterContext) {
     }
   }
 
-  return async function updateIbkrRelay(code: string): Promise<void> {
+  /** `patient`: the caller asks again only once the updated relay has had its time to show. */
+  return async function updateIbkrRelay(code: string, patient = false): Promise<void> {
     if (running) return running;
-    // Whoever asks again just after an update found the relay old all the same.
-    if (last?.code === code && Date.now() - last.at < attemptWait)
+    // Whoever asks again just after an update would restart the relay again and again.
+    const wait = patient && !last?.error ? checkWait : attemptWait;
+    if (last?.code === code && Date.now() - last.at < wait)
       throw last.error ?? new RelayError(checking, { action: 'connect' });
     running = update(code).finally(() => {
       running = undefined;
@@ -123,7 +125,10 @@ export function createIbkrRelayUpdater(context: RelayUpdaterContext) {
 }
 
 /** Starts the update of an old relay as soon as nothing hangs on it, and tells where it stands. */
-export function createRelayMaintenance(update: (code: string) => Promise<void>, changed: () => void) {
+export function createRelayMaintenance(
+  update: (code: string, patient: boolean) => Promise<void>,
+  changed: () => void,
+) {
   let scope = '';
   let attempt: string | undefined;
   let failure: { until: number; message: string } | undefined;
@@ -132,10 +137,10 @@ export function createRelayMaintenance(update: (code: string) => Promise<void>, 
     let wait = checkWait;
     let message = checking;
     try {
-      await update(code);
+      await update(code, true);
     } catch (error) {
-      wait = attemptWait;
       message = messageOf(error, 'Mise à jour du relais IBKR indisponible.');
+      if (message !== checking) wait = attemptWait;
     }
     if (scope === code) failure = { until: Date.now() + wait, message };
     if (attempt === code) attempt = undefined;

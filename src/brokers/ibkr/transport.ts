@@ -1,6 +1,7 @@
 import { RelayError } from '../../feeds/relays/relay-error';
 import { askRelay, errorText, ibkrPorts, type RelayCall, readRecord } from '../../feeds/relays/relay-http';
 import { messageOf } from '../../shell/net/failures';
+import { frenchText } from '../relay-text';
 
 const requestLimit = 5000;
 const unreachable =
@@ -19,13 +20,15 @@ export async function askIbkr<Reply extends object>(
   }
   const { status, ok } = answer;
   const reply = await readRecord<Reply>(answer);
-  if (!ok)
+  if (!ok) {
+    const rejected = status >= 400 && status < 500;
+    const told = frenchText(errorText(reply as { error?: unknown }));
+    const silent = rejected ? 'Le relais IBKR a refusé la demande.' : 'Relais IBKR indisponible.';
     throw new RelayError(
-      status === 401
-        ? 'Code du relais IBKR refusé. Relie le relais en cours.'
-        : (errorText(reply as { error?: unknown }) ?? 'Relais IBKR indisponible.'),
-      { status, rejected: status >= 400 && status < 500 },
+      status === 401 ? 'Code du relais IBKR refusé. Relie le relais en cours.' : (told ?? silent),
+      { status, rejected },
     );
+  }
   if (!reply) throw new RelayError('Réponse invalide du relais IBKR.');
   return reply;
 }

@@ -1,5 +1,6 @@
 import type { AccountKey } from '../../trading/accounts/account-key';
 import type { StayingWarning } from '../../trading/zirivez/types';
+import { steadyNow } from './steady-clock';
 
 /** Something that puts an account's money at risk until the trader acts. */
 export interface Danger {
@@ -11,6 +12,12 @@ export interface Danger {
   stands(): boolean;
   /** It isn't there yet, but a request that has left may still bring it about. */
   looms?(): boolean;
+  /** The broker has yet to carry out a request that will bring it about, however long that takes. */
+  isComing?(): boolean;
+  /** It may stand while an operation of the account runs. */
+  whileBusy?: boolean;
+  /** Watching it again leaves it its first time of grace: the trader has been waiting since. */
+  keepsTime?: boolean;
 }
 
 /** A close that has just left needs this long to show in a snapshot. */
@@ -25,25 +32,33 @@ export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (
     /** Watches a danger; watching it again gives it a new time of grace. */
     watch(danger: Danger, wait = grace): void {
       const key = `${danger.account} ${danger.name}`;
-      dangers.set(key, { ...danger, from: Date.now() + wait, told: dangers.get(key)?.told ?? false });
+      const before = dangers.get(key);
+      const from = Math.min(
+        steadyNow() + wait,
+        (danger.keepsTime && before?.from) || Number.POSITIVE_INFINITY,
+      );
+      dangers.set(key, { ...danger, from, told: before?.told ?? false });
     },
     /** Looks at each danger again. True when the lines have changed. */
     follow(): boolean {
       let changed = false;
       for (const [key, danger] of dangers) {
         // While a close is under way its position is without a stop by design.
-        if (isBusy(danger.account)) continue;
+        if (!danger.whileBusy && isBusy(danger.account)) continue;
         if (!danger.stands()) {
-          if (!danger.told && Date.now() < danger.from + afterEffect && danger.looms?.()) continue;
+          const mayCome = steadyNow() < danger.from + afterEffect && danger.looms?.();
+          if (!danger.told && (mayCome || danger.isComing?.())) continue;
           dangers.delete(key);
           changed ||= danger.told;
-        } else if (!danger.told && Date.now() >= danger.from) {
+        } else if (!danger.told && steadyNow() >= danger.from) {
           danger.told = changed = true;
           alarm(danger.text);
         }
       }
       return changed;
     },
+    /** The trader has been told of this danger, and it stands. */
+    tells: (account: AccountKey, name: string): boolean => dangers.get(`${account} ${name}`)?.told === true,
     warnings: (): StayingWarning[] =>
       [...dangers.values()]
         .filter(({ told }) => told)

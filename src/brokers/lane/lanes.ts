@@ -34,9 +34,15 @@ export interface EntryOptions {
 
 interface Lane {
   running?: Promise<void>;
-  exiting: boolean;
+  /** The exit that has the lane, or waits for it. */
+  exit?: object;
   withdrawal: AbortController;
+  /** Ends the turn of the operation that runs now. */
+  giveBack(): void;
 }
+
+/** Keeps other windows out while an operation runs. */
+type Hold = (run: () => Promise<void>) => Promise<void>;
 
 const exitFirst = 'Ordre non envoyé : une fermeture de position passe en priorité.';
 
@@ -47,28 +53,40 @@ const exitFirst = 'Ordre non envoyé : une fermeture de position passe en priori
 export function createLanes(services: LaneServices) {
   const { profiles, busyText } = services;
   const lanes = new Map<AccountKey, Lane>();
-  const isTaken = (lane: Lane | undefined) => Boolean(lane?.running || lane?.exiting);
+  const isTaken = (lane: Lane | undefined) => Boolean(lane?.running || lane?.exit);
 
   function laneOf(key: AccountKey): Lane {
-    if (!lanes.has(key)) lanes.set(key, { exiting: false, withdrawal: new AbortController() });
+    if (!lanes.has(key)) lanes.set(key, { withdrawal: new AbortController(), giveBack() {} });
     return lanes.get(key)!;
   }
 
-  async function occupy(lane: Lane, work: () => Promise<ActionResult>): Promise<ActionResult> {
-    let release = () => {};
-    lane.running = new Promise(resolve => {
-      release = resolve;
+  /** Runs an operation in its turn, which ends with it, or as soon as it gives it back to wait for an answer. */
+  async function occupy(lane: Lane, work: () => Promise<ActionResult>, hold: Hold): Promise<ActionResult> {
+    let result: Promise<ActionResult> | undefined;
+    const turn = new Promise<void>(resolve => {
+      lane.giveBack = resolve;
     });
-    try {
-      // The work begins before anything is redrawn: the orders of a group leave together.
-      const result = work();
-      queueMicrotask(services.changed);
-      return await result;
-    } finally {
-      lane.running = undefined;
-      release();
+    const { giveBack, exit } = lane;
+    lane.running = turn;
+    function end(): void {
+      giveBack();
+      if (lane.running === turn) lane.running = undefined;
+      if (lane.exit === exit) lane.exit = undefined;
       services.changed();
     }
+    const run = () => {
+      result = work();
+      return Promise.race([result.then(() => {}), turn]);
+    };
+    try {
+      // The work begins before anything is redrawn: the orders of a group leave together.
+      const held = hold(run);
+      queueMicrotask(services.changed);
+      await held;
+    } finally {
+      end();
+    }
+    return result!;
   }
 
   function failure(key: AccountKey, error: unknown, signal?: AbortSignal): ActionResult {
@@ -99,7 +117,11 @@ export function createLanes(services: LaneServices) {
     const attempt = async () =>
       isTaken(lane)
         ? unsent(busyText)
-        : occupy(lane, () => profiles.runEntry(key, () => work(turn), { riskExit: reduces, signal }));
+        : occupy(
+            lane,
+            () => work(turn),
+            run => profiles.runEntry(key, run, { riskExit: reduces, signal }),
+          );
     try {
       return await attempt().catch(async error => {
         if (!(error instanceof ReviewNeeded) || signal.aborted) throw error;
@@ -119,25 +141,46 @@ export function createLanes(services: LaneServices) {
     if (isTaken(lane)) return unsent(busyText);
     const { signal } = lane.withdrawal;
     const turn: Turn = { active: () => !signal.aborted && active(), approval: {} };
-    return occupy(lane, () => work(turn)).catch(error => failure(key, error, signal));
+    return occupy(
+      lane,
+      () => work(turn),
+      run => run(),
+    ).catch(error => failure(key, error, signal));
+  }
+
+  function withdraw(key: AccountKey, lane: Lane): void {
+    lane.withdrawal.abort();
+    lane.withdrawal = new AbortController();
+    services.dismissReview(key);
+  }
+
+  /** Runs an exit from a part of a position. It goes ahead of all entries, and a close goes ahead of it. */
+  async function reduce(key: AccountKey, active: () => boolean, work: Work): Promise<ActionResult> {
+    const lane = laneOf(key);
+    if (lane.exit) return unsent(busyText);
+    withdraw(key, lane);
+    await lane.running;
+    return entry(key, active, work, { reduces: true });
   }
 
   /** Runs a close. It calls back what has not left, and waits only for a request that is on the wire. */
   async function exit(key: AccountKey, active: () => boolean, work: Work): Promise<ActionResult> {
     const lane = laneOf(key);
-    if (lane.exiting) return unsent(busyText);
-    lane.exiting = true;
+    if (lane.exit) return unsent(busyText);
+    const own = {};
+    lane.exit = own;
     try {
-      lane.withdrawal.abort();
-      lane.withdrawal = new AbortController();
-      services.dismissReview(key);
+      withdraw(key, lane);
       await lane.running;
-      const run = () => work({ active, approval: {} });
-      return await occupy(lane, () => profiles.runEntry(key, run, { riskExit: true }));
+      return await occupy(
+        lane,
+        () => work({ active, approval: {} }),
+        run => profiles.runEntry(key, run, { riskExit: true }),
+      );
     } catch (error) {
       return failure(key, error);
     } finally {
-      lane.exiting = false;
+      if (lane.exit === own) lane.exit = undefined;
       services.changed();
     }
   }
@@ -145,10 +188,13 @@ export function createLanes(services: LaneServices) {
   return {
     entry,
     change,
+    reduce,
     exit,
     /** An operation runs on this account; without one, on any. */
     busy: (key?: AccountKey): boolean => (key ? isTaken(lanes.get(key)) : [...lanes.values()].some(isTaken)),
-    exiting: (key: AccountKey): boolean => lanes.get(key)?.exiting === true,
+    exiting: (key: AccountKey): boolean => lanes.get(key)?.exit !== undefined,
+    /** What lets others go ahead, in all windows, of the operation that has the account's turn now. */
+    giveBack: (key: AccountKey): (() => void) => laneOf(key).giveBack,
   };
 }
 

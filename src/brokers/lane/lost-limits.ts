@@ -1,5 +1,7 @@
 import type { AccountKey } from '../../trading/accounts/account-key';
+import { lastGuarded, limitPatience } from '../../trading/risk/limits/last-guarded';
 import type { Dangers } from './dangers';
+import { steadyNow } from './steady-clock';
 
 /** An account whose limits close its positions, as long as its relay can be reached. */
 export interface GuardedAccount {
@@ -9,23 +11,28 @@ export interface GuardedAccount {
   /** The trader still counts on the watch. */
   isWanted(): boolean;
   isReached(): boolean;
-  /** As far as the last read tells, limits guard an open position. */
+  /** When its last good read began, by the steady clock: a relay that falls silent is missed only later. */
+  lastRead(): number;
+  /** Limits guard what the account holds, or may hold by now: an order that the last read doesn't know may have filled. */
   isGuarded(): boolean;
 }
 
-/** How long a relay may be out of reach in ms before the trader hears of it. */
-const patience = 10_000;
+/** Dangers are looked at each second. */
+const lookEvery = 1000;
 
 /** Makes what looks after each account again and again, and has the end of a watch told that nobody ended. */
 export function createLostLimits({ watch }: Pick<Dangers, 'watch'>) {
   /** When a guarded position was last seen. */
   const seenAt = new Map<AccountKey, number>();
-  return ({ account, text, isWanted, isReached, isGuarded }: GuardedAccount): void => {
-    if (!isWanted() || (isReached() && !isGuarded())) seenAt.delete(account);
-    else if (isReached()) seenAt.set(account, Date.now());
-    const since = seenAt.get(account);
-    if (since === undefined || isReached()) return;
+  return ({ account, text, isWanted, isReached, isGuarded, lastRead }: GuardedAccount): void => {
+    const reach = { isWanted: isWanted(), isReached: isReached(), isGuarded: isGuarded() };
+    const now = steadyNow();
+    const seen = reach.isReached ? Math.min(now, lastRead()) : now;
+    const since = lastGuarded(seenAt.get(account) ?? (reach.isGuarded ? now : undefined), reach, seen);
+    if (since === undefined) seenAt.delete(account);
+    else seenAt.set(account, since);
+    if (since === undefined || reach.isReached) return;
     const stands = () => isWanted() && !isReached();
-    watch({ account, name: 'unwatched', text, stands }, since + patience - Date.now());
+    watch({ account, name: 'unwatched', text, stands }, since + limitPatience - lookEvery - now);
   };
 }

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { AnswerFault } from '../../../desk/faults';
 import { Random } from '../../../desk/random';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
@@ -22,13 +22,6 @@ const spoils: AnswerFault[] = [{ answer: 'silence' }, { status: 408 }, { status:
 async function openGroup() {
   const ibkr = await openIbkr();
   const { world, relays, profiles, settled, relay } = ibkr;
-  // The platform's time limits don't follow this clock.
-  const limits = vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms => {
-    const limit = new AbortController();
-    setTimeout(() => limit.abort(new DOMException('', 'TimeoutError')), ms);
-    return limit.signal;
-  });
-  onTestFinished(() => limits.mockRestore());
   const health = { set() {}, failed() {} };
   const connection = createRithmicConnection({ session: createMemoryArea(), health, changed() {} });
   await settled(connection.connect(8766, relays.state.running.get(8766)!.code, Promise.resolve(true)));
@@ -111,8 +104,10 @@ test.each([1, 2])(
       for (const [index, { held, promised }] of book().entries()) {
         const { outcome, text } = results[index];
         const story = JSON.stringify([step, index, action, set, before[index], outcome, text]);
+        // An order that takes a whole position off takes its working orders along.
+        const closes = action === 'enter' && entry.type === 'MKT' && before[index].held === -size;
         const [untouched, now] =
-          action === 'enter' ? [before[index].promised, promised] : [before[index].held, held];
+          action === 'enter' && !closes ? [before[index].promised, promised] : [before[index].held, held];
         const done = { enter: untouched + size, flatten: 0, reverse: 0 - untouched }[action];
         const allowed =
           outcome === 'accepted' ? [done] : outcome === 'unknown' ? [done, untouched] : [untouched];

@@ -223,6 +223,8 @@ export function createRithmicConnection(context: RithmicContext) {
   const stopChecks = every(checkEvery, () => void checkAccounts());
 
   return {
+    /** What all windows of this session share. */
+    session,
     connect,
     checkAccounts,
     accounts,

@@ -39,10 +39,11 @@ export function relayBarBroker(
     scope() {
       const shown = context();
       if (!shown?.scope || shown.equity) return undefined;
-      const { scope, canSend, canCancel } = shown;
+      const { scope, canSend, canCancel, canClose } = shown;
       const id = provider === 'IBKR' ? scope.id : shown.label;
       const { symbol } = scope.contract;
-      return { id, symbol, identity: scopeKey(scope), state: scope.state, canSend, canCancel };
+      const rights = { canSend, canCancel, canClose };
+      return { id, symbol, identity: scopeKey(scope), state: scope.state, ...rights };
     },
     describe() {
       const [shown, live] = [context(), market()];

@@ -83,6 +83,7 @@ export function ibkrChartContext(
     canMove: snapshot?.orderChanges === true && !equity && !micro,
     canSend,
     canCancel: canSend,
+    canClose: Boolean(scope && snapshot?.ordersEnabled && !snapshot.twsReadOnly && !orderUnavailable),
   };
 }
 

@@ -1,3 +1,4 @@
+import { marketNow } from '../../feeds/market-clock';
 import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
 import { sameIbkrFuture } from '../../feeds/relays/ibkr-contracts';
 import type { LiveMarketState } from '../../feeds/types';
@@ -13,9 +14,15 @@ function recent(quote: Quote | undefined, longest: number, now: number): Quote |
   return isRecent && Number.isFinite(quote.price) ? { price: quote.price, time: quote.time } : undefined;
 }
 
-function relayQuote({ snapshot, scope }: BrokerChartContext): Quote | undefined {
+/** How far a price may be dated ahead although both clocks agree. */
+const leastSkew = 500;
+
+/** The relay's quote, dated by this computer's clock: where that is slow, the market's times lie ahead of it. */
+function relayQuote({ snapshot, scope }: BrokerChartContext, now: number): Quote | undefined {
   const quote = snapshot?.executionQuote;
-  return scope && quote?.conId === scope.contract.conId ? quote : undefined;
+  if (!scope || quote?.conId !== scope.contract.conId) return undefined;
+  const time = quote.time - Math.max(0, Math.round(marketNow(scope.state, now) - now));
+  return { price: quote.price, time: time <= now + leastSkew ? Math.min(time, now) : time };
 }
 
 const newer = (chart: Quote | undefined, relay: Quote | undefined) =>
@@ -42,7 +49,7 @@ export function ibkrEntryReference(
   if (!context?.scope) return undefined;
   const dated = (quote?: Quote) =>
     Number.isSafeInteger(quote?.time) ? recent(quote, quoteAges.entry, now) : undefined;
-  const relay = dated(relayQuote(context));
+  const relay = dated(relayQuote(context, now));
   if (relay && now - relay.time <= quoteAges.preferred) return relay;
   const { feedReady, executionMark } = context.scope.state;
   return newer(feedReady ? dated(executionMark) : undefined, relay);
@@ -60,5 +67,5 @@ export function ibkrPositionMark(context: BrokerChartContext, now = Date.now()):
     feedReady &&
     (shown.conId === position.conId || sameIbkrFuture(shown.name, scope.contract as IbkrContractRow));
   const chart = isOwnFeed ? recent(executionMark, quoteAges.mark, now) : undefined;
-  return newer(chart, recent(relayQuote(context), quoteAges.mark, now))?.price;
+  return newer(chart, recent(relayQuote(context, now), quoteAges.mark, now))?.price;
 }

@@ -31,7 +31,8 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
   ];
   const quote = (price: number) => ({ conId: 7, price, time: Date.now() });
   let snapshot: IbkrRelaySnapshot = {
-    ...{ accounts: [account], mode: 'paper', positionsReady: true, orderChanges: true, entryBrackets: true },
+    ...{ accounts: [account], mode: 'paper', ordersEnabled: true, positionsReady: true },
+    ...{ orderChanges: true, entryBrackets: true },
     ...{ multiEntryBrackets: true, positionBrackets: true, executionQuote: quote(21_000) },
     positions: positions(quantity),
     orders,
@@ -74,7 +75,6 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
     draft: () => seen.draft,
     dragged: () => undefined,
     say() {},
-    runPositionClose: close => close(),
   };
   const desk: RelayDesk = {
     ...{ paused: no, grouped: no, isLinked: no, cancelLinked: no, busy: no, exiting: no, sendsDirectly: no },
@@ -82,6 +82,7 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
     broker: () => broker,
     ibkr: () => ibkr,
     board: board as RelayDesk['board'],
+    closing: { run: close => close() },
     ask,
     async run(_kind, work) {
       const result = await work(() => true);

@@ -1,5 +1,6 @@
 import type { AccountKey } from '../../trading/accounts/account-key';
 import type { LineDrag, OrderBoard } from '../../trading/chart-orders/types';
+import type { OneClose } from '../../trading/desk/one-close';
 import type { Question } from '../../trading/desk/question';
 import type { BracketLevel } from '../../trading/targets/types';
 import { sameIbkrChartScope, scopeKey } from './scope';
@@ -13,6 +14,7 @@ export interface RelayDesk {
   /** Only asked for a context of IBKR. */
   ibkr(): IbkrBroker;
   board: OrderBoard & { dragged(): LineDrag | undefined };
+  closing: Pick<OneClose, 'run'>;
   /** The chart shows the past or days to come. */
   paused(): boolean;
   grouped(): boolean;
@@ -34,10 +36,20 @@ export interface RelayDesk {
   changed(): void;
 }
 
+/** Why no TP or SL is placed or moved now: its price would be read off an old picture. */
+export const pauseOf = (desk: Pick<RelayDesk, 'paused'>): string | undefined =>
+  desk.paused() ? 'Reviens au graphique actuel pour placer un TP ou un SL.' : undefined;
+
 /** The chart's context, provided that it is still about this scope and can send. */
 export function contextOf(desk: Pick<RelayDesk, 'context'>, scope: RelayScope) {
   const context = desk.context();
   return context?.canSend && sameIbkrChartScope(scope, context.scope) ? context : undefined;
+}
+
+/** The chart's context, provided that it is still about this scope and a close may be tried. */
+export function closableContext(desk: Pick<RelayDesk, 'context'>, scope: RelayScope) {
+  const context = desk.context();
+  return context?.canClose && sameIbkrChartScope(scope, context.scope) ? context : undefined;
 }
 
 /** The chart still trades this scope, and can. */

@@ -55,6 +55,8 @@ export interface BrokerChartContext {
   /** These two tell the account's state alone, whatever operation is under way. */
   canSend: boolean;
   canCancel: boolean;
+  /** A close may be tried, also while the account can't be read. */
+  canClose: boolean;
 }
 
 /** An order with its prices on the grid. */

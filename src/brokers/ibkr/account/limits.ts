@@ -91,7 +91,11 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check, report
           // With neither left, the trader has stopped the relay, and was asked about this.
           isWanted: () => watched().includes(id) && Boolean(accounts.snapshot() ?? accounts.status().code),
           isReached: () => accounts.canTrade(id),
-          isGuarded: () => isGuarded(id),
+          lastRead: accounts.lastRead,
+          isGuarded() {
+            const mayHold = held(id).orders.some(isFuture) || !accounts.knowsOrders(id);
+            return isGuarded(id) || (mayHold && services.profiles.live(ibkrKey(id), metrics(id)).active);
+          },
         });
     },
     /** The open positions that would no longer be closed at their limits. `linked` are the group's accounts. */

@@ -1,5 +1,6 @@
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, refused, unknown, unsent } from '../../../trading/action-result';
+import { steadyNow } from '../../lane/steady-clock';
 import { Halt, type Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
@@ -26,6 +27,15 @@ export function ibkrCancellationOrder(orders: readonly RelayOrder[]): RelayOrder
   return [...parents, ...orders.filter(order => !isIbkrBracketParent(order) && !hasParent(order))];
 }
 
+/** A stop works for the position of one contract, also while TWS has yet to cancel it. */
+export function hasStop({ position, orders }: ReturnType<typeof holdingIn>): boolean {
+  const exit = (position?.quantity ?? 0) > 0 ? 'SELL' : 'BUY';
+  return orders.some(({ type, side }) => type !== 'LMT' && type !== 'MKT' && side === exit);
+}
+
+/** How long a close may take to follow the last cancel. */
+const bareLimit = 1500;
+
 /**
  * To be called before the cancels that lead to a close: should the close fail, a line stays until the position is
  * closed or has a stop again. Gives what to call once the close has left.
@@ -37,18 +47,22 @@ export function watchLostStop(
 ): () => void {
   const held = () => holdingIn(accounts.snapshot(), account, conId);
   const side = Math.sign(held().position?.quantity ?? 0);
-  const isStop = ({ type, side: way, status }: RelayOrder) =>
-    type !== 'LMT' && type !== 'MKT' && way === (side > 0 ? 'SELL' : 'BUY') && status !== 'PendingCancel';
-  if (!side || !held().orders.some(isStop)) return () => {};
+  if (!side || !hasStop(held())) return () => {};
   const isOpen = () => Math.sign(held().position?.quantity ?? 0) === side;
-  const isBare = () => isOpen() && !held().orders.some(isStop);
+  let bareSince: number | undefined;
   const watch = () =>
     dangers.watch({
       account: ibkrKey(account),
       name: `bare ${conId}`,
       text: `IBKR · ${account} · ${symbol} · Position SANS STOP : ses stops sont annulés et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
-      stands: () => !accounts.isFresh(account) || isBare(),
+      // Between the last cancel and the close a position is bare by design.
+      stands() {
+        bareSince = isOpen() && !hasStop(held()) ? (bareSince ?? steadyNow()) : undefined;
+        return bareSince !== undefined && steadyNow() - bareSince >= bareLimit;
+      },
+      whileBusy: true,
       looms: isOpen,
+      isComing: () => isOpen() && held().orders.some(({ status }) => status === 'PendingCancel'),
     });
   watch();
   return watch;

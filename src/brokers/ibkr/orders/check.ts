@@ -157,8 +157,9 @@ export function checkIbkrOrder(core: IbkrCore, turn: Turn, body: OrderBody, opti
     row => !(options.cancelsFirst && row.owned && row.conId === conId),
   );
   const position = holdingIn(snapshot, account, conId).position?.quantity ?? 0;
-  const isAlone = !working.some(row => row.conId === conId);
-  if (isAlone && reducingOrder(position, fromRelaySide(body.side), body.quantity))
+  // An exit at market meets no rule, whatever orders are open beside it.
+  const isFree = !working.some(row => row.conId === conId) || (!isClose && body.type === 'MKT');
+  if (isFree && reducingOrder(position, fromRelaySide(body.side), body.quantity))
     return { revision, reduceOnly: true };
   refuseIf(isClose && 'La position IBKR a changé ou un ordre est en attente.');
   const verdict = judgeEntry(core, body, working, contract?.symbol);
@@ -169,8 +170,11 @@ export function checkIbkrOrder(core: IbkrCore, turn: Turn, body: OrderBody, opti
 /** Whether an order only makes a position smaller, as far as the last snapshot knows. */
 export function seemsToReduce(
   { accounts }: IbkrCore,
-  { account, conId, side, quantity }: OrderBody,
+  { account, conId, side, type, quantity }: OrderBody,
 ): boolean {
   const { position, orders } = holdingIn(accounts.snapshot(), account, conId);
-  return !orders.length && reducingOrder(position?.quantity ?? 0, fromRelaySide(side), quantity);
+  return (
+    (!orders.length || type === 'MKT') &&
+    reducingOrder(position?.quantity ?? 0, fromRelaySide(side), quantity)
+  );
 }

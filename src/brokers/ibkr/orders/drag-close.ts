@@ -1,9 +1,7 @@
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
 import { isPositive } from '../../../trading/risk/limits/limits';
-import { onceBegun } from '../../lane/turn';
 import type { Active, VenueOrder } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
-import { runExit } from '../core';
 import type { IbkrRelaySnapshot, RelayOrder } from '../snapshot';
 import type { IbkrCore } from '../types';
 import { closingOrder, directly, orderBody } from './body';
@@ -12,6 +10,8 @@ import { checkIbkrOrder } from './check';
 import { isCount, post, postCancel } from './post';
 import type { SeenPosition } from './protect';
 import { delays, readUntil } from './read-until';
+import { runClose } from './run-close';
+import { readForExit } from './unread-close';
 
 const positionChanged = 'Le compte ou la position IBKR a changé. Vérifie les ordres et la position dans TWS.';
 
@@ -90,13 +90,17 @@ export async function closeFromProtectiveDrag(
   const { conId, symbol } = instrument;
   const isOwn = dragged.protection && dragged.owned && dragged.account === account && dragged.conId === conId;
   if (!isOwn || !isCount(Math.abs(quantity)) || !active()) return unsent(positionChanged);
-  return runExit(core, account, onceBegun(active), async turn => {
+  return runClose(core, account, instrument, active, async (turn, left) => {
     function requireUnchanged(snapshot: IbkrRelaySnapshot): void {
       const { position } = holdingIn(snapshot, account, conId);
       const isSame = position?.quantity === quantity && position.entryPrice === entryPrice;
       if (!isSame || !turn.active() || !accounts.canTrade(account)) throw new Error(positionChanged);
     }
-    const first = await accounts.syncSnapshot(account, symbol);
+    if (!(await readForExit(core, seen)))
+      return refused('Le compte IBKR ne peut pas être lu : ses protections restent en place.', {
+        technical: true,
+      });
+    const first = accounts.snapshot()!;
     requireUnchanged(first);
     const protections = dragCloseProtectionOrders(first, account, conId, seen, dragged);
     if (!protections)
@@ -129,6 +133,7 @@ export async function closeFromProtectiveDrag(
     if (decision.revision === undefined) return refused(positionChanged);
     const uncertain =
       'Résultat de la clôture incertain. Vérifie la position et les ordres dans TWS avant de réessayer.';
+    left();
     const { id } = await post(core, { ...body, ...directly('close'), ...decision }, uncertain);
     closed();
     return accepted(`Clôture IBKR au marché transmise · #${id} · ${symbol}`, { orderId: id });

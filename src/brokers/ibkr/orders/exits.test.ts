@@ -165,8 +165,8 @@ test('a cancel that lands after its close was given up leaves the staying line',
   faults.set({ answers: [{ path: '/ibkr-order:cancel', status: 500 }] });
   await settled(manageIbkrAccount(core, 'flat', target, always));
   await wait(4000);
-  expect(page.alarms).toEqual([]);
+  expect(page.alarms).toEqual([expect.stringContaining('Position NON fermée')]);
   for (const { id } of relay.openOrders(leader).filter(({ stop }) => stop)) relay.book.cancel(leader, id);
   await wait(4000);
-  expect([relay.quantity(leader), page.alarms]).toEqual([1, [expect.stringContaining('SANS STOP')]]);
+  expect([relay.quantity(leader), page.alarms.at(-1)]).toEqual([1, expect.stringContaining('SANS STOP')]);
 });

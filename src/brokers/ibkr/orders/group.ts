@@ -13,6 +13,7 @@ import { orderBody, selectionChanged } from './body';
 import { checkIbkrOrder, type Decision, seemsToReduce } from './check';
 import { manageIbkrAccount } from './manage';
 import { askPreview, awaitPreview } from './margin';
+import { isMarketExit, sendMarketExit } from './market-exit';
 import { post } from './post';
 import { riskSnapshot } from './read-until';
 
@@ -54,6 +55,15 @@ function groupLeg(
       const row = await awaitPreview(core, turn, { account }, id);
       return row?.margin ? passed : refused('L’aperçu TWS est incomplet. L’envoi du groupe est annulé.');
     });
+
+  if (isMarketExit(core, body)) {
+    const leg: GroupLeg = {
+      ...{ key, label, quantity, checkedAt: Date.now() },
+      recheck: async () => undefined,
+      send: () => sendMarketExit(core, account, instrument, body, active),
+    };
+    return { leg, preview: async () => undefined };
+  }
 
   const leg: GroupLeg = {
     ...{ key, label, quantity, checkedAt: 0 },

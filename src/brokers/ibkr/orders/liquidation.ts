@@ -16,6 +16,7 @@ import { ibkrCancellationOrder, watchLostStop } from './cancel';
 import { riskOrder } from './check';
 import { post, postCancel } from './post';
 import { delays, readUntil } from './read-until';
+import { wantedExit } from './run-close';
 
 /** By contract, the last close that a liquidation of an account has sent. It outlives a run. */
 export type RiskClosing = Map<number, { time: number; id?: number }>;
@@ -64,6 +65,23 @@ function warnOfForeignOrder({ core, account, rule }: Run, { conId, symbol }: Rel
   core.dangers.watch(danger, 0);
 }
 
+/** How long a reached limit may wait for TWS before the trader hears of it. */
+const closePatience = 3900;
+
+/** A limit that can't close yet, mostly because TWS is slow to cancel, is told as a close by hand is. */
+function tellHeldLimit({ core, account, rule }: Run, position: RelayPosition): void {
+  const symbol = position.symbol || String(position.conId);
+  const { about, advice, contract, isOpen } = wantedExit(core, account, { ...position, symbol });
+  const danger = {
+    account: ibkrKey(account),
+    name: `exit ${contract}`,
+    text: `${about} · ${rule.label} · Position NON fermée : annulation ou clôture en attente dans TWS. ${advice}`,
+    stands: isOpen,
+    ...{ whileBusy: true, keepsTime: true },
+  };
+  core.dangers.watch(danger, closePatience);
+}
+
 async function close(run: Run, snapshot: IbkrRelaySnapshot, position: RelayPosition): Promise<void> {
   const { core, account, closing, problems } = run;
   const { conId, quantity } = position;
@@ -105,8 +123,10 @@ async function advance(run: Run, snapshot: IbkrRelaySnapshot): Promise<boolean> 
   const due = orders.filter(order => !stays(order));
 
   for (const position of positions)
-    if (!stuck.includes(position) && !run.closed.has(position.conId))
+    if (!stuck.includes(position) && !run.closed.has(position.conId)) {
       run.closed.set(position.conId, watchLostStop(core, account, position));
+      tellHeldLimit(run, position);
+    }
   for (const { id, status } of ibkrCancellationOrder(due)) {
     if (status === 'PendingCancel' || cancelled.has(id) || !core.accounts.canTrade(account)) continue;
     cancelled.add(id);

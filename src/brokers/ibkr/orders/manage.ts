@@ -3,10 +3,11 @@ import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { BarAction } from '../../../trading/accounts/types';
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
 import { biasChanged } from '../../../trading/risk/orders/order-block';
-import { onceBegun, type Turn } from '../../lane/turn';
+import { steadyNow } from '../../lane/steady-clock';
+import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
-import { runEntry, runExit } from '../core';
+import { runEntry, runReduction } from '../core';
 import type { IbkrCore, Instrument } from '../types';
 import { closingOrder, directly, orderBody, selectionChanged } from './body';
 import { cancelContractOrders, watchLostStop } from './cancel';
@@ -14,6 +15,8 @@ import { checkIbkrOrder } from './check';
 import { microOrdersOnly, transmit } from './direct';
 import { post } from './post';
 import { riskSnapshot } from './read-until';
+import { runClose } from './run-close';
+import { exitUnread, readForExit } from './unread-close';
 
 /** The position and orders of one account in one contract. */
 export interface Managed {
@@ -25,6 +28,8 @@ export interface Managed {
   progress?(text: string): void;
 }
 
+/** How long an account may stay unread once its stops are being cancelled. */
+const unreadPatience = 3900;
 const alreadyFlat = 'Position IBKR à plat.';
 
 const positionOf = ({ accounts }: IbkrCore, { account, instrument }: Managed) =>
@@ -42,7 +47,12 @@ async function clearTheWay(core: IbkrCore, turn: Turn, { account, instrument, pr
   return closed;
 }
 
-async function flatten(core: IbkrCore, turn: Turn, managed: Managed): Promise<ActionResult> {
+async function flatten(
+  core: IbkrCore,
+  turn: Turn,
+  managed: Managed,
+  left?: () => void,
+): Promise<ActionResult> {
   const { account, instrument, group, progress } = managed;
   const { symbol } = instrument;
   const clicked = performance.now();
@@ -55,6 +65,7 @@ async function flatten(core: IbkrCore, turn: Turn, managed: Managed): Promise<Ac
   const body = orderBody(account, instrument, closingOrder(position));
   const decision = checkIbkrOrder(core, turn, body, { context: symbol, intent: 'close', group });
   const request = { ...body, ...directly('close'), ...decision };
+  left?.();
   const result = group
     ? await post(core, request, 'Fermeture à vérifier dans TWS.').then(({ id }) =>
         accepted(`Fermeture transmise à TWS · #${id}.`, { orderId: id }),
@@ -83,6 +94,17 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
       return checkIbkrOrder(core, turn, body, { context: symbol, intent: 'reverse', group, cancelsFirst });
     }
     check(true);
+    const cleared = steadyNow();
+    core.dangers.watch(
+      {
+        account: ibkrKey(account),
+        name: `unread ${instrument.conId}`,
+        text: `IBKR · ${account} · ${symbol} · Les stops ont pu être annulés, et le compte ne peut pas être lu. Vérifie la position dans TWS.`,
+        stands: () => !core.accounts.isReadSince(cleared),
+        whileBusy: true,
+      },
+      unreadPatience,
+    );
     const closed = await clearTheWay(core, turn, managed);
     // No question may open now that the stops are gone.
     turn.approval.signature ??= '';
@@ -96,6 +118,21 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
   });
 }
 
+/** Closes a position with its orders cancelled first; while the account can't be read, only one without orders. */
+function close(core: IbkrCore, managed: Managed, active: Active): Promise<ActionResult> {
+  const { account, instrument, progress } = managed;
+  const { accounts } = core;
+  return runClose(core, account, instrument, active, async (turn, left) => {
+    progress?.('IBKR · Vérification de la position dans TWS…');
+    if (!(await readForExit(core, managed)))
+      return exitUnread(core, managed, closingOrder(positionOf(core, managed) ?? { quantity: 0 }), left);
+    if (!turn.active()) return unsent(selectionChanged);
+    if (!accounts.canTrade(account))
+      return refused(accounts.tradeMessage(account) || 'Compte IBKR indisponible.', { technical: true });
+    return flatten(core, turn, managed, left);
+  });
+}
+
 /** Cancels the orders of a contract, or one grouped order; closes its position too; or turns that round. */
 export function manageIbkrAccount(
   core: IbkrCore,
@@ -105,13 +142,14 @@ export function manageIbkrAccount(
   orderId?: number,
 ): Promise<ActionResult> {
   if (action === 'reverse') return reverse(core, managed, active);
+  if (action === 'flat') return close(core, managed, active);
   const { account, instrument, group, progress } = managed;
-  return runExit(core, account, action === 'flat' ? onceBegun(active) : active, async turn => {
+  // A close goes ahead of it.
+  return runReduction(core, account, active, async turn => {
     progress?.('IBKR · Vérification de la position dans TWS…');
     await core.accounts.syncSnapshot(account, instrument.symbol);
     if (group && !(turn.active() && core.accounts.canTrade(account)))
       return refused('Compte IBKR indisponible ou sélection modifiée.');
-    if (action === 'flat') return flatten(core, turn, managed);
     await cancelContractOrders(core, turn, account, instrument, { orderId });
     return accepted(group ? 'Annulations confirmées.' : 'Ordres IBKR du contrat annulés.');
   });

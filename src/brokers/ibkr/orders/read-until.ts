@@ -1,4 +1,5 @@
 import { pause } from '../../../shell/abortable';
+import { steadyNow } from '../../lane/steady-clock';
 import type { IbkrRelaySnapshot } from '../snapshot';
 import type { IbkrCore } from '../types';
 
@@ -14,6 +15,9 @@ export const delays = {
   detail: [0, ...times(5, 200)],
 } as const;
 
+/** How long failed reads are repeated. */
+const patience = 3000;
+
 /** Reads an account after each wait until `test` gives something; nothing when it never does. */
 export async function readUntil<Value>(
   { accounts }: IbkrCore,
@@ -21,9 +25,15 @@ export async function readUntil<Value>(
   waits: readonly number[],
   test: (snapshot: IbkrRelaySnapshot, isLast: boolean) => Value | undefined | Promise<Value | undefined>,
 ): Promise<Value | undefined> {
+  const begun = steadyNow();
   for (const [index, wait] of waits.entries()) {
     await pause(wait);
-    const value = await test(await accounts.syncSnapshot(account, symbol), index === waits.length - 1);
+    const isLast = index === waits.length - 1;
+    const snapshot = await accounts.syncSnapshot(account, symbol).catch(error => {
+      // Once the cancels before a close have left, a single lost read must not end it.
+      if (isLast || steadyNow() - begun > patience) throw error;
+    });
+    const value = snapshot && (await test(snapshot, isLast));
     if (value !== undefined) return value;
   }
   return undefined;

@@ -9,6 +9,7 @@ import { runChange, runEntry } from '../core';
 import { contextChanged } from '../orders/body';
 import { checkIbkrOrder, seemsToReduce } from '../orders/check';
 import { askPreview, isPriced, previewRow } from '../orders/margin';
+import { isMarketExit, sendMarketExit } from '../orders/market-exit';
 import { post, printable, sendUncertain, timingText } from '../orders/post';
 import type { IbkrRelaySnapshot } from '../snapshot';
 import type { IbkrCore, OrderBody } from '../types';
@@ -21,6 +22,8 @@ export interface Preview {
   /** The relay's row that gets the margin, and when it was named. */
   id?: number;
   started?: number;
+  /** When it was asked for, the order did nothing but take off a position. */
+  isExit?: boolean;
 }
 
 /** The preview of an order; asking again for the same order keeps its ticket. */
@@ -67,13 +70,15 @@ function runChecked(
 }
 
 /** Checks an order and asks for its margin. The accepted result's id is that of the preview's row. */
-export const requestPreview = (
+export function requestPreview(
   core: IbkrCore,
-  { body, ticket }: Preview,
+  preview: Preview,
   context: string | undefined,
   active: Active,
-) =>
-  runChecked(core, body, active, async turn => {
+) {
+  const { body, ticket } = preview;
+  preview.isExit = isMarketExit(core, body);
+  return runChecked(core, body, active, async turn => {
     const decision = checkIbkrOrder(core, turn, body, { context, preview: true });
     const orderId = await askPreview(
       core,
@@ -82,14 +87,19 @@ export const requestPreview = (
     );
     return accepted('Aperçu demandé.', { orderId });
   });
+}
 
-/** Checks the previewed order on a new snapshot and transmits it. */
+/** Transmits the previewed order: an exit at once, anything else once it is checked on a new snapshot. */
 export function sendPreviewed(
   core: IbkrCore,
-  { body, ticket }: Preview,
+  { body, ticket, isExit }: Preview,
   context: string | undefined,
   active: Active,
 ) {
+  if (isExit) {
+    const symbol = context ?? body.symbol ?? String(body.conId);
+    return sendMarketExit(core, body.account, { ...body, symbol }, body, active);
+  }
   const clicked = performance.now();
   return runChecked(core, body, active, async turn => {
     const decision = checkIbkrOrder(core, turn, body, { context });

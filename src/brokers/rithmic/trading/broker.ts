@@ -58,6 +58,7 @@ export function createRithmicBroker(
         access: trading ? snapshot?.error : 'Relance le relais Rithmic de cette version en mode ordres.',
         canMove: true,
         canCancel: scope !== undefined && trading,
+        canClose: scope !== undefined && trading,
         canSend: scope !== undefined && state.ready(key),
       };
     },

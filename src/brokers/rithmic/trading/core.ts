@@ -2,9 +2,9 @@ import { messageOf } from '../../../shell/net/failures';
 import { createDangers } from '../../lane/dangers';
 import { createLanes, type LaneServices } from '../../lane/lanes';
 import { watchingCloses } from './bare-position';
+import { closingOnce } from './close-once';
 import { createMutate } from './mutate';
 import { createOverdue } from './overdue';
-import { repeatingCloses } from './repeated-close';
 import { createRithmicState, type TradingConnection } from './state';
 import type { RithmicCore } from './types';
 
@@ -28,8 +28,9 @@ export function createRithmicCore(services: RithmicServices) {
     describe: messageOf,
   });
   const dangers = createDangers(lanes.busy, services.alarm);
-  const overdue = createOverdue(state, lanes.exiting, dangers);
-  const repeating = repeatingCloses(createMutate(connection, state, overdue), state);
-  const mutate = watchingCloses(repeating, state, dangers);
-  return { state, lanes, dangers, mutate, overdue, profiles, orderMarket, guarded };
+  const overdue = createOverdue(state, lanes, dangers);
+  const once = closingOnce(createMutate(connection, state, overdue), state, connection);
+  const mutate = watchingCloses(once.mutate, state, dangers);
+  const { isClosing } = once;
+  return { state, lanes, dangers, mutate, isClosing, overdue, profiles, orderMarket, guarded };
 }

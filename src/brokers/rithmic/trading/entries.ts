@@ -1,6 +1,5 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
-import { entryLatencyText } from '../../../trading/accounts/broker-bar';
-import { type ActionResult, accepted, unsent } from '../../../trading/action-result';
+import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
 import type { GroupLeg, GroupLine } from '../../../trading/groups/types';
 import { requireApproved } from '../../../trading/risk/orders/check-order';
 import { biasCancellation, biasChanged } from '../../../trading/risk/orders/order-block';
@@ -10,6 +9,10 @@ import { requireVerdict } from '../../lane/turn';
 import type { Active, EntryLot, RelayEntry } from '../../venue/types';
 import type { RithmicOrderRequest } from '../rows';
 import { checkRithmicOrder } from './check';
+import { isMarketExit, sendMarketExit } from './market-exit';
+import { overdueText } from './overdue';
+import { sendOrder } from './send-order';
+import { inTime, onSameRelay } from './state';
 import type { RithmicCore } from './types';
 
 const types = { MKT: 'MARKET', LMT: 'LIMIT', STP: 'STOP', 'STP LMT': 'STOP_LIMIT', TRAIL: 'TRAIL' } as const;
@@ -33,12 +36,6 @@ export function rithmicRequest(
   return { symbol, side, type: types[type], ...prices, ...exits, quantity };
 }
 
-/** `active`, for as long as the same relay serves the account. */
-export function onSameRelay({ state }: RithmicCore, key: AccountKey, active: Active): Active {
-  const port = state.account(key)?.port;
-  return () => active() && state.account(key)?.port === port;
-}
-
 /** Reads the account, checks an order and, with the trader's word on a warning, goes on to `then`. */
 async function whenChecked(
   core: RithmicCore,
@@ -50,8 +47,9 @@ async function whenChecked(
 ): Promise<ActionResult> {
   let warning: string | undefined;
   const work: Work = async turn => {
-    const snapshot = await core.state.reread(key);
+    const snapshot = await inTime(core.state.reread(key));
     if (!turn.active()) return unsent(biasChanged);
+    if (await core.overdue.isElsewhere(key)) return refused(overdueText);
     const verdict = checkRithmicOrder(core, key, request, snapshot);
     warning = verdict.warning?.message;
     requireVerdict(turn, verdict);
@@ -61,20 +59,18 @@ async function whenChecked(
   return result.text === biasCancellation && warning ? { ...result, text: warning } : result;
 }
 
-/** Checks an order and sends it. */
+/** Sends an order: an exit at once, anything else once it is checked. */
 export function transmitRithmicOrder(
   core: RithmicCore,
   key: AccountKey,
   request: RithmicOrderRequest,
   active: Active,
 ): Promise<ActionResult> {
+  if (isMarketExit(core, key, request)) return sendMarketExit(core, key, request, active);
   const started = performance.now();
-  return whenChecked(core, key, request, onSameRelay(core, key, active), {}, async () => {
-    const preparationMs = performance.now() - started;
-    const { responseMs, ...result } = await core.mutate(key, 'order', request);
-    if (result.outcome !== 'accepted') return result;
-    return { ...result, timing: entryLatencyText({ preparationMs, responseMs }, 'Rithmic') };
-  });
+  return whenChecked(core, key, request, onSameRelay(core.state, key, active), {}, () =>
+    sendOrder(core, key, request, started),
+  );
 }
 
 /** Checks an account's share of a grouped entry and sends nothing. A refusal names the account. */
@@ -85,13 +81,19 @@ export async function prepareRithmicOrder(
   wanted: Active,
 ): Promise<GroupLeg | ActionResult> {
   const request = { ...entry, quantity };
-  const active = onSameRelay(core, key, wanted);
+  const active = onSameRelay(core.state, key, wanted);
   const approval: BiasApproval = {};
   const send: Work = async turn => {
     if (!turn.active()) return unsent(biasChanged);
     requireApproved(checkRithmicOrder(core, key, request, core.state.fresh(key)), approval);
     return core.mutate(key, 'order', request);
   };
+  if (isMarketExit(core, key, request))
+    return {
+      ...{ key, label, quantity, checkedAt: Date.now() },
+      recheck: async () => undefined,
+      send: () => sendMarketExit(core, key, request, active),
+    };
   const leg: GroupLeg = {
     ...{ key, label, quantity, checkedAt: 0 },
     async recheck() {

@@ -27,7 +27,12 @@ export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watc
         text: `${state.account(key)?.label} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et Rithmic Trader Pro.`,
         isWanted: () => guarded().includes(key) && state.account(key) !== undefined,
         isReached: () => state.ready(key),
-        isGuarded: () => unwatchedLimits(core, [key]).length > 0,
+        lastRead: () => state.read(key)?.begun ?? 0,
+        isGuarded() {
+          const { positions = [], orders = [], outdated } = state.read(key) ?? {};
+          const mayHold = positions.length > 0 || orders.length > 0 || outdated === true;
+          return mayHold && core.profiles.live(key, rithmicRiskMetrics(state, key)).active;
+        },
       });
   };
 }

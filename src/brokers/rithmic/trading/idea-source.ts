@@ -127,15 +127,15 @@ export function rithmicIdeaSource(core: RithmicCore, needs: RelayIdeaNeeds): Ide
     },
     sendStrategyOrder(_scope, { side, quantity, close }, _time, still) {
       const scope = needs.context()?.scope;
-      if (!scope || !isQuoted(scope))
+      if (!scope || !(close || isQuoted(scope)))
         return needs.refuse('Cotation Rithmic ou compte de la stratégie indisponible.');
       const { key, contract } = scope;
       const { symbol } = contract;
-      const applies = () => isQuoted(scope) && still();
       if (close)
-        return closeHeld(needs, scope, applies, active =>
+        return closeHeld(needs, scope, still, active =>
           manageRithmicAccount(core, key, symbol, 'flat', active, { auto: true }),
         );
+      const applies = () => isQuoted(scope) && still();
       const request = { symbol, side: toRelaySide(side), type: 'MARKET', quantity, auto: true } as const;
       return enterFlat(needs, scope, applies, active => transmitRithmicOrder(core, key, request, active));
     },

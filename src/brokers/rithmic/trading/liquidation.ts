@@ -1,13 +1,17 @@
+import { pause } from '../../../shell/abortable';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, unsent } from '../../../trading/action-result';
 import type { RiskLiquidation, WatchedAccount } from '../../../trading/risk/types';
-import { onSameRelay } from './entries';
+import { steadyNow } from '../../lane/steady-clock';
 import { rithmicRiskMetrics } from './metrics';
-import { closePatience } from './overdue';
-import { hasLists, type RithmicSnapshot } from './state';
+import { hasLists, onSameRelay, type RithmicSnapshot } from './state';
 import type { RithmicCore } from './types';
 
 const attemptPause = 5000;
+/** How long a close may take to show before the limit sends the next. */
+const closePatience = 12_000;
+/** How long a liquidation waits for a read before it acts on the last one. */
+const readPatience = 2000;
 
 /** The symbols, by expiry, in which a snapshot holds something that a rule concerns. */
 function concerned({ positions, orders }: RithmicSnapshot, rule: RiskLiquidation): Map<string, string> {
@@ -26,18 +30,22 @@ export function watchedRithmicAccount(
   const { state, lanes } = core;
   const isGuarded = () => core.guarded().includes(key);
   const flatSentAt = new Map<string, number>();
-  let attemptAt = 0;
+  let attemptAt = Number.NEGATIVE_INFINITY;
 
   async function liquidate(rule: RiskLiquidation, active: () => boolean): Promise<ActionResult> {
     const unread = unsent('Actualisation Rithmic nécessaire avant liquidation.');
-    let snapshot = await state.refresh(key);
-    if (!hasLists(snapshot)) return unread;
+    const read = await Promise.race([state.refresh(key), pause(readPatience).then(() => undefined)]);
+    // The relay trades against what it reads itself: the last known lists tell which contracts to close.
+    let snapshot = read ?? state.read(key);
+    if (!snapshot) return unread;
     let failure: ActionResult | undefined;
     for (const [expiry, symbol] of concerned(snapshot, rule)) {
       if (!active()) return unsent('La surveillance du compte Rithmic a changé.');
-      if (Date.now() - (flatSentAt.get(expiry) ?? 0) < closePatience) continue;
+      const sentAt = steadyNow();
+      if (sentAt - (flatSentAt.get(expiry) ?? Number.NEGATIVE_INFINITY) < closePatience) continue;
+      attemptAt = sentAt;
       const result = await core.mutate(key, 'flat', { symbol, auto: true });
-      if (result.outcome !== 'refused' && !result.overdue) flatSentAt.set(expiry, Date.now());
+      if (result.outcome !== 'refused') flatSentAt.set(expiry, sentAt);
       // One expiry that fails must not keep the others open.
       if (result.outcome !== 'accepted') failure ??= result;
     }
@@ -59,10 +67,9 @@ export function watchedRithmicAccount(
     id: key,
     metrics: () => (isGuarded() ? rithmicRiskMetrics(state, key) : undefined),
     exposed,
-    busy: () => !state.ready(key) || lanes.exiting(key) || Date.now() - attemptAt < attemptPause,
+    busy: () => !state.account(key)?.trading || lanes.exiting(key) || steadyNow() - attemptAt < attemptPause,
     async exit(rule) {
-      attemptAt = Date.now();
-      const active = onSameRelay(core, key, isGuarded);
+      const active = onSameRelay(state, key, isGuarded);
       const result = await lanes.exit(key, active, () => liquidate(rule, active));
       tell({ ...result, technical: true });
       return result.confirmed === true;

@@ -1,17 +1,17 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { BarAction } from '../../../trading/accounts/types';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
-import type { Work } from '../../lane/lanes';
 import { onceBegun } from '../../lane/turn';
 import type { Active, RelayOperations } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { checkRithmicOrder } from './check';
-import { onSameRelay } from './entries';
+import { closeRithmicPosition } from './close';
 import { overdueText } from './overdue';
-import { holding } from './state';
+import { holding, inTime, onSameRelay } from './state';
 import type { RithmicCore } from './types';
 
 const changed = 'Le compte, l’échéance ou les ordres Rithmic ont changé.';
+const unread = 'Le compte Rithmic ne peut pas être lu. Rien n’a été envoyé.';
 const cannotCancel = 'Le compte Rithmic n’est plus connecté pour l’annulation.';
 
 /** Cancels one order. It needs no snapshot: a cancel must leave even while reads fail. */
@@ -33,19 +33,21 @@ export function manageRithmicAccount(
   marks?: Pick<RithmicOrderRequest, 'auto'>,
 ): Promise<ActionResult> {
   const { state, lanes, mutate } = core;
-  const isTraders = action === 'flat' && !marks;
-  const active = onSameRelay(core, key, isTraders ? onceBegun(wanted) : wanted);
+  if (action === 'flat')
+    return closeRithmicPosition(core, key, symbol, marks ? wanted : onceBegun(wanted), marks);
+  const active = onSameRelay(state, key, wanted);
   if (action === 'cancel')
-    return lanes.exit(key, active, async () =>
+    // A close goes ahead of it.
+    return lanes.reduce(key, active, async () =>
       active() && state.account(key)?.trading
         ? mutate(key, 'cancel-contract', { symbol })
         : unsent(cannotCancel),
     );
 
-  const work: Work = async turn => {
-    const snapshot = await state.refresh(key);
-    if (!snapshot || !turn.active() || !state.ready(key)) return unsent(changed);
-    if (action === 'flat') return mutate(key, 'flat', { symbol, ...marks });
+  return lanes.entry(key, active, async turn => {
+    const snapshot = await inTime(state.refresh(key));
+    if (!turn.active()) return unsent(changed);
+    if (!snapshot || !state.ready(key)) return unsent(unread, { technical: true });
     const expiry = rithmicExpiry(symbol);
     const held = holding(snapshot, expiry).position?.quantity;
     if (!held) return unsent('Aucune position à inverser.');
@@ -56,8 +58,7 @@ export function manageRithmicAccount(
     if (warning || block?.biasReview)
       return refused('Le biais exige une confirmation pour l’inversion. Vérifie le Journal du marché.');
     return block ? refused(block.message) : mutate(key, 'reverse', { symbol, positionQuantity: held });
-  };
-  return action === 'flat' ? lanes.exit(key, active, work) : lanes.entry(key, active, work);
+  });
 }
 
 /** What the chart does with the lines of a Rithmic account. */
@@ -79,7 +80,7 @@ export function rithmicLineOperations({
           return refused('Sélectionne une seule protection pour la position ouverte.');
         if (overdue.has(key)) return unsent(overdueText);
         // The read after a first protection may still be on its way.
-        const snapshot = state.fresh(key) ?? (await state.refresh(key));
+        const snapshot = state.fresh(key) ?? (await inTime(state.refresh(key)));
         const { position, orders } = holding(snapshot, String(contract.conId));
         if (!turn.active() || position?.quantity !== quantity) return unsent(changed);
         if (orders.length)
@@ -94,7 +95,8 @@ export function rithmicLineOperations({
 
     closeFromDrag: ({ key, contract: { symbol } }, { quantity }, order, active, crossed) =>
       lanes.exit(key, active, async () => {
-        if (!(await state.refresh(key)) || !active() || !crossed())
+        // The relay itself refuses when the position or its protection is no longer this one.
+        if (!active() || !crossed())
           return unsent('Le TP/SL ou la position Rithmic a changé avant la fermeture.');
         return mutate(key, 'flat-protected', {
           symbol,

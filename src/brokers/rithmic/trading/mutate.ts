@@ -1,4 +1,5 @@
 import { failureOf } from '../../../feeds/relays/relay-error';
+import { pause } from '../../../shell/abortable';
 import { messageOf } from '../../../shell/net/failures';
 import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
@@ -11,8 +12,6 @@ import type { RithmicState, TradingConnection } from './state';
 /** The result of an action, with the time that the relay took. */
 export interface RithmicResult extends ActionResult {
   responseMs?: number;
-  /** It had all its time, and no answer. */
-  overdue?: boolean;
   /** Nothing came back at all: the relay may still be at it. */
   unanswered?: boolean;
 }
@@ -20,15 +19,18 @@ export interface RithmicResult extends ActionResult {
 /** What an action names beside its other fields. */
 export interface ActionBody extends Request {
   orderId?: string;
+  /** The position that it is about: the relay refuses it for any other. */
+  positionQuantity?: number;
   /** Of a repeated request; another gets its own. */
   ticket?: string;
 }
 
-/** Sends one action. It never fails, and never sends twice. */
+/** Sends one action. It never fails, and never sends twice. `left` hears that the request is on its way. */
 export type Mutate = <Body extends ActionBody>(
   key: AccountKey,
   action: RithmicAction,
   body: Body,
+  left?: () => void,
 ) => Promise<RithmicResult>;
 
 const noAnswer =
@@ -37,6 +39,10 @@ const noAnswer =
 /** How long a cancel or a move may keep the account's closes waiting. Its late effect can't open a position. */
 const changePatience = 5000;
 const changes: readonly RithmicAction[] = ['cancel', 'cancel-contract', 'modify'];
+/** What passes a request that is still without an answer. */
+const passing: readonly RithmicAction[] = ['flat', 'flat-protected', 'cancel-contract'];
+/** How long an answered action waits for the read that shows its effect. */
+const effectPatience = 1500;
 
 function patiently<Reply>(request: Promise<Reply>): Promise<Reply> {
   return new Promise((resolve, reject) => {
@@ -46,8 +52,7 @@ function patiently<Reply>(request: Promise<Reply>): Promise<Reply> {
 }
 
 function failure(action: RithmicAction, error: unknown): RithmicResult {
-  if (error instanceof Overdue)
-    return { ...unknown(noAnswer, { technical: true }), overdue: true, unanswered: true };
+  if (error instanceof Overdue) return { ...unknown(noAnswer, { technical: true }), unanswered: true };
   const { status, rejected, uncertain } = failureOf(error);
   if (action === 'flat-protected' && status === 404)
     return refused('Mets à jour le relais Rithmic pour fermer une position en glissant son TP ou son SL.', {
@@ -74,12 +79,14 @@ export function createMutate(
   state: RithmicState,
   overdue: OverdueRequests,
 ): Mutate {
-  return async (key, action, body) => {
+  return async (key, action, body, left) => {
     const started = performance.now();
     let result: RithmicResult;
-    let left: ReturnType<typeof afterCancel>;
+    let remain: ReturnType<typeof afterCancel>;
     try {
+      if (passing.includes(action)) overdue.pass(key, body.symbol);
       const request = connection.mutate(key, action, body);
+      left?.();
       const answer = changes.includes(action)
         ? patiently(request)
         : overdue.answer(key, action, body, request);
@@ -90,13 +97,14 @@ export function createMutate(
       result =
         action === 'order' && !orderId ? unknown(noAnswer, { technical: true }) : accepted(told, { orderId });
       result.responseMs = performance.now() - started;
-      left = afterCancel(action, body, pending);
+      remain = afterCancel(action, body, pending);
     } catch (error) {
       result = failure(action, error);
     }
-    const read = state.wrote(key, left);
+    const read = state.wrote(key, remain);
     // The callers of the other actions go on from their effect. A relay that is silent would only hold them twice.
-    if (result.outcome !== 'unknown' && action !== 'order' && !action.startsWith('cancel')) await read;
+    if (result.outcome !== 'unknown' && action !== 'order' && !action.startsWith('cancel'))
+      await Promise.race([read, pause(effectPatience)]);
     return result;
   };
 }

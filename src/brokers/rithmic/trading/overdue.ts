@@ -1,16 +1,17 @@
 import { failureOf } from '../../../feeds/relays/relay-error';
+import { withLock } from '../../../shell/locks';
 import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../lane/dangers';
+import type { Lanes } from '../../lane/lanes';
+import { steadyNow } from '../../lane/steady-clock';
 import { type RithmicAction, type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { hasArrived } from './arrival';
-import { holding, type RithmicSnapshot, type RithmicState } from './state';
+import { holding, type RithmicState } from './state';
 
-/** How long a close may take to show before it counts as lost. */
-export const closePatience = 12_000;
-/** How long an order that opens or adds may keep the account's closes waiting. */
-const entryPatience = 5000;
-/** After this a close that waits looks whether a read shows the order: what has arrived can't follow the close. */
+/** How long a request without an answer may keep the account's closes waiting: they leave within five seconds. */
+const patience = 3500;
+/** After this a read may show an order that hasn't been answered: what has arrived can't follow a close. */
 const answerPatience = 2000;
 const lookEvery = 250;
 /** For how long after its request has ended an order is named as the possible cause of what the account holds. */
@@ -20,87 +21,150 @@ const afterEffect = 30_000;
 export const overdueText =
   'Une demande Rithmic attend encore sa réponse. Vérifie le compte avant un nouvel ordre.';
 
-/** A request is still on the wire, but a close no longer waits for it. */
+/** A request is still on the wire, but nothing waits for it any more. */
 export class Overdue extends Error {}
 
 /** As much of a request as tells what it may do to a position. */
 export type Request = Partial<Pick<RithmicOrderRequest, 'symbol' | 'side' | 'quantity' | 'protect'>>;
 
+/** A request that has no answer yet. */
+interface Unanswered {
+  key: AccountKey;
+  action: RithmicAction;
+  symbol?: string;
+  /** A read shows it, so that it can do nothing more. */
+  isShown: boolean;
+  /** It has lost the account's turn, and may still take effect. */
+  isLate: boolean;
+  /** When it ended, and whether the relay said what became of it. */
+  endedAt: number;
+  isAnswered: boolean;
+  giveUp(): void;
+}
+
 /**
- * Lets a close pass a request that the relay doesn't answer. Until that request has ended the account takes no new
- * order, and a line says that it may still fill.
+ * Lets closes pass a request that the relay doesn't answer: it soon gives the account's turn back. Until it has ended
+ * the account takes no new order in any window, and once a close has passed it a line says that it may still fill.
  */
 export function createOverdue(
   state: RithmicState,
-  isExiting: (key: AccountKey) => boolean,
+  lanes: Pick<Lanes, 'giveBack'>,
   dangers: Pick<Dangers, 'watch'>,
 ) {
-  const passed = new Map<Promise<unknown>, AccountKey>();
+  const waiting = new Set<Unanswered>();
+  const lockOf = (key: AccountKey) => `rithmic unanswered:${key}`;
+  const has = (key: AccountKey): boolean => [...waiting].some(row => row.key === key && row.isLate);
 
   /** Endless for a plain order against the position: filled after the close, it would open the other side. */
   function patienceFor(key: AccountKey, action: RithmicAction, { symbol, side, protect }: Request) {
-    if (action !== 'order' || protect) return closePatience;
+    if (action !== 'order' || protect) return patience;
     const held = holding(state.read(key), rithmicExpiry(symbol)).position?.quantity ?? 0;
-    return held * (side === 'BUY' ? 1 : -1) < 0 ? Number.POSITIVE_INFINITY : entryPatience;
+    return held * (side === 'BUY' ? 1 : -1) < 0 ? Number.POSITIVE_INFINITY : patience;
   }
 
-  function pass(
-    key: AccountKey,
-    action: RithmicAction,
-    { symbol }: Request,
-    request: Promise<unknown>,
-  ): void {
-    let endedAt = Number.POSITIVE_INFINITY;
-    let isAnswered = false;
-    function ended(answered: boolean): void {
-      isAnswered = answered;
-      endedAt = Date.now();
-      passed.delete(request);
-      void state.wrote(key);
-    }
-    function mayFill(): boolean {
-      // An empty account says nothing of an order that the relay may still be holding.
-      if (!isAnswered) return true;
-      const snapshot = state.fresh(key);
-      const { position, orders } = holding(snapshot, rithmicExpiry(symbol));
-      return !snapshot || position !== undefined || orders.length > 0;
-    }
-    passed.set(request, key);
-    request.then(
-      () => ended(true),
-      error => ended(failureOf(error).rejected === true),
-    );
-    if (action !== 'order' && action !== 'reverse') return;
+  function warn(key: AccountKey, symbol: string | undefined, mayFill: () => boolean): void {
     const danger = {
       account: key,
       name: `overdue ${rithmicExpiry(symbol)}`,
       text: `${state.account(key)?.label} · ${symbol} · Un ordre resté sans réponse peut s’exécuter après la fermeture ou l’annulation. Vérifie la position et les ordres.`,
-      stands: () => passed.has(request) || (Date.now() < endedAt + afterEffect && mayFill()),
+      stands: mayFill,
+      whileBusy: true,
     };
     dangers.watch(danger, 0);
   }
 
+  /** The account holds something that an order may have brought, or nobody knows. */
+  function isOccupied(key: AccountKey, symbol: string | undefined): boolean {
+    const snapshot = state.fresh(key);
+    const { position, orders } = holding(snapshot, rithmicExpiry(symbol));
+    return !snapshot || position !== undefined || orders.length > 0;
+  }
+
+  function warnOf(row: Unanswered): void {
+    warn(row.key, row.symbol, () => {
+      if (steadyNow() >= row.endedAt + afterEffect) return false;
+      // An empty account says nothing of an order that the relay may still be holding.
+      return !row.isAnswered || isOccupied(row.key, row.symbol);
+    });
+  }
+
+  /** Another window has a late request on this account. */
+  const isElsewhere = (key: AccountKey): Promise<boolean> =>
+    has(key) ? Promise.resolve(false) : withLock(lockOf(key), () => false, { whenTaken: () => true });
+
+  async function warnOfOthers(key: AccountKey, symbol: string | undefined): Promise<void> {
+    if (!(await isElsewhere(key))) return;
+    let endedAt = Number.POSITIVE_INFINITY;
+    warn(
+      key,
+      symbol,
+      () => steadyNow() < endedAt + afterEffect && (endedAt > steadyNow() || isOccupied(key, symbol)),
+    );
+    await withLock(lockOf(key), () => {
+      endedAt = steadyNow();
+    });
+  }
+
   return {
-    /** A request that a close has passed is still on the wire. */
-    has: (key: AccountKey): boolean => [...passed.values()].includes(key),
-    /** The relay's answer. Without a close that waits it is awaited to the end: a slow order is not an unknown one. */
+    /** A request of this window has lost the account's turn and is still on the wire. */
+    has,
+    isElsewhere,
+    /** A close or a cancel leaves now: whatever still waits for its answer has been passed. */
+    pass(key: AccountKey, symbol: string | undefined): void {
+      void warnOfOthers(key, symbol);
+      for (const row of waiting) {
+        if (row.key !== key) continue;
+        if (!row.isShown && (row.action === 'order' || row.action === 'reverse')) warnOf(row);
+        row.giveUp();
+      }
+    },
+    /**
+     * The relay's answer. Unless a close passes it, an order's is awaited to the end: a slow order is not an unknown
+     * one. A close that has no answer in time is repeated instead.
+     */
     answer<Reply>(key: AccountKey, action: RithmicAction, body: Request, request: Promise<Reply>) {
-      const passAt = Date.now() + patienceFor(key, action, body);
-      const held = (snapshot: RithmicSnapshot | undefined) => holding(snapshot, rithmicExpiry(body.symbol));
-      const before = held(state.read(key));
+      const giveBack = lanes.giveBack(key);
+      const passAt = steadyNow() + patienceFor(key, action, body);
+      const held = () => holding(state.fresh(key), rithmicExpiry(body.symbol));
+      const before = holding(state.read(key), rithmicExpiry(body.symbol));
       return new Promise<Reply>((resolve, reject) => {
+        const row: Unanswered = {
+          ...{ key, action, symbol: body.symbol, isShown: false, isLate: false },
+          ...{ endedAt: Number.POSITIVE_INFINITY, isAnswered: false },
+          giveUp: () => reject(new Overdue()),
+        };
         let stop = after(answerPatience, look);
         function look(): void {
-          const now = state.fresh(key);
-          const isShown = action === 'order' && now !== undefined && hasArrived(body, before, held(now));
-          if (!isExiting(key) || (!isShown && Date.now() < passAt)) {
+          row.isShown =
+            action === 'order' && state.fresh(key) !== undefined && hasArrived(body, before, held());
+          if (!row.isShown && steadyNow() < passAt) {
             stop = after(lookEvery, look);
             return;
           }
-          if (!isShown) pass(key, action, body, request);
-          reject(new Overdue());
+          row.isLate = !row.isShown;
+          // The other windows see the lock before they get the account's turn.
+          if (row.isLate) void withLock(lockOf(key), () => request.then(end, end));
+          giveBack();
+          if (action === 'flat' || action === 'flat-protected') row.giveUp();
         }
-        request.then(resolve, reject).finally(() => stop());
+        const end = () => {};
+        function ended(isAnswered: boolean): void {
+          stop();
+          waiting.delete(row);
+          Object.assign(row, { endedAt: steadyNow(), isAnswered });
+          if (row.isLate) void state.wrote(key);
+        }
+        waiting.add(row);
+        request.then(
+          reply => {
+            ended(true);
+            resolve(reply);
+          },
+          error => {
+            ended(failureOf(error).rejected === true);
+            reject(error);
+          },
+        );
       });
     },
   };

@@ -1,6 +1,8 @@
 import { failureOf } from '../../../feeds/relays/relay-error';
 import { pause } from '../../../shell/abortable';
 import type { AccountKey } from '../../../trading/accounts/account-key';
+import { steadyNow } from '../../lane/steady-clock';
+import type { Active } from '../../venue/types';
 import type { RithmicAccount, RithmicConnection } from '../connection';
 import { rithmicMessage } from '../relay';
 import {
@@ -17,6 +19,9 @@ export interface RithmicSnapshot {
   /** It counts only while this relay serves the account. */
   port: number;
   time: number;
+  /** When its lists and balances were asked for: by this computer's clock, and by the steady one. */
+  asked: number;
+  begun: number;
   positions: readonly RithmicPosition[];
   orders: readonly RithmicOrder[];
   balances?: RithmicBalances;
@@ -32,7 +37,10 @@ export interface RithmicSnapshot {
 }
 
 /** The relays as trading reaches them. */
-export type TradingConnection = Pick<RithmicConnection, 'accounts' | 'snapshot' | 'mutate' | 'orders'>;
+export type TradingConnection = Pick<
+  RithmicConnection,
+  'accounts' | 'snapshot' | 'mutate' | 'orders' | 'session'
+>;
 
 interface Read {
   port: number;
@@ -47,6 +55,12 @@ const readPatience = 3000;
 /** How old a snapshot may be for its account to trade. */
 const readyAge = 8000;
 
+/** How long in ms the reads of an account are remembered. */
+const memory = 90_000;
+
+/** The age of a snapshot. A clock that was set back makes it old, too: it would otherwise stay the last one. */
+const ageOf = (snapshot: RithmicSnapshot | undefined) => Math.abs(Date.now() - (snapshot?.time ?? 0));
+
 /** Both lists of a snapshot are known. */
 export const hasLists = (snapshot: RithmicSnapshot | undefined): snapshot is RithmicSnapshot =>
   snapshot?.positionsReady === true && snapshot.ordersReady;
@@ -57,10 +71,29 @@ export const holding = (snapshot: RithmicSnapshot | undefined, expiry: string | 
   orders: snapshot?.orders.filter(({ conId }) => conId === expiry) ?? [],
 });
 
+/** How long an operation may hold its account for a read: closes wait behind it, in all windows. */
+const holdLimit = 3500;
+
+/** What a read gives, or nothing when it takes too long. */
+export const inTime = (read: Promise<RithmicSnapshot | undefined>): Promise<RithmicSnapshot | undefined> =>
+  Promise.race([read, pause(holdLimit).then(() => undefined)]);
+
+/** `active`, for as long as the same relay serves the account. */
+export function onSameRelay(
+  { account }: Pick<RithmicState, 'account'>,
+  key: AccountKey,
+  active: Active,
+): Active {
+  const port = account(key)?.port;
+  return () => active() && account(key)?.port === port;
+}
+
 /** Keeps one snapshot for each Rithmic account. `update` hears of every change. */
 export function createRithmicState(connection: TradingConnection, update: () => void) {
   const snapshots = new Map<AccountKey, RithmicSnapshot>();
   const reads = new Map<AccountKey, Read>();
+  /** What the last reads have shown, oldest first. */
+  const seen = new Map<AccountKey, RithmicSnapshot[]>();
   const account = (key: AccountKey | undefined): RithmicAccount | undefined =>
     connection.accounts().find(row => row.key === key);
 
@@ -69,22 +102,28 @@ export function createRithmicState(connection: TradingConnection, update: () => 
     return snapshot?.port === account(key)?.port ? snapshot : undefined;
   }
 
-  function taken(key: AccountKey, port: number, reply: Partial<RithmicAccountReply>): RithmicSnapshot {
+  type Start = Pick<RithmicSnapshot, 'port' | 'asked' | 'begun'>;
+
+  function taken(key: AccountKey, start: Start, reply: Partial<RithmicAccountReply>): RithmicSnapshot {
     const time = Date.now();
     const [positionsReady, ordersReady] = [reply.positions, reply.orders].map(Array.isArray);
     const before = read(key)?.positions ?? [];
     const held = positionsReady ? reply.positions!.filter(row => row.quantity) : [];
-    return {
-      ...{ port, time, positionsReady, ordersReady },
+    const snapshot: RithmicSnapshot = {
+      ...start,
+      ...{ time, positionsReady, ordersReady },
       positions: held.map(row => toPosition(key, row, before, time)),
       orders: ordersReady ? reply.orders!.map(row => toOrder(key, row)) : [],
       balances: reply.balances,
       entryBrackets: reply.entryBrackets === true,
     };
+    const known = (seen.get(key) ?? []).filter(({ begun }) => begun > start.begun - memory);
+    if (positionsReady) seen.set(key, [...known, snapshot]);
+    return snapshot;
   }
 
   const failed = (key: AccountKey, port: number, error: unknown): RithmicSnapshot => ({
-    ...(read(key) ?? { positions: [], orders: [], entryBrackets: false }),
+    ...(read(key) ?? { asked: 0, begun: 0, positions: [], orders: [], entryBrackets: false }),
     ...{ port, time: Date.now(), positionsReady: false, ordersReady: false },
     error: rithmicMessage(error, port),
     unreachable: failureOf(error).unreachable,
@@ -102,8 +141,9 @@ export function createRithmicState(connection: TradingConnection, update: () => 
     if (port === undefined) return Promise.resolve(undefined);
     const running = reads.get(key);
     if (running?.port === port) return running.done;
+    const start = { port, asked: Date.now(), begun: steadyNow() };
     const done: Read['done'] = ask(key)
-      .then(reply => taken(key, port, reply))
+      .then(reply => taken(key, start, reply))
       .catch(error => failed(key, port, error))
       .then(snapshot => {
         if (reads.get(key)?.done !== done) return reads.get(key)?.done ?? fresh(key);
@@ -134,18 +174,21 @@ export function createRithmicState(connection: TradingConnection, update: () => 
     reread,
     /** The last read, unless it failed or a request has left since. */
     fresh,
+    /** What the reads have shown that began after a moment of the steady clock, oldest first. */
+    since: (key: AccountKey, moment: number): readonly RithmicSnapshot[] =>
+      (seen.get(key) ?? []).filter(({ begun }) => begun > moment),
     /** The last read, also a failed one, while it is young enough to be shown. */
     recent(key: AccountKey): RithmicSnapshot | undefined {
       const snapshot = read(key);
-      return snapshot && Date.now() - snapshot.time <= readyAge ? snapshot : undefined;
+      return snapshot && ageOf(snapshot) <= readyAge ? snapshot : undefined;
     },
     ready(key: AccountKey): boolean {
       const snapshot = read(key);
-      return account(key)?.trading === true && hasLists(snapshot) && Date.now() - snapshot.time <= readyAge;
+      return account(key)?.trading === true && hasLists(snapshot) && ageOf(snapshot) <= readyAge;
     },
     /** Reads those of the accounts whose turn it is. */
     watch(keys: readonly AccountKey[]): void {
-      for (const key of keys) if (Date.now() - (read(key)?.time ?? 0) >= readEvery) void refresh(key);
+      for (const key of keys) if (ageOf(read(key)) >= readEvery) void refresh(key);
     },
     /** A request has ended: no read begun before counts any more. `orders` is what it is known to have left. */
     wrote(key: AccountKey, orders?: (before: readonly RithmicOrder[]) => RithmicOrder[]) {

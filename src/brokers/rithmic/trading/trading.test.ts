@@ -1,87 +1,23 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { SteeredTape } from '../../../../desk/broker/steered-tape';
-import { newYorkTime } from '../../../../desk/clock';
 import type { AnswerFault } from '../../../../desk/faults';
-import { connectRelaysInProcess } from '../../../../desk/relays/in-process';
-import { createWorld } from '../../../../desk/world';
-import type { BiasReader } from '../../../journal/outlook/types';
-import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
-import { createLimitWatch } from '../../../trading/risk/limits/limit-watch';
-import { defaultRisk } from '../../../trading/risk/limits/limits';
-import { createRiskProfiles } from '../../../trading/risk/limits/profiles';
 import type { RiskConfig } from '../../../trading/risk/types';
 import type { RelayScope } from '../../venue/types';
-import { createRithmicConnection } from '../connection';
-import type { RithmicOrderRequest } from '../rows';
-import { createRithmicCore } from './core';
 import { rithmicRequest, transmitRithmicOrder } from './entries';
-import { watchedRithmicAccount } from './liquidation';
 import { manageRithmicAccount, rithmicLineOperations } from './management';
 import { rithmicRiskMetrics } from './metrics';
+import { id, key, openRithmic, wait } from './rithmic.fixture';
 
-const tape = new SteeredTape();
-const at = '2026-03-06T10:00';
-const id = 'LT-50K-7781';
-const key = `rithmic:LucidTrading:${id}`;
-const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const dailyLimit: Partial<RiskConfig> = { daily: { value: 100, unit: 'usd' }, dailyAction: 'liquidate' };
 
 const market = (symbol: string, side: 'BUY' | 'SELL') =>
   ({ symbol, side, type: 'MARKET', quantity: 1 }) as const;
 
+const open = (config: Partial<RiskConfig> = {}, confirms = false) => openRithmic(config, { confirms });
+
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
-
-const bearish = () => ({ direction: -1, strength: 'strong', label: 'Baissier fort' });
-
-async function open(config: Partial<RiskConfig> = {}, confirms = false) {
-  vi.useFakeTimers();
-  vi.setSystemTime(newYorkTime(at));
-  tape.straighten();
-  const world = createWorld({ at, tape });
-  const relays = connectRelaysInProcess(world);
-  vi.stubGlobal('fetch', relays.fetch);
-  // The platform's locks take real time, which this clock doesn't wait for.
-  vi.stubGlobal('navigator', {});
-  const health = { set() {}, failed() {} };
-  const connection = createRithmicConnection({ session: createMemoryArea(), health, changed() {} });
-  await connection.connect(8766, relays.state.running.get(8766)!.code, Promise.resolve(true));
-  const profiles = createRiskProfiles(createMemoryArea(), () => {});
-  await profiles.profile(key).loaded;
-  await profiles.save(key, { ...defaultRisk, ...config });
-  const limits = createLimitWatch({ profiles, dismissReview() {}, warn() {} });
-  const alarm = vi.fn();
-  function changed(): void {
-    limits.check();
-    core.dangers.follow();
-  }
-  const core = createRithmicCore({
-    ...{ connection, profiles, alarm, changed, guarded: () => [key] },
-    ...{ review: async () => confirms, dismissReview() {} },
-    orderMarket: () => ({ source: () => undefined, bias: () => bearish as BiasReader }),
-  });
-  limits.watch(watchedRithmicAccount(core, key, () => {}));
-  setInterval(() => {
-    core.state.watch([key]);
-    changed();
-  }, 1000);
-  const { rithmic } = world.relayBrokers;
-  async function settled<Result>(work: Promise<Result>): Promise<Result> {
-    let isDone = false;
-    void work.finally(() => (isDone = true));
-    while (!isDone) await wait(5);
-    return work;
-  }
-  const order = (more: Partial<RithmicOrderRequest> = {}) => {
-    const request = { symbol: rithmic.mnq, side: 'BUY', type: 'MARKET', quantity: 1, ...more } as const;
-    return settled(transmitRithmicOrder(core, key, request, () => true));
-  };
-  const manage = (action: 'flat' | 'reverse') =>
-    settled(manageRithmicAccount(core, key, rithmic.mnq, action, () => true));
-  return { ...world, core, rithmic, order, manage, alarm, price: world.broker.hold() };
-}
 
 test.each<[AnswerFault, string]>([
   [{}, 'accepted'],
@@ -204,6 +140,8 @@ test('a close that takes the stop and leaves the position is told until the posi
   await manage('flat');
   await wait(5000);
   expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Position sans stop'));
+  // Until then the relay might still be at the first close, and a second would open the other side.
+  await wait(8000);
   await manage('flat');
   await wait(1000);
   expect(core.dangers.warnings()).toEqual([]);
@@ -350,7 +288,7 @@ test.each(['reverse', 'order'])('a close passes an unanswered %s, which then ope
   await wait(100);
   expect([(await manage('flat')).outcome, (await late).outcome]).toEqual(['accepted', 'unknown']);
   expect(core.overdue.has(key)).toBe(true);
-  await wait(15_000);
+  await wait(20_000);
   expect([rithmic.quantity(id), rithmic.openOrders(id), core.dangers.warnings()]).toEqual([0, [], []]);
   expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('resté sans réponse'));
   expect((await order()).outcome).toBe('accepted');

@@ -1,6 +1,7 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { RiskProfiles } from '../../../trading/risk/limits/profiles';
 import type { OrderMarket } from '../../../trading/risk/types';
+import type { Dangers } from '../../lane/dangers';
 import type { Lanes } from '../../lane/lanes';
 import type { Mutate } from './mutate';
 import type { OverdueRequests } from './overdue';
@@ -10,7 +11,10 @@ import type { RithmicState } from './state';
 export interface RithmicCore {
   state: RithmicState;
   mutate: Mutate;
-  overdue: Pick<OverdueRequests, 'has'>;
+  overdue: Pick<OverdueRequests, 'has' | 'isElsewhere'>;
+  dangers: Pick<Dangers, 'watch' | 'tells'>;
+  /** A close of the contract's position has left, from whichever window, and may still trade. */
+  isClosing(key: AccountKey, symbol: string): Promise<boolean>;
   lanes: Lanes;
   profiles: Pick<RiskProfiles, 'profile' | 'live'>;
   /** The market of an expiry; it knows nothing unless the live chart shows that one. */

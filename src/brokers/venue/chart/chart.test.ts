@@ -1,6 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import type { ChartOrder } from '../../../trading/chart-orders/types';
 import { cancelIbkrChartOrder } from '../cancel-order';
+import { ibkrProtectionContext } from '../protection/fields';
+import { submitProtectedEntry } from '../protection/protected-entry';
+import { sendIbkrProtection } from '../protection/send';
 import { ibkrEntryReference, ibkrPositionMark } from '../quotes';
 import { exit, openDesk } from '../relay-desk.fixture';
 import { relayEntry } from '../relay-entry';
@@ -130,4 +133,28 @@ it('prices entries and positions from recent quotes of IBKR', () => {
     undefined,
   ]);
   expect([15_000, 15_001].map(now => ibkrPositionMark(context(), now))).toEqual([100, undefined]);
+});
+
+it('takes IBKR’s quote for recent under a slow clock too, and not when it is old', () => {
+  const { context, market } = openDesk(1, [], { executionQuote: { conId: 7, price: 100, time: 108_000 } });
+  market.clockReadings = { second: 0, leads: Array(5).fill(8000) };
+  const at = (now: number) => [ibkrEntryReference(context(), now)?.time, ibkrPositionMark(context(), now)];
+  expect([at(100_000), at(116_000)]).toEqual([
+    [100_000, 100],
+    [undefined, undefined],
+  ]);
+});
+
+it('places and moves no TP or SL while the chart looks back', async () => {
+  const { desk, context, seen, sent } = openDesk(2, [target]);
+  const drag = orderDrag(desk, context(), target)!;
+  drag.drop(21_010, true);
+  desk.paused = () => true;
+  seen.draft!.send(click);
+  const position = ibkrProtectionContext(context())!;
+  await sendIbkrProtection(desk, position, { stop: 20_980 }, () => true);
+  const entry = { side: 'BUY', type: 'MKT', quantity: 1, price: null, limit: null } as const;
+  await submitProtectedEntry(desk, entry, [{ tag: 'SL1', value: 10, unit: 'points' }], () => true);
+  expect([sent.move, sent.protect, sent.place].map(call => call.mock.calls.length)).toEqual([0, 0, 0]);
+  expect(seen.results[0].text).toContain('Reviens au graphique actuel');
 });

@@ -4,7 +4,7 @@ import { placementHint } from '../../../trading/chart-orders/target-buttons';
 import { setupProtectedAddButton } from '../../ibkr/protection/add-button';
 import { paintButton, renderIbkrBreakEven, renderIbkrManualProtection } from '../protection/buttons';
 import { fields, fieldTag, ibkrChartProtectionActions, ibkrProtectionContext } from '../protection/fields';
-import type { RelayDesk } from '../relay-desk';
+import { pauseOf, type RelayDesk } from '../relay-desk';
 import type { ProtectionPick } from './pick';
 
 /** The protection buttons beside the chart. The returned call draws them. */
@@ -19,7 +19,7 @@ export function setupChartControls(desk: RelayDesk, pick: ProtectionPick): (isSh
     if (!isShown) return;
     const context = desk.context();
     paintAttribute(group, 'data-provider', context?.provider ?? '');
-    const pause = desk.paused() ? 'Reviens au graphique actuel pour placer un TP ou un SL.' : undefined;
+    const pause = pauseOf(desk);
     const note = renderIbkrManualProtection(desk, 'chart-open-ibkr-protection', context, pause);
     const actions = context && ibkrProtectionContext(context) ? ibkrChartProtectionActions(context) : {};
     const obstacle =

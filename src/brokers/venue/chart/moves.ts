@@ -22,7 +22,7 @@ import {
 } from '../protection/fields';
 import { wrongSideText } from '../protection/send';
 import { ibkrProtectionPrice } from '../quotes';
-import { contextOf, ibkrScopeMatches, type RelayDesk } from '../relay-desk';
+import { contextOf, ibkrScopeMatches, pauseOf, type RelayDesk } from '../relay-desk';
 import { tickOf } from '../scope';
 import { sentence } from '../sentence';
 import type { Active, BrokerChartContext, RelayResult, RelayScope, VenueOrder } from '../types';
@@ -100,6 +100,8 @@ async function modify(
   { scope, order, price }: ChartMove,
   wanted: Active,
 ): Promise<RelayResult> {
+  const pause = order.protection && pauseOf(desk);
+  if (pause) return unsent(pause);
   const context = contextOf(desk, scope);
   if (!findUnchanged(context, order)) return movedOn;
   if (scope.provider === 'Rithmic' && order.protection) {
@@ -147,8 +149,7 @@ export function prepareIbkrChartMove(desk: RelayDesk, dropped: ChartMove): void 
 }
 
 function sendIbkrChartMove(desk: RelayDesk, move: ChartMove, closes: boolean): void {
-  if (closes)
-    void desk.board.runPositionClose(() => desk.run('exit', () => closeChartFromProtectiveDrag(desk, move)));
+  if (closes) void desk.closing.run(() => desk.run('exit', () => closeChartFromProtectiveDrag(desk, move)));
   else void desk.run('entry', wanted => modify(desk, move, wanted));
 }
 

@@ -127,7 +127,8 @@ export function createProtectionPick(desk: RelayDesk, open: OpenProtection) {
           const order = plan.actions[field]?.order;
           return {
             label: `${order ? 'Déplacer' : 'Placer'} le ${fieldTag(field)} de la position`,
-            disabled: price === order?.displayPrice || !validIbkrProtectionLevel(plan, field, price),
+            disabled:
+              desk.paused() || price === order?.displayPrice || !validIbkrProtectionLevel(plan, field, price),
             run: () => chooseFromMenu(field, price),
           };
         });

@@ -4,10 +4,11 @@ import type { ChartPosition } from '../../../trading/chart-orders/types';
 import { positionPnl } from '../../../trading/open-pnl';
 import { holds } from '../order-rules';
 import { ibkrPositionMark } from '../quotes';
-import { contextOf, type RelayDesk } from '../relay-desk';
+import { closableContext, type RelayDesk } from '../relay-desk';
 import type { BrokerChartContext } from '../types';
 
-const canClose = ({ canSend, orders }: BrokerChartContext) => canSend && orders.every(({ owned }) => owned);
+const isClosable = ({ canClose, orders }: BrokerChartContext) =>
+  canClose && orders.every(({ owned }) => owned);
 
 /** The position as the chart and the ladder show it. */
 export function ibkrChartPosition(
@@ -26,7 +27,7 @@ export function ibkrChartPosition(
     mark,
     usd: dollarsPerPoint(contract) !== undefined,
     openNet: positionPnl(quantity, average, mark, contract),
-    canClose: canClose(context),
+    canClose: isClosable(context),
   };
 }
 
@@ -37,17 +38,17 @@ export async function closeIbkrChartPosition(desk: RelayDesk): Promise<void> {
   const changed = unsent(
     'Le compte, la position ou ses ordres ont changé. La fermeture n’a pas été envoyée.',
   );
-  if (!context || !scope || !position || !canClose(context)) return desk.report(changed);
+  if (!context || !scope || !position || !isClosable(context)) return desk.report(changed);
   const title = `Fermer la position ${scope.provider} et annuler les ordres · ${scope.contract.symbol} ?`;
   if (!desk.sendsDirectly() && !(await desk.ask({ title, lines: [context.label], yes: 'Confirmer' }))) return;
   function active(): boolean {
-    const now = contextOf(desk, scope!);
+    const now = closableContext(desk, scope!);
     return scope!.provider === 'IBKR'
       ? holds(now, position!.quantity, position!.entryPrice!)
       : now !== undefined;
   }
   const progress = (text: string) => desk.report(accepted(text));
-  await desk.board.runPositionClose(() =>
+  await desk.closing.run(() =>
     desk.run('exit', async () =>
       active() ? desk.broker(scope.provider).manage('flat', scope, active, progress) : changed,
     ),

@@ -1,5 +1,7 @@
 import { refused, unsent } from '../../../trading/action-result';
 import type { ChartOrder } from '../../../trading/chart-orders/types';
+import { reducingOrder } from '../../../trading/risk/orders/order-rules';
+import { fromRelaySide } from '../../../trading/sides';
 import { startIbkrProtectedAdd } from '../../ibkr/protection/add-contract';
 import { ibkrProtectedAddRoute } from '../../ibkr/protection/protected-add';
 import { submitProtectedEntry } from '../protection/protected-entry';
@@ -16,9 +18,11 @@ const noContract = {
 export function sendOrOpenTicket(desk: RelayDesk, scope: RelayScope, entry: RelayEntry, still: Active): void {
   const broker = desk.broker(scope.provider);
   const active = () => still() && ibkrScopeMatches(desk, scope) && desk.sendsDirectly();
+  const held = desk.context()?.position?.quantity ?? 0;
+  const isExit = entry.type === 'MKT' && reducingOrder(held, fromRelaySide(entry.side), entry.quantity);
   if (!desk.sendsDirectly()) broker.openTicket(scope.key, scope.contract.symbol, entry);
   else
-    void desk.run('entry', async wanted =>
+    void desk.run(isExit ? 'exit' : 'entry', async wanted =>
       ibkrScopeMatches(desk, scope)
         ? broker.place(scope, entry, () => wanted() && active())
         : unsent(`Attends la synchronisation du compte ${scope.provider}.`),

@@ -60,6 +60,8 @@ export function createRelayVenue(
     position: last => ibkrChartPosition(desk.context(), last),
     close: () => void closeIbkrChartPosition(desk),
     lossLevels: () =>
-      provider === 'IBKR' ? marginCallLine(desk.ibkr().marginCallPrice(), market()?.last?.price) : [],
+      provider === 'IBKR' && !desk.paused()
+        ? marginCallLine(desk.ibkr().marginCallPrice(), market()?.last?.price)
+        : [],
   };
 }

@@ -7,7 +7,7 @@ import { ibkrProtectedAddAdjustment } from '../../ibkr/protection/protected-add'
 import { cancelIbkrDomOrder } from '../cancel-order';
 import { isAttached } from '../order-rules';
 import { renderIbkrBreakEven, renderIbkrManualProtection } from '../protection/buttons';
-import type { RelayDesk } from '../relay-desk';
+import { pauseOf, type RelayDesk } from '../relay-desk';
 import type { BrokerChartContext, VenueOrder } from '../types';
 import {
   isBareStockPosition,
@@ -34,7 +34,8 @@ function possibleActions(context: BrokerChartContext, grouped: boolean) {
   return {
     reverse: context.canSend && isHeld,
     cancel: context.canCancel && hasOwn,
-    flat: context.canSend && (isHeld || (!context.equity && hasOwn)),
+    // An account that can't be read may still hold something.
+    flat: context.canClose && (isHeld || (!context.equity && (hasOwn || !context.canSend))),
   };
 }
 
@@ -90,12 +91,13 @@ export function createRelayTicket(desk: RelayDesk, services: LadderServices) {
     enable(part('reverse'), possible.reverse && !desk.busy());
     enable(part('cancel'), possible.cancel && !desk.exiting());
     enable(part('flat'), possible.flat && !desk.exiting());
-    const note = renderIbkrManualProtection(desk, 'dom-ibkr-protect', context);
+    const pause = pauseOf(desk);
+    const note = renderIbkrManualProtection(desk, 'dom-ibkr-protect', context, pause);
     paintMessage(part('protect-status'), {
       text: ibkrProtectedAddAdjustment(context)?.message ?? note ?? '',
     });
     paintMessage(part('break-even-status'), {
-      text: renderIbkrBreakEven(desk, 'dom-ibkr-break-even', context) ?? '',
+      text: renderIbkrBreakEven(desk, 'dom-ibkr-break-even', context, pause) ?? '',
     });
   }
 

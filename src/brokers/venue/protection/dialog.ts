@@ -2,7 +2,7 @@ import { number } from '../../../shell/formats';
 import { $ } from '../../../shell/lookup';
 import { refused, unsent } from '../../../trading/action-result';
 import { paintMessage, resultMessage } from '../../../trading/desk/message-line';
-import { ibkrScopeMatches, type RelayDesk } from '../relay-desk';
+import { ibkrScopeMatches, pauseOf, type RelayDesk } from '../relay-desk';
 import { scopeKey, tickOf } from '../scope';
 import { sentence } from '../sentence';
 import type { Active, Planned, ProtectionLevels, RelayResult } from '../types';
@@ -104,7 +104,8 @@ export function createProtectionDialog(desk: RelayDesk, area: DistanceStore): Op
       if (result.outcome === 'accepted') desk.report(result);
       return result;
     }
-    if (desk.busy()) return unsent(movedOnText);
+    const pause = pauseOf(desk);
+    if (pause || desk.busy()) return unsent(pause ?? movedOnText);
     return desk.run('entry', async wanted => {
       const result = await transmit(plan, wanted);
       // What stays in the dialog needs no second one over it.

@@ -1,7 +1,7 @@
 import { refused, unsent } from '../../../trading/action-result';
 import { holds } from '../order-rules';
 import { ibkrProtectionPrice } from '../quotes';
-import { contextOf, type RelayDesk } from '../relay-desk';
+import { contextOf, pauseOf, type RelayDesk } from '../relay-desk';
 import type { Active, ProtectionContext, ProtectionLevels, RelayResult } from '../types';
 import { type BreakEvenPlan, ibkrBreakEvenPlan } from './break-even';
 import {
@@ -44,6 +44,8 @@ export async function sendIbkrProtection(
   levels: ProtectionLevels,
   verify: Active,
 ): Promise<RelayResult> {
+  const pause = pauseOf(desk);
+  if (pause) return unsent(pause);
   const context = contextOf(desk, scope);
   if (!context || !verify()) return unsent(movedOnText);
   const position = ibkrProtectionContext(context);

@@ -1,0 +1,41 @@
+import { ibkrKey } from '../../../trading/accounts/account-key';
+import type { ActionResult } from '../../../trading/action-result';
+import { tellHeldExit, type WantedExit } from '../../lane/held-exits';
+import type { Work } from '../../lane/lanes';
+import { onceBegun } from '../../lane/turn';
+import type { Active } from '../../venue/types';
+import { holdingIn } from '../account/holdings';
+import { runExit } from '../core';
+import type { IbkrCore, Instrument } from '../types';
+
+/** The exit from a contract's position, as it is told while it can't leave. */
+export function wantedExit(
+  { accounts, dangers }: IbkrCore,
+  account: string,
+  { conId, symbol }: Pick<Instrument, 'conId' | 'symbol'>,
+): WantedExit {
+  return {
+    account: ibkrKey(account),
+    contract: String(conId),
+    about: `IBKR · ${account} · ${symbol}`,
+    advice: 'Ferme la position dans TWS.',
+    isOpen: () =>
+      holdingIn(accounts.snapshot(), account, conId).position !== undefined &&
+      !dangers.tells(ibkrKey(account), `bare ${conId}`),
+    isReadSince: accounts.isReadSince,
+  };
+}
+
+/** Runs the close of a position in its lane, and has it told when it can't leave. `left` is to hear that it has. */
+export function runClose(
+  core: IbkrCore,
+  account: string,
+  instrument: Pick<Instrument, 'conId' | 'symbol'>,
+  active: Active,
+  work: (turn: Parameters<Work>[0], left: () => void) => Promise<ActionResult>,
+): Promise<ActionResult> {
+  const run = (left: () => void) => runExit(core, account, onceBegun(active), turn => work(turn, left));
+  // The close that is under way tells of itself.
+  if (core.lanes.exiting(ibkrKey(account))) return run(() => {});
+  return tellHeldExit(core.dangers, wantedExit(core, account, instrument), run);
+}

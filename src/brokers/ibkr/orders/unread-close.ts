@@ -1,0 +1,69 @@
+import { pause } from '../../../shell/abortable';
+import { type ActionResult, refused } from '../../../trading/action-result';
+import { steadyNow } from '../../lane/steady-clock';
+import { holdingIn } from '../account/holdings';
+import type { IbkrCore, Instrument, PlainOrder } from '../types';
+import { directly, orderBody } from './body';
+import { transmit } from './direct';
+
+/** A contract of an account. */
+interface Target {
+  account: string;
+  instrument: Instrument;
+}
+
+/** How long an exit waits for a read. It may leave without one only when no order is open. */
+const patience = { withoutOrders: 1500, withOrders: 3500 };
+const betweenReads = 300;
+
+function knownOf({ accounts }: IbkrCore, { account, instrument }: Target) {
+  const snapshot = accounts.snapshot();
+  return { ...holdingIn(snapshot, account, instrument.conId), revision: snapshot?.revisions?.[account] };
+}
+
+/** Reads an account ahead of an exit, again after a failure. False when it can't be read in time. */
+export async function readForExit(core: IbkrCore, target: Target): Promise<boolean> {
+  const begun = steadyNow();
+  const left = () => {
+    const limit = knownOf(core, target).orders.length ? patience.withOrders : patience.withoutOrders;
+    return begun + limit - steadyNow();
+  };
+  while (left() > 0) {
+    const read = core.accounts.syncSnapshot(target.account, target.instrument.symbol);
+    const isRead = await Promise.race([
+      read.then(
+        () => true,
+        () => false,
+      ),
+      pause(left()).then(() => false),
+    ]);
+    if (isRead) return true;
+    if (!knownOf(core, target).orders.length) return false;
+    await pause(Math.min(betweenReads, Math.max(0, left())));
+  }
+  return false;
+}
+
+/**
+ * Sends an exit on the last known state of an account. The relay refuses it when anything has changed since, and it
+ * can't open a position. Orders stay: once they are cancelled, it would refuse the exit behind them.
+ */
+export async function exitUnread(
+  core: IbkrCore,
+  target: Target,
+  order: PlainOrder,
+  left?: () => void,
+): Promise<ActionResult> {
+  const { account, instrument } = target;
+  const { position, orders, revision } = knownOf(core, target);
+  if (!position || revision === undefined)
+    return refused('Le compte IBKR ne peut pas être lu.', { technical: true });
+  if (orders.length)
+    return refused('Le compte IBKR ne peut pas être lu : ses ordres ouverts restent en place.', {
+      technical: true,
+    });
+  const decision = { reduceOnly: true, revision } as const;
+  const request = { ...orderBody(account, instrument, order), ...directly('close'), ...decision };
+  left?.();
+  return transmit(core, request, { symbol: instrument.symbol, clicked: performance.now() });
+}

@@ -1,0 +1,45 @@
+import type { AccountKey } from '../../trading/accounts/account-key';
+import { restingExits } from '../venue/order-rules';
+import type { VenueOrder } from '../venue/types';
+import type { Dangers } from './dangers';
+
+/** What an account holds in one contract. */
+export interface ContractHolding {
+  position?: { quantity: number };
+  orders: readonly VenueOrder[];
+}
+
+/** A contract as its trader knows it. */
+export interface NamedContract {
+  account: AccountKey;
+  contract: string;
+  /** The account and the contract in words. */
+  about: string;
+}
+
+/**
+ * Follows the orders of a position of which a part has left: a stop for more contracts than remain would open the other
+ * side. No order is cancelled by itself, so a line stays until they fit, and while what they have opened is open.
+ */
+export function watchExcessOrders(
+  { watch }: Pick<Dangers, 'watch'>,
+  { account, contract, about }: NamedContract,
+  held: () => ContractHolding,
+): void {
+  const side = Math.sign(held().position?.quantity ?? 0);
+  let isExcess = false;
+  watch(
+    {
+      ...{ account, name: `excess ${contract}`, whileBusy: true },
+      text: `${about} · Les ordres de sortie ouverts dépassent la position : ils peuvent en ouvrir une dans l’autre sens. Ajuste-les.`,
+      stands() {
+        const { position, orders } = held();
+        const left = (position?.quantity ?? 0) * side;
+        if (left >= 0) isExcess = restingExits(orders, side > 0 ? 'SELL' : 'BUY') > left;
+        return isExcess;
+      },
+      looms: () => true,
+    },
+    0,
+  );
+}

@@ -1,0 +1,51 @@
+import type { AccountKey } from '../../../trading/accounts/account-key';
+import { type ActionResult, unsent } from '../../../trading/action-result';
+import { tellHeldExit, type WantedExit } from '../../lane/held-exits';
+import type { Active } from '../../venue/types';
+import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
+import { holding, onSameRelay } from './state';
+import type { RithmicCore } from './types';
+
+const noRelay = 'Le relais Rithmic n’est pas connecté avec accès aux ordres.';
+
+/** The exit from a contract's position, as it is told while it can't leave. */
+export function wantedExit(
+  { state, dangers }: Pick<RithmicCore, 'state' | 'dangers'>,
+  key: AccountKey,
+  symbol: string,
+): WantedExit {
+  const contract = rithmicExpiry(symbol)!;
+  return {
+    ...{ account: key, contract },
+    about: `${state.account(key)?.label ?? 'Rithmic'} · ${symbol}`,
+    advice: 'Ferme la position dans Rithmic Trader Pro.',
+    isOpen: () =>
+      holding(state.read(key), contract).position !== undefined && !dangers.tells(key, `bare ${contract}`),
+    isReadSince: moment => state.since(key, moment).length > 0,
+  };
+}
+
+/**
+ * Cancels a contract's orders and closes its position. The relay trades against what it reads itself, so this leaves
+ * whether or not the account can be read here.
+ */
+export function closeRithmicPosition(
+  core: RithmicCore,
+  key: AccountKey,
+  symbol: string,
+  wanted: Active,
+  marks?: Pick<RithmicOrderRequest, 'auto'>,
+): Promise<ActionResult> {
+  const { state, lanes, mutate, dangers } = core;
+  const active = onSameRelay(state, key, wanted);
+  const close = (left?: () => void) =>
+    lanes.exit(key, active, async turn => {
+      if (!state.account(key)?.trading) return unsent(noRelay, { technical: true });
+      return turn.active()
+        ? mutate(key, 'flat', { symbol, ...marks }, left)
+        : unsent('Le compte ou l’échéance Rithmic a changé.');
+    });
+  // The close that is under way tells of itself.
+  if (lanes.exiting(key)) return close();
+  return tellHeldExit(dangers, wantedExit(core, key, symbol), close);
+}

@@ -1,0 +1,148 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { newYorkTime } from '../../../../desk/clock';
+import { transmitRithmicOrder } from './entries';
+import { rithmicRiskMetrics } from './metrics';
+import { id, key, openRithmic, settled, wait } from './rithmic.fixture';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const buy = (symbol: string) => ({ symbol, side: 'BUY', type: 'MARKET', quantity: 1 }) as const;
+
+test.each([{ status: 500 }, { status: 429 }, { answer: 'silence' }] as const)(
+  'a position is closed at once while its account can’t be read: %o',
+  async fault => {
+    const { order, click, faults, rithmic } = await openRithmic();
+    await order({ stopTicks: 40 });
+    faults.set({ answers: [{ path: '/rithmic-snapshot', ...fault }] });
+    await wait(10_000);
+    void click('flat');
+    await wait(100);
+    expect([rithmic.quantity(id), rithmic.openOrders(id)]).toEqual([0, []]);
+  },
+);
+
+test.each([300, 3000])(
+  'a relay that closes after %i ms closes once, from however many windows',
+  async slowFlat => {
+    const { order, click, faults, rithmic, openWindow } = await openRithmic();
+    const second = await openWindow();
+    await order({ quantity: 2 });
+    await wait(2000);
+    faults.set({ relayOrders: { slowFlat } });
+    for (const window of [{ click }, second, { click }, second]) {
+      void window.click('flat');
+      await wait(700);
+    }
+    await wait(5000);
+    expect(rithmic.quantity(id)).toBe(0);
+    // The next position is another one, also at the same price.
+    faults.clear();
+    await order({ quantity: 2 });
+    await wait(2000);
+    await settled(second.click('flat'));
+    expect(rithmic.quantity(id)).toBe(0);
+  },
+);
+
+test('a close passes the unanswered entry of another window after five seconds', async () => {
+  const { order, core, faults, rithmic, openWindow } = await openRithmic();
+  const second = await openWindow();
+  await order();
+  await wait(2000);
+  faults.set({ answers: [{ path: '/rithmic-order', answer: 'silence', times: 1 }] });
+  void transmitRithmicOrder(core, key, buy(rithmic.mnq), () => true);
+  await wait(100);
+  void second.click('flat');
+  await wait(5200);
+  expect(rithmic.quantity(id)).toBe(0);
+});
+
+test.each([
+  ['2026-03-05T16:58', '2026-03-05T18:00'],
+  ['2026-03-06T16:58', '2026-03-08T18:00'],
+])('what was lost at %s doesn’t count for the day that begins at %s', async (at, day) => {
+  const { core, rithmic, faults, order } = await openRithmic({}, { at });
+  await order();
+  rithmic.lose(id, 300);
+  await wait(3000);
+  const result = () => rithmicRiskMetrics(core.state, key).dailyPnl;
+  expect(result()).toBeLessThan(-250);
+  faults.set({ answers: [{ path: '/rithmic-snapshot', answer: 'silence' }] });
+  vi.setSystemTime(newYorkTime(day));
+  expect(result()).toBeUndefined();
+});
+
+test.each([
+  [2, 0],
+  [1, 0],
+  [3, -3],
+])('a sale of %i on a long 2 whose stop has just filled leaves %i', async (quantity, left) => {
+  const { order, rithmic, profiles } = await openRithmic();
+  await order({ quantity: 2 });
+  await wait(2000);
+  rithmic.place(id, { side: 'sell', size: 2 });
+  await profiles.lock(key, 'pauseUntil', Date.now() + (left ? 0 : 60_000));
+  await order({ side: 'SELL', quantity });
+  await wait(2000);
+  expect(rithmic.quantity(id)).toBe(left);
+});
+
+test('a sale of one takes off one, though the screen hasn’t seen the second yet', async () => {
+  const { order, rithmic } = await openRithmic();
+  await order();
+  await wait(2000);
+  rithmic.place(id);
+  await order({ side: 'SELL' });
+  expect(rithmic.quantity(id)).toBe(1);
+});
+
+test('market exits pass a pause, caps and a protection, and a bracket that was asked for', async () => {
+  const { order, rithmic, profiles, alarm, broker, core } = await openRithmic(
+    { contracts: 3, biasHorizon: '5m' },
+    { confirms: true },
+  );
+  await order({ side: 'SELL', quantity: 3 });
+  await wait(2000);
+  await profiles.lock(key, 'pauseUntil', Date.now() + 60_000);
+  expect((await order({ quantity: 1, stopTicks: 40 })).outcome).toBe('accepted');
+  expect([rithmic.quantity(id), rithmic.openOrders(id)]).toEqual([-2, []]);
+  const price = { type: 'STOP', trigger: rithmic.book.positions(id)[0].average + 20 } as const;
+  rithmic.place(id, { side: 'buy', kind: 'stop', stop: price.trigger, size: 2 });
+  await wait(2000);
+  // A part leaves beside the stop, which then covers too much, and opens the other side.
+  expect((await order({ quantity: 1 })).outcome).toBe('accepted');
+  await wait(2000);
+  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('dépassent la position'));
+  broker.moveBy(30);
+  await wait(4000);
+  expect([rithmic.quantity(id), core.dangers.warnings().length]).toEqual([1, 1]);
+  expect((await order({ side: 'SELL' })).outcome).toBe('accepted');
+  await wait(4000);
+  expect([rithmic.quantity(id), core.dangers.warnings()]).toEqual([0, []]);
+});
+
+test('a position that a reversal has just opened can be left at once', async () => {
+  const { order, manage, rithmic } = await openRithmic();
+  await order({ quantity: 2 });
+  await manage('reverse');
+  expect((await order()).outcome).toBe('accepted');
+  await manage('flat');
+  expect(rithmic.quantity(id)).toBe(0);
+});
+
+test('a close that an unanswered sale holds back rings within five seconds', async () => {
+  const { order, core, click, faults, rithmic, alarm } = await openRithmic();
+  await order({ quantity: 2 });
+  await wait(2000);
+  faults.set({ answers: [{ path: '/rithmic-order', answer: 'silence', times: 1 }] });
+  const sale = { ...buy(rithmic.mnq), side: 'SELL', type: 'LIMIT', price: 40_000 } as const;
+  void transmitRithmicOrder(core, key, sale, () => true);
+  await wait(100);
+  void click('flat');
+  await wait(5000);
+  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Ferme la position dans Rithmic'));
+  expect(rithmic.quantity(id)).toBe(2);
+});

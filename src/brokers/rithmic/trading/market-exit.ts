@@ -1,0 +1,75 @@
+import { pause } from '../../../shell/abortable';
+import type { AccountKey } from '../../../trading/accounts/account-key';
+import { type ActionResult, refused, unsent } from '../../../trading/action-result';
+import { reducingOrder } from '../../../trading/risk/orders/order-rules';
+import type { Side } from '../../../trading/sides';
+import { tellHeldExit } from '../../lane/held-exits';
+import { watchExcessOrders } from '../../lane/left-orders';
+import type { Active } from '../../venue/types';
+import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
+import { closeRithmicPosition, wantedExit } from './close';
+import { closingText } from './close-once';
+import { sendOrder } from './send-order';
+import { hasLists, holding, inTime, onSameRelay, type RithmicSnapshot } from './state';
+import type { RithmicCore } from './types';
+
+/** How long an exit waits for a read before it rests on the last one. */
+const readPatience = 1000;
+const unread =
+  'Le compte Rithmic ne peut pas être lu : une sortie partielle attend sa lecture. « Flat » ferme toute la position.';
+const changed = 'La position Rithmic a changé : l’ordre n’est pas parti, il aurait ouvert une position.';
+
+function reduces(snapshot: RithmicSnapshot | undefined, { symbol, side, quantity }: RithmicOrderRequest) {
+  const way: Side = side === 'BUY' ? 'buy' : 'sell';
+  return reducingOrder(holding(snapshot, rithmicExpiry(symbol)).position?.quantity ?? 0, way, quantity);
+}
+
+/** Whether an order does nothing but take off the position that the trader sees, or a part of it. */
+export const isMarketExit = (
+  { state }: Pick<RithmicCore, 'state'>,
+  key: AccountKey,
+  order: RithmicOrderRequest,
+) => order.type === 'MARKET' && reduces(state.read(key), order);
+
+/**
+ * Sends a market order as the exit that it is: no pause and no rule holds it back, and it opens nothing when a stop has
+ * just filled. The whole position leaves by a close, a part of it on a read that began after the click.
+ */
+export async function sendMarketExit(
+  core: RithmicCore,
+  key: AccountKey,
+  order: RithmicOrderRequest,
+  wanted: Active,
+): Promise<ActionResult> {
+  const { state, lanes, dangers, isClosing } = core;
+  const started = performance.now();
+  const { symbol, side, quantity, auto } = order;
+  const held = () => holding(state.read(key), rithmicExpiry(symbol));
+  // The screen may be a read behind, and a close would then take off more than was asked for.
+  await Promise.race([state.reread(key), pause(readPatience)]);
+  const seen = held();
+  if (quantity === Math.abs(seen.position?.quantity ?? 0)) {
+    const result = await closeRithmicPosition(core, key, symbol, wanted, auto ? { auto } : undefined);
+    return result.outcome === 'accepted' && seen.orders.length
+      ? { ...result, text: `${result.text} · Ordres du contrat annulés` }
+      : result;
+  }
+  const active = onSameRelay(state, key, wanted);
+  const exit = {
+    ...wantedExit(core, key, symbol),
+    isOpen: () => held().position?.quantity === seen.position?.quantity,
+  };
+  const run = (left: () => void) =>
+    lanes.reduce(key, active, async turn => {
+      const snapshot = await inTime(state.reread(key));
+      if (!turn.active()) return unsent(changed);
+      if (!hasLists(snapshot)) return unsent(unread, { technical: true });
+      if (await isClosing(key, symbol)) return refused(closingText, { technical: true });
+      if (!reduces(snapshot, order)) return unsent(changed);
+      left();
+      const result = await sendOrder(core, key, { symbol, side, type: 'MARKET', quantity, auto }, started);
+      if (result.outcome !== 'refused') watchExcessOrders(dangers, exit, held);
+      return result;
+    });
+  return tellHeldExit(dangers, exit, run);
+}
