@@ -132,6 +132,15 @@ test('an empty or cleared chart says so and every layer hides', () => {
   expect(after.mock.calls.map(([layout]) => Boolean(layout))).toEqual([false, true, false]);
 });
 
+test('a canvas that has become too low for a chart keeps nothing of the last one', () => {
+  const { chart, canvas, calls } = setup();
+  expect(chart.draw(input())).toBeDefined();
+  Object.assign(canvas, { clientHeight: 150 });
+  calls.length = 0;
+  expect(chart.draw(input())).toBeUndefined();
+  expect(calls.map(({ name }) => name)).toEqual(['reset']);
+});
+
 test('a fact has one writer, planned before all readers', () => {
   const layers = chartLayers();
   const layer = (id: string, order: number, writes?: ChartLayer['writes']): ChartLayer => ({

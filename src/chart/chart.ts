@@ -179,6 +179,8 @@ function drawChart(
   placed: (placement: Placement) => void,
 ): ChartLayout | undefined {
   const context = canvas.getContext('2d');
+  // Whatever keeps this drawing from being finished: the prices of an earlier one must not stay in its place.
+  context?.reset();
   const { width } = size.read();
   // A hidden canvas has no width: whatever is measured there would be wrong when it comes back.
   if (!context || !width) return undefined;
@@ -207,9 +209,7 @@ function drawChart(
   const { left, right, candleWidth, spacing } = columns;
   const scale = priceScale(scalePrices(input, marks, planning), 0.07, tickSize);
   if (!bars.length || !scale) {
-    const pen = openPen();
-    if (!input.externalStatus)
-      pen.text('En attente de données', (left + right) / 2, height / 2, { align: 'center' });
+    openPen().text('En attente de données', (left + right) / 2, height / 2, { align: 'center' });
     return undefined;
   }
 

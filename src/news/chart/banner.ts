@@ -54,18 +54,25 @@ export function setupChartLiveNews(
   /** The row to which the trader has walked. */
   let chosen: string | undefined;
   let last = { replay: false, now: -Infinity };
-  let drawn = { signature: '', height: 0 };
+  /** The room that it takes from the candles, with what it says. */
+  let drawn = { signature: '', room: 0 };
   let edge = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isDisposed = false;
 
   function hide(): number {
     clearTimeout(timer);
+    if (!root.hidden) render(nothing, root);
     paintHidden(root, true);
-    if (drawn.height) render(nothing, root);
-    drawn = { signature: '', height: 0 };
+    drawn = { signature: '', room: 0 };
     return 0;
   }
+
+  /** Another width wraps the headline elsewhere. */
+  const measureAgain = () => {
+    drawn.signature &&= 'resized';
+  };
+  addEventListener('resize', measureAgain);
 
   function dismiss(keys: readonly string[]): void {
     dismissed = new Set([...dismissed, ...keys].slice(-mostDismissed));
@@ -87,8 +94,11 @@ export function setupChartLiveNews(
       paintAttribute(root, `data-${name}`, value);
     paintAttribute(root, 'aria-label', kinds[kind].label);
     render(content, root);
-    drawn = { signature, height: Math.max(kinds[kind].height, root.offsetHeight) };
-    root.parentElement?.style.setProperty('--news-banner-room', `${drawn.height + gap}px`);
+    const height = root.offsetHeight || kinds[kind].height;
+    // Where the candles have no room to give, the styles lay it over what stands under them.
+    const isLow = getComputedStyle(root).getPropertyValue('--under-candles') !== '';
+    drawn = { signature, room: isLow ? 0 : height + gap };
+    root.parentElement?.style.setProperty('--news-banner-room', `${drawn.room}px`);
     clearTimeout(timer);
     if (wakeIn === undefined) return;
     timer = setTimeout(
@@ -207,7 +217,7 @@ export function setupChartLiveNews(
         return hide();
       }
       if (root.style.top !== `${top}px`) root.style.top = `${top}px`;
-      return top + drawn.height + gap;
+      return drawn.room && top + drawn.room;
     },
     position(right, left = 8) {
       if (root.style.left !== `${left}px`) root.style.left = `${left}px`;
@@ -219,6 +229,7 @@ export function setupChartLiveNews(
     hide,
     dispose() {
       isDisposed = true;
+      removeEventListener('resize', measureAgain);
       hide();
     },
   };

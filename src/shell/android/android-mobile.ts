@@ -4,6 +4,11 @@ import { $ } from '../lookup';
 import { makeElement } from '../make-element';
 import { setupAndroidOrderBar } from './android-order-bar';
 import { keepInFront } from './front-notices';
+import { makeNavigation } from './navigation';
+import { showArmedChart } from './places';
+import { keepPositionInReach } from './position-row';
+import { followSizes } from './sizes';
+import { chartToolGroups, groupTools, shortcutGroups } from './tool-groups';
 
 /** What each entry of the menu presses. An entry whose target is missing or closed on Android isn't offered. */
 const menuTargets = [
@@ -69,15 +74,31 @@ export function setupAndroidMobile(page: Document): void {
   ];
   workspace.querySelector('.chart-canvas-viewport')?.after(...present(underChart.map(find)), tools);
 
+  groupTools(page, options, chartToolGroups);
+  const shortcuts = workspace.querySelector('.chart-shortcuts');
+  if (shortcuts) groupTools(page, shortcuts, shortcutGroups);
+
+  // What a touch on the chart will do must be read wherever the page is scrolled.
+  find('page-floats')?.prepend(...present([find('replay-chart-order-status')]));
+
   const { menu, openMenu } = makeMenu(page, workspace, showTools);
   const footer = makeElement(page, 'footer', { id: 'android-mobile-footer' });
   setupAndroidOrderBar(page, footer);
-  footer.append(makeNavigation(page, viewport, openMenu));
+  footer.append(makeNavigation(page, openMenu));
   const room = makeElement(page, 'div', { id: 'android-footer-room' });
   workspace.append(room, footer, menu);
   page.documentElement.dataset.androidMobile = '';
-  keepInFront(workspace, [...workspace.querySelectorAll<HTMLElement>('.android-notice')]);
-  followSizes(page, footer, [accountRow, quickBar, workspace.querySelector('.chart-plot-header')]);
+  const notices = [...workspace.querySelectorAll<HTMLElement>('.android-notice')];
+  keepInFront(workspace, notices, front => {
+    // An alert shows over the status line, where a dialog has its way out.
+    find('signal-flash')?.toggleAttribute('data-over-dialog', front?.matches('dialog'));
+  });
+  keepPositionInReach(page);
+  showArmedChart();
+  followSizes(page, footer, [
+    ...present([accountRow, quickBar, workspace.querySelector('.chart-plot-header')]),
+    ...notices,
+  ]);
 }
 
 /** A phone scrolls through one column: menus give up their entries, and the price stands with its account. */
@@ -113,6 +134,7 @@ function fillQuickBar(page: Document, bar: HTMLElement, showTools: () => void): 
   };
   rename('chart-forecast-toggle', 'Forecast');
   rename('chart-journal-predictions-toggle', 'Prévision du Journal');
+  rename('chart-data-feed-connect-inline', 'Relancer le flux');
   const fullscreen = rename('chart-fullscreen', 'Agrandir');
 
   bar.classList.add('android-mobile-quick');
@@ -186,44 +208,6 @@ function foldReplayOptions(page: Document): void {
   controls.append(options);
 }
 
-function makeNavigation(page: Document, viewport: HTMLElement, openMenu: () => void): HTMLElement {
-  const button = (icon: string, label: string, press: () => void, target?: string) => {
-    const made = makeElement(
-      page,
-      'button',
-      // The ladder and the replay are offered where the page has them.
-      { type: 'button', hidden: target !== undefined && !$(target) },
-      makeElement(page, 'span', { ariaHidden: 'true', textContent: icon }),
-      label,
-    );
-    made.addEventListener('click', press);
-    return made;
-  };
-  const chart = button('▥', 'Graphique', () => {
-    const surface = $('chart-only-surface');
-    (surface?.dataset.expanded ? surface : viewport).scrollIntoView({ block: 'start' });
-  });
-  chart.ariaCurrent = 'page';
-  return makeElement(
-    page,
-    'nav',
-    { id: 'android-mobile-nav', ariaLabel: 'Navigation Quorvantelis' },
-    chart,
-    button('≋', 'Carnet', () => $('open-dom')?.click(), 'open-dom'),
-    button(
-      '▶',
-      'Replay',
-      () => {
-        const controls = $('replay-controls');
-        if (!controls || controls.hidden) $('chart-open-replay')?.click();
-        else controls.scrollIntoView({ block: 'nearest' });
-      },
-      'chart-open-replay',
-    ),
-    button('☰', 'Menu', openMenu),
-  );
-}
-
 function makeMenu(page: Document, workspace: HTMLElement, showTools: () => void) {
   const menu = makeElement(page, 'dialog', { id: 'android-mobile-menu' });
   const entry = (label: string, press: () => void) => {
@@ -267,36 +251,6 @@ function makeMenu(page: Document, workspace: HTMLElement, showTools: () => void)
       menu.showModal();
     },
   };
-}
-
-/** Tells the styles how much of the screen the footer and what stands above the chart take. */
-function followSizes(page: Document, footer: HTMLElement, above: (Element | null)[]): void {
-  const Observer = page.defaultView?.ResizeObserver;
-  if (!Observer) return;
-  // On the root, each write would have the whole page styled anew.
-  const readers = page.querySelectorAll<HTMLElement>(
-    '.chart-canvas-viewport, #android-footer-room, #page-floats, #quote-two-day-chart',
-  );
-  const tell = (name: string, pixels: number) => {
-    for (const { style } of readers) style.setProperty(name, `${pixels}px`);
-  };
-  const measure = () => {
-    if (footer.offsetHeight) tell('--mobile-trade-height', footer.offsetHeight);
-    const { width, top } = page.getElementById('live-chart')!.getBoundingClientRect();
-    const expanded = ['chart-only-surface', 'chart-viewport'].some(
-      id => page.getElementById(id)?.dataset.expanded,
-    );
-    if (!width || expanded) return;
-    const reserved = Math.ceil(top + page.defaultView!.scrollY) + 8;
-    tell('--mobile-chart-reserved', reserved);
-  };
-  let asked = 0;
-  // Measuring at once would resize the page within its own resize, which browsers report as an error.
-  const observer = new Observer(() => {
-    cancelAnimationFrame(asked);
-    asked = requestAnimationFrame(measure);
-  });
-  for (const element of present([footer, ...above])) observer.observe(element);
 }
 
 if (isAndroid) setupAndroidMobile(document);

@@ -77,6 +77,11 @@ export function setupAndroidOrderBar(page: Document, footer: HTMLElement): void 
           'p',
           { className: 'android-order-quote' },
           makeElement(page, 'strong', { id: 'android-order-last', textContent: '—' }),
+          makeElement(page, 'output', {
+            id: 'android-order-accounts',
+            className: 'group-size',
+            hidden: true,
+          }),
           output('android-order-spread', 'Bid — · Ask —'),
         ),
         button('android-order-sell', 'Vendre'),

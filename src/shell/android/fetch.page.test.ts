@@ -69,6 +69,18 @@ test('the reply is a response with its status and the address that was asked for
   await expect(replies[3]).rejects.toThrow(RangeError);
 });
 
+test('a reply reads the same as a text, as a value and as bytes, also from a copy', async () => {
+  const { fetchAndroid, androidResponse } = setup();
+  const reply = fetchAndroid(`${api}/x`);
+  await Promise.resolve();
+  androidResponse(1, 200, '\uFEFF{"nom":"Énergie"}');
+  const response = await reply;
+  const bytes = new TextDecoder().decode(await response.clone().arrayBuffer());
+  expect([await response.text(), bytes]).toEqual(['{"nom":"Énergie"}', '{"nom":"Énergie"}']);
+  expect(await response.clone().json()).toEqual({ nom: 'Énergie' });
+  expect(await new Response(response.body).json()).toEqual({ nom: 'Énergie' });
+});
+
 test('the page’s own files and translations never cross the bridge', async () => {
   const { bridge, webFetch, fetchAndroid } = setup();
   const options = { method: 'POST', body: new Uint8Array(1) };

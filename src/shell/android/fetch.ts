@@ -35,10 +35,26 @@ async function readBody(
   return text;
 }
 
+/**
+ * The native part hands over texts. A response would turn one into bytes and back, which for the histories of a start
+ * takes longer than reading them: so `text` and `json` take it as it is, and only who wants bytes has them made.
+ */
 function makeResponse(url: URL, method: string, ...[status, body, headers]: Parameters<Reply>): Response {
-  const empty = method === 'HEAD' || [204, 205, 304].includes(status);
-  const response = new Response(empty ? null : body, { status, headers });
-  return Object.defineProperty(response, 'url', { value: url.href });
+  const isEmpty = method === 'HEAD' || [204, 205, 304].includes(status);
+  const content = isEmpty ? '' : body.replace(/^\uFEFF/, '');
+  const fields = new Headers(headers);
+  if (!isEmpty && !fields.has('content-type')) fields.set('content-type', 'text/plain;charset=UTF-8');
+  const response = new Response(null, { status, headers: fields });
+  const inBytes = () => new Response(isEmpty ? null : body);
+  return Object.defineProperties(response, {
+    url: { value: url.href },
+    text: { value: async () => content },
+    json: { value: async () => JSON.parse(content) },
+    arrayBuffer: { value: () => inBytes().arrayBuffer() },
+    blob: { value: () => inBytes().blob() },
+    body: { get: () => inBytes().body },
+    clone: { value: () => makeResponse(url, method, status, body, headers) },
+  });
 }
 
 /**

@@ -2,9 +2,13 @@ import { moveAside } from '../windows/move-aside';
 
 /**
  * Keeps notices with whatever covers the page: the dialog opened last, else the chart that fills the screen. On a
- * phone these hide everything else, and nothing outside them can be pressed.
+ * phone these hide everything else, and nothing outside them can be pressed. `covered` hears what is in front now.
  */
-export function keepInFront(workspace: HTMLElement, notices: readonly HTMLElement[]): void {
+export function keepInFront(
+  workspace: HTMLElement,
+  notices: readonly HTMLElement[],
+  covered: (front: Element | undefined) => void,
+): void {
   let dialogs: Element[] = [];
   let cover: Element | undefined;
   const bringBack: (() => void)[] = [];
@@ -16,6 +20,7 @@ export function keepInFront(workspace: HTMLElement, notices: readonly HTMLElemen
     const front = dialogs.at(-1) ?? [...workspace.querySelectorAll('[data-expanded]')].at(-1);
     if (front === cover) return;
     cover = front;
+    covered(front);
     for (const back of bringBack.splice(0)) back();
     if (front) for (const notice of notices) bringBack.push(moveAside(notice, () => front.append(notice)));
   }).observe(workspace, { subtree: true, attributeFilter: ['open', 'data-expanded'] });

@@ -1,9 +1,11 @@
-import { preciseClock } from '../formats';
+import { alertDate, preciseClock } from '../formats';
 
 /** A stretch of time in which the page didn't run, so that nothing was watched. */
 export interface Pause {
   from: number;
   to: number;
+  /** The app had ended. */
+  isClosed?: boolean;
 }
 
 /** A busy page is late by less. */
@@ -21,10 +23,17 @@ export function createPauseWatch(start: number): (now: number) => Pause | undefi
 
 /** Tells the trader when nothing was watched. */
 export function describePauses(pauses: Pause[]): string {
-  const clock = ({ from, to }: Pause) => `de ${preciseClock(from)} à ${preciseClock(to)}`;
+  const clock = ({ from, to }: Pause) => {
+    const day = alertDate(from) === alertDate(to) ? '' : `${alertDate(from)} `;
+    return `de ${day}${preciseClock(from)} à ${preciseClock(to)}`;
+  };
   const when =
     pauses.length > 3
       ? `${pauses.length} fois entre ${preciseClock(pauses[0].from)} et ${preciseClock(pauses.at(-1)!.to)}`
       : pauses.map(clock).join(', puis ');
-  return `L’application était en veille ${when} (New York). Aucune alerte n’a été surveillée pendant ce temps.`;
+  const closed = pauses.filter(({ isClosed }) => isClosed).length;
+  if (!closed)
+    return `L’application était en veille ${when} (New York). Aucune alerte n’a été surveillée pendant ce temps.`;
+  const state = closed === pauses.length ? 'fermée' : 'fermée ou en veille';
+  return `L’application était ${state} ${when} (New York). Aucune alerte ni aucun TP/SL local n’a été surveillé pendant ce temps.`;
 }

@@ -1,0 +1,194 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { palette } from '../src/chart/palette';
+import { type Road, walk } from './open';
+
+const phones = [
+  { width: 360, height: 740 },
+  { width: 390, height: 844 },
+  { width: 412, height: 915 },
+];
+const begin = { at: '2026-03-06T09:40', path: '/android' };
+const trader = '4101';
+
+/** Where the candles in sight begin and end on the screen, from the lines of their grid in the next drawing. */
+const candles = (page: Page) =>
+  page.evaluate(async color => {
+    const canvas = document.getElementById('live-chart') as HTMLCanvasElement;
+    const context = canvas.getContext('2d')!;
+    const { reset, lineTo } = CanvasRenderingContext2D.prototype;
+    let lines: number[] = [];
+    context.reset = () => {
+      lines = [];
+      reset.call(context);
+    };
+    context.lineTo = (x, y) => {
+      const { d, f } = context.getTransform();
+      if (context.strokeStyle === color) lines.push(y + f / d);
+      lineTo.call(context, x, y);
+    };
+    const { top } = canvas.getBoundingClientRect();
+    while (lines.length < 6) await new Promise(requestAnimationFrame);
+    Reflect.deleteProperty(context, 'reset');
+    Reflect.deleteProperty(context, 'lineTo');
+    const edge = (id: string, side: 'top' | 'bottom') =>
+      document.getElementById(id)!.getBoundingClientRect()[side];
+    return {
+      from: Math.max(edge('status', 'bottom'), top + Math.min(...lines)),
+      to: Math.min(edge('android-mobile-footer', 'top'), top + Math.max(...lines)),
+    };
+  }, palette.grid);
+
+async function candleHeight(page: Page): Promise<number> {
+  const { from, to } = await candles(page);
+  return to - from;
+}
+
+/** What a finger would miss: a control that is small, or under something else. */
+const outOfReach = (page: Page, ids: readonly string[]) =>
+  page.evaluate(
+    ids =>
+      ids.filter(id => {
+        const control = document.getElementById(id)!;
+        const { left, top, width, height } = control.getBoundingClientRect();
+        const isFree = [2, height / 2, height - 2].every(y =>
+          control.contains(document.elementFromPoint(left + width / 2, top + y)),
+        );
+        return width < 44 || height < 44 || !isFree;
+      }),
+    ids,
+  );
+
+async function turn(page: Page): Promise<void> {
+  const { width, height } = page.viewportSize()!;
+  await page.setViewportSize({ width: height, height: width });
+}
+
+const showNews = (page: Page, shown: boolean) =>
+  page.evaluate(shown => {
+    document.getElementById('chart-news-toggle')!.click();
+    const box = document.getElementById('chart-news-enabled') as HTMLInputElement;
+    if (box.checked !== shown) box.click();
+    (document.getElementById('chart-news-options') as HTMLDialogElement).close();
+  }, shown);
+
+/** Chooses the account and buys one contract. */
+async function buy({ page, desk, reads }: Road): Promise<void> {
+  await reads('status', /^Flux connecté$/);
+  desk.broker.hold();
+  await page.selectOption('#zirivez-chart-account', trader);
+  await page.locator('#android-order-buy:enabled').tap();
+  await confirm(page);
+  await expect.poll(() => desk.broker.quantity(4101)).toBe(1);
+  await page.locator('#replay-position-line').waitFor();
+}
+
+/** Waits for the order's question, which the thumb has to reach, and says yes. */
+async function confirm(page: Page): Promise<void> {
+  await page.locator('#zirivez-order-confirm').waitFor();
+  expect(await outOfReach(page, ['zirivez-order-confirm', 'zirivez-order-dismiss'])).toEqual([]);
+  await page.tap('#zirivez-order-confirm');
+}
+
+const orders = ['replay-position-close', 'android-order-buy', 'android-order-sell'];
+
+test.each(phones)('a trade by touch on $width x $height, upright and sideways', size =>
+  walk({ ...begin, news: true, demoKeys: true }, async road => {
+    const { page, desk } = road;
+    await page.setViewportSize(size);
+    await buy(road);
+    await page.locator('#chart-live-news').waitFor();
+    await expect.poll(() => candleHeight(page)).toBeGreaterThanOrEqual(200);
+    expect(await outOfReach(page, orders)).toEqual([]);
+
+    // A stop lies below the price, which is at the day's low.
+    desk.broker.moveBy(100);
+    await page.tap('#entry-place-sl');
+    await page.locator('#live-chart.entry-target-ready').waitFor();
+    const { from, to } = await candles(page);
+    await page.touchscreen.tap(60, to - (to - from) * 0.08);
+    await page.locator('#replay-line-orders .order-line-row').waitFor();
+
+    await turn(page);
+    await showNews(page, false);
+    await expect.poll(() => candleHeight(page)).toBeGreaterThanOrEqual(100);
+    expect(await outOfReach(page, orders)).toEqual([]);
+    await page.tap('#replay-position-close');
+    await confirm(page);
+    await expect.poll(() => desk.broker.quantity(4101)).toBe(0);
+    await page.locator('#replay-position-line').waitFor({ state: 'hidden' });
+  }),
+);
+
+test('a finger that rests on the chart opens the orders, and chooses none by lifting', () =>
+  walk(begin, async ({ page, desk, reads }) => {
+    await reads('status', /^Flux connecté$/);
+    await page.selectOption('#zirivez-chart-account', trader);
+    await page.locator('#android-order-buy:enabled').waitFor();
+    const hand = await page.context().newCDPSession(page);
+    const { x, y, height } = (await page.locator('#live-chart').boundingBox())!;
+    for (const part of [0.3, 0.5, 0.7]) {
+      const touchPoints = [{ x: x + 100, y: y + height * part }];
+      await hand.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
+      await page.locator('#replay-context-menu').waitFor();
+      await hand.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+      // A tap that the lift made would have arrived by the next answer.
+      await page.evaluate(() => new Promise(done => setTimeout(done, 400)));
+      expect(await page.isVisible('#replay-context-options')).toBe(false);
+      if (part < 0.7) await page.tap('#status');
+    }
+    await page.locator('#replay-context-types button', { hasText: /^Limit/ }).tap();
+    const offered = page.locator('#replay-context-quantities button');
+    expect((await offered.first().boundingBox())!.height).toBeGreaterThanOrEqual(44);
+    // No field has the focus, which would bring the keyboard up.
+    expect(await page.locator('#replay-context-menu input:focus').count()).toBe(0);
+    expect(desk.broker.sent).toEqual([]);
+  }));
+
+/** A sum that takes this page's processor 25 ms when nothing else runs: the share of a 4 times slower one's 100 ms. */
+const quarter = () => {
+  let sum = 0;
+  for (let step = 0; step < 16_500_000; step++) sum += Math.sqrt(step);
+  return sum;
+};
+
+test('a tap answers within 100 ms on a processor 4 times slower', () =>
+  walk(begin, async ({ page, desk, reads }) => {
+    await reads('status', /^Flux connecté$/);
+    desk.broker.hold();
+    await page.selectOption('#zirivez-chart-account', trader);
+    await page.locator('#android-order-buy:enabled').waitFor();
+    const browser = await page.context().newCDPSession(page);
+    // The processor's own time: a busy machine makes a tap wait, but hardly work longer.
+    await browser.send('Performance.enable', { timeDomain: 'threadTicks' });
+    const spent = async (work: () => Promise<unknown>) => {
+      const read = async () => {
+        const { metrics } = await browser.send('Performance.getMetrics');
+        return metrics.find(({ name }) => name === 'TaskDuration')!.value;
+      };
+      const before = await read();
+      await work();
+      return (await read()) - before;
+    };
+    const tap = async (selector: string) => {
+      const { x, y, width, height } = (await page.locator(selector).boundingBox())!;
+      return spent(async () => {
+        await page.touchscreen.tap(x + width / 2, y + height / 2);
+        await page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))));
+      });
+    };
+    const shares: Record<string, number[]> = {};
+    for (let round = 0; round < 8; round++)
+      for (const control of [
+        '[data-order-size="2"]',
+        '#android-order-buy',
+        '#zirivez-order-dismiss',
+        '#android-mobile-nav button:last-child',
+        '#android-mobile-menu header button',
+      ]) {
+        const taken = await tap(control);
+        (shares[control] ??= []).push(taken / (await spent(() => page.evaluate(quarter))));
+      }
+    // In the best of them no other work of the page fell into the measured time.
+    for (const [control, all] of Object.entries(shares)) expect(Math.min(...all), control).toBeLessThan(1);
+  }));
