@@ -20,7 +20,7 @@ export default defineConfig({
           environment: 'node',
           // Files that shared their modules would be quicker, and pass or fail by the order in which they ran.
           isolate: true,
-          include: ['src/**/*.test.ts', 'desk/**/*.test.ts'],
+          include: ['src/**/*.test.ts', 'desk/**/*.test.ts', 'storm/**/*.test.ts'],
           exclude: [pageTests],
           // Whole studies of the journal take a second, and several on a busy machine.
           testTimeout: 30_000,

@@ -1,0 +1,3 @@
+import { testRuns } from './runs.fixture';
+
+testRuns('ibkr', 80);

@@ -1,0 +1,69 @@
+import type { Intent } from '../types';
+import type { Eyes } from './eyes';
+
+/** A fill of another window may be so young, in ms, that nobody could know of it. */
+const unseen = 300;
+
+/** An entry leaves once, for its own account, and its answer is true. Whatever the browser repeats is told. */
+export function judgeEntries({ court, now, lasting, must, breach }: Eyes) {
+  function judge(intent: Intent): void {
+    const { id, results, account, tries } = intent;
+    const own = court.arrivals.filter(arrival => arrival.intent === intent);
+    if (!own.length) return;
+    const tags = new Set(own.map(({ tag }) => tag));
+    const standing = court.book.orders.filter(
+      ({ tag, status, protects }) => tags.has(tag) && status !== 'rejected' && protects === undefined,
+    );
+    const size = standing.reduce((sum, order) => sum + order.size, 0);
+    if (new Set(standing.map(({ tag }) => tag)).size > 1) breach('entry', `entry ${id} left twice`);
+    else if (size > own[0].size!) {
+      // Only the window that has sent it can know.
+      const isRead = intent.window.owner.alive && standing.every(order => court.isListed(order.id));
+      must('twice', lasting(`twice ${id}`, isRead), 'an order that the browser sent twice stands twice');
+    }
+    if (own.some(arrival => arrival.account !== account))
+      breach('entry', `entry ${id} went to another account`);
+    const placed = court.book.orders.some(({ tag }) => tags.has(tag));
+    if (!placed && results.some(({ outcome }) => outcome === 'accepted'))
+      breach('entry', `entry ${id} was called accepted and isn’t in the book`);
+    const isAnnounced = results.some(({ outcome }) => outcome === 'accepted' || outcome === 'unknown');
+    if (results.length === tries && standing.length && !isAnnounced && intent.window.owner.alive)
+      breach('entry', `entry ${id} stands unannounced`);
+  }
+  /** A broker may reject what it has accepted: the trader believes in an order that isn't there. */
+  function judgeMissing(intent: Intent): void {
+    const { results, id, window } = intent;
+    const tag = court.arrivals.findLast(arrival => arrival.intent === intent)?.tag;
+    const isMissing =
+      results.some(({ outcome }) => outcome === 'accepted') &&
+      court.book.orders.findLast(order => tag && order.tag === tag)?.status === 'rejected';
+    const since = lasting(`missing ${id}`, isMissing && window.owner.alive && !window.warnings().length);
+    if (since && now() - since > 15_000)
+      breach('missing', `entry ${id} was rejected after its acceptance, without a word`);
+  }
+  let seen = 0;
+  /** The contracts that were held at a time, of either side. */
+  const heldAt = (time: number) =>
+    Math.abs(
+      court.book.executions
+        .filter(fill => fill.account === court.account && fill.time < time)
+        .reduce((sum, { side, size }) => sum + (side === 'buy' ? size : -size), 0),
+    );
+  /** A strategy enters a flat contract only, whichever window has opened the position. */
+  function judgeAutomatic(): void {
+    for (const { isAutomatic, time, tag } of court.arrivals.slice(seen)) {
+      const held = Math.min(heldAt(time - unseen), heldAt(time));
+      const stands = court.book.orders.some(order => tag && order.tag === tag && order.filled);
+      if (isAutomatic && held && stands) breach('signal', `a strategy entered beside a position of ${held}`);
+    }
+    seen = court.arrivals.length;
+  }
+  return () => {
+    judgeAutomatic();
+    for (const intent of court.intents)
+      if (intent.kind === 'entry' && now() - intent.time < 60_000) {
+        judge(intent);
+        judgeMissing(intent);
+      }
+  };
+}

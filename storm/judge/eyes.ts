@@ -1,0 +1,71 @@
+import type { BookOrder } from '../../desk/broker/types';
+import type { Court, StormWindow } from '../types';
+
+/** How long the trader may wait for his exit or for a word, in ms, with a little for the way. */
+export const patience = 5300;
+
+/** While the end of a danger is on its way, its warning may be gone already. */
+const afterglow = 1500;
+
+/** What every rule sees of a run, and how it tells of a breach. */
+export function openEyes(court: Court) {
+  const { book, account, symbol, time } = court;
+  const { now } = time;
+  const start = now();
+  const breaches = new Map<string, string>();
+  const since = new Map<string, number>();
+  function lasting(danger: string, stands: unknown): number | undefined {
+    if (!stands) since.delete(danger);
+    else if (!since.has(danger)) since.set(danger, now());
+    return since.get(danger);
+  }
+  const open = (): StormWindow[] => court.windows.filter(({ owner }) => owner.alive);
+
+  /** The warnings that have rung, by window: their words may change later. */
+  const rung = new Map<StormWindow, Set<string>>();
+  let toldAt = Number.NEGATIVE_INFINITY;
+  /** A window shows an urgent warning that it has rung, or has done so a moment ago. */
+  function isTold(): boolean {
+    for (const window of open()) {
+      const urgent = window.warnings().filter(({ urgent }) => urgent);
+      const heard = urgent.filter(
+        ({ key, text }) => rung.get(window)?.has(key) || window.alarms.some(alarm => alarm.text === text),
+      );
+      rung.set(window, new Set(heard.map(({ key }) => key)));
+    }
+    if (open().some(window => rung.get(window)!.size)) toldAt = now();
+    return now() - toldAt < afterglow;
+  }
+  function breach(rule: string, story: string): void {
+    if (!breaches.has(rule))
+      breaches.set(rule, `${rule}: ${story}, at ${((now() - start) / 1000).toFixed(1)} s`);
+  }
+
+  return {
+    court,
+    breaches,
+    breach,
+    now,
+    open,
+    isTold,
+    /** The contracts that the book holds, below 0 for a short. */
+    held: (): number => book.position(account, symbol)?.quantity ?? 0,
+    orders: (): BookOrder[] => book.openOrders(account).filter(order => order.symbol === symbol),
+    /** Since when something has stood without a break. */
+    lasting,
+    /** Whatever has stood since `from` for longer than the patience must be told, for as long as it stands. */
+    must(rule: string, from: number | undefined, story: string, limit = patience): void {
+      // No page that shows the account, no word: the time counts from its next start.
+      const followed = lasting(
+        'account',
+        open().some(window => window.account() === account),
+      );
+      if (from === undefined || followed === undefined) return;
+      if (now() - Math.max(from, followed) > limit && !isTold())
+        breach(rule, `${story} for ${((now() - from) / 1000).toFixed(1)} s`);
+    },
+  };
+}
+
+/** What a rule works with. */
+export type Eyes = ReturnType<typeof openEyes>;

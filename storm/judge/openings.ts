@@ -1,0 +1,42 @@
+import type { BookEvent, BookOrder } from '../../desk/broker/types';
+import type { Eyes } from './eyes';
+
+/** A position that nobody asked for is told as soon as the broker's lists show it. */
+export function judgeOpenings({ court, held, orders, lasting, must }: Eyes) {
+  /** Each order as the book last told it. */
+  const known = new Map<number, BookOrder>();
+  let quantity = 0;
+  /** The orders that were working when the last position ended. */
+  let left = new Set<number>();
+  /** The last fill that opened a position. */
+  let opening: { order: BookOrder; sign: number; wasLeft: boolean } | undefined;
+  court.book.listen(({ kind, record }: BookEvent) => {
+    if (kind === 'order') known.set(record.id, record);
+    if (kind !== 'execution' || record.account !== court.account || record.symbol !== court.symbol) return;
+    const before = quantity;
+    quantity += record.side === 'buy' ? record.size : -record.size;
+    if (Math.sign(quantity) === Math.sign(before)) return;
+    const { orderId } = record;
+    if (quantity)
+      opening = { order: known.get(orderId)!, sign: Math.sign(quantity), wasLeft: left.has(orderId) };
+    // A Market order that is about to fill was asked for as the position stood.
+    const working = [...known.values()].filter(
+      ({ id, status, kind }) => status === 'working' && kind !== 'market' && id !== orderId,
+    );
+    if (before) left = new Set(working.map(({ id }) => id));
+  });
+  function uncalled(): string | undefined {
+    if (!opening || Math.sign(held()) !== opening.sign) return undefined;
+    const { order, wasLeft } = opening;
+    if (order.protects) return `the ${order.kind} of an old bracket`;
+    if (wasLeft) return 'an order that an ended position left';
+    const arrival = court.arrivals.find(({ tag }) => tag !== undefined && tag === order.tag);
+    return !arrival || arrival.exits ? 'an exit' : undefined;
+  }
+  return () => {
+    const cause = uncalled();
+    const isRead = Math.sign(court.listed()) === opening?.sign;
+    const isClosing = orders().some(({ kind }) => kind === 'market');
+    must('opened', lasting('opened', cause && isRead && !isClosing), `${cause} opened ${held()}`);
+  };
+}

@@ -1,0 +1,50 @@
+import { globexSession } from '../../src/market-time/time/clock';
+import type { StormWindow } from '../types';
+import { type Eyes, patience } from './eyes';
+
+/** For how long in ms an order may outlive its cancel. */
+const cancelling = 40_000;
+
+/** A position that had a stop keeps it, whoever watches it. */
+export function judgeStops({ court, now, open, held, orders, lasting, must, breach }: Eyes) {
+  /** How the position last stood as it should: what had a stop, what had none, and the windows that watched it. */
+  let sure = { sign: 0, covered: 0, bare: 0, at: now(), windows: [] as StormWindow[] };
+  return () => {
+    const [size, sign] = [Math.abs(held()), Math.sign(held())];
+    const side = sign > 0 ? 'sell' : 'buy';
+    const native = orders()
+      .filter(order => order.side === side && order.stop !== undefined)
+      .reduce((sum, order) => sum + order.size - order.filled, 0);
+    // A level that was set for the position before a reversal protects nothing.
+    const windows = open().filter(window => Math.sign(window.localStop()?.held ?? 0) === sign && sign);
+    const covered = windows.length ? size : Math.min(native, size);
+    const isGivenUp = court.intents.some(
+      ({ kind, time }) => kind === 'cancel' && time > sure.at - cancelling,
+    );
+    const isSame = sign === sure.sign && !isGivenUp;
+    const wanted = isSame ? Math.min(sure.covered, Math.max(0, size - sure.bare)) : 0;
+    if (covered >= wanted) sure = { sign, covered, bare: size - covered, at: now(), windows };
+    // While its close is at work in the market, it is without a stop by design.
+    const isClosing = orders().some(({ kind }) => kind === 'market');
+    const lost = lasting('stop', covered < wanted && !isClosing);
+    // Nothing closes the position now: its stop has to stay.
+    if (lost && !globexSession(now()).open)
+      breach('pause', 'a position lost its stop while the market is closed');
+    const closed = sure.windows.filter(({ owner }) => !owner.alive);
+    const reopened = closed.map(
+      ({ name }) => open().find(window => window.name === name)?.openedAt ?? Infinity,
+    );
+    must('stop', lost && Math.max(lost, ...reopened), 'a position has lost its stop');
+
+    const isBlind = windows.length && native < size && !windows.some(window => window.sees());
+    must('blind', lasting('blind', size && isBlind), 'a local stop sees no price');
+    const isTouched = windows.some(
+      window => window.sees() && (window.price() - window.localStop()!.price) * sign <= 0,
+    );
+    const touched = lasting('touched', size && isTouched && !isClosing);
+    must('touched', touched, 'a touched local stop hasn’t closed');
+    // One try may insist on a read; the next no longer does.
+    if (court.closesBlindly && globexSession(now()).open && touched && now() - touched > 3 * patience)
+      breach('stuck', 'a touched local stop hasn’t closed, though it could');
+  };
+}

@@ -1,0 +1,115 @@
+/** Runs that once broke the rule, and what went wrong. `npm run storm` prints new ones in this form. */
+export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
+  vevozudu: [
+    [
+      'no close left while one list failed',
+      ['0 A buy 1 tp=40 sl=40', '3000 fail orders 500 30', '1000 A close', '4000 A close', '4000 A close'],
+    ],
+    [
+      'a touched local stop waited for the lists',
+      ['0 A buy 1 tp=400 sl=24 local', '3000 fail lists 500 30', '1000 price -10', '18000 price 0'],
+    ],
+    [
+      'a loss limit slept while the lists failed',
+      ['0 daily 100 liquidate', '0 A buy 1', '3000 fail lists 500 30', '1000 price -150', '12000 price 0'],
+    ],
+    ['an order sent twice stayed unknown without the hub', ['0 repeat', '0 hubs 5', '100 A buy 1']],
+    [
+      'a touched local stop waited for another window’s order',
+      [
+        '0 A buy 1 tp=400 sl=24 local',
+        '3000 spoil place silence',
+        '0 B buy 1 limit=-50',
+        '500 price -10',
+        '10000 price 0',
+      ],
+    ],
+    [
+      'an unanswered close left the position bare, and the next click was thrown away',
+      ['0 A buy 1 tp=400 sl=400', '3000 spoil close silence', '0 A close', '3000 A close', '6000 price 0'],
+    ],
+    ['a cap held back the way out', ['0 contracts 1', '0 A buy 1 tp=80 sl=40', '2000 A leave 1 tp=80 sl=40']],
+    [
+      'the bracket of an ended position opened another',
+      ['0 A buy 1 tp=80 sl=40', '2000 A sell 1 limit=5 tp=80 sl=40', '2000 price 6', '2000 price 10'],
+    ],
+    [
+      'two brackets on opposite sides',
+      ['0 B sell 1 tp=400 sl=60', '0 A buy 2 limit=-1 tp=40 sl=40', '100 price -12'],
+    ],
+    [
+      'an order that was accepted and then rejected passed for filled',
+      ['0 spoil place rejected', '0 A buy 1 tp=80 sl=40', '100 B buy 1', '10000 price 0'],
+    ],
+    [
+      'a clock set back kept a window from reading its account',
+      ['0 spoil lists 500', '3000 clock -90', '0 deaf 30', '100 B buy 1', '5000 A close'],
+    ],
+    [
+      'a way out opened a position after another window’s close',
+      ['0 A buy 2', '2000 B close', '150 A leave 2'],
+    ],
+    [
+      'a way out opened a position after the stop had filled',
+      ['0 A buy 1 tp=80 sl=40', '0 lag 1000', '2000 price -11', '100 A leave 1'],
+    ],
+    [
+      'a close in the pause took the stop away',
+      ['0 at 2026-03-05T16:59', '55000 A buy 1 tp=80 sl=40', '7000 A close'],
+    ],
+    ['a reload lost a local stop', ['0 A buy 1 tp=80 sl=40 local', '2000 A reload']],
+    [
+      'a failed read cost the strategy its exit',
+      ['0 A arm', '0 A buy 1', '6000 spoil orders 500', '0 A signal sell', '9000 price 0'],
+    ],
+    [
+      'a strategy added to a position of another window',
+      ['0 B arm', '6000 lag 1400', '0 A sell 1', '650 B signal sell', '5000 price 0'],
+    ],
+  ],
+  ibkr: [
+    [
+      'no close left while the account couldn’t be read',
+      ['1000 A buy 1', '3000 fail lists 500 30', '1000 A close', '4000 A close', '4000 A close'],
+    ],
+    [
+      'a close behind a stop was refused in silence',
+      ['1000 A buy 1 tp=40 sl=40', '3000 fail lists 500 30', '1000 A close', '4000 A close'],
+    ],
+    ['a cap held back the way out', ['1000 contracts 1', '0 A buy 1 tp=80 sl=40', '3000 A leave 1']],
+    [
+      'a close behind a mere cancel was thrown away',
+      ['1000 A buy 1', '3000 fail lists silence 40', '0 B cancel-all', '0 B close'],
+    ],
+    [
+      'the limit of an entry slept that no read had shown yet',
+      ['1000 daily 60 block', '700 fail lists 429 20', '0 A buy 1', '6000 price 0'],
+    ],
+    [
+      'a limit that waited for a slow cancel said so for a moment only',
+      [
+        '1000 daily 60 block',
+        '0 B sell 3',
+        '100 B stop 15',
+        '0 cancels 30000',
+        '100 price 12',
+        '3000 B close',
+      ],
+    ],
+  ],
+  rithmic: [
+    [
+      'no close left while the account couldn’t be read',
+      ['1000 A buy 1 tp=40 sl=40', '3000 fail lists 500 30', '1000 A close', '4000 A close', '4000 A close'],
+    ],
+    [
+      'a close waited for another window’s order',
+      ['1000 A buy 2', '3000 spoil place silence', '0 A buy 1 limit=-50', '1000 B close', '4000 B close'],
+    ],
+    [
+      'a second close opened the opposite position',
+      ['1000 A buy 2', '3000 flats 3000', '0 A close', '800 A close', '800 A close', '4000 price 0'],
+    ],
+    ['a cap held back the way out', ['1000 contracts 1', '0 A buy 1 tp=80 sl=40', '3000 A leave 1']],
+  ],
+};

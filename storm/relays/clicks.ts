@@ -1,0 +1,86 @@
+import type { BrokerChartContext, EntryTiers, RelayEntry } from '../../src/brokers/venue/types';
+import type { BarAction } from '../../src/trading/accounts/types';
+import type { Follow, Intent } from '../types';
+import { options } from '../words';
+import type { RelayPage } from './page';
+
+const always = () => true;
+
+/** What the window shows of its account. */
+export const shown = ({ broker, key, frame }: RelayPage): BrokerChartContext | undefined =>
+  broker.context(key, frame.market);
+
+function manage(kind: Intent['kind'], action: BarAction) {
+  return (page: RelayPage, follow: Follow) => {
+    // Without an account the bar has no buttons.
+    const scope = shown(page)?.scope;
+    if (scope) follow(kind, () => page.broker.manage(action, scope, always, page.frame.say));
+  };
+}
+
+/** Where the exits of an entry lie: Rithmic counts from the fill, IBKR wants prices. */
+function tiersOf({ frame: { market } }: RelayPage, entry: RelayEntry, tp?: number, sl?: number) {
+  if (!tp && !sl) return undefined;
+  const { quantity, side, price } = entry;
+  const at = (ticks: number | undefined, towards: number) =>
+    ticks ? (price ?? market.last!.price) + towards * (side === 'BUY' ? 1 : -1) * ticks * 0.25 : null;
+  const tiers: EntryTiers = {
+    lots: [{ quantity, targetTicks: tp, stopTicks: sl }],
+    brackets: [{ quantity, target: at(tp, 1), stop: at(sl, -1) }],
+    readReference: () => market.last,
+  };
+  return tiers;
+}
+
+function enter(side: 'BUY' | 'SELL') {
+  return (page: RelayPage, follow: Follow, [size, ...words]: string[]): void => {
+    const { limit, stop, tp, sl } = options(words);
+    const last = page.frame.market.last!.price;
+    const entry: RelayEntry = {
+      ...{ side, quantity: Number(size), limit: null },
+      type: limit ? 'LMT' : stop ? 'STP' : 'MKT',
+      price: limit || stop ? last + (limit || stop) : null,
+    };
+    place(page, follow, 'entry', entry, tiersOf(page, entry, tp, sl));
+  };
+}
+
+function place(page: RelayPage, follow: Follow, kind: Intent['kind'], entry: RelayEntry, tiers?: EntryTiers) {
+  const scope = shown(page)?.scope;
+  const order = `${entry.side} ${entry.quantity}`;
+  if (scope) follow(kind, () => page.broker.place(scope, entry, always, tiers), order);
+}
+
+/** The clicks of the trader in one window, by their names. */
+export const clicks: Record<string, (page: RelayPage, follow: Follow, words: string[]) => unknown> = {
+  buy: enter('BUY'),
+  sell: enter('SELL'),
+  close: manage('exit', 'flat'),
+  reverse: manage('reversal', 'reverse'),
+  'cancel-all': manage('cancel', 'cancel'),
+  /** The opposite Market button, for so many contracts of the position that the page shows. */
+  leave(page, follow, [size]) {
+    const held = shown(page)?.position?.quantity;
+    if (!held) return;
+    const quantity = Math.min(Number(size), Math.abs(held));
+    const side = held > 0 ? 'SELL' : 'BUY';
+    place(page, follow, 'exit', { side, quantity, type: 'MKT', price: null, limit: null });
+  },
+  cancel(page, follow, [index]) {
+    const context = shown(page);
+    const order = context?.orders[Number(index)];
+    if (context?.scope && order) follow('cancel', () => page.broker.cancel(context.scope!, order, always));
+  },
+  /** `stop 10`: a stop of the broker so many points behind the price. */
+  stop(page, follow, [points]) {
+    const context = shown(page);
+    const quantity = context?.position?.quantity;
+    if (!context?.scope || !quantity) return;
+    const reference = page.frame.market.last!.price;
+    const stop = reference - Math.sign(quantity) * Number(points);
+    const position = { scope: context.scope, quantity, average: reference, reference };
+    follow('protection', () => page.broker.protect(position, { stop }, always, () => reference));
+  },
+  /** The trader types the code that the relay shows now. */
+  link: page => page.link(),
+};

@@ -1,0 +1,52 @@
+import { createIbkrLimits } from '../../src/brokers/ibkr/account/limits';
+import { createIbkrAccounts } from '../../src/brokers/ibkr/accounts';
+import { ibkrBroker } from '../../src/brokers/ibkr/broker';
+import { createIbkrCore } from '../../src/brokers/ibkr/core';
+import { ibkrRelayBroker } from '../../src/brokers/venue/ibkr-context';
+import { every } from '../../src/shell/worker-clock';
+import { ibkrKey } from '../../src/trading/accounts/account-key';
+import { openFrame, type RelayPage } from './page';
+import type { RelayWorld } from './world';
+
+/** The account on which every window starts. */
+export const ibkrAccount = 'DU4100112';
+
+/** Connects a window to the IBKR relay, as `panel/brokers` does. */
+export function openIbkrPage(world: RelayWorld): RelayPage {
+  const frame = openFrame(world);
+  const { market, profiles, watch, alarm, say, orderMarket } = frame;
+  let follow = () => {};
+  const accounts = createIbkrAccounts({
+    session: world.session,
+    health: { set() {} },
+    isOpen: () => false,
+    changed: () => follow(),
+  });
+  const core = createIbkrCore(accounts, {
+    ...{ profiles, alarm, orderMarket, market: () => market, chartAccount: () => ibkrAccount },
+    ...{ microObjection: () => undefined, changed() {}, dismissReview() {}, review: async () => false },
+  });
+  const limits = createIbkrLimits(core, {
+    ...{ watched: () => [ibkrAccount], watch: watch.watch, check: watch.check },
+    report: (_, { text }) => say(text),
+  });
+  accounts.setTrader({ isWorking: () => core.lanes.busy(), ticket: () => ({}) });
+  accounts.watchAccount(ibkrAccount, market.contract!.name, []);
+  follow = () => {
+    limits.sync();
+    core.dangers.follow();
+    watch.check();
+  };
+  every(1000, follow);
+  const link = () =>
+    void accounts
+      .connectRelay(world.programs.state.running.get(8765)!.code)
+      .catch(error => say(String(error)));
+  link();
+  const views = { openTicket() {}, openRelayUpdate() {}, marginCallPrice: () => undefined, say };
+  return {
+    ...{ frame, link, key: ibkrKey(ibkrAccount) },
+    broker: ibkrRelayBroker(ibkrBroker(core, views), () => false),
+    warnings: core.dangers.warnings,
+  };
+}

@@ -1,0 +1,72 @@
+import type { AnswerFault } from '../../desk/faults';
+import { createLocks, installBrowser } from '../browser';
+import type { Owner } from '../played-time';
+import type { Stage, StormWindow } from '../types';
+import { clicks, shown } from './clicks';
+import { ibkrAccount, openIbkrPage } from './ibkr';
+import type { RelayPage } from './page';
+import { openRithmicPage, rithmicAccount } from './rithmic';
+import { weather } from './weather';
+import { openWorld, type RelayWorld } from './world';
+
+/** What sets the two relays apart for the judge. */
+const relays = {
+  ibkr: { account: ibkrAccount, openPage: openIbkrPage, read: '/ibkr-account', closesBlindly: false },
+  rithmic: {
+    account: rithmicAccount,
+    openPage: openRithmicPage,
+    read: '/rithmic-snapshot',
+    closesBlindly: true,
+  },
+};
+
+function openWindow(world: RelayWorld, owner: Owner, name: string, page: RelayPage): StormWindow {
+  const { frame, key, warnings } = page;
+  const { alarms, messages, profiles, market } = frame;
+  return {
+    ...{ name, owner, openedAt: world.time.now(), alarms, messages },
+    ...world.time.asked(owner, {
+      warnings,
+      account: () => String(key.split(':').at(-1)),
+      price: () => market.last!.price,
+      localStop: () => undefined,
+      sees: () => true,
+      shown: () => shown(page)?.position?.quantity ?? 0,
+    }),
+    click: (click, words, follow) => clicks[click]?.(page, follow, words),
+    async setRisk(change) {
+      await profiles.load(key);
+      await profiles.save(key, { ...profiles.profile(key).config, ...change });
+    },
+  };
+}
+
+/** Makes what opens a stage at one of the relays, at a New York moment and with the price held at 20,000. */
+export function relayStage(name: keyof typeof relays) {
+  const { account, openPage, read, closesBlindly } = relays[name];
+  return (at: string): Stage => {
+    const world = openWorld(at);
+    const { time, intents, arrivals, fetch, session } = world;
+    const { faults, relayBrokers } = world.world;
+    const broker = relayBrokers[name];
+    const locks = createLocks(time);
+    const granted = async () => true;
+    const chrome = { storage: { session }, permissions: { contains: granted, request: granted } };
+    const uninstall = installBrowser({ fetch, navigator: { locks }, chrome });
+    const spoils = ({ path, times, delay }: AnswerFault) => path === read && times === undefined && !delay;
+    return {
+      ...{ time, intents, arrivals, account, closesBlindly, book: broker.book, symbol: broker.mnq },
+      settle: () => void broker.quantity(account),
+      isUnreadable: () => faults.relays.down || faults.relays.twsClosed || faults.answers.some(spoils),
+      isListed: () => true,
+      listed: () => broker.quantity(account),
+      openWindow: (owner, name) => openWindow(world, owner, name, openPage(world)),
+      closed: locks.release,
+      weather: weather(world, name),
+      end() {
+        uninstall();
+        time.end();
+      },
+    };
+  };
+}

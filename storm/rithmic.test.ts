@@ -1,0 +1,3 @@
+import { testRuns } from './runs.fixture';
+
+testRuns('rithmic', 80);

@@ -1,0 +1,3 @@
+import { testRuns } from './runs.fixture';
+
+testRuns('vevozudu', 80);

@@ -1,0 +1,157 @@
+import { clockAhead, noteTradeDate } from '../../src/feeds/market-clock';
+import type { LiveMarketState } from '../../src/feeds/types';
+import { openAccountFeed, openMarket } from '../../src/feeds/zirivez/zirivez-hubs';
+import type { BiasReader } from '../../src/journal/outlook/types';
+import { after, every } from '../../src/shell/worker-clock';
+import { maxAge } from '../../src/trading/freshness';
+import { createLimitWatch } from '../../src/trading/risk/limits/limit-watch';
+import { createRiskProfiles } from '../../src/trading/risk/limits/profiles';
+import { createControllers } from '../../src/trading/zirivez/controllers';
+import { signedSize } from '../../src/trading/zirivez/records';
+import type { ZirivezEntryDraft } from '../../src/trading/zirivez/types';
+import type { Owner } from '../played-time';
+import type { Intent, StormWindow, Told } from '../types';
+import { clicks } from './clicks';
+import { openRestart } from './restart';
+import { openStrategy } from './strategy';
+import { account, type VevozuduWorld } from './world';
+
+/** How long the market feed takes to be opened again. */
+const reconnectDelay = 1500;
+/** The trader answers no at last. */
+const longestQuestion = 8000;
+
+/** The controllers of a window's accounts, as `panel/trading` connects them. */
+function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: string) {
+  const contract = { id: broker.mnq, name: 'MNQH6', tickSize: 0.25, tickValue: 0.5 };
+  const market = { contract } as LiveMarketState;
+  const page = {
+    token: time.as(time.outside, () => world.tokens.issue('demo')),
+    account,
+    /** The trader is asked about an entry against the bias. */
+    answer: undefined as ((yes: boolean) => void) | undefined,
+    ready: false,
+    last: { price: time.as(time.outside, () => broker.price()), time: Date.now() },
+  };
+  const alarms: Told[] = [];
+  const messages: Told[] = [];
+  const tell = (where: Told[], text: string) => void where.push({ time: time.now(), text });
+
+  const dismissReview = () => page.answer?.(false);
+  const profiles = createRiskProfiles(storage, () => {});
+  const watch = createLimitWatch({ profiles, dismissReview, warn: (_, text) => tell(alarms, text) });
+  const bias = { direction: 1, strength: 'strong', label: 'Haussier' };
+  const alarm = (text: string) => tell(alarms, text);
+  const restart = openRestart({ area: storage, tab: tab(name), controllers: () => controllers, alarm });
+  const controllers = createControllers({
+    market: () => ({
+      ...{ token: page.token, contract, lastPrice: page.last.price, tradePrice: page.last.price },
+      ...{ tradeTime: page.last.time, clockAhead: clockAhead(market), feedReady: page.ready },
+    }),
+    accounts: () => broker.accounts,
+    chartAccount: () => page.account,
+    linkedAccounts: () => [],
+    followedAccounts: restart.followedAccounts,
+    watch: watch.watch,
+    services: () => ({
+      ...{
+        profiles,
+        alarm,
+        expected: () => true,
+        dismissReview,
+        checkLimits: watch.check,
+        mll: () => undefined,
+      },
+      ...{ showRiskBlock() {}, changed: () => restart.changed() },
+      message: text => tell(messages, text),
+      orderMarket: () => ({
+        price: page.last.price,
+        source: () => undefined,
+        bias: () => (() => bias) as BiasReader,
+      }),
+      reviewBias: () =>
+        new Promise(resolve => {
+          if (page.answer) return resolve(false);
+          page.answer = yes => {
+            page.answer = undefined;
+            resolve(yes);
+          };
+          after(longestQuestion, dismissReview);
+        }),
+      connectAccount: openAccountFeed,
+      authorizeWrite: undefined,
+    }),
+  });
+
+  function follow(): void {
+    openMarket(page.token, contract, {
+      ready() {
+        page.ready = market.feedReady = true;
+      },
+      closed() {
+        page.ready = market.feedReady = false;
+        after(reconnectDelay, follow);
+      },
+      quote() {},
+      trade({ price, timestamp }) {
+        const dated = Date.parse(timestamp);
+        noteTradeDate(market, dated);
+        controllers.observe(price, dated, contract.id);
+        page.last = market.last = { price, time: Math.min(dated, Date.now()) };
+        watch.check();
+      },
+    });
+  }
+  follow();
+  every(1000, controllers.tick);
+  every(3000, controllers.refresh);
+  controllers.sync();
+  const strategy = openStrategy({
+    ...{ market, storage, alarm, chart: () => controllers.chart()!, say: text => tell(messages, text) },
+    profile: id => profiles.profile(id),
+    account: broker.accounts.find(({ id }) => id === account)!,
+  });
+  return {
+    ...{ page, alarms, messages, profiles, controllers, strategy, restart },
+    newToken: () => time.as(time.outside, () => world.tokens.issue('demo')),
+    chart: () => controllers.chart()!,
+    price: () => page.last.price,
+    /** The orders that were prepared here. */
+    drafts: [] as { draft: ZirivezEntryDraft; intent: Intent }[],
+  };
+}
+
+/** What the clicks in a window work with. */
+export type VevozuduPage = ReturnType<typeof openPage>;
+
+/** Opens a window of the panel. */
+export function openWindow(stage: VevozuduWorld, owner: Owner, name: string): StormWindow {
+  const { time } = stage;
+  const own = openPage(stage, name);
+  const { page, alarms, messages, profiles, controllers, strategy, restart } = own;
+  return {
+    ...{ name, owner, openedAt: time.now(), alarms, messages },
+    // What the judge asks is answered by the window's own clock.
+    ...time.asked(owner, {
+      price: own.price,
+      account: () => String(page.account),
+      warnings: () => [
+        ...controllers.all().flatMap(one => one.warnings()),
+        ...strategy.warnings(),
+        ...restart.warnings(),
+      ],
+      localStop() {
+        const levels = controllers.controller(account).watchedLevels();
+        const { price, position } = levels.find(({ tag }) => tag === 'SL1') ?? {};
+        return price === undefined ? undefined : { price, held: signedSize(position) };
+      },
+      sees: () => page.ready && Date.now() - page.last.time < maxAge.price,
+      shown: () => signedSize(controllers.controller(account).get()?.position),
+    }),
+    click: (click, words, follow) => clicks[click](own, follow, words),
+    async setRisk(change) {
+      await profiles.profile(account).loaded;
+      await profiles.save(account, { ...profiles.profile(account).config, ...change });
+    },
+  };
+}
