@@ -3,7 +3,7 @@ import type axeCore from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { walk } from './open';
-import { chooseAccount, loadReplay } from './steps';
+import { canSend, chooseAccount, loadReplay } from './steps';
 
 declare const axe: typeof axeCore;
 
@@ -52,7 +52,73 @@ async function graveFaults(page: Page): Promise<string[]> {
     .map(({ id, nodes }) => `${id}: ${nodes[0].html}`);
 }
 
-test('the chart has half of the window beside logs and dock, and the window never scrolls', () =>
+/** What prices get of the window, in per cent, and how many of them the ladder shows. */
+const roomForPrices = (page: Page) =>
+  page.evaluate(() => {
+    const heightOf = (selector: string) => document.querySelector(selector)!.getBoundingClientRect().height;
+    const { width, height } = document.getElementById('live-chart')!.getBoundingClientRect();
+    const { candleWidth, left, right, top, bottom } = panel.chart!.view.plot!;
+    const share = (area: number) => (100 * area) / (innerWidth * innerHeight);
+    return {
+      canvas: share(width * height),
+      candles: share(candleWidth * (bottom - top)),
+      hasForecast: right - left - candleWidth > 100,
+      rows: (heightOf('.dom-scroll') - heightOf('.dom-scroll thead')) / heightOf('#dom-rows tr'),
+    };
+  });
+
+test('with a position, the ladder and a forecast the screen belongs to prices, and a confirmation is at hand', () =>
+  walk({ at, sampleArchive: true }, async ({ page }) => {
+    await page.setViewportSize({ width: 1920, height: 1080 });
+    await chooseAccount(page, 4102);
+    await canSend(page);
+    const buy = page.locator('#dom-zirivez-buy-market');
+    await buy.click();
+    const confirm = page.locator('#zirivez-order-confirm');
+    const [asked, offered] = [(await buy.boundingBox())!, (await confirm.boundingBox())!];
+    const middle = ({ x, y, width, height }: typeof asked) => [x + width / 2, y + height / 2];
+    const [[x, y], [toX, toY]] = [middle(asked), middle(offered)];
+    expect(Math.hypot(toX - x, toY - y)).toBeLessThan(110);
+    await page.keyboard.press('Tab');
+    await page.keyboard.press('Enter');
+    await page.locator('#replay-position-line').waitFor();
+
+    for (const [width, height, canvas, candles, rows] of [
+      [1920, 1080, 58, 32, 36],
+      [1440, 900, 51, 20, 26],
+      [1280, 800, 47, 20, 19],
+    ]) {
+      await page.setViewportSize({ width, height });
+      await expect.poll(async () => (await roomForPrices(page)).hasForecast).toBe(true);
+      const found = await roomForPrices(page);
+      expect(found.canvas, `canvas at ${width}`).toBeGreaterThanOrEqual(canvas);
+      expect(found.candles, `candles at ${width}`).toBeGreaterThanOrEqual(candles);
+      expect(found.rows, `rows at ${width}`).toBeGreaterThanOrEqual(rows);
+    }
+    expect(await graveFaults(page)).toEqual([]);
+  }));
+
+test('what the first paint shows stays in its place', () =>
+  walk({ at }, async ({ page, reads, reload }) => {
+    await page.addInitScript(() => {
+      const moved: string[] = [];
+      Object.assign(globalThis, { moved });
+      new PerformanceObserver(list => {
+        for (const entry of list.getEntries() as (PerformanceEntry & {
+          value: number;
+          sources: { node?: Element }[];
+        })[])
+          if (entry.value > 0.0005)
+            moved.push(...entry.sources.map(({ node }) => node?.id || `${node?.className}`));
+      }).observe({ type: 'layout-shift', buffered: true });
+    });
+    await reload();
+    await reads('status', connected);
+    await page.locator('#chart-bias-log-entries button').first().waitFor();
+    expect(await page.evaluate(() => (globalThis as unknown as { moved: string[] }).moved)).toEqual([]);
+  }));
+
+test('the window never scrolls, and the chart has half of it in any size', () =>
   walk({ at }, async ({ page, reads, reload }) => {
     for (const [width, height] of [
       [1920, 1080],
@@ -63,11 +129,10 @@ test('the chart has half of the window beside logs and dock, and the window neve
       await reload();
       await reads('status', connected);
       await page.locator('#live-chart').waitFor();
-      await page.evaluate(() => document.getElementById('chart-right-tools')!.append(new Option('Compte')));
       const canvas = (await page.locator('#live-chart').boundingBox())!;
       expect((canvas.width * canvas.height) / (width * height), `${width}`).toBeGreaterThanOrEqual(0.5);
       expect(canvas.y).toBeLessThan(200);
-      expect(await page.locator('#drawer').isVisible()).toBe(width === 1920);
+      expect(await page.locator('#drawer').isVisible()).toBe(false);
       const overflow = await page.evaluate(() =>
         [document.documentElement, ...document.querySelectorAll('main, .top, .chart-plot-header')].map(
           ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth,

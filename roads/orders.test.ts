@@ -67,7 +67,7 @@ it('walks entry, bracket, drag, break-even, reverse and a loss limit against the
 
     broker.moveTo(entry + 5);
     await reads('replay-position-result', /\+20,00/);
-    await press('chart-zirivez-break-even');
+    await press('dom-zirivez-break-even');
     await expect.poll(stop).toBe(entry);
 
     await canSend(page);

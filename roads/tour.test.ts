@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { walk } from './open';
 
-const asStarted = { at: '2026-03-06T09:40', demoKeys: true, sampleArchive: true, scene: true, news: true };
+const asStarted = { at: '2026-03-06T09:10', demoKeys: true, sampleArchive: true, scene: true, news: true };
 
 test('the README’s tour can be followed by the names on the screen', () =>
   walk(asStarted, async ({ desk: { broker }, page, reads }) => {

@@ -27,7 +27,6 @@ export interface ChartMoment {
   readonly barCount: number;
   source: ChartSource;
   last?: ShownPrice;
-  externalStatus?: boolean;
   readOnly?: boolean;
   /** Start of the last bar shown while the trader looks back. */
   endTime?: number;
@@ -98,7 +97,6 @@ export function chartInput(
     tickSize: contract?.tickSize,
     equity: Boolean(contract?.kind),
     readOnly: Boolean(moment.readOnly),
-    externalStatus: moment.externalStatus,
     volume,
     overlays,
     ...studies,

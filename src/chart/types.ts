@@ -60,8 +60,6 @@ export interface ChartInput {
   readonly series: ReadonlyMap<string, BarSeries>;
   readonly levelSources: readonly LevelSource[];
   readonly vwapSources?: readonly VwapSource[];
-  /** The chart pass shows a text of its own over an empty chart. */
-  readonly externalStatus?: boolean;
   /** Keeps a heavy result until one of its dependencies changes: name list revisions there, not list identities. */
   memo<T>(key: string, deps: readonly unknown[], compute: () => T): T;
 }

@@ -1,9 +1,17 @@
 import { type HistoryRow, normalizeBars } from '../market-time/candles/bars';
 import { calendarDay as day, minute } from '../market-time/time/clock';
-import { historyLimit, sessionHistoryLimit, stretchHistoryLimit } from '../market-time/time/frames';
+import { frames, historyLimit, sessionHistoryLimit, stretchHistoryLimit } from '../market-time/time/frames';
 import type { Bar, Frame } from '../market-time/types';
 import { isCancelled } from '../shell/net/failures';
-import { post, ZirivezError } from './zirivez/zirivez-rest';
+import { postOrTake } from './zirivez/asked-ahead';
+import { ZirivezError } from './zirivez/zirivez-rest';
+
+/** The units that the service has bars of. */
+export const timeFrames = frames.filter(({ unit }) => unit);
+
+/** The unit that is read first for a chart: its own where the service has it. */
+export const firstFrame = (shown: unknown): Frame =>
+  timeFrames.find(({ key }) => key === shown) ?? timeFrames.find(({ key }) => key === '5m')!;
 
 /** What a history request asks for, apart from the contract. */
 export interface HistoryRequest {
@@ -60,6 +68,14 @@ const fullLimits: Record<string, number> = {
   '1d': stretchHistoryLimit,
 };
 
+/** The address of the history and what it is sent. */
+export const barsPath = '/History/retrieveBars';
+export const barsBody = (contractId: string, request: HistoryRequest) => ({
+  contractId,
+  live: false,
+  ...request,
+});
+
 /** Reads bars of a contract from VevozudU's history, in rising time. */
 export async function retrieveBars(
   contractId: string,
@@ -68,8 +84,7 @@ export async function retrieveBars(
   signal: AbortSignal,
   withoutBars = 'Bougies manquantes',
 ): Promise<Bar[]> {
-  const body = { contractId, live: false, ...request };
-  const { bars } = await post('/History/retrieveBars', body, token, signal);
+  const { bars } = await postOrTake(barsPath, barsBody(contractId, request), token, signal);
   if (!Array.isArray(bars)) throw new Error(withoutBars);
   return normalizeBars(bars as HistoryRow[]);
 }

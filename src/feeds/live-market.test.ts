@@ -55,7 +55,7 @@ function openMarketAt(
     alerts: { ...silentAlerts, ...alerts },
     status: vi.fn(),
     observeLocalLevels() {},
-    guardDailyLoss() {},
+    checkLimits() {},
     requestPanel() {},
     requestChart() {},
     showActiveContract: vi.fn(),

@@ -8,6 +8,7 @@ import {
   nasdaqIndexChoices,
   selectContract,
 } from './contracts/contract-choice';
+import { contractsBody, contractsPath } from './first-market';
 import { createHistory, type HistoryContext } from './history';
 import { errorStatus } from './history-request';
 import {
@@ -29,7 +30,7 @@ import { loadRelayMarket, type RelayFeed } from './relay-market';
 import { createSubscription, type SubscriptionContext } from './subscription';
 import { createTradeRoad, type TradeRoadContext } from './tick-road';
 import type { Contract, FeedKey, FeedState, LiveMarketState } from './types';
-import { post } from './zirivez/zirivez-rest';
+import { postOrTake } from './zirivez/asked-ahead';
 
 /** What the live market reads and writes of the panel's shared state. */
 export interface MarketStore extends FeedState {
@@ -154,7 +155,7 @@ export function createLiveMarket(context: LiveMarketContext) {
   }
 
   async function openVevozudu(state: LiveMarketState): Promise<void> {
-    const { contracts } = await post('/Contract/available', { live: false }, store.token, state.abort.signal);
+    const { contracts } = await postOrTake(contractsPath, contractsBody, store.token, state.abort.signal);
     if (store.market !== state) return;
     if (!Array.isArray(contracts)) throw new InvalidCatalogue();
     store.contracts = availableContracts(contracts, store.favoriteContracts);

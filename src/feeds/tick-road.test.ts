@@ -30,7 +30,7 @@ function setUp(alerts: Partial<AlertSink> = {}) {
     alerts: { ...silentAlerts, ...alerts },
     state: { token: 't', market: state },
     observeLocalLevels() {},
-    guardDailyLoss() {},
+    checkLimits() {},
     requestPanel() {},
     requestChart: vi.fn(),
   };

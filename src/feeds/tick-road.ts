@@ -54,7 +54,8 @@ export interface TradeRoadContext {
   observeLocalLevels(price: number, time: number): void;
   /** The range seen by the probability-of-touch panel. */
   observeTouchRange?(price: number): void;
-  guardDailyLoss(): void;
+  /** Asks every watched account whether one of its limits demands an exit. */
+  checkLimits(): void;
   observeStrategy?(time: number): void;
   createTradeBuffer?(): TradeBuffer;
   /** Adds a trade to the volume by price and side of its 100-tick bar. */
@@ -106,7 +107,7 @@ export function createTradeRoad(context: TradeRoadContext, volume: VolumeCapture
 
     if (live && !context.state.replayMarket && !isStock(state)) {
       guard('touch range', () => context.observeTouchRange?.(price));
-      guard('daily loss', () => context.guardDailyLoss());
+      guard('limits', () => context.checkLimits());
     }
     if (live && previous && context.targets)
       guard('target alerts', () =>

@@ -286,8 +286,6 @@ export interface JournalRow {
   /** Set by the journal panel, with the row of the next longer unit. */
   stretch?: MarketStretch;
   stretchHigher?: JournalRow;
-  /** The direction is that of the archive's closed days. */
-  dailyClosedContext?: true;
   /** Where the price stands in the bar's range, on the rows of the long sliding units. */
   position?: number;
 }
@@ -349,7 +347,6 @@ export interface JournalPlan {
   regimeMessage?: string;
   regimeConflict?: boolean;
   baseDirection?: number;
-  baseLabel?: string;
   argumentsFound?: readonly ChartChoice[];
 
   /** The units of the general horizon with their arguments; only a general plan has them. */
@@ -609,7 +606,6 @@ export interface VisualCue {
   layers?: readonly VisualCue[];
   /** A caption for a reason that has no picture. */
   argumentCaption?: { label: string; side: number; time: number };
-  reasonId?: string;
 }
 
 /** Shows a cue on the chart, or none; `reveal` brings the chart back to its live end. */

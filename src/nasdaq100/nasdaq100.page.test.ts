@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ndxConstituents } from '../market-time/nasdaq-roster';
+import { finvizFundamentalColumns } from '../providers/finviz/access';
+import { host } from '../shell/host';
 import { createMemoryArea } from '../shell/storage/memory-area.fixture';
 import { rangeDay } from './breadth/ranges';
 import { type NasdaqView, setupNasdaq100 } from './nasdaq100';
@@ -82,6 +84,24 @@ test('what goes wrong is said, and the last quotes stay', async () => {
   await status().toBe('Configure ton accès Finviz Elite dans API Data → Finviz.');
 });
 
+test('after a pause the figures of the companies are loaded, too', async () => {
+  const quotes = answer;
+  const figures = vi.fn(() => new Response('', { status: 500 }));
+  answer = address =>
+    address.searchParams.get('c') === finvizFundamentalColumns ? figures() : quotes(address);
+  view.open();
+  await expect.poll(() => part('heatmap-fundamental-status').textContent).toContain('Nouvelle tentative');
+  await status().toContain('101/101');
+  part('disconnect').click();
+  // The loader ends with its next look, a second later.
+  await new Promise(done => setTimeout(done, 1500));
+  figures.mockImplementation(() => screener());
+  part('connect').click();
+  await expect
+    .poll(() => part('heatmap-fundamental-status').textContent, { timeout: 9000 })
+    .toContain('101/101 titres');
+});
+
 test('an answer that comes after the view was closed changes nothing', async () => {
   let late = (_: Response) => {};
   answer = () => new Promise(resolve => (late = resolve));
@@ -94,6 +114,18 @@ test('an answer that comes after the view was closed changes nothing', async () 
   late(screener());
   await new Promise(done => setTimeout(done, 50));
   expect(part('status').textContent).toBe('Lecture des cotations Finviz Elite…');
+});
+
+test('the map keeps the choices that an earlier version stored beside the journal’s source', async () => {
+  const earlier = { provider: 'sec', metric: 'change', grouping: 'none' };
+  await host().storage.local.set({ nasdaqFundamentalHeatmapV1: earlier });
+  const root = document.body.appendChild(document.createElement('div'));
+  setupNasdaq100(root);
+  const choices = () =>
+    ['metric', 'grouping'].map(
+      name => root.querySelector<HTMLSelectElement>(`[data-ndx="heatmap-${name}"]`)!.value,
+    );
+  await expect.poll(choices).toEqual(['change-usd', 'none']);
 });
 
 test('a quote page counts only for the stock that was asked for', () => {

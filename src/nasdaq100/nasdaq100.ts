@@ -151,6 +151,7 @@ export function setupNasdaq100(
       else if (shown()) {
         feed.resume();
         earnings.open();
+        fundamentals.wake();
         await feed.restore();
       }
     } catch {

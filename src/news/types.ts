@@ -80,7 +80,6 @@ export interface NewsArticle {
   /** Of EODHD: its tags, and its reading of the text from -1 to 1. */
   tags?: string[];
   sentimentPolarity?: number;
-  sentimentSource?: string;
 
   /** Of an insider's declaration. */
   symbol?: string;
@@ -186,7 +185,6 @@ export interface SentimentSnapshot {
   coverage: number;
   score: number;
   coveredWeight: number;
-  totalWeight: number;
   observations: number;
   /** The number of symbols of the index. */
   universe: number;

@@ -16,6 +16,9 @@ export const calendarWindow = join(source, 'pages/calendar-window.html');
 /** Programs that the browser runs as plain scripts: each becomes one file without imports. */
 const scripts = ['android-bootstrap', 'worker', 'zirivez-dmll-content', 'zirivez-dom-content'];
 
+/** Nobody who starts the workstation can do anything about the bundler's pace. */
+const checks = { bundlerTimings: false };
+
 interface PageBuildOptions {
   plugins?: readonly Plugin[];
   logLevel?: 'info' | 'warn';
@@ -77,7 +80,7 @@ export async function buildPage(
     publicDir: false,
     define: defineAddresses(addresses),
     plugins: [pageAssembly(source), firstChunk, ...plugins],
-    worker: { format: 'es' },
+    worker: { format: 'es', rolldownOptions: { checks } },
     build: {
       outDir: folder,
       emptyOutDir: false,
@@ -86,7 +89,7 @@ export async function buildPage(
       license: { fileName: 'licenses.md' },
       chunkSizeWarningLimit: 4000,
       sourcemap,
-      rolldownOptions: { input, output: firstChunkOutput },
+      rolldownOptions: { input, output: firstChunkOutput, checks },
     },
   });
 }

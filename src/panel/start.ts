@@ -33,11 +33,15 @@ declare module './panel' {
     isOpening?: boolean;
     /** Not all features are built yet, or have their settings. */
     isBuilding?: boolean;
+    /** Ends when they are, or after some seconds in any case. */
+    untilBuilt?: Promise<void>;
   }
 }
 
 /** The feature areas without which there is no market, in the order in which they are built. */
 const marketWires: Wires = {
+  session: wireSession,
+  'early sign-in': panel => void panel.zirivez?.connectAhead(),
   layout: wireLayout,
   'API data': wireApiData,
   alerts: wireAlerts,
@@ -46,7 +50,6 @@ const marketWires: Wires = {
   chart: wireChart,
   'chart layers': wireChartLayers,
   'chart pointer': wireChartPointer,
-  session: wireSession,
   tables: wireTables,
   overlays: wireOverlays,
   pass: wirePass,
@@ -72,6 +75,9 @@ function setOpening(panel: Panel, isOpening: boolean): void {
 /** How long in ms the rest of the panel waits for a market that may never come. */
 const longestWait = 1500;
 
+/** How long in ms what the panel doesn't need for its start waits for it at most. */
+const longestBuilding = 5000;
+
 /** Ends once the chart has drawn candles and the browser has shown them. */
 function firstCandles(panel: Panel): Promise<void> {
   return new Promise(resolve => {
@@ -91,6 +97,11 @@ export async function startPanel(): Promise<Panel> {
   offerPackedDialogs(document);
   const panel = createPanel();
   panel.isBuilding = true;
+  let endBuilding = () => {};
+  panel.untilBuilt = new Promise(resolve => {
+    endBuilding = resolve;
+    after(longestBuilding, resolve);
+  });
   showVersion(panel);
   const { detached } = panel.mode;
   if (detached) {
@@ -122,6 +133,7 @@ export async function startPanel(): Promise<Panel> {
   await build(panel, laterWires(desktop), createFailedParts(panel));
   await guard('settings', panel.settings.restore);
   panel.isBuilding = false;
+  endBuilding();
   setOpening(panel, false);
   market.hidden = false;
   market.inert = false;

@@ -4,9 +4,6 @@ import { createMenus } from '../shell/layout/menus';
 import { escapeOrder } from './keys';
 import type { Panel } from './panel';
 
-/** Windows that have room for a table beside the chart's half. */
-const roomy = '(min-height: 950px) and (min-width: 701px)';
-
 /** Connects the page's menus, its dialogs and the tabs under the chart. */
 export function wireLayout({ mode, keys, settings, scheduleChartRender }: Panel): void {
   frameDialogs(document);
@@ -20,12 +17,11 @@ export function wireLayout({ mode, keys, settings, scheduleChartRender }: Panel)
   });
   // The window that was opened for the chart gives it everything.
   if (mode.fullWindow) return;
-  const first = matchMedia(roomy).matches ? document.querySelector<HTMLElement>('[data-tab]') : null;
   settings.add({
     name: 'drawer',
     keys: ['drawer'],
     restore(stored) {
-      const { tab = first?.dataset.tab, tall } = (stored.drawer ?? {}) as Partial<DrawerState>;
+      const { tab, tall } = (stored.drawer ?? {}) as Partial<DrawerState>;
       drawer.show({ tab: typeof tab === 'string' ? tab : null, tall: tall === true });
     },
   });

@@ -12,7 +12,11 @@ const read = (query: string, change = {}) =>
   });
 
 test('a table window takes its source, any other window a fresh id, Android none', () => {
-  expect(read('tableau=moyennes&source=abc')).toMatchObject({ detached: 'moyennes', syncId: 'abc' });
+  expect(read('tableau=moyennes&source=abc')).toMatchObject({
+    detached: 'moyennes',
+    syncId: 'abc',
+    windowTitle: 'Quorvantelis v1.2.3 · SMA / EMA',
+  });
   expect(read('tableau=autre&source=abc')).toMatchObject({ detached: undefined, syncId: 'new' });
   expect(read('tableau=moyennes', { android: true })).toMatchObject({
     detached: undefined,

@@ -1,8 +1,16 @@
-/** The tables that can stand in a window of their own, by the word in the window's address. */
-export const detachedTables = ['bougies', 'moyennes', 'journal', 'breakout'] as const;
+/** The titles of the tables that can stand in a window of their own, by the word in the window's address. */
+const tableTitles = {
+  bougies: 'Bougies et alertes',
+  moyennes: 'SMA / EMA',
+  journal: 'Journal des alertes',
+  breakout: 'Breakout stat',
+};
 
 /** One of the tables that can stand in a window of their own. */
-export type DetachedTable = (typeof detachedTables)[number];
+export type DetachedTable = keyof typeof tableTitles;
+
+const isTable = (name: string | null): name is DetachedTable =>
+  name !== null && Object.hasOwn(tableTitles, name);
 
 /** What this window is, decided once before any feature is built. */
 export interface PageMode {
@@ -28,10 +36,12 @@ export function readPageMode(page: {
   newId(): string;
 }): PageMode {
   const { version, android, embedded, params } = page;
-  const detached = android ? undefined : detachedTables.find(name => name === params.get('tableau'));
+  const table = params.get('tableau');
+  const detached = !android && isTable(table) ? table : undefined;
+  const product = version ? `Quorvantelis v${version}` : 'Quorvantelis';
   return {
     version,
-    windowTitle: version ? `Quorvantelis v${version}` : 'Quorvantelis',
+    windowTitle: detached ? `${product} · ${tableTitles[detached]}` : product,
     android,
     embedded,
     detached,

@@ -29,3 +29,17 @@ test('a change that cannot be written stays in its window, and the next one is w
   await vi.waitFor(async () => expect(await area.get('votes')).toHaveProperty('votes.b', 2));
   expect(write).toHaveBeenCalledTimes(2);
 });
+
+test('a change that still waits for its turn when the page ends is stored, unless that would hide what was never read', async () => {
+  const page = new EventTarget();
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
+  const area = createMemoryArea({ votes: { old: 1 } });
+  const [read, unread] = [1, 2].map(() => createSharedValue(area, 'votes', parse, () => {}));
+  vi.unstubAllGlobals();
+  await read.load();
+  vi.spyOn(area, 'get').mockReturnValue(new Promise(() => {}));
+  const write = vi.spyOn(area, 'set');
+  for (const one of [read, unread]) one.change(set('a', 1));
+  page.dispatchEvent(new Event('pagehide'));
+  expect(write.mock.calls).toEqual([[{ votes: { old: 1, a: 1 } }]]);
+});

@@ -30,6 +30,7 @@ export function createSharedValue<Value>(
 ): SharedValue<Value> {
   let stored = parse(undefined);
   let value = stored;
+  let isRead = false;
   const unwritten: ((value: Value) => Value)[] = [];
 
   const read = async () => (await area.get(key))[key];
@@ -39,6 +40,7 @@ export function createSharedValue<Value>(
   };
   function adopt(found: unknown): void {
     stored = parse(found);
+    isRead = true;
     settle();
   }
   // Reads wait for the writes before them, so that an older value never follows a newer one.
@@ -49,6 +51,7 @@ export function createSharedValue<Value>(
     const after = update(before);
     if (after !== before) await area.set({ [key]: after });
     stored = after;
+    isRead = true;
   }
 
   async function write(update: (value: Value) => Value): Promise<void> {
@@ -62,6 +65,12 @@ export function createSharedValue<Value>(
 
   area.onChanged.addListener(changes => {
     if (key in changes) void load().catch(() => {});
+  });
+
+  // A page that is closing gets no turn any more, but the browser still takes what it is given. Unread, the value would
+  // take the place of all that is stored. A thread has no end to wait for.
+  globalThis.addEventListener?.('pagehide', () => {
+    if (isRead && unwritten.length) void area.set({ [key]: value }).catch(() => {});
   });
 
   return {

@@ -1,9 +1,6 @@
 /** The side of an order inside the system. The brokers' own codings are converted here, at their edge. */
 export type Side = 'buy' | 'sell';
 
-/** The side that closes what this one opens. */
-export const opposite = (side: Side): Side => (side === 'buy' ? 'sell' : 'buy');
-
 /** 1 for a purchase, -1 for a sale. */
 export const directionOf = (side: Side): 1 | -1 => (side === 'buy' ? 1 : -1);
 

@@ -14,7 +14,7 @@ import {
   sceneView,
   sourceNote,
 } from './scene';
-import { type ChartSubject, executionMarks, subjectLine } from './subject';
+import { type ChartSubject, executionMarks, mostLabels, subjectLine } from './subject';
 
 const speeds = [1, 2, 5, 10, 25, 50, 75, 100];
 
@@ -36,13 +36,11 @@ export function createChartDialog(): (subject: ChartSubject) => void {
     if (!dialog.open || !shown) return;
     const { scene, position } = shown;
     const { bars, interval, clock } = sceneView(scene, position, overview.checked, Number(speed.value));
-    const { marks, thinned } = executionMarks(scene.subject, bars);
+    const executions = executionMarks(scene.subject, bars);
     const { tickSize } = scene.subject.execution.config;
-    drawSessionChart(canvas, bars, tickSize, { seconds: true, executions: marks, interval });
-    write(
-      'bt-clock',
-      thinned ? `${clock} · Repères regroupés : un achat et une vente par bougie au plus` : clock,
-    );
+    drawSessionChart(canvas, bars, tickSize, { seconds: true, executions, interval });
+    const remark = executions.length > mostLabels ? ` · Plus de ${mostLabels} repères : prix masqués` : '';
+    write('bt-clock', clock + remark);
   }
 
   function stop(): void {

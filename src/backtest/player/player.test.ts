@@ -90,14 +90,16 @@ test('market time follows the wall clock at its speed, up to the end', async () 
   expect(clock.advance()).toEqual({ index: 2, time: ten + 9000, done: true });
 });
 
-test('marks keep to the window, and a crowd of them is thinned', () => {
+test('marks keep to the window, and a crowd of them loses its labels alone', () => {
   const trades = series(5000, 1000).map(
     ({ time }) => ({ entryTime: time, exitTime: time + 500, entry: 1, exit: 2, side: -1 }) as BacktestTrade,
   );
   const candles = aggregateTestBars(series(10, minute, ten + 100), '1m');
-  const marks = (subject: Partial<ChartSubject>) => executionMarks(subject as ChartSubject, candles).marks;
+  const marks = (subject: Partial<ChartSubject>) => executionMarks(subject as ChartSubject, candles);
   expect(marks({ trade: { ...trades[0], entryTime: ten - 1 } })).toMatchObject([
     { label: 'S 2', direction: 1 },
   ]);
-  expect(marks({ trades })).toHaveLength(20);
+  const crowd = marks({ trades });
+  expect(crowd).toHaveLength(1201);
+  expect(new Set(crowd.map(({ label }) => label))).toEqual(new Set(['']));
 });

@@ -4,7 +4,6 @@ import { highlighted, num, pnlValue, signedMoney, signedPoints } from '../format
 import type { BacktestExecution } from '../launch/types';
 import type { BacktestTrade } from '../run/types';
 import type { TrackerBar } from '../types';
-import { countWhile } from './search';
 
 /** What the chart is opened for: one trade, or all that pass the filters. */
 export interface ChartSubject {
@@ -13,37 +12,29 @@ export interface ChartSubject {
   trade?: BacktestTrade;
 }
 
-/** Beyond so many marks their prices would hide the candles, and drawing them would hold the page up. */
-const mostLabels = 40;
+/** Beyond so many marks their prices would hide the candles. */
+export const mostLabels = 40;
 
-const markOf = (time: number, price: number, direction: number, label: string): ExecutionMark => ({
+const markOf = (time: number, price: number, direction: number, side: string): ExecutionMark => ({
   time,
   price,
   direction,
   color: direction > 0 ? '#79e4ba' : '#ff9eab',
-  label,
+  label: `${side} ${num(price)}`,
 });
 
-/** The fills within some candles. Of a crowd, each candle keeps one buy and one sale, without their prices. */
-export function executionMarks({ trade, trades }: ChartSubject, candles: readonly TrackerBar[]) {
+/** The fills within some candles; a crowd of them has no labels. */
+export function executionMarks(
+  { trade, trades }: ChartSubject,
+  candles: readonly TrackerBar[],
+): ExecutionMark[] {
   const [from, to] = [candles[0].time, candles[candles.length - 1].end];
   const fills: ExecutionMark[] = [];
   for (const { entryTime, entry, exitTime, exit, side } of trade ? [trade] : trades) {
     if (entryTime >= from && entryTime <= to) fills.push(markOf(entryTime, entry, side, 'E'));
     if (exitTime >= from && exitTime <= to) fills.push(markOf(exitTime, exit, -side, 'S'));
   }
-  if (fills.length <= mostLabels)
-    return {
-      marks: fills.map(fill => ({ ...fill, label: `${fill.label} ${num(fill.price)}` })),
-      thinned: false,
-    };
-  const byCandle = new Map<number, ExecutionMark>();
-  for (const fill of fills)
-    byCandle.set(
-      fill.direction! * countWhile(candles.length, index => candles[index].time <= fill.time),
-      fill,
-    );
-  return { marks: [...byCandle.values()].map(fill => ({ ...fill, label: '' })), thinned: true };
+  return fills.length > mostLabels ? fills.map(fill => ({ ...fill, label: '' })) : fills;
 }
 
 /** The line above the chart. */

@@ -1,8 +1,11 @@
 import { ibkrKey } from '../../trading/accounts/account-key';
+import { createBegunCloses } from '../lane/begun-closes';
 import { createDangers } from '../lane/dangers';
 import { createLanes, type EntryOptions, type Work } from '../lane/lanes';
 import type { Active } from '../venue/types';
 import type { IbkrAccounts } from './accounts';
+import { watchBegunClose } from './orders/lost-stop';
+import { followIbkrReopenings } from './orders/reopened';
 import { ibkrMessage } from './transport';
 import type { IbkrCore, IbkrServices } from './types';
 
@@ -12,7 +15,19 @@ export const ibkrBusy = 'Une action IBKR est déjà en cours.';
 /** Makes what the IBKR operations of a window share. */
 export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): IbkrCore {
   const lanes = createLanes({ ...services, busyText: ibkrBusy, describe: ibkrMessage });
-  return { accounts, services, lanes, dangers: createDangers(lanes.busy, services.alarm) };
+  const { follow, ...others } = createDangers(lanes.busy, services.alarm);
+  const followReopenings = followIbkrReopenings(accounts, others);
+  const dangers = {
+    ...others,
+    follow() {
+      followReopenings();
+      return follow();
+    },
+  };
+  const begunCloses = createBegunCloses(services.storage, 'ibkrBegunCloses', close =>
+    watchBegunClose({ accounts, dangers, begunCloses }, close),
+  );
+  return { accounts, services, lanes, dangers, begunCloses };
 }
 
 async function thenRead<Result>({ accounts }: IbkrCore, operation: Promise<Result>): Promise<Result> {

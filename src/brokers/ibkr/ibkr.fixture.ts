@@ -90,6 +90,7 @@ export async function openIbkr() {
       }),
     market: () => ({ contract }) as LiveMarketState,
     orderMarket: () => ({ price, source: () => undefined, bias: () => bias as BiasReader }),
+    storage: createMemoryArea(),
     alarm: text => void page.alarms.push(text),
   });
   const limits = createIbkrLimits(core, {

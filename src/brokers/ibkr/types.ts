@@ -1,7 +1,9 @@
 import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
 import type { LiveMarketState } from '../../feeds/types';
+import type { StorageArea } from '../../shell/host';
 import type { RiskProfiles } from '../../trading/risk/limits/profiles';
 import type { OrderMarket, ReviewBias } from '../../trading/risk/types';
+import type { BegunCloses } from '../lane/begun-closes';
 import type { Dangers } from '../lane/dangers';
 import type { Lanes } from '../lane/lanes';
 import type { PricedBracket, Quote } from '../venue/types';
@@ -59,6 +61,8 @@ export interface IbkrServices {
   chartAccount(): string | undefined;
   /** Why the chart of a micro future doesn't take this order. */
   microObjection(body: OrderBody): string | undefined;
+  /** What all windows share, and the next start finds. */
+  storage: StorageArea;
   /** Rings a danger once. */
   alarm(text: string): void;
   /** An operation has begun or ended. */
@@ -71,4 +75,5 @@ export interface IbkrCore {
   readonly services: IbkrServices;
   readonly lanes: Lanes;
   readonly dangers: Dangers;
+  readonly begunCloses: BegunCloses;
 }

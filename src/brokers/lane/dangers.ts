@@ -18,6 +18,8 @@ export interface Danger {
   whileBusy?: boolean;
   /** Watching it again leaves it its first time of grace: the trader has been waiting since. */
   keepsTime?: boolean;
+  /** It has passed, or never came. */
+  ended?(): void;
 }
 
 /** A close that has just left needs this long to show in a snapshot. */
@@ -49,6 +51,7 @@ export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (
           const mayCome = steadyNow() < danger.from + afterEffect && danger.looms?.();
           if (!danger.told && (mayCome || danger.isComing?.())) continue;
           dangers.delete(key);
+          danger.ended?.();
           changed ||= danger.told;
         } else if (!danger.told && steadyNow() >= danger.from) {
           danger.told = changed = true;
@@ -59,6 +62,8 @@ export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (
     },
     /** The trader has been told of this danger, and it stands. */
     tells: (account: AccountKey, name: string): boolean => dangers.get(`${account} ${name}`)?.told === true,
+    /** The accounts that must be read, so that a danger is told in time and ends. */
+    accounts: (): AccountKey[] => [...new Set([...dangers.values()].map(({ account }) => account))],
     warnings: (): StayingWarning[] =>
       [...dangers.values()]
         .filter(({ told }) => told)

@@ -11,7 +11,7 @@ export interface WantedExit {
   about: string;
   /** What the trader can do without this panel. */
   advice: string;
-  /** As far as anyone knows it is still open, and no other danger tells of it. */
+  /** As far as anyone knows this very position is still open, and no other danger tells of it. */
   isOpen(): boolean;
   /** A read that began after this moment of the steady clock has shown the account. */
   isReadSince(moment: number): boolean;
@@ -19,10 +19,12 @@ export interface WantedExit {
 
 /** Within five seconds the trader hears of an exit that can't leave; dangers are looked at each second. */
 const patience = 3900;
+/** What was read longer ago doesn't tell that nothing is open. */
+const knownFor = 4000;
 
 /**
- * Runs an exit. While its request can't leave, after it came to nothing, and while nobody can see what it did, a line
- * says so and what to do.
+ * Runs an exit. While its request can't leave, after it came to nothing, and while nobody can see what it did or it has
+ * done nothing, a line says so and what to do.
  */
 export async function tellHeldExit(
   { watch }: Pick<Dangers, 'watch'>,
@@ -30,23 +32,30 @@ export async function tellHeldExit(
   run: (left: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {
   const begun = steadyNow();
+  const mayHaveBeenOpen = isOpen() || !isReadSince(begun - knownFor);
   let isWaiting = true;
   const mayBeOpen = () => !isReadSince(begun) || isOpen();
-  function tell(text: string, stands: () => boolean): void {
-    const danger = { account, name: `exit ${contract}`, text: `${about} · ${text} ${advice}`, stands };
-    watch({ ...danger, whileBusy: true, keepsTime: true }, begun + patience - steadyNow());
+  function tell(name: string, text: string, stands: () => boolean, since = begun): void {
+    const danger = { account, name: `${name} ${contract}`, text: `${about} · ${text} ${advice}`, stands };
+    watch({ ...danger, whileBusy: true, keepsTime: true }, since + patience - steadyNow());
   }
   const left = () => {
     isWaiting = false;
   };
-  tell('La fermeture n’a pas encore pu partir.', () => isWaiting && mayBeOpen());
+  tell('exit', 'La fermeture n’a pas encore pu partir.', () => isWaiting && mayBeOpen());
   const result = await run(left);
   const { outcome, technical, text } = result;
   const isHeld =
     outcome === 'refused' || (isWaiting && outcome !== 'accepted' && (outcome !== 'unsent' || technical));
   left();
-  if (isHeld) tell(`Position NON fermée : ${text}`, mayBeOpen);
+  if (isHeld) tell('exit', `Position NON fermée : ${text}`, mayBeOpen);
   else if (outcome !== 'unsent')
-    tell('Fermeture envoyée, mais le compte ne peut pas être lu.', () => !isReadSince(begun));
+    tell(
+      'sent exit',
+      'Fermeture envoyée, mais la position est encore ouverte ou le compte ne peut pas être lu.',
+      () => !isReadSince(begun) || (mayHaveBeenOpen && isOpen()),
+      // An exit that a read could follow has just left, and needs its time.
+      isReadSince(begun) ? steadyNow() : begun,
+    );
   return result;
 }

@@ -118,6 +118,7 @@ export function toOrder(account: string, row: RithmicOrderRow): RithmicOrder {
     ...{ id, type, remaining, filled, protection, row },
     side: rithmicSide(row.side) ?? 'SELL',
     status: 'Submitted',
+    created: row.time,
     quantity: row.quantity || (remaining ?? 0),
     displayPrice: row.trigger || row.price,
     limitPrice: type === 'STP LMT' ? row.price : undefined,

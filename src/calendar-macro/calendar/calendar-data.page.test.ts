@@ -61,6 +61,7 @@ test('a result is looked for every half minute, and a failing feed takes nothing
     () => new Response('{"title":'),
     () => Response.json({ error: 'quota' }),
     () => Response.json([row('2026-03-11T12:30:00Z', 'Next week')]),
+    () => Response.json(Array.from({ length: 20_000 }, (_, index) => row(payrolls, `Payrolls ${index}`))),
   ]) {
     feed = answer;
     await data.refresh(true, false);
@@ -113,6 +114,13 @@ test('a month that was read before its end is read again', async () => {
   const whole = open(createMemoryArea({ [key]: entry('2026-03-01T15:00:00Z') }));
   await whole.data.loadHistory('2026-02-01', '2026-02-28');
   expect([asked.length, titles(whole)]).toEqual([1, ['New Home Sales']]);
+});
+
+test('the months of the past do not wait for the preferred source', async () => {
+  const { data } = open();
+  data.setPreferredSource({ readEvents: () => [], refresh: () => new Promise(() => {}) });
+  void data.loadHistory('2025-01-10', '2025-01-11');
+  await expect.poll(() => data.getEvents().length).toBeGreaterThan(0);
 });
 
 test('a reader that gives up cancels nobody else, and a replaced source has no say any more', async () => {

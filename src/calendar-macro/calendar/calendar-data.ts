@@ -163,9 +163,12 @@ export function createCalendarData(callbacks: CalendarDataCallbacks) {
     /** Loads the publications of the months that two New York dates (YYYY-MM-DD) lie in. Fails only when given up. */
     async loadHistory(from: string, to: string, options: HistoryOptions = {}): Promise<HistoryReport> {
       const refreshing: RefreshOptions = { signal: options.signal, force: options.retry };
-      const preferredResult = await preferred.refresh(from, to, refreshing);
       const asked = historicalMonths(from, to);
-      const failures = await loadMonths(asked, options);
+      // A year of the preferred source may take minutes.
+      const [preferredResult, failures] = await Promise.all([
+        preferred.refresh(from, to, refreshing),
+        loadMonths(asked, options),
+      ]);
       const blsMonths = asked.filter(months.isOfficialOnly);
       return { count: asked.length, failures, blsMonths, preferred: preferredResult };
     },

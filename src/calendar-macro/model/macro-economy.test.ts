@@ -90,6 +90,29 @@ test('a figure in FXMacroData’s history and in its calendar is scored and list
   expect(rows).toMatchObject([{ actual: '230K' }]);
 });
 
+test('a figure of FXMacroData leaves out the free calendar’s copy, whatever its unit and its name', () => {
+  const origin = { predictionClass: 'compiled_consensus', preRelease: true, eventCompatible: true };
+  const fx = {
+    ...{ source: 'FXMacroData', period: '2026-02-28', knownAt: now, timeBasis: 'release' },
+    ...{ timingVerified: true, shortTermEligible: true },
+    forecastMetadata: { ...origin, announcementMappingVerified: true },
+  };
+  const economy = [
+    release('Non-Farm Payrolls Change', {
+      ...fx,
+      unit: 'Thousand persons',
+      actual: '250K',
+      forecast: '113K',
+    }),
+    release('Non-Farm Employment Change', { actual: '250K', forecast: '113K' }),
+    release('Initial Jobless Claims', { ...fx, unit: 'persons', actual: '215K', forecast: '200K' }),
+    release('Unemployment Claims', { actual: '215K', forecast: '200K' }),
+    release('Retail Sales m/m', { actual: '1%', forecast: '0%' }),
+  ];
+  const titles = model({ economy }).rows[0].evidence.map(({ title }) => title);
+  expect(titles).toEqual(['Non-Farm Payrolls Change', 'Initial Jobless Claims', 'Retail Sales m/m']);
+});
+
 test('a replay is the same without all that was published or learnt later', () => {
   const titles = ['CPI y/y', 'GDP q/q', 'Unemployment Rate', 'Federal Funds Rate'];
   const economy = Array.from({ length: 200 }, (_, index) => {

@@ -1,5 +1,6 @@
 import { calendarDay } from '../../market-time/time/clock';
 import { calendarDate } from '../../market-time/time/wall-time';
+import { publicationIdentity } from '../calendar/event-names';
 import { consensusClasses } from '../fxmacro/series/forecasts';
 import { type FxIndicatorRule, fxIndicatorRule } from '../fxmacro/series/indicator-rules';
 import { macroValue } from '../macro-value';
@@ -65,10 +66,14 @@ function freshDays({ catalogueDiscovered, frequency = '', indicator, title }: Ti
   return /daily|day/i.test(frequency) ? 10 : 90;
 }
 
+function latestOf({ events }: Series): [time: number, event: TimedRelease] {
+  const newest = Math.max(...events.keys());
+  return [newest, events.get(newest)!];
+}
+
 function evidenceOf(series: Series, { horizon, now }: ReleaseQuestion): MacroEvidence[] {
   const { country, rule, byPeriod } = series;
-  const newest = Math.max(...series.events.keys());
-  const latest = series.events.get(newest)!;
+  const [newest, latest] = latestOf(series);
   if (byPeriod && now - newest > freshDays(latest) * calendarDay) return [];
   const events = [...series.events]
     .filter(([time]) => horizon !== 'long' || newest - time <= 366 * calendarDay)
@@ -92,12 +97,18 @@ function evidenceOf(series: Series, { horizon, now }: ReleaseQuestion): MacroEvi
   ];
 }
 
-/** FXMacroData tells a figure in its history and again, in other units, in its calendar: it counts once. */
+/**
+ * FXMacroData tells a figure in its history and again, in other units, in its calendar, and the free calendar tells it
+ * without a unit: it counts once.
+ */
 function scoreSeries(allSeries: readonly Series[], question: ReleaseQuestion): MacroEvidence[] {
   const scored = allSeries.flatMap(series => evidenceOf(series, question).map(item => ({ ...series, item })));
   const histories = new Set(scored.flatMap(({ isCopy, indicator }) => (!isCopy && indicator) || []));
+  const publicationOf = (series: Series) => publicationIdentity(latestOf(series)[1]);
+  const preferred = new Set(scored.filter(({ item }) => item.provider).map(publicationOf));
   return scored
-    .filter(({ isCopy, indicator }) => !isCopy || !histories.has(indicator!))
+    .filter(series => !series.isCopy || !histories.has(series.indicator!))
+    .filter(series => series.item.provider || !preferred.has(publicationOf(series)))
     .map(({ item }) => item);
 }
 

@@ -89,7 +89,7 @@ function isShortcut(event: KeyboardEvent): boolean {
   if (event.ctrlKey || event.altKey || event.metaKey) return false;
   const { target } = event;
   if (target instanceof HTMLElement && (target.isContentEditable || target.closest(fields))) return false;
-  return !document.querySelector('dialog:modal') && !$('live-chart')?.closest('[hidden]');
+  return !document.querySelector('dialog:modal') && $('live-chart')!.checkVisibility();
 }
 
 /** The boxes that add something to the candles, and how they stand until the trader changes one. */

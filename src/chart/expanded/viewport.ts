@@ -7,10 +7,6 @@ export type ExpandedMode = 'screen' | 'window';
 
 /** The chart area with all its controls, and the chart alone: each can fill the screen. */
 export interface ChartViewport {
-  /** Fills the screen with the chart area, or gives it back its place. */
-  setChartViewport(mode?: ExpandedMode): void;
-  /** Fills the screen with the chart alone, or gives it back its place. */
-  setChartSurface(mode?: ExpandedMode): void;
   /** Leaves the full screen of the chart alone; false when it has none. */
   leaveSurface(): boolean;
   /** Leaves the full screen of the chart area; false when it has none. */
@@ -38,7 +34,6 @@ const toolbarControls = [
   'chart-log-controls',
   'chart-mini-controls',
   'chart-position-controls',
-  'chart-order-confirmation-slot',
   'market-chart-audio-navigation',
 ];
 
@@ -86,6 +81,7 @@ export function createChartViewport({ surfaceChanged, layoutChanged }: ViewportC
     );
   }
 
+  /** Fills the screen with the chart area, or gives it back its place. */
   function setChartViewport(mode?: ExpandedMode): void {
     setMode(viewport, mode);
     pageButton.textContent = mode ? 'Quitter la page plein écran' : 'Page plein écran';
@@ -93,6 +89,7 @@ export function createChartViewport({ surfaceChanged, layoutChanged }: ViewportC
     layoutChanged();
   }
 
+  /** Fills the screen with the chart alone, or gives it back its place. */
   function setChartSurface(mode?: ExpandedMode): void {
     $<HTMLDialogElement>('chart-volume-dialog')?.close();
     setMode(surface, mode);
@@ -145,8 +142,6 @@ export function createChartViewport({ surfaceChanged, layoutChanged }: ViewportC
     return true;
   };
   return {
-    setChartViewport,
-    setChartSurface,
     leaveSurface: leave(surface, exit),
     leaveViewport: leave(viewport, pageButton),
   };

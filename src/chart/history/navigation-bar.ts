@@ -170,7 +170,7 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
       bounds: (bar: (typeof visible)[number]) => candleBounds(dayFrame, bar),
     };
     const replayed = context.replayStatus?.(visible.length, chartEndTime === undefined);
-    const text = [replayed, viewed, historyText(facts), depthText(facts)].filter(Boolean).join(' · ');
+    const text = [viewed, replayed, historyText(facts), depthText(facts)].filter(Boolean).join(' · ');
     paintText(status, text);
     paintHidden(status, !text);
   };

@@ -20,6 +20,8 @@ import { type BarReader, closedStudy } from './closed-study';
 export interface PriceGuide {
   /** Absent where a line only leads on to the next one. */
   label?: string;
+  /** Label of its unit, the second part of the line's label. */
+  unit: string;
   color: string;
   dash?: readonly number[];
   kind: 'median' | 'top' | 'middle' | 'bottom' | 'wave';
@@ -116,7 +118,7 @@ function medianGuide(
     return value === undefined || before === undefined ? [] : [[i - 1, before, i, value]];
   });
   const label = `${medianOverlay} ${period} Close · ${frame.label}`;
-  return segments.length ? [{ label, color, dash: [2, 3], kind: 'median', segments }] : [];
+  return segments.length ? [{ label, unit: frame.label, color, dash: [2, 3], kind: 'median', segments }] : [];
 }
 
 function unitLength({ minutes, days, week, period }: Frame): number {
@@ -154,6 +156,7 @@ function channelGuides(context: GuideContext, { frame, source }: GuideUnit): Pri
     const priceAt = (place: number) => channel[kind] + channel.slope * place;
     return {
       label: `${title} · ${frame.label}`,
+      unit: frame.label,
       color,
       dash,
       kind,
@@ -181,6 +184,7 @@ function levelGuides(
       return [
         {
           label: `${isSupport ? 'Support' : 'Résistance'} · ${frame.label} · ${count} tests`,
+          unit: frame.label,
           color: isSupport ? '#87dfac' : '#ffa2a9',
           dash: [6, 4],
           kind: isSupport ? 'bottom' : 'top',
@@ -218,6 +222,7 @@ function waveGuides(
     return [
       {
         ...(end === to.time && { label: `Elliott ${to.label} · ${frame.label}`, event: x2 }),
+        unit: frame.label,
         color: side === 1 ? '#bba3ff' : '#ffbd86',
         dash: forming ? [5, 3] : undefined,
         kind: 'wave',

@@ -22,7 +22,7 @@ import { createPatternGuides, type PatternDetector, type PatternGuide } from '..
 import { palette } from '../palette';
 import { knownUntil } from '../series/viewed-time';
 import { type ChartInput, type ChartLayer, type OverlayChoice, type Surface, slots } from '../types';
-import { fitName, isFree, writeAt } from './plot-texts';
+import { isFree, namesThatFit, writeAt } from './plot-texts';
 import { clipToPlot, drawSegments, timeSegment } from './segments';
 import { unitDeps } from './unit-deps';
 
@@ -152,21 +152,23 @@ function drawFigures(surface: Surface, guides: readonly FigureGuide[], until: nu
     const [from, to] = pattern.bounds[0];
     if (to.time < bars[0].time || from.time >= chartEnd) continue;
     const state = pattern.direction ? '' : ' · En formation';
-    drawFigureGuide(surface, pattern, until, `${pattern.name} · ${frame.label}${state}`);
+    drawFigureGuide(surface, pattern, until, `${pattern.name} · ${frame.label}${state}`, frame.label);
   }
 }
 
 /**
  * Draws the bounds, the swings and the breakout of a chart figure. Nothing later than `until` is known. With a label
- * the colour tells the direction and dashes a figure that still forms; without one it is highlighted.
+ * the colour tells the direction and dashes a figure that still forms; without one it is highlighted. `unit` is the
+ * label of its unit, the second part of that label.
  */
 export function drawFigureGuide(
   surface: Surface,
   { direction, bounds, pivots = [], level, time }: DrawnFigure,
   until: number,
   label?: string,
+  unit?: string,
 ): void {
-  const { bars, left, right, top, bottom, x, y, measure, line, box } = surface;
+  const { bars, left, right, top, bottom, x, y, line, box } = surface;
   const color = label && direction ? (direction > 0 ? palette.up : palette.down) : highlight;
   const isDashed = label ? !direction : pivots.length > 0;
   const dash = isDashed ? [5, 3] : [];
@@ -194,12 +196,14 @@ export function drawFigureGuide(
   }
   if (!label || !bounds.length) return;
   const [, end] = bounds[0];
-  const name = fitName(surface, label, figureFont, 0.9);
-  const width = measure(name, figureFont);
-  const start = Math.min(right - width - 6, Math.max(left + 4, placeOf(end.time)));
   const baseline = Math.min(bottom - 4, Math.max(top + 12, y(end.price) - 6));
-  const place = { left: start, right: start + width, top: baseline - 10, bottom: baseline + 2 };
-  if (isFree(surface, place)) writeAt(surface, name, place, color, figureFont);
+  for (const { text, width } of namesThatFit(surface, { text: label, unit }, figureFont, 0.9)) {
+    const start = Math.min(right - width - 6, Math.max(left + 4, placeOf(end.time)));
+    const place = { left: start, right: start + width, top: baseline - 10, bottom: baseline + 2 };
+    if (!isFree(surface, place)) continue;
+    writeAt(surface, text, place, color, figureFont);
+    return;
+  }
 }
 
 /** Patterns that say something come first, then the longer ones: they get the free places for their names. */

@@ -65,7 +65,7 @@ function drawGuides(surface: Surface, guides: readonly PriceGuide[]): void {
 
 function nameGuides(surface: Surface, guides: readonly PriceGuide[]): void {
   const { left, x, y } = surface;
-  for (const { label, segments, color, kind } of guides) {
+  for (const { label, unit, segments, color, kind } of guides) {
     if (!label) continue;
     const [, , endX, endPrice] = segments[segments.length - 1];
     const end = x(endX);
@@ -73,6 +73,7 @@ function nameGuides(surface: Surface, guides: readonly PriceGuide[]): void {
     const line = y(endPrice);
     nameLine(surface, {
       text: label,
+      unit,
       x: isLeft ? end + 4 : end - 4,
       y: line + (kind === 'bottom' ? 12 : -5),
       line,

@@ -9,7 +9,7 @@ export const namesSlot = slots.candlesticks + 5;
 const ground = '#17202eb8';
 const rowHeight = 12;
 /** Share of the plot's width that the name of a line may take. */
-const widestName = 0.25;
+const widestName = 0.35;
 
 /** Whether no text stands at a place of the plot. */
 export function isFree({ taken }: Pick<Surface, 'taken'>, { left, right, top, bottom }: Place): boolean {
@@ -18,14 +18,22 @@ export function isFree({ taken }: Pick<Surface, 'taken'>, { left, right, top, bo
   );
 }
 
-/** A name like "Support · 5 min", cut to its first part where all of it takes more than a share of the plot's width. */
-export function fitName(
+/**
+ * The forms of a name that take no more than a share of the plot's width, the whole one first. Of a name like "Support
+ * · 5 min · 3 tests" the unit is the last part to go: with several units it alone tells whose line this is.
+ */
+export function namesThatFit(
   { left, right, measure }: Surface,
-  name: string,
+  { text, unit }: Pick<LineName, 'text' | 'unit'>,
   font: string,
   share: number,
-): string {
-  return measure(name, font) > (right - left) * share ? name.split(' · ')[0] : name;
+): { text: string; width: number }[] {
+  const [what] = text.split(' · ');
+  const forms = unit ? [text, `${what} · ${unit}`, unit] : [text, what];
+  const shortest = forms[forms.length - 1];
+  return [...new Set(forms)]
+    .map(form => ({ text: form, width: measure(form, font) }))
+    .filter(form => form.width <= (right - left) * share || form.text === shortest);
 }
 
 /** Takes a place of the plot and writes a text there on a dark ground, readable also on candles. */
@@ -39,6 +47,8 @@ export function writeAt(surface: Surface, text: string, place: Place, color: str
 /** The name of a line. */
 export interface LineName {
   text: string;
+  /** Label of the unit that the line belongs to, the second part of the text. */
+  unit?: string;
   /** Where it begins or, aligned to the right, where it ends. */
   x: number;
   /** Its baseline, above or below the line. */
@@ -51,19 +61,20 @@ export interface LineName {
 
 /**
  * Writes the name of a line beside it: at the wished place, else across the line, else one row further. Where other
- * texts leave no room the line stands without.
+ * texts leave no room for it a shorter form may have some; else the line stands without.
  */
 export function nameLine(surface: Surface, name: LineName): void {
-  const { top, bottom, measure } = surface;
+  const { top, bottom } = surface;
   const { x, y, line, color, align = 'right' } = name;
-  const text = fitName(surface, name.text, axisFont, widestName);
-  const width = measure(text, axisFont);
-  const left = align === 'right' ? x - width : x;
   const isBelow = y > line;
-  for (const baseline of [y, line + (isBelow ? -5 : 12), y + (isBelow ? rowHeight : -rowHeight)]) {
-    const place = { left, right: left + width, top: baseline - 9, bottom: baseline + 2 };
-    if (place.top < top || place.bottom > bottom || !isFree(surface, place)) continue;
-    writeAt(surface, text, place, color, axisFont);
-    return;
+  const baselines = [y, line + (isBelow ? -5 : 12), y + (isBelow ? rowHeight : -rowHeight)];
+  for (const { text, width } of namesThatFit(surface, name, axisFont, widestName)) {
+    const left = align === 'right' ? x - width : x;
+    for (const baseline of baselines) {
+      const place = { left, right: left + width, top: baseline - 9, bottom: baseline + 2 };
+      if (place.top < top || place.bottom > bottom || !isFree(surface, place)) continue;
+      writeAt(surface, text, place, color, axisFont);
+      return;
+    }
   }
 }

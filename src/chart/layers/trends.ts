@@ -35,6 +35,7 @@ function nameTrends(surface: Surface, lines: readonly TrendLine[]): void {
     const line = y(endPrice);
     nameLine(surface, {
       text: `${isHigh ? 'Sommets' : 'Creux'} · ${label}`,
+      unit: label,
       x: x(endX) - 4,
       y: line + (isHigh ? -5 : 12),
       line,

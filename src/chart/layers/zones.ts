@@ -109,6 +109,7 @@ function nameZones(surface: Surface, boxes: readonly UnitBox[], marks: readonly 
     const text = `${kind === 'Liquidity Sweeps' ? `Sweep ${liquidity}` : kind} · ${unit}`;
     nameLine(surface, {
       text,
+      unit,
       x: Math.max(left + measure(text, axisFont) + 4, markEnd(surface, mark) - 4),
       y: Math.max(top + 10, Math.min(bottom - 4, height - 4)),
       line: height,
@@ -120,6 +121,7 @@ function nameZones(surface: Surface, boxes: readonly UnitBox[], marks: readonly 
     if (right - boxStart(surface, zone) <= leastNamedWidth || high > bottom || y(zone.low) < top) continue;
     nameLine(surface, {
       text: `${zone.tag} · ${zone.unit}`,
+      unit: zone.unit,
       x: right - 4,
       y: Math.max(top + 10, high + 9),
       line: high,

@@ -73,6 +73,7 @@ export function cardMaker(queue: () => void): CardMaker {
       paintText(ticker, content.ticker);
       paintText(price, miniPrice(content.price));
       paintText(detail, content.detail);
+      paintAttribute(detail, 'title', content.detail);
       paintHidden(canvas, !content.bars?.length);
       const known = drawn.get(canvas);
       if (canvas.hidden || !sight.sees(element)) return;

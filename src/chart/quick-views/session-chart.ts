@@ -64,6 +64,17 @@ const executionFont = 'bold 11px system-ui';
 /** A daily bar has no time of day to tell; that of a future starts the evening before its date. */
 const dayOfBar = (time: number) => replaySessionDate(time + halfDay / 2);
 
+/** The first and the last time of some marks, of which a long test has any number. */
+function reachOf(marks: readonly { time: number }[]): [first: number, last: number] {
+  let first = Number.POSITIVE_INFINITY;
+  let last = Number.NEGATIVE_INFINITY;
+  for (const { time } of marks) {
+    first = Math.min(first, time);
+    last = Math.max(last, time);
+  }
+  return [first, last];
+}
+
 /** Draws a small chart that only shows. A canvas without room for it keeps its picture. */
 export function drawSessionChart(
   canvas: HTMLCanvasElement,
@@ -111,9 +122,7 @@ export function drawSessionChart(
   };
   if (cursor && bars.length) cursor.view.place(canvas, plot);
 
-  const times = [...bars.slice(0, 1), ...bars.slice(-1), ...executions].map(({ time }) => time);
-  const first = Math.min(...times);
-  const last = Math.max(...times);
+  const [first, last] = reachOf([...bars.slice(0, 1), ...bars.slice(-1), ...executions]);
   const from = reactionWindow?.from ?? first - interval;
   const end = reactionWindow?.end ?? last + interval;
   const perTime = candleWidth / (end - from);
@@ -154,8 +163,8 @@ export function drawSessionChart(
   }
   drawExecutions(sketch, executions);
 
-  const fills = executions.map(({ time }) => time);
-  const spansDays = Math.max(...fills) - Math.min(...fills) >= halfDay;
+  const [firstFill, lastFill] = reachOf(executions);
+  const spansDays = lastFill - firstFill >= halfDay;
   const precise = options.seconds || executions.length > 0;
   const clock = options.showDates || spansDays ? tradeDayClock : precise ? preciseClock : minuteClock;
   const format = interval === 2 * halfDay && !executions.length ? dayOfBar : clock;
@@ -232,6 +241,7 @@ function drawExecutions(sketch: Sketch, executions: readonly ExecutionMark[]): v
       context.lineTo(x + 5, height + 4 * direction);
     } else context.arc(x, height, 4, 0, 2 * Math.PI);
     context.fill();
+    if (!label) return;
     const start = Math.min(right - measure(label, executionFont), Math.max(left, x + 7));
     const labelY = index === 0 ? Math.max(11, height - 7) : Math.min(bottom + 5, height + 14);
     text(label, start, labelY, { color, font: executionFont });

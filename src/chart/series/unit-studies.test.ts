@@ -3,6 +3,7 @@ import { createLiveState } from '../../feeds/market-state';
 import { globexBounds, minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { type ChartMoment, chartCutoff, chartUnit, createMemo } from '../chart-input';
+import { displayChartSeries } from './displayed-series';
 import { unitStudies } from './unit-studies';
 
 const at = (text: string) => Date.parse(`2026-03-0${text}-05:00`);
@@ -46,13 +47,13 @@ function market() {
   return { state, highAt: (time: number) => 1000 + (time - start) / minute };
 }
 
-function read(endTime?: number) {
+function read(endTime?: number, unitKey = '5m', units = ['1h', 'last-1h', 'last-2d', '1d']) {
   const { state, highAt } = market();
-  const source = state.series.get('5m')!;
+  const source = displayChartSeries(state, unitKey, now)!;
   const tail = source.closed.find(({ time }) => time === endTime);
-  const unit = chartUnit('5m');
+  const unit = chartUnit(unitKey);
   const moment: ChartMoment = {
-    unitKey: '5m',
+    unitKey,
     unit,
     market: state,
     now,
@@ -63,7 +64,7 @@ function read(endTime?: number) {
     cutoff: chartCutoff(unit, tail, now),
   };
   const kinds = ['High / Low', 'VWAP', 'POC'];
-  const overlays = { '1h': kinds, 'last-1h': kinds, 'last-2d': kinds, '1d': kinds };
+  const overlays = Object.fromEntries(units.map(key => [key, kinds]));
   const studies = unitStudies(moment, overlays, createMemo());
   const level = (key: string) => studies.levelSources.find(({ frame }) => frame.key === key)?.bar;
   return { studies, level, highAt };
@@ -78,6 +79,12 @@ test('at the live edge the levels are those of the forming periods', () => {
   // The day's levels are drawn from the daily series itself.
   expect(level('1d')).toBeUndefined();
   expect(studies.vwapSources.map(({ frame }) => frame.key)).toEqual(['1h', 'last-1h', 'last-2d']);
+});
+
+test('a chart that is rebuilt from minutes has the levels of its own unit', () => {
+  const { studies, level, highAt } = read(undefined, '15m', ['15m']);
+  expect(level('15m')).toMatchObject({ time: at('4T11:45'), h: highAt(now) });
+  expect([studies.levelSources[0].poc, studies.vwapSources[0].points.at(-1)]).not.toContain(undefined);
 });
 
 test('scrolled back, no level knows what came later', () => {

@@ -66,7 +66,7 @@ export function unitStudies(moment: ChartMoment, overlays: OverlayChoice, memo: 
 
 /** The market's series and the derived ones; a unit with overlays shows what the chart would show for it. */
 function knownSeries(
-  { market, now, unitKey }: ChartMoment,
+  { market, now }: ChartMoment,
   overlays: OverlayChoice,
   clock: number,
 ): Map<string, BarSeries> {
@@ -75,7 +75,7 @@ function knownSeries(
   const readDays: typeof multiDaySnapshot = (daily, time) => (days ??= multiDaySnapshot(daily, time));
   for (const frame of indicatorFrames) {
     const { key } = frame;
-    if (!overlays[key]?.length || key === unitKey) continue;
+    if (!overlays[key]?.length) continue;
     const source = frame.rolling
       ? technicalRiskData(market, key, isMultiDay(frame) ? now : clock, readDays)
       : displayChartSeries(market, key, now);

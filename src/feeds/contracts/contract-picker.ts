@@ -29,8 +29,6 @@ export interface ContractPickerContext {
 export interface ContractPicker {
   /** Redraws the list with this instrument chosen: by default the live one, else the preferred one. */
   renderContractPicker(selectedId?: string): void;
-  /** The instrument of an id, whatever feed it comes from. */
-  assetById(id: string): Contract | undefined;
   /** No favourite can be marked while the contract is unknown. */
   disableFavorite(): void;
 }
@@ -42,6 +40,7 @@ export function createContractPicker(context: ContractPickerContext): ContractPi
   const star = $<HTMLButtonElement>('contract-favorite')!;
   const isFavorite = (asset: Contract) => state.favoriteContracts.has(contractFavoriteKey(asset));
 
+  /** The instrument of an id, whatever feed it comes from. */
   function assetById(id: string): Contract | undefined {
     const others = context.otherAssets().flatMap(({ assets }) => assets);
     return [...nasdaqIndexChoices, ...others, ...state.contracts].find(asset => asset.id === id);
@@ -99,7 +98,6 @@ export function createContractPicker(context: ContractPickerContext): ContractPi
 
   return {
     renderContractPicker,
-    assetById,
     disableFavorite() {
       star.disabled = true;
     },

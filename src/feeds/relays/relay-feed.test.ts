@@ -81,7 +81,7 @@ async function openFeed(
       record: (_state: unknown, _scope: string, _name: string, _value: string, time: number) =>
         alerted.push(time),
     },
-    ...{ observeLocalLevels() {}, guardDailyLoss() {} },
+    ...{ observeLocalLevels() {}, checkLimits() {} },
     ...{ status() {}, requestPanel() {}, requestChart() {}, showActiveContract() {}, rejectSession() {} },
     relays: { [feed]: { knownContract: () => contract, contracts: async () => [], start } },
   } as unknown as LiveMarketContext);

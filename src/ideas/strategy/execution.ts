@@ -5,7 +5,7 @@ import type { IdeaAccounts, StrategyScope } from '../accounts/types';
 import type { Dangers } from './dangers';
 import { type ChartStrategy, strategyOrder } from './definition';
 import { biasObjection, closeApplies, entryApplies, isLate, predates } from './entry-validity';
-import { type Arming, type FlatSignal, type Flight, isSameScope, isWithin, leftNothing } from './flight';
+import { type Arming, type FlatSignal, type Flight, isSameScope, isWithin, leftNoClose } from './flight';
 import type { BiasFor, ReadBias, StrategyMark } from './types';
 
 /** What sending by itself needs. */
@@ -130,8 +130,8 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
       waiting.isTold = true;
       dangers.raise('close late', scope, result.text);
     }
-    if (!scope.permitted || position === undefined || isWithin(exitSpacing, failedAt, scope.now)) return;
-    waiting.order = { ...order, quantity: Math.abs(position) };
+    if (!scope.permitted || isWithin(exitSpacing, failedAt, scope.now)) return;
+    if (position) waiting.order = { ...order, quantity: Math.abs(position) };
     waiting.failed = undefined;
     transmit(waiting);
   }
@@ -139,7 +139,7 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
   function finish(sent: Flight, result: ActionResult): void {
     const { scope, order, startedAt } = sent;
     const now = getScope()?.now ?? scope.now;
-    const mayRepeat = order.close && scope.accountId !== undefined && leftNothing(result);
+    const mayRepeat = order.close && scope.accountId !== undefined && leftNoClose(result);
     if (mayRepeat && arming === sent.arming && isWithin(exitPatience, startedAt, now)) {
       sent.failed = { result, at: now };
       say(`${result.text} Nouvel essai de la sortie…`);
@@ -249,7 +249,8 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     act(strategy: ChartStrategy, scope: StrategyScope, found: readonly StrategyMark[], look: Look): void {
       if (!arming) return;
       const own = arming;
-      const position = scope.position();
+      // While the account can't be read its last position still has its exit: a close opens nothing.
+      const position = scope.position() ?? (own.held || undefined);
       const closes = ({ side }: StrategyMark) => !look.opensOnly && (position ?? 0) * directionOf(side) < 0;
       const signals = found.filter(
         signal => !predates(signal, own.scope, position === undefined || closes(signal)),

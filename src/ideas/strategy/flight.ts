@@ -48,6 +48,6 @@ export const isSameScope = (one: StrategyScope, two: StrategyScope | undefined):
 /** Whether less than `span` ms lie between two times. A clock that was put back doesn't make it longer. */
 export const isWithin = (span: number, since: number, now: number): boolean => Math.abs(now - since) < span;
 
-/** Nothing stands at the broker after this answer, so the order may be sent again. */
-export const leftNothing = ({ outcome, completed }: ActionResult): boolean =>
-  (outcome === 'refused' || outcome === 'unsent') && !completed;
+/** No close stands at the broker after this answer, so it may be sent again: at most cancels ahead of it have left. */
+export const leftNoClose = ({ outcome, completed, disarm }: ActionResult): boolean =>
+  outcome === 'unknown' ? disarm === false : outcome !== 'accepted' && !completed;

@@ -287,37 +287,46 @@ test.each<[string, (made: ReturnType<typeof desk>) => unknown, RegExp | undefine
   expect(made.sent.length).toBeLessThan(2);
 });
 
-test('a close of which nothing has left is repeated, and one that stays away rings in time', async () => {
-  const { world, runner, close, sent, orders, warnings } = armed();
-  const second = () => {
-    world.now += 1000;
-    runner.sync();
-  };
-  const fail = () => sent.at(-1)!.answer(refused('HTTP 500.', { disarm: true }));
-  world.position = 2;
-  close(low);
-  await fail();
-  for (const _ of [1, 2]) second();
-  expect([orders(), warnings()]).toEqual([['close sell 2', 'close sell 2'], []]);
-  await fail();
-  for (const _ of [1, 2]) second();
-  expect(warnings()).toEqual([expect.stringMatching(/HTTP 500\. La sortie n’est pas encore partie/)]);
-  // Another window has closed it.
-  await fail();
-  world.position = 0;
-  second();
-  expect([warnings(), runner.armed, sent.length]).toEqual([[], true, 3]);
-
-  world.position = 2;
-  close(calm);
-  close(low);
-  for (let waited = 0; waited < 30; waited++) {
+test.each([
+  refused('HTTP 500.', { disarm: true }),
+  // The cancels ahead of it are on their way: the position is about to lose its stop.
+  { ...unknown('Annulation en attente dans TWS.'), disarm: false },
+])(
+  'a close of which nothing has left is repeated, and one that stays away rings in time: %o',
+  async failure => {
+    const { world, runner, close, sent, orders, warnings } = armed();
+    const second = () => {
+      world.now += 1000;
+      runner.sync();
+    };
+    const fail = () => sent.at(-1)!.answer(failure);
+    world.position = 2;
+    close(low);
     await fail();
+    for (const _ of [1, 2]) second();
+    expect([orders(), warnings()]).toEqual([['close sell 2', 'close sell 2'], []]);
+    await fail();
+    for (const _ of [1, 2]) second();
+    expect(warnings()).toEqual([
+      expect.stringContaining(`${failure.text} La sortie n’est pas encore partie`),
+    ]);
+    // Another window has closed it.
+    await fail();
+    world.position = 0;
     second();
-  }
-  expect(warnings()).toEqual([expect.stringMatching(/HTTP 500\. Automatisation désactivée/)]);
-  expect(sent.length).toBeLessThan(13);
-});
+    expect([warnings(), runner.armed, sent.length]).toEqual([[], true, 3]);
+
+    world.position = 2;
+    close(calm);
+    close(low);
+    for (let waited = 0; waited < 30; waited++) {
+      await fail();
+      second();
+    }
+    expect(warnings()).toEqual([expect.stringContaining(`${failure.text} Automatisation désactivée`)]);
+    expect(sent.length).toBeLessThan(13);
+  },
+);
 
 test('a feed that is back within seconds keeps the arming, and the exit that it held back leaves', () => {
   const { world, runner, close, orders, warnings } = armed();
@@ -328,6 +337,15 @@ test('a feed that is back within seconds keeps the arming, and the exit that it 
   world.now += 2000;
   runner.sync();
   expect([orders(), warnings(), runner.armed]).toEqual([['close sell 2'], [], true]);
+});
+
+test('while the account can’t be read its last position still has its exit', () => {
+  const { world, runner, close, orders } = desk();
+  world.position = 2;
+  runner.arm();
+  world.position = undefined;
+  close(low);
+  expect(orders()).toEqual(['close sell 2']);
 });
 
 test('an exit of the candle that closed just before the arming leaves', () => {

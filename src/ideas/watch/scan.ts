@@ -205,6 +205,3 @@ export function createTradeIdeaWatch({ historicalPot, refresh }: WatchNeeds) {
     };
   };
 }
-
-/** One look of the watch at a pass. */
-export type Scan = ReturnType<typeof createTradeIdeaWatch>;

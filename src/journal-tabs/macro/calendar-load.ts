@@ -28,8 +28,8 @@ export interface LoadTexts {
 export interface CalendarLoadNeeds {
   calendar: CalendarLoader;
   texts: LoadTexts;
-  /** Loads a source that goes before the calendar; never in a replay. */
-  first?(force: boolean): Promise<unknown>;
+  /** Begins the load of a source that tells of itself: it may take minutes. Never in a replay. */
+  beside?(force: boolean): void;
   /** The status or the busy state has changed. */
   told(status: string, busy: boolean): void;
   /** There may be new publications. */
@@ -49,7 +49,7 @@ export interface CalendarLoad {
 export function createCalendarLoad({
   calendar,
   texts,
-  first,
+  beside,
   told,
   arrived,
 }: CalendarLoadNeeds): CalendarLoad {
@@ -75,8 +75,7 @@ export function createCalendarLoad({
   /** Gives the reason when the calendar failed. */
   async function refreshLive(force: boolean, signal: AbortSignal): Promise<string> {
     refreshedAt = Date.now();
-    await first?.(force);
-    signal.throwIfAborted();
+    beside?.(force);
     const { failed, message } = await calendar.refreshForMacro(force);
     signal.throwIfAborted();
     return failed ? message : '';

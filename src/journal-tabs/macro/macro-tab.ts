@@ -49,7 +49,7 @@ export function setupJournalMacro($: Lookup, needs: MacroTabNeeds): JournalTab &
   const calendar = createCalendarLoad({
     calendar: sources.calendar,
     texts,
-    first: force => fxLoads.load({ force }),
+    beside: force => void fxLoads.load({ force }),
     told(status, busy) {
       paintText($('market-macro-loading')!, status);
       paintDisabled(refresh, busy);

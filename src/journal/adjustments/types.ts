@@ -32,7 +32,6 @@ export interface BiasEvidence {
   rank?: number;
   /** The weight of the company's results at a full surprise. */
   capacity?: number;
-  epsDirection?: number;
   guidanceDirection?: number;
   /** The headline about the outlook that goes with published results. */
   guidance?: { title?: string; source?: string; time?: number };

@@ -90,7 +90,6 @@ const reentry: RangeReentry = {
     first: bar,
     bar: { ...bar, time: 11 * minute },
     extremeBar: bar,
-    fromIndex: 0,
   },
   ...{ toIndex: 1, top: 103, bottom: 95, level: 103, extreme: 104, extension: 1, depth: 1.5, reaction: 2.5 },
   ...{ meanRange: 2, lag: 1, sma: 110, ema: 111, alignment: 'aligned', provisional: false },

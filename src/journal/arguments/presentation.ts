@@ -78,7 +78,6 @@ function presentationOf(
     kind: 'argument',
     label: relation ? `${label} · ${relation}` : label,
     description: `${weightText}. Poids de l’unité${unit} : ${shareText}. ${effect}`,
-    relation,
     success: historicalSuccess && successText(historicalSuccess),
   };
 }

@@ -49,8 +49,6 @@ export interface ArgumentPresentation {
   kind: 'argument' | 'context';
   label: string;
   description: string;
-  /** Whether it speaks for the studied side; unknown without a side or a contribution. */
-  relation?: string;
   success?: string;
 }
 

@@ -29,7 +29,7 @@ export function sizeTradeCall(decision: VoiceDecision, report: PositionSizing): 
   return {
     decision: {
       ...decision,
-      sizing: { ...sizing, suggested, label, conditional, propFirm, drawdownAvailable: cushion, grade },
+      sizing: { ...sizing, suggested, label, conditional, propFirm, grade },
       levels: levels.filter(isSized),
     },
   };

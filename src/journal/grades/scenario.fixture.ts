@@ -81,7 +81,6 @@ export function call(idea: TradeIdea): TradeCall {
     historyPending: false,
     rewardRisk: 1.5,
     sizing: { suggested: 2, key: 'zirivez:A1' },
-    sizeChecked: true,
     rangeTrade: false,
   };
 }

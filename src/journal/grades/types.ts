@@ -48,7 +48,6 @@ export interface CheckedSize extends TradeSize {
   label?: string;
   propFirm?: boolean;
   /** The loss in dollars that the account may still take. */
-  drawdownAvailable?: number;
   grade?: string;
 }
 

@@ -48,7 +48,6 @@ export function createJournalOverChart({ $, openWindow }: OverChartNeeds): Journ
     $(id)!.addEventListener('click', openChartJournal);
 
   return {
-    openChartJournal,
     followViewport() {
       const isExpanded = viewport.dataset.expanded !== undefined;
       if (wasExpanded && !isExpanded) dialog.close();

@@ -27,7 +27,6 @@ export interface WickRejection {
   level: number;
   time: number;
   bar: Bar;
-  wickRatio: number;
   resolved: false;
 }
 
@@ -40,7 +39,6 @@ export interface SequenceStructure {
   closeProgress: number;
   referenceHigh?: number;
   referenceLow?: number;
-  breakoutDirection: number;
 }
 
 /** How well the latest closed candles of one colour follow through. It describes them and foretells nothing. */
@@ -175,14 +173,13 @@ function findRejection(
     return wick >= 0.5 && bodyRatio <= 0.35 && (close - (side > 0 ? bar.h : bar.l)) * side <= edge;
   });
   if (!rejecting) return undefined;
-  const { bar, time, upperWickRatio, lowerWickRatio } = rejecting;
+  const { bar, time } = rejecting;
   return {
     direction: -side,
     side: side > 0 ? 'upper' : 'lower',
     level: side > 0 ? bar.h : bar.l,
     time,
     bar,
-    wickRatio: side > 0 ? upperWickRatio : lowerWickRatio,
     resolved: false,
   };
 }
@@ -199,7 +196,6 @@ function structureOf(features: readonly CandleFeature[], side: number, edge: num
     closeProgress: previous ? (last.c - previous.c) * side : 0,
     referenceHigh: recent.length ? Math.max(...recent.map(({ bar }) => bar.h)) : undefined,
     referenceLow: recent.length ? Math.min(...recent.map(({ bar }) => bar.l)) : undefined,
-    breakoutDirection: 0,
   };
 }
 
@@ -269,7 +265,6 @@ function grade(features: readonly CandleFeature[], side: number, edge: number): 
     last.bodyRatio >= 0.55 &&
     finishOf(last) >= 0.75 &&
     advancing;
-  if (confirmsBreakout) structure.breakoutDirection = side;
 
   const rejection = findRejection(features, side, edge);
   const volumeRatio = volumeRatioOf(features);

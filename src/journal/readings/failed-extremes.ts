@@ -22,7 +22,6 @@ export interface FailedExtremeSignal {
   invalidation: number;
   tick: number;
   bar: Bar;
-  previousBar: Bar;
 }
 
 export interface FailedExtremeOptions {
@@ -87,7 +86,6 @@ export function failedSwingExtremes(
           invalidation: previous.price,
           tick,
           bar: failed.bar,
-          previousBar: previous.bar,
         },
       ];
     })

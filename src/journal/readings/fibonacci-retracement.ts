@@ -81,7 +81,6 @@ export interface FibonacciContext {
   levels?: readonly FibonacciLevelReading[];
   anchors?: readonly FibonacciAnchor[];
   violentGiveback?: boolean;
-  swingDirection?: number;
   anchor?: {
     start: FibonacciAnchor;
     end: FibonacciAnchor;
@@ -93,9 +92,6 @@ export interface FibonacciContext {
   confirmationTime?: number;
   observedAt?: number;
   pending?: boolean;
-  giveback?: number;
-  givebackAtr?: number;
-  givebackFraction?: number;
   buffer?: number;
   atr?: number;
   thresholds?: Pick<FibonacciSettings, 'holdBars' | 'pivotWidth' | 'violentAtr' | 'violentLeg'>;
@@ -348,7 +344,6 @@ function readRetracement(closed: readonly Bar[], options: FibonacciOptions): Fib
     available: true,
     vote,
     direction: Math.sign(vote),
-    swingDirection: direction,
     state,
     label: ['Fibonacci', stateNames[state], ...(dominant ? [dominant.level.label] : [])].join(' · '),
     reasons,
@@ -360,9 +355,6 @@ function readRetracement(closed: readonly Bar[], options: FibonacciOptions): Fib
     observedAt: ends[newest],
     pending,
     violentGiveback: isViolent,
-    giveback,
-    givebackAtr: atr ? giveback / atr : undefined,
-    givebackFraction: giveback / span,
     buffer,
     atr,
     thresholds: { holdBars, pivotWidth, violentAtr, violentLeg },

@@ -26,7 +26,6 @@ export interface RangeReentry {
   first: Bar;
   bar: Bar;
   extremeBar: Bar;
-  fromIndex: number;
   toIndex: number;
   top: number;
   bottom: number;
@@ -104,7 +103,6 @@ function rangeReentryAt(
       first,
       bar,
       extremeBar,
-      fromIndex: index,
       toIndex: at,
       top,
       bottom,

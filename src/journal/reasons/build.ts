@@ -102,7 +102,6 @@ function toReason(part: KnownArgument, { technical, metrics }: RankingContext): 
     description: presentation?.description,
     visual: cue && {
       ...cue,
-      reasonId: id,
       title: cue.title ?? text,
       summary: [`${sideNames.get(side) ?? 'Neutre'} · ${label}`, ...(cue.summary ?? [])],
       manual: true,

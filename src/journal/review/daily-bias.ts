@@ -24,7 +24,6 @@ function closedDailyRow({ bars, biasDirection }: DailyBiasContext, { tickSize, s
   return {
     ...analyzeCommentaryFrame('1d', { closed: bars }, last.c, history, options),
     direction: biasDirection,
-    dailyClosedContext: true as const,
     label: `Daily clôturé · ${tradeDayClock(last.endTime)}`,
   };
 }

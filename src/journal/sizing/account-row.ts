@@ -77,7 +77,6 @@ function readBudget(
   const baseBudget = fixedBudget ?? ofCapital;
   return {
     accountRiskLimit,
-    maximumAccountRiskLimit: shareOf(maximumAccountRiskPercent),
     baseBudget,
     budget: baseBudget === undefined ? undefined : baseBudget * riskMultiplier,
   };
@@ -232,14 +231,12 @@ export function sizeAccount(
     ...exposure,
     combinedRisk: existingReserve === undefined ? undefined : existingReserve + riskAmount,
     riskPercent: settings.riskPercent,
-    maxRiskPercent: maximumAccountRiskPercent,
     ...budgets,
     remainingBudget,
     ...risk,
     riskQuantity,
     quantity,
     executableQuantity: executionAllowed ? quantity : 0,
-    executionAllowed,
     conditional: isConditional,
     maximum: room,
     riskAmount,

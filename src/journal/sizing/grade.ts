@@ -134,7 +134,6 @@ export function assessQuality(
     score,
     rawScore,
     gradeCaps,
-    gradeLabel: `${grade} · qualité heuristique`,
     reasons: [
       ...components.map(({ detail }) => detail),
       ...patternReasons(quality),

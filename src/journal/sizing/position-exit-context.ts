@@ -28,7 +28,6 @@ export interface ShortRange {
   high: number;
   low: number;
   mid: number;
-  lookbackMinutes: number;
   /** Of the price: 0 at the low, 1 at the high. */
   location: number;
 }
@@ -40,7 +39,6 @@ export interface Reclaim {
   extreme: number;
   bar: Bar;
   time: number;
-  reclaimedAt: number;
   confirmedAt: number;
   /** It still holds. */
   active: boolean;
@@ -129,10 +127,10 @@ function falseBreaks(run: readonly Bar[], side: number, price: number, tick: num
     const bar = run[at + delay];
     const location = (price - low) / (high - low);
     found.push({
-      range: { high, low, mid: (high + low) / 2, lookbackMinutes: rangeBars, location },
+      range: { high, low, mid: (high + low) / 2, location },
       reclaim: {
         ...{ direction: side, level, bar, extreme: worstOf(run.slice(at, at + delay + 1), side) },
-        ...{ time: run[at].time, reclaimedAt: bar.time, confirmedAt: run[newest].time },
+        ...{ time: run[at].time, confirmedAt: run[newest].time },
         active: !isBeyond(price) && !run.slice(at + delay + 1).some(({ c }) => isBeyond(c)),
       },
     });

@@ -52,7 +52,7 @@ function probabilityOf(
   { policy, valid, enough, breakEven, required, interval, ...assessed }: ProbabilityAssessment,
   entered: number | undefined,
 ): SizingProbability {
-  const { frequency, tested, allowed, favorable, conservativePoints } = assessed;
+  const { frequency, tested, allowed, favorable } = assessed;
   return {
     calibrated: false,
     label: enough && valid ? 'Fréquence historique TP avant SL, non calibrée' : 'TP avant SL : non calibré',
@@ -68,7 +68,6 @@ function probabilityOf(
     breakEven: finite(breakEven),
     required: finite(required),
     entryRequired: valid ? Math.max(required, breakEven) : undefined,
-    expectedPointsAfterCosts: finite(conservativePoints),
   };
 }
 
@@ -171,7 +170,6 @@ export function assessPositionSizing(input: SizingInput): SizingReport {
       quantity: sumOf(rows, 'quantity'),
       riskAmount: sumOf(rows, 'riskAmount'),
       executableQuantity: sumOf(rows, 'executableQuantity'),
-      independentAccounts: true,
       label: accounts.length
         ? 'Comptes indépendants, sans mutualisation des budgets'
         : 'Scénarios alternatifs de simulation, non cumulables',

@@ -155,7 +155,6 @@ export interface ProvisionalGrade {
 
 /** The grade of a setup. It sorts setups and foretells nothing. */
 export interface QualityGrade extends ProvisionalGrade {
-  gradeLabel: string;
   reasons: readonly string[];
   calibrationCases: number;
   validationCases?: number;
@@ -301,9 +300,7 @@ export interface SizingRow {
   existingReserve?: number;
   combinedRisk?: number;
   riskPercent: number;
-  maxRiskPercent: number;
   accountRiskLimit?: number;
-  maximumAccountRiskLimit?: number;
   /** Before and after the grade, and after the existing exposure. */
   baseBudget?: number;
   budget?: number;
@@ -318,7 +315,6 @@ export interface SizingRow {
   quantity: number;
   /** 0 unless all checks agree. */
   executableQuantity: number;
-  executionAllowed: boolean;
   conditional: boolean;
   /** Contracts that the account still has room for. */
   maximum: number;
@@ -339,7 +335,6 @@ export interface SizingProbability
   breakEven?: number;
   required?: number;
   entryRequired?: number;
-  expectedPointsAfterCosts?: number;
 }
 
 /** How many contracts a trade may have, and everything that limits them. */
@@ -356,7 +351,6 @@ export interface SizingReport extends QualityGrade {
     quantity: number;
     riskAmount: number;
     executableQuantity: number;
-    independentAccounts: true;
     label: string;
   };
 }

@@ -21,6 +21,23 @@ export interface AudioBarActions {
 
 const titleLength = 160;
 
+/** How long in ms the chart says why nothing is read; beside the journal's own buttons it stands for good. */
+const farewellTime = 10_000;
+
+/** Draws the line under the chart: what stops or can't begin takes its room for a moment only. */
+function createChartLine(line: HTMLElement): (state: ReadingState) => void {
+  let shown = '';
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  return ({ mode, status }) => {
+    if (status === shown && !mode) return;
+    shown = status;
+    clearTimeout(timer);
+    paintText(line, status);
+    line.hidden = !status;
+    if (status && !mode) timer = setTimeout(() => (line.hidden = true), farewellTime);
+  };
+}
+
 function stepText({ index, total, time, paused, title }: ReadingState): string {
   const parts = [
     index >= 0 && `${index + 1} / ${total}`,
@@ -51,16 +68,18 @@ export function createAudioBar($: Lookup, actions: AudioBarActions): (state: Rea
     paintAttribute(pause, 'aria-pressed', String(paused));
   }
 
+  const drawChartLine = createChartLine($('chart-reading-status')!);
+  const ownLine = $('market-commentary-audio-status')!;
+
   return state => {
     const { mode, supported, active, disabled, hasPrevious, hasNext, status } = state;
     for (const [own, id] of modeButtons) {
       button(id).disabled = own !== 'arguments' && !supported;
       paintAttribute(button(id), 'aria-pressed', String(mode === own));
     }
-    for (const id of ['market-commentary-audio-status', 'chart-reading-status']) {
-      paintText($(id)!, status);
-      $(id)!.hidden = !status;
-    }
+    paintText(ownLine, status);
+    ownLine.hidden = !status;
+    drawChartLine(state);
 
     $('market-chart-audio-navigation')!.hidden = !active;
     $('chart-focus-texts')!.toggleAttribute('data-reading', active);

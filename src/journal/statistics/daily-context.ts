@@ -67,19 +67,12 @@ export function journalDailyContext(
   const sessions = closedSessions(archive, source, asOf);
   const bars = sessions.slice(-studyWindow);
   const last = bars[bars.length - 1];
-  const { coverage, pending = false, error } = archive;
+  const { pending = false, error } = archive;
   const biasCoverage: DailyBiasCoverage = {
     start: isoTime(sessions[0]?.time),
     end: isoTime(last?.endTime),
-    lastClosedAt: last?.endTime,
-    windowStart: isoTime(bars[0]?.time),
-    windowEnd: isoTime(last?.endTime),
     available: sessions.length,
     lookback: studyWindow,
-    archiveStart: coverage?.start,
-    archiveEnd: coverage?.end,
-    archiveBars: coverage?.bars,
-    archivePending: pending,
     archiveError: error,
   };
   const context = { bars, biasCoverage, biasPending: false };

@@ -245,17 +245,9 @@ export interface SessionOdds {
 export interface DailyBiasCoverage {
   start?: string;
   end?: string;
-  /** End of the last day, in ms. */
-  lastClosedAt?: number;
-  windowStart?: string;
-  windowEnd?: string;
   /** Days known, and days that the bias needs. */
   available: number;
   lookback: number;
-  archiveStart?: string;
-  archiveEnd?: string;
-  archiveBars?: number;
-  archivePending: boolean;
   archiveError?: string;
 }
 

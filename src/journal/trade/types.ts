@@ -231,7 +231,6 @@ export interface FastAverageCandidate {
   entry: number;
   triggerPrice: number;
   triggerReached: boolean;
-  entryBasis: 'quote-after-confirmed-rejection-trigger' | 'conditional-rejection-trigger';
   /** Start and end of the bar that rejected the zone. */
   referenceTime: number;
   confirmedAt: number;
@@ -335,8 +334,6 @@ export interface TradeLevel {
   price: number;
   /** Points from the entry. */
   distance: number;
-  /** The share of past moves that it was taken from. */
-  quantile?: number;
   probTouch?: TouchFrequency;
   meetsRewardRisk: boolean;
 }
@@ -514,14 +511,12 @@ export interface VoiceDecision {
   cases?: number;
   /** Share of the entered trades of the sample that reached their target. */
   winRate?: number;
-  outcomeCases?: number;
   sample?: OutcomeSample;
   /** The same when it comes from the archive. */
   history?: OutcomeSample;
   historyPending: boolean;
   rewardRisk: number;
   sizing?: TradeSize;
-  sizeChecked: boolean;
   /** It trades the rejection of a range's bound. */
   rangeTrade: boolean;
   setupLabel?: string;

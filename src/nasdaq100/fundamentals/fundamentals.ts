@@ -1,8 +1,10 @@
 import type { NasdaqRow } from '../../market-time/nasdaq-roster';
 import { sectorGroups, sectorOf } from '../../providers/fundamentals/sector';
+import { companySourceKey } from '../../providers/fundamentals/stored-records';
 import { host } from '../../shell/host';
 import { makeElement } from '../../shell/make-element';
 import { paintText } from '../../shell/paint';
+import { fieldsOf } from '../../shell/values/records';
 import { createWeightHeatmap } from '../heatmap/heatmap';
 import { type PeriodKey, rollingMinutes } from '../periods';
 import type { NasdaqQuotes } from '../quotes/quote';
@@ -39,6 +41,12 @@ export interface NasdaqFundamentals {
 }
 
 const preferencesKey = 'nasdaqFinvizHeatmapV1';
+
+/** The map's choices as an earlier version kept them, beside those of the journal's source. */
+function earlierChoices(stored: unknown): Partial<HeatmapPreferences> {
+  const { metric, grouping, sector } = fieldsOf(stored) as Partial<HeatmapPreferences>;
+  return { metric: metric === 'change' ? 'change-usd' : metric, grouping, sector };
+}
 const allSectors = 'Tous les secteurs';
 const priceChoices = ['change-usd', 'change-pct'] as const;
 const isPriceChoice = (choice: string): choice is (typeof priceChoices)[number] =>
@@ -138,9 +146,11 @@ export function setupNasdaqFundamentals(
   }
 
   async function restore(): Promise<void> {
-    const stored = await local.get([preferencesKey, finvizFundamentalsKey]).catch(() => ({}));
-    const { [preferencesKey]: kept, [finvizFundamentalsKey]: snapshot } = stored as Record<string, unknown>;
-    const preferences = (kept ?? {}) as Partial<HeatmapPreferences>;
+    const stored = await local
+      .get([preferencesKey, companySourceKey, finvizFundamentalsKey])
+      .catch((): Record<string, unknown> => ({}));
+    const { [preferencesKey]: kept, [finvizFundamentalsKey]: snapshot } = stored;
+    const preferences = (kept ?? earlierChoices(stored[companySourceKey])) as Partial<HeatmapPreferences>;
     if (!edited) {
       if ([...metric.options].some(({ value }) => value === preferences.metric))
         metric.value = preferences.metric!;

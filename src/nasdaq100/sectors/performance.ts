@@ -50,7 +50,6 @@ export interface SectorModel {
   covered: number;
   total: number;
   coveredWeight: number;
-  totalWeight: number;
   /** Share of the weight whose sector is known. */
   classificationCoverage: number;
   classified: number;
@@ -153,7 +152,6 @@ export function sectorPerformance(
     covered: items.length,
     total: rows.length,
     coveredWeight,
-    totalWeight,
     classificationCoverage,
     classified: classified.length,
     asOf,

@@ -191,7 +191,8 @@ export function setupJournalSources(
   contact.addEventListener('change', () => void changeContact());
   rate.addEventListener('change', save);
   file.addEventListener('change', () => void importFile());
-  panel.addEventListener('toggle', () => void chosen().queue.wake());
+  // Its size changes when it unfolds, and when the dialog around it opens again.
+  new ResizeObserver(() => void (isSeen() && chosen().queue.wake())).observe(panel);
   get('source-load').addEventListener('click', () => {
     if (provider.value === 'sec' && !contact.value.trim()) contact.focus();
     void chosen().load();

@@ -55,7 +55,7 @@ function square(group: readonly ChartNewsAnchor[], total: number, open: (item: R
 }
 
 /** Squares closer than this would cover each other. */
-const leastDistance = 36;
+const leastDistance = 24;
 
 /**
  * Draws one square for each candle with news, the best ranked first; news whose square would be covered join the one that

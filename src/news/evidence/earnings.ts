@@ -75,7 +75,6 @@ export function earningsReleaseEvidence(
     title: `${symbol} · BPA ${actual} contre ${consensus} attendu`,
     verified: true,
     source,
-    epsDirection: Math.sign(signal),
     signalBasis: 'BPA publié contre consensus',
   };
 }
@@ -100,7 +99,6 @@ export function earningsHeadlineEvidence(
     time: item.time!,
     title: item.headline,
     verified: false,
-    epsDirection: Math.sign(eps),
     guidanceDirection: outlook,
     signalBasis: outlook ? 'Perspectives publiées et résultats disponibles dans la manchette' : epsBasis,
   };

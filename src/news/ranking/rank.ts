@@ -58,7 +58,10 @@ function isBetterCopy(row: RankedArticle, kept: RankedArticle): boolean {
   return !kept.licensed && Boolean(row.licensed || (row.link && !kept.link));
 }
 
-/** Each recent story once, with its companies, categories, tone and score; the best first. */
+/**
+ * Each recent story once, with its companies, categories, tone and score; the best first. Despite the name it ranks the
+ * headlines of all sources.
+ */
 export function rankIbkrHeadlines(
   headlines: readonly NewsArticle[] | undefined,
   now: number,

@@ -55,6 +55,7 @@ export function wireIbkrTrading(panel: Panel): void {
     },
     orderMarket: known => risk.orderMarket(known ? market() : undefined),
     microObjection: body => microObjection(venues.context(), body, venues.hasEntryProtection),
+    storage: panel.local,
     alarm: text => trading.zirivez.alarm(text, 'IBKR'),
     changed: () => ticket.draw(),
   });
@@ -69,7 +70,7 @@ export function wireIbkrTrading(panel: Panel): void {
   const limits = createIbkrLimits(core, {
     watched: () => [...new Set([chartAccount() ?? [], linked()].flat())],
     watch: risk.watch,
-    check: risk.guardDailyLoss,
+    check: risk.checkLimits,
     report(id, result) {
       if (id === chartAccount()) groups.reportIbkrAction(result);
       else groups.groupStatus({ ...result, text: `IBKR · ${id} · ${result.text}` });
@@ -87,7 +88,7 @@ export function wireIbkrTrading(panel: Panel): void {
   panel.ticks.add(1000, 4, 'IBKR accounts', follow);
   panel.followBrokers?.(() => {
     follow();
-    if (chartAccount() || linked().length) risk.guardDailyLoss();
+    if (chartAccount() || linked().length) risk.checkLimits();
   });
   trading.accounts.onChange(({ before }) => {
     for (const id of idsOf([before])) if (!dialog.element.open) ticket.clearSelection(id);

@@ -53,9 +53,10 @@ export function wireRithmicTrading(panel: Panel): void {
     },
     orderMarket: expiry =>
       risk.orderMarket(!isReplay() && rithmicExpiry(chartSymbol()) === expiry ? panel.market : undefined),
+    storage: panel.local,
     alarm: text => trading.zirivez.alarm(text, 'Rithmic'),
     changed() {
-      risk.guardDailyLoss();
+      risk.checkLimits();
       relayVenues.changed();
       draw();
     },
@@ -86,8 +87,7 @@ export function wireRithmicTrading(panel: Panel): void {
     followLost(guarded());
     // The group's dialog tells of every account whether it can join.
     const offered = groups.ticked() ? connection!.accounts().filter(row => row.trading) : [];
-    const endangered = dangers.warnings().map(({ accountId }) => String(accountId));
-    state.watch([...guarded(), ...offered.map(({ key }) => key), ...endangered]);
+    state.watch([...guarded(), ...offered.map(({ key }) => key), ...dangers.accounts()]);
     draw();
   }
   panel.ticks.add(1000, 4, 'Rithmic accounts', follow);
@@ -119,7 +119,7 @@ export function wireRithmicTrading(panel: Panel): void {
     balance: key => metrics(key).accountBalance,
     loadBalance: key => state.refresh(key).then(() => metrics(key).accountBalance),
     verifyPause: async () => {},
-    saved: risk.guardDailyLoss,
+    saved: risk.checkLimits,
   });
   $('open-rithmic-risk')!.addEventListener('click', () => risk.openRiskSettings());
   panel.rithmicTrading = { core, readRithmicOrders: createOrderHistory(connection, state) };

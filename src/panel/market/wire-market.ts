@@ -32,13 +32,14 @@ export function wireMarket(panel: Panel): void {
     addFootprint: addBarFootprint,
     showActiveContract: contract => showActiveContract(contract, Boolean(panel.replayMarket)),
     rejectSession: token => panel.zirivez?.rejectZirivezSession(token),
+    untilBuilt: () => panel.untilBuilt,
     isLoadingReplay: () => panel.replayLoading?.loads.holdsHistory() ?? false,
     chartFrame: () => panel.chart?.unitKey() ?? '5m',
     chartBarCount: () => panel.chart?.barCount() ?? 60,
     observeLocalLevels: (price, time) => panel.trading?.zirivez.observeLocalLevels(price, time),
     observeStrategy: time => panel.ideas?.strategy.observe(time),
     syncStrategy: () => panel.ideas?.strategy.sync(),
-    guardDailyLoss: () => panel.trading?.risk.guardDailyLoss(),
+    checkLimits: () => panel.trading?.risk.checkLimits(),
     drawLadder: () => panel.trading?.ladder.drawLadder(),
     syncTrading() {
       panel.trading?.zirivez.sync();

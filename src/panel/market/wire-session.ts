@@ -1,3 +1,4 @@
+import { askForFirstMarket } from '../../feeds/first-market';
 import { createSignIn } from '../../feeds/zirivez/sign-in';
 import { post } from '../../feeds/zirivez/zirivez-rest';
 import { $ } from '../../shell/lookup';
@@ -46,6 +47,9 @@ function createSession(panel: Panel, loadMarket: () => void) {
 
   const syncTrading = () => panel.trading?.desk.syncZirivezTrading();
 
+  /** There is no market yet that a session could fill. */
+  let isAhead = false;
+
   const store = createZirivezLoginStore(panel.local);
   const form = createSignInForm(store, status);
   const accounts = createZirivezAccounts(panel, rejectZirivezSession, syncTrading);
@@ -64,7 +68,7 @@ function createSession(panel: Panel, loadMarket: () => void) {
         signIn: async (login, signal) =>
           (await post('/Auth/loginKey', login, undefined, limited(signal))).token,
         persist: storeSession,
-        connected: session => signIn.startSession(session),
+        connected: session => (isAhead ? askForMarket(session) : signIn.startSession(session)),
         activity: active => connection.setReconnecting(active),
         unavailable(token) {
           if (token === panel.token) connection.resetZirivezWorkspace(expiredZirivezStatus);
@@ -183,10 +187,37 @@ function createSession(panel: Panel, loadMarket: () => void) {
   }
 
   /**
+   * Signs in while the rest of the panel is built, and asks for what its chart will show. The session itself starts with
+   * `firstConnection`, which reads it where the renewal has stored it for all windows.
+   */
+  async function connectAhead(): Promise<void> {
+    if (!recovery) return;
+    isAhead = true;
+    const session = normalizeZirivezSession(await storedSession());
+    if (!isAhead) return;
+    if (session && session.expiresAt > Date.now()) return askForMarket(session);
+    recovery.watch(session);
+    await recovery.resume();
+  }
+
+  async function askForMarket({ token }: ZirivezSession): Promise<void> {
+    const { chartDataFeed, symbol, chartFrame } = await panel.local.get([
+      'chartDataFeed',
+      'symbol',
+      'chartFrame',
+    ]);
+    if (chartDataFeed && chartDataFeed !== 'zirivez') return;
+    const contract = typeof symbol === 'string' && symbol ? symbol : panel.preferredContract;
+    // The market asks again for what fails here.
+    await askForFirstMarket(token, { contract, unit: chartFrame }).catch(() => {});
+  }
+
+  /**
    * Starts the session that was stored, or loads the market without one while the remembered sign-in brings a new
    * session. `savedLogin` is the sign-in as the settings hold it, for when its own store can't be read.
    */
   async function firstConnection(stored: unknown, savedLogin?: unknown): Promise<void> {
+    isAhead = false;
     after(firstSignInTime, endFirstSignIn);
     const session = normalizeZirivezSession(stored);
     if (session && session.expiresAt > Date.now()) return signIn.startSession(session);
@@ -215,6 +246,7 @@ function createSession(panel: Panel, loadMarket: () => void) {
     openZirivezLogin,
     rejectZirivezSession,
     followSession,
+    connectAhead,
     firstConnection,
     syncZirivezConnectionControls: connection.syncZirivezConnectionControls,
   };

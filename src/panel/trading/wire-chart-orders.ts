@@ -28,7 +28,7 @@ export interface ChartOrders extends OrderBoard {
   addVenue(venue: ChartVenue): void;
   /** The venue of the chart's own account, also while a group stands before it. */
   accountVenue(): ChartVenue | undefined;
-  /** Sends an order down the road of the active venue. */
+  /** Sends an order down the road of the active venue: with a live account a real one, despite the name. */
   prepareReplayChartOrder(order: ChartOrder, orderActive?: () => boolean): void;
   /** "Envoi direct" was ticked: a draft stays only when the trader has worked on its levels. */
   directSendingOn(): void;

@@ -27,7 +27,7 @@ export interface Risk {
   /** Enforces an account's limits until the function that comes back is called. */
   watch(account: WatchedAccount): () => void;
   /** Asks every watched account whether a limit demands an exit. */
-  guardDailyLoss(): void;
+  checkLimits(): void;
   /** A market as `checkOrder` reads it. */
   orderMarket(market: MarketState | undefined, options?: OrderMarketOptions): OrderMarket;
   review: ReviewBias;
@@ -104,7 +104,7 @@ export function wireRisk(panel: Panel, trading: () => Trading): Risk {
     profiles,
     review,
     watch: limits.watch,
-    guardDailyLoss: limits.check,
+    checkLimits: limits.check,
     orderMarket: (market, options) => orderMarket(market, readBias, options),
     dismissReview: dismiss,
     addReviewWindow: page => void windows.push(page),

@@ -108,12 +108,12 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
     followedAccounts: () => panel.restart?.followedAccounts() ?? [],
     watch: risk.watch,
     services: id => ({
-      expected: () => !panel.replayMarket && isExpected(id),
+      expected: () => isExpected(id),
       changed,
       message,
       alarm,
       profiles: risk.profiles,
-      checkLimits: risk.guardDailyLoss,
+      checkLimits: risk.checkLimits,
       orderMarket: () => risk.orderMarket(panel.market, { biasAge: maxAge.bias }),
       mll: balance => currentZirivezMll(lossLimits.currentZirivezRisk(listed(id)), balance).value,
       showRiskBlock(block) {

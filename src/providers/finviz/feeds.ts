@@ -95,6 +95,9 @@ export function nextEtfPoll(time: number): number {
   return time + calendarDay;
 }
 
+/** A stored list that all who read it can rely on. */
+const isRecordList = (value: unknown) => Array.isArray(value) && value.every(isRecord);
+
 /** A stored value of a feed whose other parts `fits` looks at. */
 function isSnapshot<Snapshot extends FeedSnapshot>(fits: (value: Snapshot) => unknown) {
   return (value: unknown): value is Snapshot => {
@@ -133,7 +136,7 @@ export function createFinvizFeeds(context: FinvizFeedsContext): FinvizFeeds {
       interval: hour,
       validate: isSnapshot(({ events, coverage }) => {
         const covered = coverage?.earnings || coverage?.dividend || coverage?.rating;
-        return Array.isArray(events) && covered;
+        return isRecordList(events) && covered;
       }),
       checkPermission: mayReadEither,
       load: async (access, signal) =>
@@ -148,7 +151,7 @@ export function createFinvizFeeds(context: FinvizFeedsContext): FinvizFeeds {
       ...told('news'),
       cacheKey: 'finvizNewsSnapshotV1',
       interval: finvizNewsRefreshInterval,
-      validate: isSnapshot(({ headlines }) => Array.isArray(headlines)),
+      validate: isSnapshot(({ headlines }) => isRecordList(headlines)),
       checkPermission: mayReadEither,
       load: async (access, signal) =>
         loadFinvizNews(await usable(access), { signal, includePublic: await mayReadPages() }),
@@ -158,7 +161,7 @@ export function createFinvizFeeds(context: FinvizFeedsContext): FinvizFeeds {
       ...told('companyNews'),
       cacheKey: 'finvizCompanyNewsSnapshotV1',
       interval: 8000,
-      validate: isSnapshot(({ headlines, checked }) => Array.isArray(headlines) && isRecord(checked)),
+      validate: isSnapshot(({ headlines, checked }) => isRecordList(headlines) && isRecord(checked)),
       checkPermission: mayReadPages,
       nextPollAt: time => Math.max(time, companies.nextDue(feeds.companyNews.snapshot()?.checked)),
       load: (_, signal) => companies.load(feeds.companyNews.snapshot()?.checked, signal),
@@ -179,7 +182,7 @@ export function createFinvizFeeds(context: FinvizFeedsContext): FinvizFeeds {
       ...told('quotes'),
       cacheKey: 'finvizNasdaqQuotesV1',
       interval: 1000,
-      validate: isSnapshot(({ quotes }) => Array.isArray(quotes) && quotes.length),
+      validate: isSnapshot(({ quotes }) => isRecordList(quotes) && quotes.length),
       nextPollAt: nextEtfPoll,
       load: (access, signal) => loadFinvizLiveQuotes(access, { symbols: context.quoteSymbols(), signal }),
     }),

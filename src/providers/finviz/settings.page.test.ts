@@ -114,6 +114,15 @@ test('a window that opens with a remembered access loads by itself', async () =>
   await expect.poll(() => $('finviz-connect')!.textContent).toBe('Connecter et charger');
 });
 
+test('a damaged list of headlines is not taken over', async () => {
+  const kept = { source: 'Finviz', fetchedAt: Date.now() };
+  const headline = { id: '1', headline: 'Apple rises', provider: 'finviz' };
+  await local.set({ finvizNewsSnapshotV1: { ...kept, headlines: [headline] } });
+  expect((await open()).read('news').snapshot?.headlines).toHaveLength(1);
+  await local.set({ finvizNewsSnapshotV1: { ...kept, headlines: [headline, null] } });
+  expect((await open()).read('news').snapshot).toBeUndefined();
+});
+
 test('a file of the trader takes the place of an export', async () => {
   const settings = await open();
   const file = $<HTMLInputElement>('finviz-file')!;

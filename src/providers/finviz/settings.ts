@@ -140,8 +140,9 @@ export function mountFinvizSettings(context: FinvizSettingsContext): FinvizSetti
       access = remembered = value;
       form.remember.checked = true;
     }
-    setRights();
+    // Ends a refresh under the old access first: the controls show what is left.
     if (access !== before) screener.restart();
+    setRights();
   }
 
   async function restorePreference(value: unknown): Promise<void> {

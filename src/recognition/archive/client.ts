@@ -42,7 +42,6 @@ export interface ArchiveState {
   warning?: string;
   /** The odds by time of day, which an imported archive has recounted. */
   sessionOdds?: 'pending' | 'ready' | 'error';
-  sessionOddsError?: string;
   ready: boolean;
   /** Neither ready nor failed. */
   pending: boolean;

@@ -1,6 +1,6 @@
 import { mean } from '../../market-time/indicators/means';
 import type { ArchiveIndex } from './context-index';
-import { type DailyBiasIndex, dailyBiasAt, dailyBiasLookback } from './daily-bias';
+import { type DailyBiasIndex, dailyBiasAt } from './daily-bias';
 import { firstTouch, type TouchOutcome } from './first-touch';
 import { firstRowFrom } from './storage/rows';
 import type {
@@ -11,9 +11,6 @@ import type {
   OutcomeQuery,
   OutcomeSample,
 } from './types';
-
-/** Fewest entered cases from which a share of targets is worth showing. */
-export const historicalMinimum = 25;
 
 /** Durations that the minutes can answer. */
 export const shortestTrade = 60_000;
@@ -178,8 +175,6 @@ export function queryHistory(
       ...(isBiased && {
         biasFrame: '1d',
         biasDirection: query.biasDirection,
-        biasLookback: dailyBiasLookback,
-        biasRules: 'Journal technique · sessions Globex clôturées avant l’entrée',
       }),
     },
     fullArchive: true,

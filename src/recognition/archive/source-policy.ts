@@ -4,7 +4,7 @@ import { type NamedContract, type NqRoot, nqHistoryRoot } from './nq-contract';
 type Bound = number | string;
 
 /** The span of an archive as features hold it: times in ms or texts. */
-export type CoverageInput = readonly [Bound, Bound] | { start: Bound; end: Bound; bars?: number };
+export type CoverageInput = readonly [Bound, Bound] | { start: Bound; end: Bound };
 
 /** The question for which a source is looked for, and what is known of the archive. */
 export interface PolicyOptions {
@@ -33,31 +33,18 @@ export interface PolicyOptions {
 }
 
 /** The span of the archive that a question may see. Times are ms. */
-export interface PolicyCoverage {
+interface PolicyCoverage {
   start: number;
   end: number;
   originalEnd: number;
   /** The end was cut at the studied time. */
   bounded: boolean;
-  archiveTotalBars?: number;
 }
 
 /** Which source a historical question needs, and what to tell the trader. */
 export interface HistorySourcePolicy {
-  instrument?: NqRoot;
-  archiveInstrument?: 'NQ';
-  minimumResolutionMs: 60_000;
-  /** The minute archive should be tried; it serves the question now. */
-  attemptBuiltIn: boolean;
+  /** The minute archive serves the question now. */
   useArchive: boolean;
-  tickRequired: boolean;
-  /** What the trader should import. */
-  uploadKind?: 'ticks' | 'minutes';
-  /** The archive never stands in for a present price. */
-  canReplaceCurrentPrice: false;
-  isHistoricalReference: true;
-  sourceLabel?: string;
-  coverage?: PolicyCoverage;
   status:
     | 'unsupported'
     | 'tick-required'
@@ -85,7 +72,7 @@ function readCoverage(
   asOf: number | undefined,
 ): PolicyCoverage | undefined {
   if (!input) return undefined;
-  const { start: from, end: to, bars } = 'start' in input ? input : { start: input[0], end: input[1] };
+  const { start: from, end: to } = 'start' in input ? input : { start: input[0], end: input[1] };
   const start = timeOf(from);
   const originalEnd = timeOf(to);
   if (!(originalEnd >= start)) return undefined;
@@ -95,7 +82,6 @@ function readCoverage(
     end: bounded ? asOf! : originalEnd,
     originalEnd,
     bounded,
-    ...(isCount(bars) && { archiveTotalBars: bars }),
   };
 }
 
@@ -130,18 +116,10 @@ function tickReason({
 /** Tells which source a question about the past needs. It fetches nothing. */
 export function nqHistorySourcePolicy(options: PolicyOptions): HistorySourcePolicy {
   const { frameMs, horizonMs, asOf, archive = {}, currentBars, sampleSize } = options;
-  const base: Omit<HistorySourcePolicy, 'status' | 'message'> = {
-    minimumResolutionMs: minute,
-    attemptBuiltIn: false,
-    useArchive: false,
-    tickRequired: false,
-    canReplaceCurrentPrice: false,
-    isHistoricalReference: true,
-  };
   const instrument = nqHistoryRoot(options.contract);
   if (!instrument)
     return {
-      ...base,
+      useArchive: false,
       status: 'unsupported',
       message:
         'L’archive intégrée 1 min concerne le NQ et le MNQ ; aucune donnée NQ n’est attribuée à cet instrument.',
@@ -149,72 +127,62 @@ export function nqHistorySourcePolicy(options: PolicyOptions): HistorySourcePoli
 
   const coverage = readCoverage(archive.coverage, asOf);
   const label = labelOf(instrument, coverage);
-  const known = { ...base, instrument, archiveInstrument: 'NQ' as const, sourceLabel: label, coverage };
   const isPending = Boolean(archive.pending) || archive.status === 'pending';
   const isReady = archive.ready || archive.status === 'ready' || Boolean(coverage && !isPending);
 
   const ticks = tickReason(options);
   if (ticks)
     return {
-      ...known,
-      attemptBuiltIn: Boolean(ticks.isSequence),
       useArchive: Boolean(ticks.isSequence) && isReady,
-      tickRequired: true,
-      uploadKind: 'ticks',
       status: 'tick-required',
       message: `${label} ne permet pas de déterminer ${ticks.text}. Importe un fichier de ticks NQ/MNQ couvrant la période recherchée ; aucune reconstruction de ticks ni ordre intrabougie n’est inventé.`,
     };
   if (!isAbove0(frameMs) || (Number.isFinite(horizonMs) && horizonMs! <= 0))
     return {
-      ...known,
+      useArchive: false,
       status: 'unit-required',
       message: 'Précise une unité temporelle valide avant de choisir la source historique NQ.',
     };
 
-  const tried = { ...known, attemptBuiltIn: true };
   if (coverage && Number.isFinite(asOf) && coverage.start > asOf!)
     return {
-      ...tried,
-      uploadKind: 'minutes',
+      useArchive: false,
       status: 'coverage-missing',
       message: `${label} commence après la date étudiée. Importe un historique NQ 1 min couvrant cette date ; aucune observation future ne peut servir de contexte passé.`,
     };
   if (archive.error || archive.status === 'error') {
     const reason = typeof archive.error === 'string' && archive.error ? ` : ${archive.error}` : '';
     return {
-      ...tried,
-      uploadKind: 'minutes',
+      useArchive: false,
       status: 'archive-error',
       message: `${label} indisponible${reason}. Importe un historique NQ 1 min de secours ou relance son chargement. Les ticks ne sont requis que pour une résolution plus fine.`,
     };
   }
   if (!isReady || isPending)
     return {
-      ...tried,
+      useArchive: false,
       status: 'loading-archive',
       message: `${label} : chargement automatique pour compléter les cas historiques du flux récent.`,
     };
 
-  const used = { ...tried, useArchive: true };
   const minimum = (value: number | undefined, usual: number) => (isCount(value) && value ? value : usual);
   const wantedBars = minimum(options.minimumCurrentBars, 200);
   if (isCount(currentBars) && currentBars < wantedBars)
     return {
-      ...used,
-      uploadKind: 'minutes',
+      useArchive: true,
       status: 'current-context-required',
       message: `${label} est disponible pour les statistiques. Il manque des clôtures récentes pour le contexte actuel (${currentBars}/${wantedBars}). Charge le flux récent ou importe des données NQ 1 min récentes ; le prix et l’ATR actuels ne sont pas remplacés par ceux de l’archive.`,
     };
   const wantedCases = minimum(options.minimumCases, 30);
   if (isCount(sampleSize) && sampleSize < wantedCases)
     return {
-      ...used,
+      useArchive: true,
       status: 'insufficient-cases',
       message: `${label} utilisée : ${sampleSize}/${wantedCases} cas comparables. Le résultat reste insuffisant pour chiffrer cette statistique ; le manque de cas ne crée ni ticks ni probabilité artificielle.`,
     };
   const cut = coverage?.bounded ? ' ; observations bornées à la date du graphique' : '';
   return {
-    ...used,
+    useArchive: true,
     status: 'archive-ready',
     message: `${label} utilisée pour les statistiques${cut}. Le flux récent conserve le prix et le contexte actuels.`,
   };

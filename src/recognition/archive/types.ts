@@ -167,8 +167,6 @@ export interface OutcomeSample extends OutcomeCohort {
     overlap: false;
     biasFrame?: '1d';
     biasDirection?: Direction;
-    biasLookback?: number;
-    biasRules?: string;
   };
   fullArchive: true;
   /** Cases that began before the split, and from it on. */

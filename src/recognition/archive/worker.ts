@@ -38,6 +38,9 @@ export interface ArchiveServices {
   commands?: Readonly<Record<string, ArchiveCommand<never>>>;
 }
 
+/** Nearly all that has no text for the trader comes from the browser's files and storage. */
+const reasonOf = (error: unknown) => messageOf(error, 'Lecture ou enregistrement local impossible.');
+
 type Report = (phase: string, text: string, percent?: number) => void;
 
 type Coverage = Pick<ArchiveMetadata, 'start' | 'end' | 'count' | 'sourceZone'>;
@@ -118,12 +121,12 @@ export function createArchiveWorker(services: ArchiveServices): (request: Archiv
       const snapshot = await loadStored(report);
       if (snapshot) return activate(snapshot);
     } catch (error) {
-      warning = `Archive locale indisponible · ${messageOf(error, String(error))}`;
+      warning = `Archive locale indisponible · ${reasonOf(error)}`;
     }
     try {
       activate(newSnapshot(await prepare(await readBuiltIn(), report), 'integrated', builtInName), warning);
     } catch (error) {
-      startError = messageOf(error, String(error));
+      startError = reasonOf(error);
       post({ type: 'error', text: startError });
     }
   }
@@ -169,7 +172,7 @@ export function createArchiveWorker(services: ArchiveServices): (request: Archiv
       task.post({ type: 'session-odds', counts });
       if (!kept) await keepSessionOdds(identity, counts).catch(() => {});
     } catch (error) {
-      task.post({ type: 'session-odds-error', text: messageOf(error, String(error)) });
+      task.post({ type: 'session-odds-error', text: reasonOf(error) });
     }
   }
 
@@ -229,7 +232,7 @@ export function createArchiveWorker(services: ArchiveServices): (request: Archiv
     try {
       reply = await command.run(request as never, task);
     } catch (error) {
-      reply = command.failure(request as never, messageOf(error, String(error)));
+      reply = command.failure(request as never, reasonOf(error));
     }
     if (reply) task.post(reply);
   };

@@ -107,10 +107,6 @@ export interface AuditYear {
   rmse?: number;
   mse?: number;
   mae?: number;
-  normalizedRmse?: number;
-  normalizedMae?: number;
-  firstOrigin?: number;
-  lastTarget?: number;
 }
 
 /** The reference regression over the archive. */
@@ -122,19 +118,12 @@ export interface ArchiveAuditResult {
     end: string;
     bars: number;
     asOf: number;
-    availableBars: number;
-    availableStart: string;
     availableEnd: string;
-    availableCloseEnd: string;
-    evaluatedStart?: number;
-    evaluatedEnd?: number;
-    archiveSource: string;
   };
   eligibleCases: number;
   sampledCases: number;
   missing: number;
   incompleteFrames: number;
-  invalidForecasts: number;
   historyBars: number;
   byYear: AuditYear[];
   model: string;
@@ -144,8 +133,6 @@ export interface ArchiveAuditResult {
   frameMinutes: number;
   horizonMinutes: number;
   period: number;
-  aggregationPhaseSeconds: number;
-  calibrationWindow: number;
   priceNormalization: string;
   status: string;
 }

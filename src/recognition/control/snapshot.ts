@@ -82,7 +82,7 @@ export function recognitionSnapshot(view: RecognitionView, length = 0): ChartSha
     return { refusal: 'Affiche au moins 12 bougies comparables sur le graphique principal.' };
 
   const asOf = partial ? cutoff : candleBounds(unit, closed[closed.length - 1]).end;
-  const { direction, slope, reference } = liveRecognitionReference(pattern, { minutes, asOf });
+  const { direction, reference } = liveRecognitionReference(pattern, { minutes, asOf });
   return {
     snapshot: {
       ...{ pattern, minutes, asOf },
@@ -91,7 +91,6 @@ export function recognitionSnapshot(view: RecognitionView, length = 0): ChartSha
       phase: gridPhase(pattern[0].time, minutes),
       snapshotNote: isForming && !partial ? incompleteNote : undefined,
       referenceDirection: direction,
-      regressionSlope: slope,
       trendReference: reference,
     },
   };

@@ -54,16 +54,12 @@ function holdOut(matches: readonly Outcome[]): RecognitionValidation {
     mean(later.map(({ future }) => (future[step].c - c) ** 2)),
   );
   const mse = mean(squares);
-  const endpointMse = squares[squares.length - 1];
   return {
     training,
     cases: later.length,
     splitDate: later[0].start,
-    errorPath: squares.map(Math.sqrt),
     mse,
     rmse: Math.sqrt(mse),
-    endpointMse,
-    endpointRmse: Math.sqrt(endpointMse),
   };
 }
 

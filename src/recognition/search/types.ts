@@ -37,7 +37,6 @@ export interface RecognitionSnapshot {
   phase: number;
   snapshotNote?: string;
   referenceDirection?: Direction;
-  regressionSlope?: number;
   trendReference?: TrendReference;
 }
 
@@ -101,11 +100,8 @@ export interface RecognitionValidation {
   training: number;
   cases: number;
   splitDate?: number;
-  errorPath?: number[];
   mse?: number;
   rmse?: number;
-  endpointMse?: number;
-  endpointRmse?: number;
 }
 
 /** What a list of analogs says together. */

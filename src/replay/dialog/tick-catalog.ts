@@ -97,9 +97,9 @@ async function gather(chosen: readonly File[], report: CatalogReport) {
     // A damaged record is no reason to hide the file: it is read again.
     for (const { file, ...record } of await storedReplayFiles())
       if (file) entries.set(record.key, { ...record, coverage: record.coverage ?? {}, file, saved: true });
-  } catch (error) {
+  } catch {
     canStore = false;
-    report.storage(`Stockage local indisponible. ${messageOf(error)}`);
+    report.storage('Stockage local indisponible.');
   }
   for (const file of chosen) {
     const key = tickFileKey(file);

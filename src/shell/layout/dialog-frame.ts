@@ -57,6 +57,8 @@ function enterFirst(dialog: HTMLDialogElement): void {
   for (const way of ['show', 'showModal'] as const)
     dialog[way] = () => {
       enterPage(dialog);
+      if (!dialog.open)
+        dialog.toggleAttribute('data-over', Boolean(dialog.ownerDocument.querySelector(':modal')));
       HTMLDialogElement.prototype[way].call(dialog);
     };
 }

@@ -50,7 +50,7 @@ export function createMenus(page: Document): Menus {
   page.addEventListener(
     'click',
     ({ target }) => {
-      const button = (target as Element).closest?.('button');
+      const button = (target as Element).closest?.<HTMLElement>('button, input[aria-haspopup]');
       const menu = button?.closest<HTMLDetailsElement>('.menu[open]');
       if (!button || !menu || !closesMenu(button)) return;
       menu.open = false;

@@ -8,7 +8,11 @@ export function isTimeout(error: unknown): boolean {
   return error instanceof DOMException && error.name === 'TimeoutError';
 }
 
-/** The message of a failure, or `otherwise` for one that has none. */
+/** Whether the browser itself words a failure, in English: that of a storage, a file or a stream. */
+const isForeign = (error: unknown) =>
+  error instanceof DOMException && !isCancelled(error) && !isTimeout(error);
+
+/** The message of a failure, or `otherwise` for one that has none for the trader. */
 export function messageOf(error: unknown, otherwise = ''): string {
-  return (error instanceof Error && error.message) || otherwise;
+  return (error instanceof Error && !isForeign(error) && error.message) || otherwise;
 }

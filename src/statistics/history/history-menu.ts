@@ -2,6 +2,7 @@ import { coverageTime, whole } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintText } from '../../shell/paint';
 import { dashboards } from '../dashboards';
+import { asksForArchive, chooseSource } from './archive-choice';
 import type { StatisticsHistory } from './history';
 import { createImportForm } from './import-form';
 import type { StatisticsRecord } from './record';
@@ -15,15 +16,16 @@ const shownSources = () =>
     return select ? { select, archive, open: isOpen(`${name}-dialog`) } : [];
   });
 
-/** A history in words: its name, its reach and its size. */
+/** A history in words: its name, its reach and its size, and whether it will be lost with this window. */
 export function describeStatisticsHistory(record: StatisticsRecord | undefined): string {
   if (!record?.rows.length) return '';
-  const { name, rows, valid, start, end } = record;
+  const { name, rows, valid, start, end, sessionOnly } = record;
   const reach =
     start !== undefined && end !== undefined
       ? `${coverageTime(start * 1000)} au ${coverageTime(end * 1000)} NY`
       : `${rows[0][0]} au ${rows.at(-1)![0]}`;
-  return `${name} · du ${reach} · ${whole(valid)} bougies 1 min`;
+  const remark = sessionOnly ? ' · Utilisable pour cette session. Enregistrement local indisponible.' : '';
+  return `${name} · du ${reach} · ${whole(valid)} bougies 1 min${remark}`;
 }
 
 /** Connects what the statistics menu says of the kept histories and the import of another one. */
@@ -59,6 +61,7 @@ export function createHistoryMenu(history: StatisticsHistory) {
     paintText(archiveStatus, end);
     paintAttribute(archiveStatus, 'title', describeStatisticsHistory(nq));
     for (const { select, archive, open } of shownSources()) {
+      if (nq && asksForArchive(select, archive)) chooseSource(select, archive);
       const changed =
         (select.value === archive && nqChanged) ||
         (select.value === 'file' && currentChanged) ||
@@ -74,19 +77,14 @@ export function createHistoryMenu(history: StatisticsHistory) {
     status,
     noFile: 'Choisis un fichier OHLC 1 minute au format TXT ou CSV.',
     progress: (name, percent) => `Importation de ${name} · ${percent} %`,
-    done(record, kept) {
-      const described = describeStatisticsHistory({ ...record, savedAt: 0 });
-      return kept
-        ? described
-        : `${described} · Utilisable pour cette session. Enregistrement local indisponible.`;
-    },
+    done: (record, kept) => describeStatisticsHistory({ ...record, savedAt: 0, sessionOnly: !kept }),
   });
 
   async function importFile(): Promise<void> {
     if (!(await importer.start())) return;
     for (const { select, archive, open } of shownSources()) {
-      if (select.value !== archive) continue;
-      select.value = 'file';
+      if (!asksForArchive(select, archive)) continue;
+      chooseSource(select, 'file');
       if (open) refresh(select);
     }
   }

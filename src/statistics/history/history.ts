@@ -111,7 +111,7 @@ export function createStatisticsHistory(waitForArchive?: () => Promise<void>): S
         () => true,
         () => false,
       );
-      if (!newer(latest, saved)) latest = saved;
+      if (!newer(latest, saved)) latest = { ...saved, sessionOnly: !kept };
       changed();
       if (kept) channel?.postMessage('changed');
       return kept;

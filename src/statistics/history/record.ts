@@ -14,6 +14,8 @@ export interface StatisticsRecord {
   /** How its time stamps are read: "NY", "UTC" or "EST". */
   zone: string;
   savedAt: number;
+  /** It could not be stored and serves this window only. */
+  sessionOnly?: boolean;
   /** Only the NQ archive names its source. */
   source?: 'nq';
   /** First and last minute of the NQ archive, in seconds since the epoch. */

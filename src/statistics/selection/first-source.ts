@@ -1,3 +1,4 @@
+import { standInForArchive } from '../history/archive-choice';
 import type { StatisticsHistory } from '../history/history';
 
 /**
@@ -17,5 +18,5 @@ export async function chooseFirstSource(
     return Boolean(rows);
   }
   history.statisticsHistoryEvents.addEventListener('change', () => void nameYears());
-  if (!(await nameYears()) && source.value === 'nq') source.value = 'chart';
+  if (!(await nameYears()) && source.value === 'nq') standInForArchive(source);
 }

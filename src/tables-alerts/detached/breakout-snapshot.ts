@@ -84,7 +84,6 @@ export function createBreakoutView(market: () => MarketState | undefined, draw: 
   let breakoutRevision = -1;
   let received: BreakoutMarket | undefined;
   return {
-    title: 'Breakout stat',
     received: () => received,
     revision: () => breakoutRevision,
     answer(known) {

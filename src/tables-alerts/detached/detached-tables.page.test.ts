@@ -32,7 +32,6 @@ function openEnds(market: TableChannelContext['market']) {
   const status = vi.fn();
   const changeOverlay = vi.fn();
   const view: DetachedView = {
-    title: '',
     answer: revision => `table ${revision}`,
     draw: content => void drawn.push(content),
   };

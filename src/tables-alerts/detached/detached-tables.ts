@@ -85,7 +85,6 @@ export interface DetachedTableContext {
 /** The tables and the alert log as views of a window of their own. */
 export function createDetachedTables({ rows, drawAll, alerts, replaying }: DetachedTableContext) {
   function createView(
-    title: string,
     ids: readonly string[],
     withAlerts: boolean,
     withOverlays = false,
@@ -99,7 +98,6 @@ export function createDetachedTables({ rows, drawAll, alerts, replaying }: Detac
     let drawnAlerts = '';
 
     return {
-      title,
       answer() {
         if (ids.length) drawAll();
         const log = withAlerts ? alerts() : undefined;
@@ -125,9 +123,9 @@ export function createDetachedTables({ rows, drawAll, alerts, replaying }: Detac
   }
 
   return {
-    bougies: createView('Bougies et alertes', ['candles'], true, true),
-    moyennes: createView('SMA / EMA', ['smas', 'emas'], false),
-    journal: createView('Journal des alertes', [], true),
+    bougies: createView(['candles'], true, true),
+    moyennes: createView(['smas', 'emas'], false),
+    journal: createView([], true),
   };
 }
 

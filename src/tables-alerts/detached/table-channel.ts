@@ -33,7 +33,6 @@ export interface TableData {
 
 /** A table that can stand in a window of its own: what the main window sends of it and how the other draws that. */
 export interface DetachedView<Content = unknown> {
-  title: string;
   /** Prepares the window before its first question. */
   start?(): void;
   /** The revision that the window asks with. */
@@ -41,6 +40,9 @@ export interface DetachedView<Content = unknown> {
   answer(revision: number): Content;
   draw(content: Content): void;
 }
+
+/** What a detached window says until its main window answers. */
+export const waitingForMain = 'En attente de la fenêtre principale';
 
 /** How long a detached window waits before it says that nobody answers. */
 const patience = 6000;
@@ -102,8 +104,7 @@ export function createTableChannel(context: TableChannelContext) {
     /** Asks the main window for the table of this one. */
     requestTable(): void {
       if (!detached) return;
-      if (performance.now() - answeredAt > patience)
-        context.status('En attente de la fenêtre principale', 'warn');
+      if (performance.now() - answeredAt > patience) context.status(waitingForMain, 'warn');
       const revision = views.get(detached)?.revision?.() ?? -1;
       const request: TableRequest = { type: 'table-request', view: detached, revision };
       channel?.postMessage(request);

@@ -65,6 +65,7 @@ export function createPositionLine() {
     paintAttribute(close, 'aria-label', title);
   }
 
+  /** Writes the line of the chart's position: a live account's, too, despite the name. */
   function renderReplayPositionLine(
     position: ChartPosition | undefined,
     last: number | undefined,

@@ -228,8 +228,12 @@ export interface OrderBoard {
   placement(): Placement | undefined;
   /** Arms a placement, or disarms without one. */
   arm(placement?: Placement): void;
-  /** Drops the draft, the placement, the drag, the menu, the confirmation bar and the status text. */
+  /**
+   * Drops the draft, the placement, the drag, the menu, the confirmation bar and the status text: those of live orders,
+   * too, despite the name.
+   */
   clearReplayChartOrder(): void;
+  /** Lets go of the line in the trader's hand: a live order's, too, despite the name. */
   endReplayOrderDrag(): void;
   /** Writes the chart's order status. */
   say(text: string): void;

@@ -13,3 +13,14 @@ test('runs one close at a time and is free again after a failure', async () => {
   expect(await closing.run(second)).toBe('closed');
   expect(changes).toEqual([true, false, true, false]);
 });
+
+test('a close that hangs doesn’t keep the next one back for long', async () => {
+  vi.useFakeTimers();
+  const closing = createOneClose();
+  void closing.run(() => new Promise(() => {}));
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(await closing.run(async () => 'closed')).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await closing.run(async () => 'closed')).toBe('closed');
+  vi.useRealTimers();
+});

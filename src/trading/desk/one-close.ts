@@ -1,30 +1,42 @@
+import { after } from '../../shell/worker-clock';
+
 /** Runs one close of the page at a time, at whichever broker: a second one would meet the same position. */
 export interface OneClose {
-  /** Gives nothing while another runs. */
+  /** Gives nothing while another has just begun. */
   run<Result>(close: () => Promise<Result>): Promise<Result | undefined>;
   busy(): boolean;
   /** Hears at once when a close starts and ends. */
   onChange(listener: () => void): void;
 }
 
+/**
+ * For how many ms a close keeps the next one back. One that hangs, perhaps at another broker, must not hold the trader
+ * in his position, and each broker has its own guard against two.
+ */
+const longestHold = 3000;
+
 /** The one close of a page. */
 export function createOneClose(): OneClose {
   const listeners: (() => void)[] = [];
-  let isBusy = false;
-  function setBusy(busy: boolean): void {
-    isBusy = busy;
+  let current: object | undefined;
+  function hold(next: object | undefined): void {
+    current = next;
     for (const listener of listeners) listener();
   }
   return {
-    busy: () => isBusy,
+    busy: () => current !== undefined,
     onChange: listener => void listeners.push(listener),
     async run(close) {
-      if (isBusy) return undefined;
-      setBusy(true);
+      if (current) return undefined;
+      const own = {};
+      const free = () => current === own && hold(undefined);
+      hold(own);
+      const cancel = after(longestHold, free);
       try {
         return await close();
       } finally {
-        setBusy(false);
+        cancel();
+        free();
       }
     },
   };

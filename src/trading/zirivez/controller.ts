@@ -157,7 +157,6 @@ export function setupZirivezTrading(accountId: number, services: ControllerServi
     prepareContractAction: action => prepareContractAction(core, action),
     holds: scope => core.connection?.scope === scope,
     place: (draft, active) => place(core, draft, active),
-    sendManagement: draft => sendManagement(core, draft),
     send: (draft, active) =>
       draft.kind === 'entry' ? place(core, draft, active) : sendManagement(core, draft),
     closeStrategyPosition: (draft, active) => closeStrategyPosition(core, draft, active),

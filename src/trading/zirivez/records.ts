@@ -89,9 +89,13 @@ export const closingOrders = (position: ZirivezPosition, orders: readonly Zirive
       type === 2 && side === exitSide(position) && contractId === position.contractId,
   );
 
+/** The contracts of a position that are on their way out. */
+export const leavingSize = (position: ZirivezPosition, orders: readonly ZirivezOrder[]): number =>
+  closingOrders(position, orders).reduce((sum, order) => sum + remainingSize(order), 0);
+
 /** The whole position is on its way out: a second close would open the other side. */
 export const isLeaving = (position: ZirivezPosition, orders: readonly ZirivezOrder[]): boolean =>
-  closingOrders(position, orders).reduce((sum, order) => sum + remainingSize(order), 0) >= position.size;
+  leavingSize(position, orders) >= position.size;
 
 /** Nothing but exits works beside the position. */
 export const localOrdersCompatible = (orders: readonly ZirivezOrder[], position: ZirivezPosition): boolean =>

@@ -307,8 +307,7 @@ export interface ZirivezController {
   holds(scope: ZirivezScope): boolean;
   /** Sends an entry; `active` marks it as an automation's, which wants a flat contract. */
   place(draft: ZirivezEntryDraft, active?: Active): Promise<ActionResult>;
-  sendManagement(draft: Exclude<ZirivezDraft, ZirivezEntryDraft>): Promise<ActionResult>;
-  /** `place` or `sendManagement`, by the kind of the draft. */
+  /** Sends an entry as `place` does, and any other draft by its kind. */
   send(draft: ZirivezDraft, active?: Active): Promise<ActionResult>;
   closeStrategyPosition(draft: CloseDraft | Refusal, active: Active): Promise<ActionResult>;
   moveToBreakEven(seen: { position: ZirivezPosition }, offset: number): Promise<ActionResult>;

@@ -3,6 +3,7 @@ import type { Departure } from '../../../trading/accounts/types';
 import type { ActionResult } from '../../../trading/action-result';
 import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
 import { createLostLimits } from '../../lane/lost-limits';
+import { steadyNow } from '../../lane/steady-clock';
 import { liquidateRisk, type RiskClosing } from '../orders/liquidation';
 import { riskSnapshot } from '../orders/read-until';
 import type { IbkrCore } from '../types';
@@ -44,9 +45,9 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check, report
       id: key,
       metrics: reading,
       exposed: () => held(id).positions.some(isFuture) || held(id).orders.some(isFuture),
-      busy: () => !accounts.canTrade(id) || core.lanes.exiting(key) || Date.now() < retryAt.get(id)!,
+      busy: () => !accounts.canTrade(id) || core.lanes.exiting(key) || steadyNow() < retryAt.get(id)!,
       async exit(rule) {
-        retryAt.set(id, Date.now() + retryWait);
+        retryAt.set(id, steadyNow() + retryWait);
         const result = await liquidateRisk(core, id, rule, ruleNow, closing);
         if (result) report(id, result);
         return result?.outcome === 'accepted';

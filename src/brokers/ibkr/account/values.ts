@@ -1,4 +1,4 @@
-import { globexBounds } from '../../../market-time/time/clock';
+import { isTodaysResult } from '../../lane/day-result';
 import { ibkrAge, isWithin } from '../ages';
 import type { IbkrAccountDetail, IbkrPnl, IbkrRelaySnapshot, IbkrValueRecord } from '../snapshot';
 import { holdingsOf } from './holdings';
@@ -80,7 +80,7 @@ function profits(
   const recent = (record: Reported | undefined, age: number = ibkrAge.stream) =>
     isWithin(record?.time, age, now) ? record : undefined;
   const dayTime = stream.dailyTime ?? stream.time ?? Number.NaN;
-  const isToday = dayTime <= now + ibkrAge.stream && globexBounds(dayTime).start === globexBounds(now).start;
+  const isToday = dayTime <= now + ibkrAge.stream && isTodaysResult(dayTime, now);
   const daily = isToday ? streamed('daily') : undefined;
   const streamOpen = recent(streamed('unrealized'), isFlat ? ibkrAge.stream : ibkrAge.accountValue);
   const open = recent(streamOpen) ?? latest(streamOpen, isFlat ? undefined : windowPnl('UnrealizedPnL'));

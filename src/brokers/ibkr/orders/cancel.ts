@@ -1,6 +1,4 @@
-import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, refused, unknown, unsent } from '../../../trading/action-result';
-import { steadyNow } from '../../lane/steady-clock';
 import { Halt, type Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
@@ -25,47 +23,6 @@ export function ibkrCancellationOrder(orders: readonly RelayOrder[]): RelayOrder
         id === ibkrBracketParentId(order) && account === order.account && conId === order.conId,
     );
   return [...parents, ...orders.filter(order => !isIbkrBracketParent(order) && !hasParent(order))];
-}
-
-/** A stop works for the position of one contract, also while TWS has yet to cancel it. */
-export function hasStop({ position, orders }: ReturnType<typeof holdingIn>): boolean {
-  const exit = (position?.quantity ?? 0) > 0 ? 'SELL' : 'BUY';
-  return orders.some(({ type, side }) => type !== 'LMT' && type !== 'MKT' && side === exit);
-}
-
-/** How long a close may take to follow the last cancel. */
-const bareLimit = 1500;
-
-/**
- * To be called before the cancels that lead to a close: should the close fail, a line stays until the position is
- * closed or has a stop again. Gives what to call once the close has left.
- */
-export function watchLostStop(
-  { accounts, dangers }: IbkrCore,
-  account: string,
-  { conId, symbol }: Pick<Instrument, 'conId' | 'symbol'>,
-): () => void {
-  const held = () => holdingIn(accounts.snapshot(), account, conId);
-  const side = Math.sign(held().position?.quantity ?? 0);
-  if (!side || !hasStop(held())) return () => {};
-  const isOpen = () => Math.sign(held().position?.quantity ?? 0) === side;
-  let bareSince: number | undefined;
-  const watch = () =>
-    dangers.watch({
-      account: ibkrKey(account),
-      name: `bare ${conId}`,
-      text: `IBKR · ${account} · ${symbol} · Position SANS STOP : ses stops sont annulés et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
-      // Between the last cancel and the close a position is bare by design.
-      stands() {
-        bareSince = isOpen() && !hasStop(held()) ? (bareSince ?? steadyNow()) : undefined;
-        return bareSince !== undefined && steadyNow() - bareSince >= bareLimit;
-      },
-      whileBusy: true,
-      looms: isOpen,
-      isComing: () => isOpen() && held().orders.some(({ status }) => status === 'PendingCancel'),
-    });
-  watch();
-  return watch;
 }
 
 /** Which orders of a contract are cancelled, and what for. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { askingFilter } from '../../../trading/zirivez/trading.fixture';
 import { always, follower, leader, openIbkr } from '../ibkr.fixture';
 import { closeFromProtectiveDrag } from './drag-close';
@@ -118,20 +118,25 @@ test('beside an order placed in TWS a liquidation leaves the stop, and says so o
   expect(core.dangers.warnings()).toHaveLength(1);
 });
 
-test('a lost close is sent again after twelve seconds, also for a linked account in another currency', async () => {
-  const { setRisk, relay, wait, faults } = await openIbkr();
-  relay.place(follower, {});
-  await setRisk(daily, follower);
-  relay.lose(follower, 25);
-  await wait(4000);
-  expect(relay.sent).toEqual([]);
-  faults.set({ answers: [{ path: '/ibkr-order:close', status: 500, times: 1 }] });
-  relay.lose(follower, 40);
-  await wait(11_000);
-  expect([relay.quantity(follower), relay.sent.length]).toEqual([1, 1]);
-  await wait(6000);
-  expect([relay.quantity(follower), relay.sent.length]).toEqual([0, 2]);
-});
+test.each([0, -3_600_000])(
+  'a lost close is sent again after twelve seconds, for a linked account too, with the clock set by %i ms',
+  async set => {
+    const { setRisk, relay, wait, faults } = await openIbkr();
+    relay.place(follower, {});
+    await setRisk(daily, follower);
+    relay.lose(follower, 25);
+    await wait(4000);
+    expect(relay.sent).toEqual([]);
+    faults.set({ answers: [{ path: '/ibkr-order:close', status: 500, times: 1 }] });
+    relay.lose(follower, 40);
+    await wait(2000);
+    vi.setSystemTime(Date.now() + set);
+    await wait(9000);
+    expect([relay.quantity(follower), relay.sent.length]).toEqual([1, 1]);
+    await wait(6000);
+    expect([relay.quantity(follower), relay.sent.length]).toEqual([0, 2]);
+  },
+);
 
 test.each([{ down: true }, { twsClosed: true }])(
   '%o ends the watch of a limit, which is told once',

@@ -3,6 +3,7 @@ import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, unknown } from '../../../trading/action-result';
 import { classifyRiskOrders } from '../../../trading/risk/orders/order-rules';
 import type { RiskLiquidation } from '../../../trading/risk/types';
+import { steadyNow } from '../../lane/steady-clock';
 import { Halt } from '../../lane/turn';
 import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
 import { ibkrRiskPositionKey } from '../account/metrics';
@@ -12,13 +13,14 @@ import type { IbkrRelaySnapshot, RelayOrder, RelayPosition } from '../snapshot';
 import { ibkrMessage } from '../transport';
 import type { IbkrCore } from '../types';
 import { closingOrder, directly, orderBody } from './body';
-import { ibkrCancellationOrder, watchLostStop } from './cancel';
+import { ibkrCancellationOrder } from './cancel';
 import { riskOrder } from './check';
+import { watchLostStop } from './lost-stop';
 import { post, postCancel } from './post';
 import { delays, readUntil } from './read-until';
 import { wantedExit } from './run-close';
 
-/** By contract, the last close that a liquidation of an account has sent. It outlives a run. */
+/** By contract, the last close that a liquidation of an account has sent, by the steady clock. It outlives a run. */
 export type RiskClosing = Map<number, { time: number; id?: number }>;
 
 interface Run {
@@ -91,7 +93,7 @@ async function close(run: Run, snapshot: IbkrRelaySnapshot, position: RelayPosit
   const revision = snapshot.revisions?.[account];
   if (!exchange || !Number.isSafeInteger(quantity) || revision === undefined)
     return void problems.add(`${symbol} · position à vérifier dans TWS`);
-  const record: { time: number; id?: number } = { time: Date.now() };
+  const record: { time: number; id?: number } = { time: steadyNow() };
   closing.set(conId, record);
   const body = orderBody(account, { conId, exchange, symbol }, closingOrder(position));
   try {
@@ -135,7 +137,7 @@ async function advance(run: Run, snapshot: IbkrRelaySnapshot): Promise<boolean> 
   const next = positions.find(
     ({ conId }) =>
       !orders.some(order => order.conId === conId) &&
-      !(Date.now() - (closing.get(conId)?.time ?? Number.NaN) < ibkrAge.close),
+      !(steadyNow() - (closing.get(conId)?.time ?? Number.NaN) < ibkrAge.close),
   );
   // A close carries the account's revision, so it leaves only on a snapshot that knows of every request before it.
   if (!next || run.refusals >= mostRefusals) return due.length > 0;

@@ -71,15 +71,17 @@ export async function sendMarketExit(
   { side, quantity }: PlainOrder,
   active: Active,
 ): Promise<ActionResult> {
+  const order = { side, quantity, type: 'MKT' } as const;
   // The screen may be a read behind, and a close would then take off more than was asked for.
   const read = core.accounts.syncSnapshot(account, instrument.symbol).catch(() => {});
   await Promise.race([read, pause(readPatience)]);
   const { position, orders } = holdingIn(core.accounts.snapshot(), account, instrument.conId);
-  const isWhole = quantity === Math.abs(position?.quantity ?? 0);
+  const isExit = isMarketExit(core, { ...order, account, conId: instrument.conId });
+  const isWhole = isExit && quantity === Math.abs(position!.quantity);
   // What was placed in TWS can't be cancelled from here, and shall not hold the exit back.
   if (isWhole && orders.every(({ owned }) => owned))
     return manageIbkrAccount(core, 'flat', { account, instrument }, active);
-  return exitPart(core, account, instrument, { side, quantity, type: 'MKT' }, active);
+  return exitPart(core, account, instrument, order, active);
 }
 
 /** Sends an order of the chart or the ladder: an exit at once, anything else once it is checked. */

@@ -14,6 +14,8 @@ export function wantedExit(
   account: string,
   { conId, symbol }: Pick<Instrument, 'conId' | 'symbol'>,
 ): WantedExit {
+  const since = () => accounts.positionTime(account, conId);
+  const openedAt = since();
   return {
     account: ibkrKey(account),
     contract: String(conId),
@@ -21,6 +23,7 @@ export function wantedExit(
     advice: 'Ferme la position dans TWS.',
     isOpen: () =>
       holdingIn(accounts.snapshot(), account, conId).position !== undefined &&
+      (openedAt ?? since()) === since() &&
       !dangers.tells(ibkrKey(account), `bare ${conId}`),
     isReadSince: accounts.isReadSince,
   };

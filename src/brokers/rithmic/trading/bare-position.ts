@@ -1,7 +1,9 @@
+import type { StorageArea } from '../../../shell/host';
+import { type BegunClose, createBegunCloses } from '../../lane/begun-closes';
 import type { Dangers } from '../../lane/dangers';
 import { type RithmicAction, rithmicExpiry } from '../rows';
 import type { Mutate } from './mutate';
-import { holding, type RithmicState } from './state';
+import { hasLists, holding, type RithmicState } from './state';
 
 /** The actions that trade against a whole position. */
 export const closes: readonly RithmicAction[] = ['flat', 'flat-protected', 'reverse'];
@@ -15,31 +17,48 @@ export function hasStop({ position, orders }: ReturnType<typeof holding>): boole
 /** A close that has just left needs this long to show in a read. */
 const grace = 3500;
 
-/** The relay cancels the stop before it closes. This has every close watched for a position that it leaves bare. */
-export function watchingCloses(mutate: Mutate, state: RithmicState, dangers: Pick<Dangers, 'watch'>): Mutate {
+/**
+ * The relay cancels the stop before it closes. This has every close watched, in all windows, for a position that it
+ * leaves bare.
+ */
+export function watchingCloses(
+  mutate: Mutate,
+  state: RithmicState,
+  dangers: Pick<Dangers, 'watch'>,
+  storage: StorageArea,
+): Mutate {
+  const begunCloses = createBegunCloses(storage, 'rithmicBegunCloses', watch);
+
+  function watch(close: BegunClose): void {
+    const { account, contract, about, side } = close;
+    const held = () => holding(state.read(account), String(contract));
+    const isOpen = () => (held().position?.quantity ?? 0) * side > 0;
+    dangers.watch(
+      {
+        account,
+        name: `bare ${contract}`,
+        text: `${about} · Position sans stop : la fermeture n’a pas abouti. Ferme-la ou replace un stop.`,
+        stands: () => isOpen() && !hasStop(held()),
+        looms: isOpen,
+        // A new window has yet to read the account.
+        isComing: () => !hasLists(state.read(account)),
+        // An unanswered close may have taken the stop, too.
+        whileBusy: true,
+        ended: () => begunCloses.end(close),
+      },
+      grace,
+    );
+  }
+
   return async (key, action, body, left) => {
-    if (!closes.includes(action)) return mutate(key, action, body, left);
-    const held = () => {
-      const now = holding(state.read(key), rithmicExpiry(body.symbol));
-      return { quantity: now.position?.quantity ?? 0, hasStop: hasStop(now) };
-    };
-    const before = held();
-    if (before.quantity && before.hasStop)
-      dangers.watch(
-        {
-          account: key,
-          name: `bare ${rithmicExpiry(body.symbol)}`,
-          text: `${state.account(key)?.label} · ${body.symbol} · Position sans stop : la fermeture n’a pas abouti. Ferme-la ou replace un stop.`,
-          stands() {
-            const { quantity, hasStop } = held();
-            return quantity * before.quantity > 0 && !hasStop;
-          },
-          looms: () => held().quantity * before.quantity > 0,
-          // An unanswered close may have taken the stop, too.
-          whileBusy: true,
-        },
-        grace,
-      );
+    const contract = rithmicExpiry(body.symbol);
+    const before = holding(state.read(key), contract);
+    if (contract && closes.includes(action) && before.position && hasStop(before)) {
+      const about = `${state.account(key)?.label} · ${body.symbol}`;
+      const close = { account: key, contract, about, side: Math.sign(before.position.quantity) };
+      begunCloses.begin(close);
+      watch(close);
+    }
     return mutate(key, action, body, left);
   };
 }

@@ -3,25 +3,19 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import { refused } from '../../../trading/action-result';
 import { steadyNow } from '../../lane/steady-clock';
 import { newTicket } from '../relay';
-import { type RithmicAction, rithmicExpiry } from '../rows';
+import { rithmicExpiry } from '../rows';
 import { closes } from './bare-position';
-import type { ActionBody, Mutate } from './mutate';
+import type { Mutate } from './mutate';
+import { createSentCloses, type SentClose } from './sent-closes';
 import { holding, type RithmicSnapshot, type RithmicState, type TradingConnection } from './state';
-
-/** A request against a whole position, as all windows know it. */
-interface SentClose {
-  action: RithmicAction;
-  body: ActionBody;
-  /** When it left first, and when the relay first answered it, by the steady clock. */
-  sentAt: number;
-  answeredAt?: number;
-  tries: number;
-}
 
 /** An answered close that a read shows without effect so many ms later has come to nothing. */
 const effectLimit = 10_000;
 /** A relay that hasn't answered may still be at the close for so long; its first repetition asks for that answer. */
 const workLimit = 60_000;
+/** How long a close waits for the read that shows a reversal, and how often it looks. */
+const reversalPatience = 12_000;
+const lookEvery = 300;
 
 /** Why nothing else takes from a position that is being closed. */
 export const closingText = 'Cette position vient d’être fermée ou inversée. Vérifie-la avant de recommencer.';
@@ -30,10 +24,12 @@ const alreadySent =
   'Fermeture déjà transmise à Rithmic, qui ne l’a pas encore exécutée. Si la position reste ouverte, ferme-la dans Rithmic Trader Pro.';
 
 /** Whether a close may still trade. `shown` are the reads begun since it left. */
-export function isUnderWay(
+function isUnderWay(
   { sentAt, answeredAt, tries, body }: SentClose,
   shown: readonly RithmicSnapshot[],
 ): boolean {
+  // The clock was set back before this window opened, and tells nothing of that close.
+  if (sentAt > steadyNow() + lookEvery) return false;
   const positions = shown.map(snapshot => holding(snapshot, rithmicExpiry(body.symbol)).position);
   const [first] = positions;
   // A smaller position at the same price is what the close has left of it so far.
@@ -53,54 +49,64 @@ export function isUnderWay(
 export function closingOnce(
   mutate: Mutate,
   state: Pick<RithmicState, 'since' | 'refresh'>,
-  { session }: Pick<TradingConnection, 'session'>,
+  connection: Pick<TradingConnection, 'session'>,
 ) {
-  /** What this window has sent, should the session's storage fail. */
-  const own = new Map<string, SentClose | undefined>();
-  const nameOf = (key: AccountKey, symbol: string | undefined) =>
-    `rithmicClose:${key}:${rithmicExpiry(symbol)}`;
+  const { note, last } = createSentCloses(connection);
 
-  async function note(name: string, sent: SentClose | undefined): Promise<void> {
-    own.set(name, sent);
-    await session.set({ [name]: sent ?? null }).catch(() => {});
-  }
-
-  /** The last close of a contract, while it may still trade. */
+  /** The last close of a contract, while it may still trade. Once a read shows its end, no window holds to it. */
   async function current(key: AccountKey, symbol: string | undefined): Promise<SentClose | undefined> {
-    const name = nameOf(key, symbol);
-    const stored = await session.get(name).then(
-      values => values[name] as SentClose | null | undefined,
-      () => own.get(name),
-    );
-    return stored && isUnderWay(stored, state.since(key, stored.sentAt)) ? stored : undefined;
+    const sent = await last(key, symbol);
+    if (!sent || isUnderWay(sent, state.since(key, sent.sentAt))) return sent;
+    await note(key, symbol, undefined);
+    return undefined;
   }
+
+  /** Waits for the read that shows a reversal. Gives what may still trade when there is none in time. */
+  async function afterReversal(key: AccountKey, symbol: string | undefined) {
+    const begun = steadyNow();
+    let sent = await current(key, symbol);
+    while (sent && steadyNow() < begun + reversalPatience) {
+      await Promise.all([Promise.race([state.refresh(key), pause(2 * lookEvery)]), pause(lookEvery)]);
+      sent = await current(key, symbol);
+    }
+    return sent;
+  }
+
+  const close: Mutate = async (key, action, body, left) => {
+    const { symbol } = body;
+    let before = await current(key, symbol);
+    if (before && action === 'reverse' && before.action !== action) return refused(closingText);
+    if (before?.action === 'reverse' && action !== 'reverse') {
+      // To repeat a reversal that the relay has taken would not close what it opens.
+      if (before.answeredAt && (await afterReversal(key, symbol)))
+        return refused('L’effet de l’inversion ne peut pas être lu.', { technical: true });
+      before = undefined;
+    }
+
+    const sent: SentClose = before
+      ? { ...before, tries: before.tries + 1 }
+      : { action, body: { ...body, ticket: newTicket() }, sentAt: steadyNow(), tries: 1 };
+    await note(key, symbol, sent);
+    const { isVerdict, ...result } = await mutate(key, sent.action, sent.body, left);
+    if (result.outcome === 'refused') {
+      // A full or a restarted relay refuses the repetition while the first request may still trade.
+      if (before && (before.answeredAt || !isVerdict)) return result;
+      await note(key, symbol, undefined);
+      // What the first close asked for no longer fits, so it never traded.
+      return before ? close(key, action, body, left) : result;
+    }
+    const isNewest = async () => (await last(key, symbol))?.body.ticket === sent.body.ticket;
+    if (!result.unanswered && !sent.answeredAt && (await isNewest()))
+      await note(key, symbol, { ...sent, answeredAt: steadyNow() });
+    return before?.answeredAt && result.outcome === 'accepted' ? { ...result, text: alreadySent } : result;
+  };
 
   const once: Mutate = async (key, action, body, left) => {
-    if (!closes.includes(action)) return mutate(key, action, body, left);
-    const name = nameOf(key, body.symbol);
-    let last = await current(key, body.symbol);
-    if (last && action === 'reverse' && last.action !== action) return refused(closingText);
-    // A reversal that the relay has taken must show first: to repeat it would not close what it opens.
-    while (last?.action === 'reverse' && last.answeredAt && action !== 'reverse') {
-      await Promise.race([state.refresh(key), pause(500)]);
-      await pause(100);
-      last = await current(key, body.symbol);
-    }
-
-    const repeated = last?.action === 'reverse' && action !== 'reverse' ? undefined : last;
-    const sent: SentClose = repeated
-      ? { ...repeated, tries: repeated.tries + 1 }
-      : { action, body: { ...body, ticket: newTicket() }, sentAt: steadyNow(), tries: 1 };
-    await note(name, sent);
-    const result = await mutate(key, sent.action, sent.body, left);
-    if (result.outcome === 'refused') {
-      await note(name, undefined);
-      // What the first close asked for no longer fits, so it never traded.
-      return repeated ? once(key, action, body, left) : result;
-    }
-    if (!result.unanswered && !sent.answeredAt && own.get(name) === sent)
-      await note(name, { ...sent, answeredAt: steadyNow() });
-    return repeated?.answeredAt && result.outcome === 'accepted' ? { ...result, text: alreadySent } : result;
+    if (closes.includes(action)) return close(key, action, body, left);
+    if (action !== 'order') return mutate(key, action, body, left);
+    // The reads ahead of an order show whether a close has ended: what the order opens can be left at once.
+    const [result] = await Promise.all([mutate(key, action, body, left), current(key, body.symbol)]);
+    return result;
   };
 
   return {

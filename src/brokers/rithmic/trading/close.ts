@@ -15,12 +15,17 @@ export function wantedExit(
   symbol: string,
 ): WantedExit {
   const contract = rithmicExpiry(symbol)!;
+  const position = () => holding(state.read(key), contract).position;
+  const openedAt = position()?.openedAt;
   return {
     ...{ account: key, contract },
     about: `${state.account(key)?.label ?? 'Rithmic'} · ${symbol}`,
     advice: 'Ferme la position dans Rithmic Trader Pro.',
-    isOpen: () =>
-      holding(state.read(key), contract).position !== undefined && !dangers.tells(key, `bare ${contract}`),
+    isOpen() {
+      const now = position();
+      const isSame = now !== undefined && (openedAt ?? now.openedAt) === now.openedAt;
+      return isSame && !dangers.tells(key, `bare ${contract}`);
+    },
     isReadSince: moment => state.since(key, moment).length > 0,
   };
 }

@@ -1,3 +1,4 @@
+import type { StorageArea } from '../../../shell/host';
 import { messageOf } from '../../../shell/net/failures';
 import { createDangers } from '../../lane/dangers';
 import { createLanes, type LaneServices } from '../../lane/lanes';
@@ -5,6 +6,7 @@ import { watchingCloses } from './bare-position';
 import { closingOnce } from './close-once';
 import { createMutate } from './mutate';
 import { createOverdue } from './overdue';
+import { followRithmicReopenings } from './reopened';
 import { createRithmicState, type TradingConnection } from './state';
 import type { RithmicCore } from './types';
 
@@ -14,6 +16,8 @@ export interface RithmicServices
     Pick<RithmicCore, 'orderMarket' | 'guarded'> {
   connection: TradingConnection;
   profiles: RithmicCore['profiles'] & LaneServices['profiles'];
+  /** What all windows share, and the next start finds. */
+  storage: StorageArea;
   /** Rings a danger. */
   alarm(text: string): void;
 }
@@ -27,10 +31,18 @@ export function createRithmicCore(services: RithmicServices) {
     busyText: 'Une opération de trading est en cours.',
     describe: messageOf,
   });
-  const dangers = createDangers(lanes.busy, services.alarm);
+  const { follow, ...others } = createDangers(lanes.busy, services.alarm);
+  const followReopenings = followRithmicReopenings(connection, state, others);
+  const dangers = {
+    ...others,
+    follow() {
+      followReopenings();
+      return follow();
+    },
+  };
   const overdue = createOverdue(state, lanes, dangers);
   const once = closingOnce(createMutate(connection, state, overdue), state, connection);
-  const mutate = watchingCloses(once.mutate, state, dangers);
+  const mutate = watchingCloses(once.mutate, state, dangers, services.storage);
   const { isClosing } = once;
   return { state, lanes, dangers, mutate, isClosing, overdue, profiles, orderMarket, guarded };
 }

@@ -47,6 +47,62 @@ test.each([300, 3000])(
   },
 );
 
+const full = { path: '/rithmic-flat', status: 429, times: 1 } as const;
+const failing = () => Promise.reject(new Error('Quota'));
+const silent = () => new Promise<never>(() => {});
+
+test.each([
+  ['the relay refuses its repetition', full, {}],
+  ['the storage takes nothing', undefined, { set: failing }],
+  ['the storage never answers', undefined, { set: silent, get: silent }],
+])('a slow close trades once, also when %s', async (_, fault, storage) => {
+  const { order, click, faults, rithmic, session } = await openRithmic();
+  await order();
+  await wait(2000);
+  faults.set({ relayOrders: { slowFlat: 3000 } });
+  Object.assign(session, storage);
+  void click('flat');
+  await wait(900);
+  if (fault) faults.answers = [fault];
+  void click('flat');
+  await wait(900);
+  void click('flat');
+  await wait(8000);
+  expect(rithmic.quantity(id)).toBe(0);
+});
+
+test('what one window has closed and opened again can be left at once from every other', async () => {
+  const { order, manage, click, rithmic, openWindow } = await openRithmic();
+  const second = await openWindow();
+  await order();
+  await wait(2000);
+  await manage('flat');
+  await order();
+  void second.click('flat');
+  await wait(1000);
+  expect(rithmic.quantity(id)).toBe(0);
+  await second.order();
+  const reloaded = await openWindow();
+  void reloaded.click('flat');
+  await wait(1000);
+  expect(rithmic.quantity(id)).toBe(0);
+  void click('flat');
+  await wait(1000);
+  expect(rithmic.quantity(id)).toBe(0);
+});
+
+test('a close that the relay takes and doesn’t carry out rings within five seconds', async () => {
+  const { order, click, faults, alarm } = await openRithmic();
+  await order();
+  await wait(2000);
+  faults.set({ relayOrders: { slowFlat: 60_000 } });
+  void click('flat');
+  await wait(2000);
+  void click('flat');
+  await wait(3000);
+  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('la position est encore ouverte'));
+});
+
 test('a close passes the unanswered entry of another window after five seconds', async () => {
   const { order, core, faults, rithmic, openWindow } = await openRithmic();
   const second = await openWindow();
@@ -75,6 +131,16 @@ test.each([
   expect(result()).toBeUndefined();
 });
 
+test('a day that the relay changes three seconds late doesn’t begin with yesterday’s loss', async () => {
+  const daily = { value: 100, unit: 'usd' } as const;
+  const { core, rithmic, order, profiles } = await openRithmic({ daily }, { at: '2026-03-05T17:59' });
+  const day = newYorkTime('2026-03-05T18:00') + 3000;
+  vi.spyOn(rithmic.book, 'dayResult').mockImplementation(() => (Date.now() < day ? -300 : 0));
+  await wait(66_000);
+  expect(profiles.live(key, rithmicRiskMetrics(core.state, key)).reason).toBe('');
+  expect((await order()).outcome).toBe('accepted');
+});
+
 test.each([
   [2, 0],
   [1, 0],
@@ -88,6 +154,14 @@ test.each([
   await order({ side: 'SELL', quantity });
   await wait(2000);
   expect(rithmic.quantity(id)).toBe(left);
+});
+
+test('a sale that finds a short in place of the long it was to take off doesn’t buy', async () => {
+  const { order, rithmic } = await openRithmic();
+  await order();
+  await wait(2000);
+  rithmic.place(id, { side: 'sell', size: 2 });
+  expect([(await order({ side: 'SELL' })).outcome, rithmic.quantity(id)]).toEqual(['unsent', -1]);
 });
 
 test('a sale of one takes off one, though the screen hasn’t seen the second yet', async () => {

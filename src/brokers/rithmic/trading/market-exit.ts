@@ -48,7 +48,7 @@ export async function sendMarketExit(
   // The screen may be a read behind, and a close would then take off more than was asked for.
   await Promise.race([state.reread(key), pause(readPatience)]);
   const seen = held();
-  if (quantity === Math.abs(seen.position?.quantity ?? 0)) {
+  if (isMarketExit(core, key, order) && quantity === Math.abs(seen.position!.quantity)) {
     const result = await closeRithmicPosition(core, key, symbol, wanted, auto ? { auto } : undefined);
     return result.outcome === 'accepted' && seen.orders.length
       ? { ...result, text: `${result.text} · Ordres du contrat annulés` }

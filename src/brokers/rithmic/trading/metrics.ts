@@ -1,17 +1,17 @@
 import { globexBounds } from '../../../market-time/time/clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { RiskMetrics } from '../../../trading/risk/types';
+import { isTodaysResult } from '../../lane/day-result';
 import type { RithmicState } from './state';
 
 /** An account as its limits read it. They count in US dollars, so one in another currency tells no money. */
 export function rithmicRiskMetrics(state: RithmicState, key: AccountKey): RiskMetrics {
-  const session = globexBounds(Date.now()).start;
+  const now = Date.now();
+  const session = globexBounds(now).start;
   const known = { session, available: state.ready(key) };
   const snapshot = state.read(key);
   if (!snapshot || state.account(key)?.currency !== 'USD') return known;
   const { balance, daily } = snapshot.balances ?? {};
-  // What was read before the day began is the result of the one before.
-  const isToday = snapshot.asked >= session;
   const positions = snapshot.positions.map(({ conId, quantity, pnl }) => ({
     contractId: conId,
     positionKey: `${conId}:${Math.sign(quantity)}`,
@@ -21,7 +21,7 @@ export function rithmicRiskMetrics(state: RithmicState, key: AccountKey): RiskMe
     ...known,
     accountBalance: balance,
     equity: balance,
-    dailyPnl: isToday ? daily : undefined,
+    dailyPnl: isTodaysResult(snapshot.asked, now) ? daily : undefined,
     tradePositions: snapshot.positionsReady ? positions : undefined,
   };
 }

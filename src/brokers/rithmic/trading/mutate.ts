@@ -14,6 +14,8 @@ export interface RithmicResult extends ActionResult {
   responseMs?: number;
   /** Nothing came back at all: the relay may still be at it. */
   unanswered?: boolean;
+  /** The relay has judged this very request, and doesn't know its ticket. */
+  isVerdict?: boolean;
 }
 
 /** What an action names beside its other fields. */
@@ -32,6 +34,8 @@ export type Mutate = <Body extends ActionBody>(
   body: Body,
   left?: () => void,
 ) => Promise<RithmicResult>;
+
+const verdicts = [400, 404, 409, 422];
 
 const noAnswer =
   'Réponse du relais Rithmic indisponible. Vérifie l’état dans Rithmic Trader Pro et actualise Quorvantelis.';
@@ -58,7 +62,8 @@ function failure(action: RithmicAction, error: unknown): RithmicResult {
     return refused('Mets à jour le relais Rithmic pour fermer une position en glissant son TP ou son SL.', {
       technical: true,
     });
-  if (rejected) return refused(messageOf(error), { technical: true });
+  if (rejected)
+    return { ...refused(messageOf(error), { technical: true }), isVerdict: verdicts.includes(status ?? 0) };
   const text = uncertain && !isTimeout(error) ? messageOf(error) : noAnswer;
   return { ...unknown(text, { technical: true }), unanswered: status === undefined };
 }

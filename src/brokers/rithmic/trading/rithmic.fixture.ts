@@ -67,7 +67,7 @@ export async function openRithmic(
       core.dangers.follow();
     }
     const core = createRithmicCore({
-      ...{ connection, profiles, alarm, changed, guarded: () => [key] },
+      ...{ connection, profiles, alarm, changed, storage: local, guarded: () => [key] },
       ...{ review: async () => confirms, dismissReview() {} },
       orderMarket: () => ({ source: () => undefined, bias: () => bearish as BiasReader }),
     });
@@ -94,5 +94,5 @@ export async function openRithmic(
 
   const first = await openWindow();
   await first.profiles.save(key, { ...defaultRisk, ...config });
-  return { ...world, ...first, rithmic, openWindow, price: world.broker.hold() };
+  return { ...world, ...first, session, rithmic, openWindow, price: world.broker.hold() };
 }

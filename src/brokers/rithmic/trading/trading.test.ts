@@ -152,11 +152,12 @@ test('a close without an answer that takes the stop later is told too', async ()
   await order({ stopTicks: 40 });
   faults.set({ answers: [{ path: '/rithmic-flat', status: 500, times: 1 }] });
   await manage('flat');
-  await wait(4000);
-  expect(alarm).not.toHaveBeenCalled();
+  await wait(5000);
+  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('la position est encore ouverte'));
   rithmic.book.cancel(id, rithmic.openOrders(id)[0].id);
   await wait(4000);
-  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Position sans stop'));
+  expect(alarm).toHaveBeenCalledTimes(2);
+  expect(alarm).toHaveBeenLastCalledWith(expect.stringContaining('Position sans stop'));
 });
 
 test('one read that is never answered does not hold a loss limit back', async () => {

@@ -26,12 +26,18 @@ export const forexFactoryCalendar = (): string => `${endpoints.forexFactory.url}
 
 const request = (url: string) => platformFetch(url, { credentials: 'omit', cache: 'no-cache' });
 
+/** A week has about a hundred publications. With many more the feed is broken, and to list them would block the page. */
+const mostOfWeek = 1000;
+
 /** Reads the publications of the current week from the weekly feed. */
 export async function loadForexFactoryFeed(): Promise<CalendarRow[]> {
   const response = await request(`${endpoints.forexFactoryFeed.url}/ff_calendar_thisweek.json`);
   if (!response.ok)
     throw new CalendarSourceError(`Flux Forex Factory indisponible (${response.status}).`, response.status);
-  return readCalendarRows(await response.json());
+  const rows = readCalendarRows(await response.json());
+  if (rows.length > mostOfWeek)
+    throw new CalendarSourceError('Le flux Forex Factory contient trop d’annonces pour une semaine.');
+  return rows;
 }
 
 async function loadPage(url: string, start: number, end: number): Promise<CalendarRow[]> {

@@ -156,7 +156,6 @@ function candidateAfter(
     entry: triggerReached ? roundToTick(price, tick) : triggerPrice,
     triggerPrice,
     triggerReached,
-    entryBasis: triggerReached ? 'quote-after-confirmed-rejection-trigger' : 'conditional-rejection-trigger',
     referenceTime: bar.time,
     confirmedAt: end,
   };

@@ -286,7 +286,6 @@ export function adaptiveTradeLevels(bars: readonly Bar[], request: LevelRequest)
       index: index + 1,
       price: tickPrice(entryTicks + (isTarget ? side : -side) * ticks, tickSize),
       distance,
-      quantile: isTarget ? targets.quantiles?.[index] : isCut ? undefined : stops.quantiles?.[index],
       probTouch: isEmpirical ? touchFrequency(isTarget ? favorable : adverse, distance, atr) : undefined,
       meetsRewardRisk: targets.ticks[index] / stopTicks[index] + ratioDust >= rewardRisk,
     };

@@ -18,7 +18,6 @@ export interface BenzingaDirectState {
   /** The articles that count. */
   count: number;
   receivedFrames: number;
-  lastMessageAt?: number;
 }
 
 /** Benzinga's own news socket. */
@@ -69,7 +68,6 @@ export function createBenzingaDirect(onChange: (state: BenzingaDirectState) => v
       connected,
       count,
       receivedFrames: run.frames,
-      lastMessageAt: run.lastSeen || undefined,
     };
   }
 

@@ -8,7 +8,6 @@ import type { EodhdQuery } from '../client';
 /** A publication as EODHD tells it. */
 export interface EodhdEvent extends Omit<CalendarEvent, 'kind' | 'category'> {
   id: string;
-  countryCode: string;
   importanceBasis: string;
   period?: unknown;
   comparison?: unknown;
@@ -59,7 +58,6 @@ function readRow(row: Fields, now: number): EodhdEvent[] {
     currency,
     // One currency has several countries: a German figure is not one of the whole euro zone.
     country: /^E[AU]$/.test(String(country)) ? 'EZ' : String(country),
-    countryCode: String(country),
     ...when,
     impact: impactOf(type),
     importanceBasis: 'Classement estimé selon le type de publication ; importance non fournie par EODHD',

@@ -1,6 +1,7 @@
 import { type DBSchema, openDB } from 'idb';
 import type { NewsArticle } from '../../../news/types';
 import type { StorageArea } from '../../../shell/host';
+import { isRecord } from '../../../shell/values/records';
 
 /** What the key of a company's entry begins with. */
 export const eodhdJournalArchivePrefix = 'eodhdJournalNewsV1:';
@@ -51,7 +52,8 @@ export const archiveDatabase = (local: Pick<StorageArea, 'get' | 'remove'>): Arc
         .filter(
           (entry, place): entry is EodhdArchiveEntry =>
             entry?.symbol === symbols[place] && Array.isArray(entry.news) && Number.isFinite(entry.fetchedAt),
-        );
+        )
+        .map(entry => ({ ...entry, news: entry.news.filter(isRecord) }));
     } finally {
       database.close();
     }

@@ -50,7 +50,6 @@ function readRow(row: Row, earliest: number, now: number, asked?: string): NewsA
     knownAt: now,
     ...(hasPolarity && {
       sentimentPolarity: polarity,
-      sentimentSource: 'EODHD · sentiment textuel de l’article',
     }),
     ...(macroTag.test(tags.join(' ')) && { publicCategory: 'macro' }),
   };

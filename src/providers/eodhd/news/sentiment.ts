@@ -56,7 +56,6 @@ export function parseEodhdSentiments(
     coverage: coveredWeight / totalWeight,
     score: sum(entries.map(({ score, weight }) => score * weight)) / coveredWeight,
     coveredWeight,
-    totalWeight,
     observations: sum(entries.map(({ count }) => count)),
     universe: weights.size,
   };

@@ -20,8 +20,6 @@ export interface StockOptionContract extends Partial<Record<(typeof contractFigu
   type: 'call' | 'put';
   currency?: string;
   tradeDate?: string;
-  bidDate?: string;
-  askDate?: string;
 }
 
 function readContract(row: Fields, symbol: string): StockOptionContract[] {
@@ -39,8 +37,6 @@ function readContract(row: Fields, symbol: string): StockOptionContract[] {
     type,
     currency: textOf(given.currency),
     tradeDate: textOf(given.tradetime),
-    bidDate: textOf(given.bid_date),
-    askDate: textOf(given.ask_date),
   };
   for (const name of contractFigures) contract[name] = fundamentalNumber(given[name]);
   for (const name of amounts) if (contract[name]! < 0) contract[name] = undefined;

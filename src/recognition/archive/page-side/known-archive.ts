@@ -54,7 +54,7 @@ export function withSessionOdds(
   { counts, text }: { counts?: SessionOddsCounts; text?: string },
 ): KnownArchive {
   const sessionOdds = counts ? 'ready' : 'error';
-  return { ...known, odds: counts, state: { ...known.state, sessionOdds, sessionOddsError: text } };
+  return { ...known, odds: counts, state: { ...known.state, sessionOdds } };
 }
 
 /** A computation has ended: its progress leaves the status. */

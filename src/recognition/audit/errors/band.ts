@@ -17,15 +17,12 @@ export interface ErrorBand {
   confidence: number;
   asOf: number;
   method: string;
-  normalization: 'anchor-percent' | 'points';
   interpretation: string;
   reason?: string;
   lowerResidual?: number;
   upperResidual?: number;
   lower?: number;
   upper?: number;
-  lowerPct?: number;
-  upperPct?: number;
 }
 
 function refusal(
@@ -52,7 +49,6 @@ export function empiricalErrorBand(
     confidence,
     asOf,
     method: 'empirical-signed-quantiles',
-    normalization: inPercent ? 'anchor-percent' : 'points',
     interpretation: 'Intervalle descriptif des résidus passés, non calibré comme probabilité future.',
     reason: reason ?? refusal({ confidence, anchor, predicted }, values.length),
   };
@@ -70,7 +66,6 @@ export function empiricalErrorBand(
     lowerResidual,
     upperResidual,
     ...(predicted !== undefined && { lower, upper }),
-    ...(inPercent && { lowerPct: low, upperPct: high }),
   };
 }
 

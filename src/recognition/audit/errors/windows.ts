@@ -5,10 +5,8 @@ import { finite, moments } from './distribution';
 /** The recent errors against those before them. */
 export interface Stability {
   ready: boolean;
-  recentN: number;
   previousN: number;
   window: number;
-  thresholdPct: number;
   status: 'insufficient' | 'improving' | 'stable' | 'deteriorating';
   interpretation: string;
   reason?: string;
@@ -79,9 +77,7 @@ export function forecastStability(
   const parts = [rows.slice(-2 * window, -window), rows.slice(-window)];
   const known = {
     previousN: parts[0].length,
-    recentN: parts[1].length,
     window,
-    thresholdPct,
     interpretation:
       'Heuristique : variation de RMSE de ±20 % entre deux fenêtres comparables. Ce seuil n’est pas un test de fiabilité.',
   };

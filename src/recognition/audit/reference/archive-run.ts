@@ -133,17 +133,13 @@ async function scoreOrigins(walk: Walk, run: Run, chosen: ReadonlySet<number>): 
   return records;
 }
 
-function yearRow(counted: AuditYear, records: readonly ForecastRecord[], price: number): AuditYear {
+function yearRow(counted: AuditYear, records: readonly ForecastRecord[]): AuditYear {
   const own = records.filter(({ archiveYear }) => archiveYear === counted.year);
   if (!own.length) return counted;
   const { rmse, mse, mae } = moments(own.map(({ actual, predicted }) => actual! - predicted));
   return {
     ...counted,
     ...{ sampled: own.length, rmse, mse, mae },
-    normalizedRmse: (rmse! / price) * 100,
-    normalizedMae: (mae! / price) * 100,
-    firstOrigin: own[0].originTime,
-    lastTarget: own.at(-1)!.targetTime,
   };
 }
 
@@ -151,21 +147,13 @@ function coverageOfRun(
   { time, metadata }: ImportedNqArchive,
   available: number,
   asOf: number,
-  records: ForecastRecord[],
 ) {
-  const iso = (second: number) => new Date(second * 1000).toISOString();
   return {
     start: metadata.start,
     end: metadata.end,
     bars: time.length,
     asOf,
-    availableBars: available,
-    availableStart: iso(time[0]),
-    availableEnd: iso(time[available - 1]),
-    availableCloseEnd: iso(time[available - 1] + 60),
-    evaluatedStart: records[0]?.originTime,
-    evaluatedEnd: records.at(-1)?.targetTime,
-    archiveSource: metadata.source,
+    availableEnd: new Date(time[available - 1] * 1000).toISOString(),
   };
 }
 
@@ -218,21 +206,19 @@ export async function backtestArchiveRegressionReference(
   const text = `Mesure des erreurs de ${whole(done)} prévisions de référence réparties sur l’archive`;
   await tell({ phase: 'archive-metrics', done, total: run.sought, fraction: 0.99, text });
 
-  const byYear = years.map(year => yearRow(year, records, referencePrice));
+  const byYear = years.map(year => yearRow(year, records));
   const status = `${whole(done)} prévisions de référence échantillonnées parmi ${whole(sum('eligible'))} origines non chevauchantes, réparties sur ${byYear.filter(year => year.sampled).length} années. Archive source : ${whole(data.time.length)} minutes ; seules ${whole(available)} minutes clôturées avant la date de référence sont utilisées. ${whole(sum('missing'))} échéances sans clôture exacte et ${whole(incomplete)} agrégats incomplets sont exclus. Les erreurs en points sont normalisées au prix ${referencePrice}. Ce test ne valide ni le Journal, ni Chart Recognition, ni les données fondamentales ou les nouvelles.`;
   progress?.({ phase: 'done', done, total: done, fraction: 1, text: status });
   return {
     ...{ records, byYear, status, model, modelVersion, referencePrice },
-    ...{ frameMinutes, horizonMinutes, period, calibrationWindow, priceNormalization },
+    ...{ frameMinutes, horizonMinutes, period, priceNormalization },
     metrics: errorMetrics(records, { asOf }),
-    coverage: coverageOfRun(data, available, asOf, records),
+    coverage: coverageOfRun(data, available, asOf),
     eligibleCases: sum('eligible'),
     sampledCases: done,
     missing: sum('missing'),
     incompleteFrames: incomplete,
-    invalidForecasts: chosen.size - done,
     historyBars: complete,
     method: 'chronological-year-stratified-nonoverlapping-reference-regression',
-    aggregationPhaseSeconds: run.phase,
   };
 }

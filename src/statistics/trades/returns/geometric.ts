@@ -19,7 +19,6 @@ export interface ReturnSeries {
   n: number;
   reason?: string;
   startingBalance?: number;
-  endingBalance?: number;
   records: ReturnRecord[];
 }
 
@@ -85,8 +84,7 @@ export function closedTradeReturnSeries(trades: readonly ReturnTrade[], known: C
       equityAfter: capital,
     };
   }
-  const endingBalance = reason ? undefined : capital;
-  return { ready: !reason, n: trades.length, reason, startingBalance, endingBalance, records };
+  return { ready: !reason, n: trades.length, reason, startingBalance, records };
 }
 
 /** The one return that, repeated, gives what all the returns gave together. */

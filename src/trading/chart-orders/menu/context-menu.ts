@@ -33,7 +33,7 @@ const atPrice = (price: number | undefined) => (price === undefined ? '' : ` @ $
 const sizeOf = (pane: HTMLElement) => ({ width: pane.offsetWidth, height: pane.offsetHeight });
 const fieldOf = (input: HTMLElement) => input.closest('label')!;
 
-/** Connects the menu's markup. */
+/** Connects the markup of the chart's order menu: that of live orders, too, despite the name. */
 export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: MenuContext): OrderMenu {
   const [menu, types, options, sizes, status] = ['menu', 'types', 'options', 'quantities', 'status'].map(
     name => $(`replay-context-${name}`)!,

@@ -12,6 +12,7 @@ export interface LimitWatchNeeds {
   dismissReview(account: ProfileId): void;
   /** Tells the trader of an exit that is late. */
   warn(account: ProfileId, text: string): void;
+  /** A clock that nobody sets. */
   now?(): number;
 }
 
@@ -22,7 +23,12 @@ interface Demand {
 }
 
 /** Asks every registered account whether a limit demands an exit, and has its broker carry that out. */
-export function createLimitWatch({ profiles, dismissReview, warn, now = () => Date.now() }: LimitWatchNeeds) {
+export function createLimitWatch({
+  profiles,
+  dismissReview,
+  warn,
+  now = () => performance.now(),
+}: LimitWatchNeeds) {
   const accounts = new Map<WatchedAccount, Demand | undefined>();
 
   async function exit(account: WatchedAccount, rule: RiskLiquidation, demand: Demand): Promise<void> {

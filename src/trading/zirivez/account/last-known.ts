@@ -61,7 +61,7 @@ export function notePosition(core: Core, position: ZirivezPosition): void {
 }
 
 /** What the hub has said of a position since the last read began. */
-function heardSince({ known, heard }: Core, contractId: string): ZirivezPosition | undefined {
+export function heardSince({ known, heard }: Core, contractId: string): ZirivezPosition | undefined {
   const told = heard?.get(contractId);
   return told && told.at >= (known?.begunAt ?? 0) ? told.position : undefined;
 }
@@ -89,10 +89,10 @@ export function contractsLeft(
   return isNews ? Math.min(told.position.size, size) : size;
 }
 
-/** The hub has said that this position is closed, and no read has come back since. */
-export function toldClosed(core: Core, { id, contractId }: ZirivezPosition): boolean {
-  const told = heardSince(core, contractId);
-  return told?.id === id && told.size === 0;
+/** The hub has said that this position is closed, though the lists may go on showing it for a while. */
+export function toldClosed(core: Core, position: ZirivezPosition): boolean {
+  const told = heardSince(core, position.contractId);
+  return (told?.id === position.id && told.size === 0) || contractsLeft(core, position) === 0;
 }
 
 /** The position and the orders of a contract as they were last read or heard of. */

@@ -9,6 +9,7 @@ import type { CloseRequest } from './close-request';
 
 const ordersLeft =
   'Des ordres sont encore ouverts sur ce contrat. Vérifie les annulations avant de relancer la fermeture.';
+const notCancelled = 'VevozudU n’a pas confirmé l’annulation des ordres : la position n’est pas fermée.';
 
 /**
  * Cancels the orders of a contract whose position is to be closed. Gives what is left of both, and fails while an order
@@ -31,8 +32,10 @@ export async function clearOrders(
     else if (batch > 1) uncertain = await cancelInBatches(turn, first, batch);
     else await cancelInTurn(turn, first, requireActive);
   } catch (error) {
-    if (first.position && error instanceof WriteFailure) holdClose(guard, first.position);
-    throw error;
+    if (!first.position || !(error instanceof WriteFailure)) throw error;
+    holdClose(guard, first.position);
+    // The close itself hasn't left, so whoever asked for it may ask again.
+    throw error.outcome === 'unknown' ? new Error(notCancelled, { cause: error }) : error;
   }
   if (!first.orders.length) return first;
 

@@ -1,7 +1,7 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import type { InventoryRead } from '../account/state';
 import type { Done } from '../orders/lane';
-import { findOrder, sameLocalPosition, sameOrderRevision, samePosition } from '../records';
+import { findOrder, sameLocalPosition, sameOrderRevision } from '../records';
 import type { ZirivezInventory } from '../types';
 import { type CloseKind, closeManners } from './close-kinds';
 
@@ -36,7 +36,10 @@ export function requireSeen({ kind, seen, source }: CloseRequest, read: ZirivezI
   const { position, orderIds } = seen;
   if (orderIds && read.orders.some(({ id }) => !orderIds.has(id)))
     throw new Error('De nouveaux ordres sont ouverts. Vérifie-les avant de confirmer la fermeture.');
-  const isSeen = closeManners[kind].byTrader ? samePosition : sameLocalPosition;
-  if (read.position && !isSeen(position, read.position))
+  const { mayGrow } = closeManners[kind];
+  const isSeen = (held: ZirivezPosition) =>
+    // A target that fills meanwhile leaves less to close.
+    sameLocalPosition(position, held) && (mayGrow || held.size <= position!.size);
+  if (read.position && !isSeen(read.position))
     throw new Error('La position a changé sur VevozudU. Vérifie-la avant de confirmer la fermeture.');
 }

@@ -3,7 +3,7 @@ import { abandonRead, closeReadAheadWindow, usableCloseRead, watchManualClose } 
 import type { InventoryRead } from '../account/state';
 import type { Done } from '../orders/lane';
 import { requireMarket } from '../orders/market-hours';
-import { closePosition, type Receipt } from '../orders/transmit';
+import { alreadyLeaving, closePosition, type Receipt } from '../orders/transmit';
 import { readSoon, type Turn, writeCode } from '../orders/turn';
 import { leaveOrders } from '../protection/guard';
 import { isLeaving } from '../records';
@@ -16,7 +16,6 @@ import { type CloseRequest, requireSeen } from './close-request';
 import { closeUnread } from './close-unread';
 
 const flat = 'Position à plat et aucun ordre ouvert sur ce contrat.';
-const alreadyLeaving = 'La fermeture de cette position est déjà chez VevozudU, en attente de son exécution.';
 
 /** The read of a close: the one begun ahead of the click while that still holds, else its own. */
 async function readToClose(

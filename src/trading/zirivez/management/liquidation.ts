@@ -101,13 +101,9 @@ export async function liquidate(turn: Turn, connection: Connection, rule: RiskLi
   let read = await readSoon(turn);
   if (!read) return liquidateUnread(turn, rule);
   let failure = '';
-  /** One refusal doesn't keep the rest of the account open; only a request to slow down does. */
-  function note(failures: readonly unknown[]): void {
-    for (const error of failures) {
-      if (limited(error)) throw error;
-      failure ||= ` · ${readable(error)}`;
-    }
-  }
+  const note = (failures: readonly unknown[]) => {
+    if (failures.length) failure ||= ` · ${readable(failures[0])}`;
+  };
 
   const { positions, orders } = demandOf(rule, read);
   const contracts = contractsOf(positions);
@@ -134,11 +130,14 @@ export async function liquidate(turn: Turn, connection: Connection, rule: RiskLi
       .filter(held => typeof held.contractId === 'string' && !isLeaving(held, read!.accountOrders))
       .map(held => closePosition(turn, held)),
   );
-  note(closes.flatMap(close => (close.status === 'rejected' ? [close.reason] : [])));
+  const refused = closes.flatMap(close => (close.status === 'rejected' ? [close.reason] : []));
+  // One refusal doesn't keep the rest of the account open; only a request to slow down does.
+  if (refused.some(limited)) throw refused.find(limited);
+  note(refused);
   const last = await readSoon(turn);
   const rest = last && demandOf(rule, last, contracts);
   if (!rest || rest.orders.length || rest.positions.length)
-    return { text: `${rule.label} · Liquidation à poursuivre${failure}.`, unfinished: true };
+    return { text: `${rule.label} · Liquidation à poursuivre${failure || '.'}`, unfinished: true };
 
   for (const contractId of contracts) {
     const guard = core.guards.get(contractId);

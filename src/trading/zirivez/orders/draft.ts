@@ -11,6 +11,7 @@ import { localBracketBusy, quoteNeeded } from '../protection/local-bracket';
 import { bracketTicks, validBracketTicks } from '../protection/protection';
 import { scopeLabel } from '../records';
 import type { OrderBody, OrderTypeKey, Refusal, ZirivezEntryDraft, ZirivezOrderRequest } from '../types';
+import { exitUnavailable } from './lane';
 import { exitDraft } from './market-exit';
 import { alignedPrice, orderTypes, priceFields, zirivezOrderLabel, zirivezOrderPrice } from './wire';
 
@@ -31,7 +32,10 @@ export function prepare(core: Core, order: ZirivezOrderRequest): ZirivezEntryDra
   const exit = exitDraft(core, order, !!order.localBracket || requestedLevels(order).length > 0);
   if (exit) return exit;
   const connection = available(core);
-  if (!connection) return { error: 'Sélectionne un compte VevozudU autorisé.' };
+  if (!connection) {
+    const isClosing = core.lane.exiting || core.connection?.manualClose;
+    return { error: isClosing ? exitUnavailable(core) : 'Sélectionne un compte VevozudU autorisé.' };
+  }
   const { scope, view } = connection;
   const restriction = entryRestriction(core);
   if (restriction) {

@@ -13,11 +13,26 @@ const closeWait = 5000;
 /** For how many ms VevozudU's lists may go on showing a position that was closed or reversed. */
 const endLag = 15_000;
 
-const nameOf = (
-  what: 'close' | 'closed' | 'end',
-  { core, scope }: Turn,
-  position: ZirivezPosition | undefined,
-) => `zirivez ${what}:${core.accountId}:${position ? riskPositionKey(position) : scope.contract.id}`;
+const nameOf = (what: 'close' | 'closed' | 'end', { core }: Turn, of: string) =>
+  `zirivez ${what}:${core.accountId}:${of}`;
+const contractOf = ({ scope }: Turn, position: ZirivezPosition | undefined) =>
+  position?.contractId ?? scope.contract.id;
+
+/**
+ * What an accepted close marks, and the marks that keep a later one back. A window that doesn't know the position closes
+ * whatever there is: it heeds every other close of the contract, and the others heed its own.
+ */
+function marksOf(turn: Turn, position: ZirivezPosition | undefined): { set: string[]; heeded: string[] } {
+  const name = (of: string) => nameOf('closed', turn, of);
+  const contractId = contractOf(turn, position);
+  const [any, unknown] = [name(contractId), name(`${contractId} unknown`)];
+  if (!position) return { set: [any, unknown], heeded: [any] };
+  const own = name(riskPositionKey(position));
+  return { set: [any, own], heeded: [own, unknown] };
+}
+
+const endOf = (turn: Turn, position: ZirivezPosition | undefined) =>
+  nameOf('end', turn, position ? riskPositionKey(position) : contractOf(turn, position));
 
 const wait = (ms: number) => new Promise<void>(end => after(Math.max(0, ms), end));
 const isUnknown = (error: unknown) => error instanceof WriteFailure && error.outcome === 'unknown';
@@ -33,6 +48,7 @@ const keep = (name: string, ms: number) =>
   });
 
 const isKept = (name: string): Promise<boolean> => withLock(name, () => false, { whenTaken: () => true });
+const isAnyKept = async (names: readonly string[]) => (await Promise.all(names.map(isKept))).includes(true);
 
 /** Sends, and keeps the lock for `endLag` ms after an answer that may stand. All windows share it. */
 function endOnce<Value>(
@@ -70,17 +86,18 @@ export function closeOnce<Value>(
   send: () => Promise<Value>,
   { taken, gone }: Follower<Value>,
 ): Promise<Value> {
-  const [closing, closed] = [nameOf('close', turn, position), nameOf('closed', turn, position)];
+  const closing = nameOf('close', turn, contractOf(turn, position));
+  const closed = marksOf(turn, position);
   return new Promise((resolve, reject) => {
     async function leave(): Promise<void> {
       const leftAt = performance.now();
       const sending = send();
       // A position that VevozudU no longer knows has ended, too, though the lists may still show it.
       const mark = () => sending.catch(error => (writeCode(error) === 2 ? undefined : Promise.reject(error)));
-      endOnce(nameOf('end', turn, position), mark, mark).catch(() => {});
+      endOnce(endOf(turn, position), mark, mark).catch(() => {});
       try {
         const receipt = await sending;
-        await keep(closed, fillLag);
+        await Promise.all(closed.set.map(mark => keep(mark, fillLag)));
         resolve(receipt);
       } catch (error) {
         reject(error);
@@ -88,7 +105,7 @@ export function closeOnce<Value>(
       }
     }
     async function follow(): Promise<void> {
-      const answer = (await isKept(closed)) ? taken() : await gone();
+      const answer = (await isAnyKept(closed.heeded)) ? taken() : await gone();
       if (answer === undefined) await leave();
       else resolve(answer);
     }
@@ -108,7 +125,7 @@ export function closeOnce<Value>(
         await follow();
       }
     }
-    const first = async () => ((await isKept(closed)) ? resolve(taken()) : leave());
+    const first = async () => ((await isAnyKept(closed.heeded)) ? resolve(taken()) : leave());
     withLock(closing, first, { whenTaken: queue }).catch(reject);
   });
 }
@@ -119,8 +136,8 @@ function refuseEnded(): never {
 
 /** Sends the reversal of a position, unless a close or another reversal of it has just left. */
 export const reverseOnce = <Value>(turn: Turn, position: ZirivezPosition, send: () => Promise<Value>) =>
-  endOnce(nameOf('end', turn, position), send, refuseEnded);
+  endOnce(endOf(turn, position), send, refuseEnded);
 
 /** Fails when a close or a reversal of the position has just left: the lists may only seem to show it. */
 export const requireOpen = (turn: Turn, position: ZirivezPosition): Promise<void> =>
-  withLock(nameOf('end', turn, position), () => {}, { whenTaken: refuseEnded });
+  withLock(endOf(turn, position), () => {}, { whenTaken: refuseEnded });

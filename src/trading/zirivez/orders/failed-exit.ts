@@ -1,6 +1,6 @@
 import { after } from '../../../shell/worker-clock';
 import type { ActionResult } from '../../action-result';
-import { lastKnown } from '../account/last-known';
+import { lastKnown, toldClosed } from '../account/last-known';
 import type { Core, FailedExit } from '../account/state';
 import { positionOn, sameLocalPosition, scopeLabel } from '../records';
 import type { Turn } from './turn';
@@ -35,13 +35,15 @@ export function noteExit(
 }
 
 /** The exit whose position may still be open, and whether a read has shown that since. */
-export function failedExit({ lane, connection }: Core): (FailedExit & { isOpen: boolean }) | undefined {
+export function failedExit(core: Core): (FailedExit & { isOpen: boolean }) | undefined {
+  const { lane, connection } = core;
   const { failed } = lane;
   const view = connection?.view;
   if (!failed) return undefined;
   if (!view || view === failed.seen)
     return performance.now() < failed.quietUntil ? undefined : { ...failed, isOpen: false };
-  const position = positionOn(view.accountPositions, failed.contractId);
+  const listed = positionOn(view.accountPositions, failed.contractId);
+  const position = listed && !toldClosed(core, listed) ? listed : undefined;
   if (position && (!failed.position || sameLocalPosition(failed.position, position)))
     return { ...failed, position, isOpen: true };
   // An order that it was to cancel may have filled a moment ago, or will.

@@ -19,6 +19,9 @@ export const lateTime = 4700;
 const requestTime = 500;
 /** A touched level that can't leave at once is told after so many ms. */
 export const touchTime = 1000;
+/** For how many ms an entry waits for the other windows: the trader has seen another price since. */
+const entryPatience = 5000;
+const accountBusy = 'Une autre fenêtre occupe ce compte : ordre non envoyé.';
 
 /** How long an exit may still wait for others. */
 export const timeLeft = (leaveBy: number) => Math.max(0, leaveBy - requestTime - performance.now());
@@ -76,6 +79,7 @@ async function locked(
   free: () => void,
 ): Promise<Done> {
   const { core, signal, leaveBy } = turn;
+  signal.throwIfAborted();
   let result: Promise<Done> | undefined;
   let cancel = () => {};
   function hold(): Promise<unknown> {
@@ -92,14 +96,17 @@ async function locked(
     return Promise.race([result, limit]);
   }
   const wait = new AbortController();
-  if (leaveBy !== undefined) cancel = after(timeLeft(leaveBy), () => wait.abort());
-  const turnOf = { riskExit: isExit, signal: leaveBy === undefined ? signal : wait.signal };
+  const leave = () => wait.abort(signal.reason);
+  signal.addEventListener('abort', leave, { once: true });
+  const patience = leaveBy === undefined ? entryPatience : timeLeft(leaveBy);
+  cancel = after(patience, () => wait.abort(new Error(accountBusy)));
   try {
-    await core.services.profiles.runEntry(core.accountId, hold, turnOf);
+    await core.services.profiles.runEntry(core.accountId, hold, { riskExit: isExit, signal: wait.signal });
   } catch (error) {
-    if (result || !wait.signal.aborted) throw error;
+    if (result || leaveBy === undefined || !wait.signal.aborted) throw error;
   } finally {
     cancel();
+    signal.removeEventListener('abort', leave);
   }
   return result ?? work();
 }

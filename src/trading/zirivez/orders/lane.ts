@@ -160,7 +160,8 @@ export async function runExit(
   const { lane } = core;
   const askedAt = performance.now();
   const leaveBy = askedAt + exitTime;
-  const turn: Turn = { core, scope, protection: automatic, signal: new AbortController().signal, leaveBy };
+  const { signal } = new AbortController();
+  const turn: Turn = { core, scope, protection: automatic, signal, leaveBy, askedAt: Date.now() };
   const alarms = [touchTime, lateTime].map(ms => after(ms, core.after.guard));
   async function exit(): Promise<Done> {
     lane.exiting = true;

@@ -5,12 +5,12 @@ import { mayExit } from '../account/availability';
 import { contractsLeft, lastKnown, mayBeReplaced, unseenContracts } from '../account/last-known';
 import type { Core } from '../account/state';
 import { guardOf, holdClose, wasHeld } from '../protection/guard';
-import { exitSide, scopeLabel } from '../records';
-import type { Active, ZirivezEntryDraft, ZirivezOrderRequest } from '../types';
+import { exitSide, leavingSize, scopeLabel } from '../records';
+import type { Active, OrderBody, ZirivezEntryDraft, ZirivezOrderRequest } from '../types';
 import { requireOpen } from './end-once';
 import { type Done, runExit } from './lane';
 import { requireMarket } from './market-hours';
-import { placeAsClose, placeOrder } from './transmit';
+import { alreadyLeaving, placeAsClose, placeOrder } from './transmit';
 import { maybeReplaced, readSoon, selectionChanged, type Turn } from './turn';
 import { newCustomTag, orderTypes, zirivezOrderLabel } from './wire';
 
@@ -53,6 +53,21 @@ function unreadPosition({ core, scope }: Turn, seen: ZirivezPosition): ZirivezPo
   return lastKnown(core, scope.contract.id).position ?? seen;
 }
 
+/** The order takes off all that is left. An embedded page's permit covers no close, and what was just added is to stay. */
+function takesAll(core: Core, { size }: OrderBody, position: ZirivezPosition): boolean {
+  if (core.services.authorizeWrite || unseenContracts(core, position).on) return false;
+  return size === position.size || size === contractsLeft(core, position);
+}
+
+/** Fails when the order could take off more than is left, and so open the other side. */
+function requireRoom(core: Core, { size }: OrderBody, position: ZirivezPosition): void {
+  const { off, on } = unseenContracts(core, position);
+  if (off + size <= contractsLeft(core, position) + on) return;
+  throw new Error(
+    off ? 'Une sortie vient de partir et n’est pas encore visible. Vérifie la position.' : positionChanged,
+  );
+}
+
 /**
  * Sends a Market exit. A whole position leaves by a close request, which opens nothing when a stop has just filled that
  * no list shows yet; a part of it needs a read begun after the click.
@@ -69,24 +84,22 @@ export function sendMarketExit(
     const read = await readSoon(turn);
     if (!active()) throw new Error(selectionChanged);
     const position = read ? read.position : unreadPosition(turn, seen);
-    const size = position ? contractsLeft(core, position) : 0;
-    const isWhole = payload.size === position?.size || payload.size === size;
-    if (!position || payload.side !== exitSide(position) || !(isWhole || payload.size < size))
+    if (!position || payload.side !== exitSide(position) || payload.size > position.size)
       throw new Error(positionChanged);
+    const leaving = read ? leavingSize(position, read.orders) : 0;
+    if (leaving >= position.size) return { text: alreadyLeaving, idle: true };
+    // Beside an exit that has yet to fill only the rest may leave.
+    const body = { ...payload, size: Math.min(payload.size, position.size - leaving) };
     const sending = { tag: newCustomTag(), startedAt };
-    const { off, on } = unseenContracts(core, position);
-    // The permit of an embedded page covers the order alone. What has just been added is to stay.
-    if (isWhole && !on && !core.services.authorizeWrite)
-      return placeAsClose(turn, payload, position, sending);
+    if (!leaving && takesAll(core, body, position)) return placeAsClose(turn, body, position, sending);
     // The positions may have come back without the orders.
     if (!read && (core.known?.begunAt ?? -Infinity) < startedAt)
       throw new Error(
         'Compte illisible : une partie de la position ne peut pas sortir seule. Ferme-la entière.',
       );
-    if (off + payload.size > size + on)
-      throw new Error('Une sortie vient de partir et n’est pas encore visible. Vérifie la position.');
+    requireRoom(core, body, position);
     await requireOpen(turn, position);
-    return placeOrder(turn, payload, { ...sending, read, reduces: position });
+    return placeOrder(turn, body, { ...sending, read, reduces: position });
   }
   return runExit(core, scope, leave);
 }

@@ -2,22 +2,35 @@ import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { maxAge } from '../../freshness';
 import type { ZirivezPosition } from '../../types';
 import { watchOrderVisibility } from '../account/inventory';
+import { forgetGone } from '../account/last-known';
 import { inTime } from '../account/read-open';
 import { keepOthersBack } from '../checks/unseen-orders';
 import { closeRequested, guardOf } from '../protection/guard';
 import { isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
 import { closeOnce, type Follower } from './end-once';
-import type { Done } from './lane';
+import { type Done, readable } from './lane';
 import { requireMarket } from './market-hours';
 import { awaitsSight, recordAnswer, recordSending } from './sent-orders';
-import { readSoon, requireScope, scopeChangedMidway, type Turn, WriteFailure, writeCode } from './turn';
+import {
+  readSoon,
+  requireAwake,
+  requireScope,
+  scopeChangedMidway,
+  type Turn,
+  WriteFailure,
+  writeCode,
+} from './turn';
 
 /**
  * How long a request may go unanswered that opens no position, however late it takes effect. Behind it a position may
  * be without its stop, or the next close may be waiting.
  */
 const exitPatience = 4500;
+
+/** Why a further exit of a position isn't sent. */
+export const alreadyLeaving =
+  'La fermeture de cette position est déjà chez VevozudU, en attente de son exécution.';
 
 /** The acceptance of a write. */
 export interface Receipt extends Done {
@@ -27,6 +40,7 @@ export interface Receipt extends Done {
 /** The last tests before a write leaves. */
 function clearToSend(turn: Turn, path: WritePath, body: object): void {
   requireScope(turn, scopeChangedMidway);
+  if (path !== '/Order/cancel') requireAwake(turn);
   const { core, scope } = turn;
   // An exit takes the account over from an entry that is slow. What that one sent now could follow the close.
   if (turn.overtaken && turn.leaveBy === undefined && path === '/Order/place')
@@ -57,7 +71,9 @@ async function request(
   if (core.lane.exit && path !== '/Order/cancel') core.lane.exit.left = true;
   let reply: Record<string, unknown>;
   try {
-    const sending = post(path, { accountId: core.accountId, ...body }, scope.token);
+    // The session may have been renewed while an exit was on its way.
+    const { token } = core.connection?.scope ?? scope;
+    const sending = post(path, { accountId: core.accountId, ...body }, token);
     reply = await inTime(
       sending,
       path === '/Order/place' && leaveBy === undefined ? undefined : exitPatience,
@@ -208,6 +224,9 @@ export async function placeAsClose(
     return receipt;
   } catch (error) {
     recordAnswer(core, sent, error instanceof WriteFailure ? error.outcome : 'unknown');
-    throw error;
+    if (writeCode(error) !== 2 || (await readSoon(turn))?.position) throw error;
+    // VevozudU no longer knows the position, and no list says otherwise: the trader has what he wanted.
+    forgetGone(core, [position], []);
+    return { text: readable(error), idle: true };
   }
 }

@@ -21,6 +21,8 @@ export interface Turn {
   progress?: string;
   /** Of an exit, on the monotonic clock: by then its close should have left, whatever doesn't answer. */
   readonly leaveBy?: number;
+  /** Of an exit, on this computer's clock: the other one may stop while the computer sleeps. */
+  readonly askedAt?: number;
   /** The account has been given back to others, whose close may have left: an entry sends nothing more. */
   overtaken?: boolean;
 }
@@ -80,10 +82,23 @@ export const maybeReplaced =
 /** Why a group's operation stops. */
 export const selectionChanged = 'La sélection multi-comptes a changé.';
 
-/** Fails when the operation was called back or its scope no longer holds. */
+/**
+ * Fails when the operation was called back or its scope no longer holds. An exit that has begun goes on: its position
+ * stays open, perhaps already without its stops, whatever the chart shows now.
+ */
 export function requireScope(turn: Turn, text = 'Le compte ou le contrat a changé.'): void {
   turn.signal.throwIfAborted();
-  if (!matchesScope(turn.core, turn.scope, turn.protection)) throw new Error(text);
+  if (turn.leaveBy === undefined && !matchesScope(turn.core, turn.scope, turn.protection))
+    throw new Error(text);
+}
+
+/** So many ms after it was asked for, an exit no longer knows what it would close: its page has slept. */
+const longestExit = 15_000;
+
+/** Fails when a close wakes up long after its click: another position may stand there by now. */
+export function requireAwake({ leaveBy = Infinity, askedAt = Infinity }: Turn): void {
+  if (Math.max(performance.now() - leaveBy, Date.now() - askedAt) > longestExit)
+    throw new Error('La page s’est arrêtée pendant la fermeture. Vérifie la position, puis relance-la.');
 }
 
 /** A read of the operation's own. */

@@ -24,11 +24,7 @@ export function exitWarnings(core: Core, others: readonly StayingWarning[]): Sta
           `${scopeLabel(connection.scope)} · FERMETURE PAS ENCORE PARTIE : VevozudU ne répond pas. Ferme la position sur VevozudU.`,
         );
   const failed = failedExit(core);
-  if (!failed) return [];
-  if (isTold(failed.contractId)) {
-    lane.failed = undefined;
-    return [];
-  }
+  if (!failed || isTold(failed.contractId)) return [];
   const state =
     failed.isOpen && failed.position
       ? `Position ${positionLabel(failed.position)} TOUJOURS OUVERTE`
@@ -40,9 +36,9 @@ export function exitWarnings(core: Core, others: readonly StayingWarning[]): Sta
       core.services.changed();
     },
   };
-  // Another reason rings again, the same one doesn't.
-  const text = `${failed.label} · ${state} : ${failed.reason}`;
-  return warn(`failed exit ${text}`, text, dismiss);
+  // Another reason rings again, the same one doesn't, whatever is left of the position.
+  const kind = `failed exit ${failed.reason} ${failed.isOpen}`;
+  return warn(kind, `${failed.label} · ${state} : ${failed.reason}`, dismiss);
 }
 
 /** The orders of which nobody knows whether they will still fill. */

@@ -1,5 +1,5 @@
 import type { ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../types';
-import { positionOn, sameLocalPosition } from '../records';
+import { positionOn, remainingSize, sameLocalPosition } from '../records';
 import type { ZirivezInventory } from '../types';
 import type { ContractGuard } from './guard';
 import { stopCoverage } from './protection';
@@ -31,10 +31,14 @@ export interface Openings {
   isOwn(contractId: string, side: number): boolean;
 }
 
+/** A Market order that is larger than the position is to turn it: what it opens is wanted. */
+const turns = (order: ZirivezOrder, held: ZirivezPosition | undefined) =>
+  order.type === 2 && !!held && remainingSize(order) > held.size;
+
 function note(guard: ContractGuard, position: ZirivezPosition | undefined, orders: ZirivezOrder[]): void {
   const { held, working = [] } = guard;
   // Whoever fills between two reads was open in the first. With a new position the newest orders are its own.
-  const left = position ? working : [...working, ...orders];
+  const left = (position ? working : [...working, ...orders]).filter(order => !turns(order, held));
   if (held && !sameLocalPosition(held, position) && left.length) {
     guard.left ??= { orders: new Map() };
     for (const { id, side } of left) if (!guard.left.orders.has(id)) guard.left.orders.set(id, { side });

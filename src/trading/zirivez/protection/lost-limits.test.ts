@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { first, openTrading, pass, type Trading } from '../trading.fixture';
+import { first, openTrading, openWindow, pass, type Trading } from '../trading.fixture';
 
 let t: Trading;
 beforeEach(async () => {
@@ -43,6 +43,25 @@ test('a position that only the hub has told of is guarded by no limit either', a
   t.broker.place(first, {});
   await pass(10_000);
   expect(texts()).toEqual([expect.stringContaining('Limites de risque NON surveillées')]);
+});
+
+test('a page that starts while the account can’t be read doesn’t trust that it is flat', async () => {
+  const desk = { ...t, close: t.end };
+  failing({ status: 429 });
+  const late = await openWindow(desk);
+  await pass(10_000);
+  expect(late.page.alarms).toEqual([expect.stringContaining('une position que cette page ne voit pas')]);
+});
+
+test('the line goes once VevozudU has said that nothing is open, though its lists still fail', async () => {
+  await t.enter();
+  t.faults.set({ broker: { loseEvents: true } });
+  failing({ status: 500 });
+  await pass(12_000);
+  expect(texts()).toHaveLength(1);
+  t.broker.place(first, { side: 'sell' });
+  await t.close();
+  expect(texts()).toEqual([]);
 });
 
 test.each<[string, () => unknown]>([

@@ -1,7 +1,7 @@
 import { lastGuarded, limitPatience } from '../../risk/limits/last-guarded';
 import type { RiskState } from '../../risk/types';
-import { lastKnown } from '../account/last-known';
-import type { Connection, Core } from '../account/state';
+import { heardSince, lastKnown } from '../account/last-known';
+import type { Core } from '../account/state';
 import { riskState } from '../checks/metrics';
 import { marketClosed } from '../orders/market-hours';
 import { accountName, hasFreshLocalQuote } from '../records';
@@ -10,16 +10,29 @@ import type { StayingWarning } from '../types';
 /** The trader is to hear of it before his patience is over, and the look comes once a second. */
 const patience = limitPatience - 1000;
 
-/** No trade has come for a while on a feed that is there: the position is worth what it was. */
-const isQuiet = ({ scope, view }: Connection, isOnlyHere: boolean) =>
-  isOnlyHere && !!view && scope.feedReady && scope.tradePrice !== undefined && !hasFreshLocalQuote(scope);
+/** A position is open on a contract whose price isn't shown here. */
+const isElsewhere = ({ connection }: Core, open: readonly string[]) =>
+  connection !== undefined && open.some(contractId => contractId !== connection.scope.contract.id);
 
-function reasonOf(state: RiskState | undefined, isElsewhere: boolean): string {
+/** The account's readings can be held against its limits. */
+function isJudged(core: Core, state: RiskState | undefined, open: readonly string[]): boolean {
+  const { connection, services } = core;
+  if (!connection || state?.ready) return connection !== undefined;
+  // No trade has come for a while on a feed that is there: the position is worth what it was.
+  const scope = services.context() ?? connection.scope;
+  const isQuiet = scope.feedReady && scope.tradePrice !== undefined && !hasFreshLocalQuote(scope);
+  return isQuiet && !!connection.view && !connection.stale && !isElsewhere(core, open);
+}
+
+function reasonOf(core: Core, state: RiskState | undefined, open: readonly string[]): string {
   const unwatched = 'Limites de risque NON surveillées';
-  if (state?.unenforced) return `${unwatched} : elles ne fermeront pas la position ouverte. ${state.reason}`;
-  if (isElsewhere)
+  if (!state?.unenforced && isElsewhere(core, open))
     return `${unwatched} : une position est ouverte hors du contrat affiché. Affiche son contrat ou ferme-la.`;
-  return `${unwatched} : elles ne fermeront pas la position ouverte. Vérifie la connexion et VevozudU.`;
+  const held = open.length ? 'la position ouverte' : 'une position que cette page ne voit pas';
+  const advice = core.connection
+    ? 'Vérifie la connexion et VevozudU.'
+    : 'Reviens au marché en direct et vérifie la connexion.';
+  return `${unwatched} : elles ne fermeront pas ${held}. ${state?.unenforced ? state.reason : advice}`;
 }
 
 /** The contracts on which the account holds a position, as last read or heard of. */
@@ -29,6 +42,12 @@ export function openContracts(core: Core): string[] {
   return [...contracts].filter(contractId => lastKnown(core, contractId).position);
 }
 
+/** An order has left of which neither a read nor the hub has told since. */
+const hasUnreadOrder = (core: Core) =>
+  core.sent.some(
+    ({ answer, read, body }) => answer !== 'refused' && !read && !heardSince(core, body.contractId),
+  );
+
 /** An open position whose limits can't be judged: its account isn't read, or its contract has no price here. */
 export function lostLimitWarnings(core: Core): StayingWarning[] {
   const { connection, known, services, accountId } = core;
@@ -36,20 +55,20 @@ export function lostLimitWarnings(core: Core): StayingWarning[] {
   const open = openContracts(core);
   const state = connection && riskState(core, connection);
   const isLimited = state?.ready !== undefined || !!state?.unenforced;
-  const live = services.context();
-  const shown = connection?.scope.contract.id;
-  const isElsewhere = shown !== undefined && open.some(contractId => contractId !== shown);
+  // VevozudU may have said that all is closed though its lists can't be read: then nothing is left to guard.
+  const mayHold = open.length > 0 || !known || hasUnreadOrder(core);
+  const isGuarded = mayHold && isLimited;
+  const isNeedless = !mayHold || (connection !== undefined && !isLimited);
+  const isRead = isJudged(core, state, open);
   const now = performance.now();
-  const isWanted = !services.authorizeWrite && (connection !== undefined || services.expected());
-  const isReached =
-    connection !== undefined &&
-    (state?.ready === true ||
-      !isLimited ||
-      (!connection.stale && isQuiet({ ...connection, scope: live ?? connection.scope }, !isElsewhere)));
   core.guardedAt = lastGuarded(
-    core.guardedAt ?? (open.length && isLimited ? now : undefined),
-    { isWanted, isReached, isGuarded: open.length > 0 && isLimited },
-    isReached && known ? known.begunAt : now,
+    core.guardedAt ?? (isGuarded ? now : undefined),
+    {
+      isWanted: !services.authorizeWrite && (connection !== undefined || services.expected()),
+      isReached: isNeedless || isRead,
+      isGuarded,
+    },
+    isRead && known ? known.begunAt : now,
   );
   if (core.guardedAt !== undefined && marketClosed(core)) core.guardedAt = now;
   if (core.guardedAt === undefined || now - core.guardedAt < patience) return [];
@@ -57,7 +76,7 @@ export function lostLimitWarnings(core: Core): StayingWarning[] {
     {
       key: `unwatched limits:${accountId}`,
       accountId,
-      text: `${core.label} · ${reasonOf(state, isElsewhere)}`,
+      text: `${core.label} · ${reasonOf(core, state, open)}`,
       urgent: true,
       actions: [],
     },

@@ -1,0 +1,35 @@
+import { ibkrKey } from '../../../trading/accounts/account-key';
+import type { Dangers } from '../../lane/dangers';
+import { createReopenings } from '../../lane/reopened';
+import { holdingsOf } from '../account/holdings';
+import type { IbkrAccounts } from '../accounts';
+import { isEndedOrder } from '../snapshot';
+
+/** TWS has lost sight of these, or says that they traded. */
+const mayBeFilled = ['Filled', 'Absent des ordres ouverts TWS'];
+
+/** Makes what takes each new snapshot and has positions told that old orders have opened. */
+export function followIbkrReopenings(
+  accounts: Pick<IbkrAccounts, 'snapshot' | 'lastRead'>,
+  dangers: Pick<Dangers, 'watch'>,
+): () => void {
+  const take = createReopenings(dangers);
+  let last = Number.NEGATIVE_INFINITY;
+  return () => {
+    const snapshot = accounts.snapshot();
+    const begun = accounts.lastRead();
+    if (!snapshot?.positionsReady || !snapshot.ordersReady || begun <= last) return;
+    last = begun;
+    for (const id of snapshot.accounts) {
+      const followed = {
+        ...{ account: ibkrKey(id), about: `IBKR · ${id}` },
+        read: () => holdingsOf(accounts.snapshot(), id),
+        async mayHaveFilled({ id: orderId }: { id: number | string }) {
+          const row = accounts.snapshot()?.orders?.find(row => row.account === id && row.id === orderId);
+          return !row || Boolean(row.filled) || !isEndedOrder(row.status) || mayBeFilled.includes(row.status);
+        },
+      };
+      take(followed, { begun, ...holdingsOf(snapshot, id) });
+    }
+  };
+}

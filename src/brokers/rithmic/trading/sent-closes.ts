@@ -1,0 +1,49 @@
+import { pause } from '../../../shell/abortable';
+import type { AccountKey } from '../../../trading/accounts/account-key';
+import { type RithmicAction, rithmicExpiry } from '../rows';
+import type { ActionBody } from './mutate';
+import type { TradingConnection } from './state';
+
+/** A request against a whole position, as all windows know it. */
+export interface SentClose {
+  action: RithmicAction;
+  body: ActionBody;
+  /** When it left first, and when the relay first answered it, by the steady clock. */
+  sentAt: number;
+  answeredAt?: number;
+  tries: number;
+}
+
+/** A close waits no longer than this for the session's storage. */
+const storagePatience = 300;
+
+/** The last close of each contract, kept where all windows of the session find it. */
+export function createSentCloses({ session }: Pick<TradingConnection, 'session'>) {
+  /** What this window knows, and whether the storage has it too. */
+  const own = new Map<string, { sent?: SentClose; isSaved: boolean }>();
+  const nameOf = (key: AccountKey, symbol: string | undefined) =>
+    `rithmicClose:${key}:${rithmicExpiry(symbol)}`;
+
+  return {
+    async note(key: AccountKey, symbol: string | undefined, sent: SentClose | undefined): Promise<void> {
+      const name = nameOf(key, symbol);
+      const record = { sent, isSaved: false };
+      own.set(name, record);
+      const saved = session.set({ [name]: sent ?? null }).then(
+        () => void (record.isSaved = true),
+        () => {},
+      );
+      await Promise.race([saved, pause(storagePatience)]);
+    },
+    async last(key: AccountKey, symbol: string | undefined): Promise<SentClose | undefined> {
+      const name = nameOf(key, symbol);
+      const known = own.get(name);
+      if (known && !known.isSaved) return known.sent;
+      const stored = session.get(name).then(
+        values => (values[name] as SentClose | null | undefined) ?? undefined,
+        () => known?.sent,
+      );
+      return Promise.race([stored, pause(storagePatience).then(() => known?.sent)]);
+    },
+  };
+}

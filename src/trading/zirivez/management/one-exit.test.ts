@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { withLock } from '../../../shell/locks';
+import { guardsKey } from '../../risk/limits/stored-profile';
+import { first, made, openBroker, openWindow, pass, second, settled } from '../trading.fixture';
+
+type Window = Awaited<ReturnType<typeof openWindow>>;
+let desk: ReturnType<typeof openBroker>;
+let t: Window;
+beforeEach(async () => {
+  desk = openBroker();
+  t = await openWindow(desk);
+});
+afterEach(() => desk.close());
+
+const held = () => desk.broker.quantity(first);
+const close = ({ chart }: Window) => chart().send(made(chart().prepareManagement('close')));
+const sell = ({ chart, draft }: Window, quantity: number) =>
+  settled(chart().place(made(draft({ side: 'sell', quantity }))));
+const unreadable = ['/Order/searchOpen', '/Position/searchOpen'].map(path => ({ path, status: 500 }));
+
+test('exits that wait for their fill take off no more than the position', async () => {
+  const other = await openWindow(desk);
+  await t.enter({ quantity: 2 });
+  desk.faults.set({ broker: { fillDelay: 8000 } });
+  for (const [window, quantity] of [
+    [t, 1],
+    [other, 2],
+    [t, 1],
+  ] as const)
+    await sell(window, quantity);
+  await pass(10_000);
+  expect([held(), desk.writes('place').length]).toEqual([0, 3]);
+});
+
+test('a click closes what a target has left of the position', async () => {
+  await t.enter({ quantity: 2 });
+  const seen = made(t.chart().prepareManagement('close'));
+  desk.broker.place(first, { side: 'sell' });
+  expect([(await settled(t.chart().send(seen))).outcome, held()]).toEqual(['accepted', 0]);
+});
+
+test('a window that doesn’t know the position closes it no second time', async () => {
+  await t.enter();
+  desk.faults.set({ broker: { fillDelay: 3000 }, answers: unreadable });
+  const other = await openWindow(desk);
+  await settled(Promise.all([close(t), close(other)]));
+  await pass(4000);
+  expect([held(), desk.writes('closeContract').length]).toEqual([0, 1]);
+});
+
+test.each<[string, () => unknown]>([
+  ['another account is shown', () => Object.assign(t.page, { account: second })],
+  [
+    'another contract is shown',
+    () => Object.assign(t.page, { contract: { ...t.page.contract, id: 'next' } }),
+  ],
+  ['the session is renewed', () => Object.assign(t.page, { token: desk.world.tokens.issue('demo') })],
+])('a close that has taken the stop away goes on when %s', async (_, change) => {
+  await t.enter({ sl: 400 });
+  desk.faults.set({ answers: [{ path: '/Order/cancel', delay: 500 }] });
+  const closing = close(t);
+  await pass(200);
+  change();
+  t.controllers.sync();
+  expect([(await settled(closing)).outcome, held()]).toEqual(['accepted', 0]);
+});
+
+test('a loss limit gets out though VevozudU takes no cancellation', async () => {
+  await t.setRisk({ daily: { value: 60, unit: 'usd' } });
+  await t.enter({ sl: 4000 });
+  desk.faults.set({ answers: [{ path: '/Order/cancel', status: 429 }] });
+  desk.broker.moveTo(19_960);
+  await pass(5000);
+  expect(held()).toBe(0);
+});
+
+test('a close that failed is told for as long as its position is open', async () => {
+  await t.enter({ sl: 4000 });
+  const cancels = { path: '/Order/cancel', status: 429 };
+  desk.faults.set({ answers: [{ ...cancels, delay: 100 }] });
+  void close(t);
+  await pass(60);
+  desk.faults.set({ answers: [{ ...cancels, delay: 100 }, ...unreadable] });
+  await pass(4000);
+  expect(t.warnings().map(({ text }) => text)).toEqual([expect.stringContaining('STOP INCERTAIN')]);
+  desk.faults.set({ answers: [cancels] });
+  await pass(10_000);
+  expect(t.warnings().map(({ text }) => text)).toEqual([expect.stringContaining('TOUJOURS OUVERTE')]);
+});
+
+test('a close that wakes up with its computer leaves what stands there by now', async () => {
+  await t.enter({ sl: 400 });
+  desk.faults.set({ answers: [{ path: '/Order/cancel', delay: 500 }] });
+  const closing = close(t);
+  await pass(200);
+  vi.setSystemTime(Date.now() + 3_600_000);
+  expect([(await settled(closing)).text, held()]).toEqual([expect.stringContaining('s’est arrêtée'), 1]);
+});
+
+test('an entry doesn’t wait long for a window that is stuck', async () => {
+  void withLock(guardsKey(String(first)), () => new Promise(() => {}));
+  const entry = t.chart().place(made(t.draft()));
+  await pass(5500);
+  expect([(await entry).text, held()]).toEqual([expect.stringContaining('Une autre fenêtre'), 0]);
+});
