@@ -8,6 +8,7 @@ import type { Instrument, Tape, TapeTrade } from '../market/tape';
 import type { SampleFile } from './samples';
 
 const piece = 5 * minute;
+const tick = 0.25;
 
 /** The year and the letter of the contract that leads at a time: 2026H. */
 export function leadAt(time: number): string {
@@ -31,6 +32,12 @@ function* linesOf(
 }
 
 const commaLine = (stamp: string, { price, volume }: TapeTrade) => `${stamp},${price},${volume}\n`;
+
+/** With the quotes that stood before the trade, as data vendors export it: the size comes last. */
+const quotedLine = (stamp: string, { price, volume, bought }: TapeTrade) => {
+  const bid = bought ? price - tick : price;
+  return `${stamp.replace(' ', ',')},${price},${bid},${bid + tick},${volume}\n`;
+};
 
 /** The same trades, and one lot at the last price in each second that had none. */
 function inEverySecond(tape: Tape, instrument: Instrument, start: number, end: number): TapeTrade[] {
@@ -76,6 +83,11 @@ export function nqTickFiles(tape: Tape, contracts: Contracts, time: number): Sam
           { start: opening, end: opening + 3 * hour },
           commaLine,
         ),
+    },
+    {
+      name: 'ticks_simule_bid_ask.csv',
+      about: `One hour from 09:30 with bid and ask between price and volume: ${use}.`,
+      content: () => linesOf(tradesOf(lead), { start: opening, end: opening + hour }, quotedLine),
     },
     {
       name: 'ticks_simule_utf16.csv',
