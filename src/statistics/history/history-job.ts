@@ -1,7 +1,7 @@
-import { $ } from '../../shell/lookup';
 import { failureText } from '../failure-text';
 import type { StatisticsHistory } from './history';
 import type { createHistoryChoices, HistorySource } from './history-choices';
+import { importPlace } from './import-place';
 import type { StatisticsRecord } from './record';
 
 /** A finished analysis with the name of the file that it read. */
@@ -26,12 +26,6 @@ export interface HistoryJobContext {
   clear(message: string): void;
   say(message: string): void;
   redraw(): void;
-}
-
-/** The dialog in which the trader imports a history. */
-export function importPlace(): string {
-  const dialog = $('replay-stats-history')?.closest('dialog');
-  return $(dialog?.getAttribute('aria-labelledby') ?? '')?.textContent ?? '';
 }
 
 interface Job<Data> {

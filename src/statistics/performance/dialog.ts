@@ -1,7 +1,7 @@
 import { secondFrames } from '../../market-time/time/frames';
 import { whole } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
-import { importPlace } from '../history/history-job';
+import { importPlace } from '../history/import-place';
 import type { StatisticsRecord } from '../history/record';
 import { createLongTable } from '../long-table';
 import { chartName, chartVolatilityRows } from '../minutes/chart-minutes';

@@ -2,6 +2,7 @@ import { render } from 'lit-html';
 import type { MarketState } from '../../../feeds/types';
 import { endpoints } from '../../../shell/endpoints';
 import { $ } from '../../../shell/lookup';
+import { importPlace } from '../../../statistics/history/import-place';
 import { chartName, readChartMinutes } from '../../../statistics/minutes/chart-minutes';
 import type { CalendarData } from '../calendar-data';
 import { dateValue, earlierDate, newYorkDay } from '../dates';
@@ -209,7 +210,7 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
       if (signal.aborted) return;
       status.textContent =
         name === undefined
-          ? 'Importe d’abord un fichier OHLC à la minute dans Replay → Données pour les statistiques.'
+          ? `Importe d’abord un fichier OHLC à la minute dans ${importPlace()} → Données pour les statistiques.`
           : measuredText(name, past.length);
       draw();
     } catch (error) {
