@@ -1,6 +1,7 @@
 import type { StorageArea } from '../../shell/host';
 import { createSharedValue } from '../../shell/shared-value';
 import { fieldsOf } from '../../shell/values/records';
+import { steadyNow } from './steady-clock';
 
 /** A position whose stops are being cancelled ahead of its close. */
 export interface BegunClose {
@@ -10,40 +11,52 @@ export interface BegunClose {
   about: string;
   /** 1 for a long position, -1 for a short one. */
   side: number;
+  /** When it began. */
+  at: number;
 }
 
-type Closes = Readonly<Record<string, BegunClose>>;
+/** What is left of a time of grace in ms that began with a close: a new window has no reason to wait all of it. */
+export const graceLeft = ({ at }: BegunClose, grace: number): number =>
+  Math.min(grace, Math.max(0, at + grace - steadyNow()));
 
-const nameOf = ({ account, contract }: BegunClose) => `${account}:${contract}`;
+/** The last one of each contract. */
+type Closes = Readonly<Record<string, BegunClose | undefined>>;
+
+const nameOf = ({ account, contract }: Pick<BegunClose, 'account' | 'contract'>) => `${account}:${contract}`;
 
 /**
  * Tells every window, and the next start, which closes have begun: the window that cancels the stops may end before its
- * close leaves. `follow` hears of those that this one hasn't begun.
+ * close leaves. `watch` begins to look after one, until the position is closed or has a stop again.
  */
-export function createBegunCloses(area: StorageArea, key: string, follow: (close: BegunClose) => void) {
-  const known = new Set<string>();
+export function createBegunCloses(area: StorageArea, key: string, watch: (close: BegunClose) => void) {
+  /** When the last one that is watched here began, by its name. */
+  const watched = new Map<string, number>();
   const shared = createSharedValue(area, key, stored => fieldsOf(stored) as Closes, hear);
   function hear(): void {
     for (const [name, close] of Object.entries(shared.value)) {
-      if (known.has(name)) continue;
-      known.add(name);
-      follow(close);
+      if (!close || watched.get(name) === close.at) continue;
+      watched.set(name, close.at);
+      watch(close);
     }
   }
   void shared.load().catch(() => {});
+
+  /** No window has seen its end. */
+  const stands = (close: BegunClose): boolean => shared.value[nameOf(close)]?.at === close.at;
   return {
-    begin(close: BegunClose): void {
-      known.add(nameOf(close));
+    stands,
+    /** Has all windows watch a close. */
+    begin(given: Omit<BegunClose, 'at'>): BegunClose {
+      const close = { ...given, at: steadyNow() };
       shared.change(all => ({ ...all, [nameOf(close)]: close }));
+      return close;
     },
-    /** The position is closed, or has a stop again. */
+    /** Ends the watch in all windows. */
     end(close: BegunClose): void {
-      const name = nameOf(close);
-      known.delete(name);
-      shared.change(all => {
-        const { [name]: over, ...others } = all;
-        return over ? others : all;
-      });
+      if (stands(close))
+        shared.change(({ [nameOf(close)]: last, ...others }) =>
+          last && last.at !== close.at ? { ...others, [nameOf(close)]: last } : others,
+        );
     },
   };
 }

@@ -1,3 +1,4 @@
+import { after } from '../../shell/worker-clock';
 import type { AccountKey } from '../../trading/accounts/account-key';
 import type { StayingWarning } from '../../trading/zirivez/types';
 import { steadyNow } from './steady-clock';
@@ -30,6 +31,25 @@ const afterEffect = 30_000;
 /** Keeps dangers on the screen until they have passed, and rings each once. */
 export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (text: string) => void) {
   const dangers = new Map<string, Danger & { from: number; told: boolean }>();
+  let isChanged = false;
+
+  function look(): void {
+    for (const [key, danger] of dangers) {
+      // While a close is under way its position is without a stop by design.
+      if (!danger.whileBusy && isBusy(danger.account)) continue;
+      if (!danger.stands()) {
+        const mayCome = steadyNow() < danger.from + afterEffect && danger.looms?.();
+        if (!danger.told && (mayCome || danger.isComing?.())) continue;
+        dangers.delete(key);
+        danger.ended?.();
+        isChanged ||= danger.told;
+      } else if (!danger.told && steadyNow() >= danger.from) {
+        danger.told = isChanged = true;
+        alarm(danger.text);
+      }
+    }
+  }
+
   return {
     /** Watches a danger; watching it again gives it a new time of grace. */
     watch(danger: Danger, wait = grace): void {
@@ -40,24 +60,14 @@ export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (
         (danger.keepsTime && before?.from) || Number.POSITIVE_INFINITY,
       );
       dangers.set(key, { ...danger, from, told: before?.told ?? false });
+      // The next beat may be a second too late.
+      if (from !== before?.from) after(Math.max(0, from - steadyNow()), look);
     },
-    /** Looks at each danger again. True when the lines have changed. */
+    /** Looks at each danger again. True when the lines have changed since the last time. */
     follow(): boolean {
-      let changed = false;
-      for (const [key, danger] of dangers) {
-        // While a close is under way its position is without a stop by design.
-        if (!danger.whileBusy && isBusy(danger.account)) continue;
-        if (!danger.stands()) {
-          const mayCome = steadyNow() < danger.from + afterEffect && danger.looms?.();
-          if (!danger.told && (mayCome || danger.isComing?.())) continue;
-          dangers.delete(key);
-          danger.ended?.();
-          changed ||= danger.told;
-        } else if (!danger.told && steadyNow() >= danger.from) {
-          danger.told = changed = true;
-          alarm(danger.text);
-        }
-      }
+      look();
+      const changed = isChanged;
+      isChanged = false;
       return changed;
     },
     /** The trader has been told of this danger, and it stands. */

@@ -17,10 +17,12 @@ export interface WantedExit {
   isReadSince(moment: number): boolean;
 }
 
+/** Nothing has been taken off a position yet, though it may have grown unseen. */
+export const isUnreduced = (before = 0, now = 0): boolean =>
+  before !== 0 && now * Math.sign(before) >= Math.abs(before);
+
 /** Within five seconds the trader hears of an exit that can't leave; dangers are looked at each second. */
 const patience = 3900;
-/** What was read longer ago doesn't tell that nothing is open. */
-const knownFor = 4000;
 
 /**
  * Runs an exit. While its request can't leave, after it came to nothing, and while nobody can see what it did or it has
@@ -32,7 +34,6 @@ export async function tellHeldExit(
   run: (left: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {
   const begun = steadyNow();
-  const mayHaveBeenOpen = isOpen() || !isReadSince(begun - knownFor);
   let isWaiting = true;
   const mayBeOpen = () => !isReadSince(begun) || isOpen();
   function tell(name: string, text: string, stands: () => boolean, since = begun): void {
@@ -53,7 +54,7 @@ export async function tellHeldExit(
     tell(
       'sent exit',
       'Fermeture envoyée, mais la position est encore ouverte ou le compte ne peut pas être lu.',
-      () => !isReadSince(begun) || (mayHaveBeenOpen && isOpen()),
+      mayBeOpen,
       // An exit that a read could follow has just left, and needs its time.
       isReadSince(begun) ? steadyNow() : begun,
     );

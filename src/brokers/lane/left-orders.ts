@@ -19,7 +19,7 @@ export interface NamedContract {
 
 /**
  * Follows the orders of a position of which a part has left: a stop for more contracts than remain would open the other
- * side. No order is cancelled by itself, so a line stays until they fit, and while what they have opened is open.
+ * side. No order is cancelled by itself, so a line stays until they fit, or have opened what is told for itself.
  */
 export function watchExcessOrders(
   { watch }: Pick<Dangers, 'watch'>,
@@ -27,7 +27,6 @@ export function watchExcessOrders(
   held: () => ContractHolding,
 ): void {
   const side = Math.sign(held().position?.quantity ?? 0);
-  let isExcess = false;
   watch(
     {
       ...{ account, name: `excess ${contract}`, whileBusy: true },
@@ -35,8 +34,7 @@ export function watchExcessOrders(
       stands() {
         const { position, orders } = held();
         const left = (position?.quantity ?? 0) * side;
-        if (left >= 0) isExcess = restingExits(orders, side > 0 ? 'SELL' : 'BUY') > left;
-        return isExcess;
+        return left >= 0 && restingExits(orders, side > 0 ? 'SELL' : 'BUY') > left;
       },
       looms: () => true,
     },

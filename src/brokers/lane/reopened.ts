@@ -42,7 +42,12 @@ const sideOf = (positions: readonly VenuePosition[], contract: VenueOrder['conId
   Math.sign(positions.find(({ conId }) => conId === contract)?.quantity ?? 0);
 
 /** Takes a read of a contract. Gives the orders of ended positions that may have opened the one it shows. */
-function follow(contract: Contract, side: number, resting: readonly VenueOrder[], begun: number): LeftOrder[] {
+function follow(
+  contract: Contract,
+  side: number,
+  resting: readonly VenueOrder[],
+  begun: number,
+): LeftOrder[] {
   const { left, side: before } = contract;
   if (before && side !== before)
     // Between two reads an order may have come beside the position. With a new one it may be that one's own.

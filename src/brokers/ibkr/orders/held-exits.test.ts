@@ -73,6 +73,16 @@ test.each([
   expect(relay.quantity(leader)).toBe(left);
 });
 
+test('a sale that finds a short in place of the long it was to take off doesn’t buy', async () => {
+  const { core, instrument, send, settled, relay, wait } = await openIbkr();
+  await settled(send());
+  await wait(2000);
+  relay.place(leader, { side: 'sell', size: 2 });
+  const sale = { side: 'SELL', type: 'MKT', quantity: 1 } as const;
+  await settled(placeIbkrOrder(core, leader, instrument, sale, always));
+  expect(relay.quantity(leader)).toBe(-1);
+});
+
 test('a market exit passes a pause and a reached limit, beside its stop too', async () => {
   const { core, instrument, buyProtected, settled, relay, wait, profiles, setRisk } = await openIbkr();
   await buyProtected();

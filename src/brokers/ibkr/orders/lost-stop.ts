@@ -1,5 +1,5 @@
 import { ibkrKey } from '../../../trading/accounts/account-key';
-import type { BegunClose } from '../../lane/begun-closes';
+import { type BegunClose, graceLeft } from '../../lane/begun-closes';
 import { steadyNow } from '../../lane/steady-clock';
 import { holdingIn } from '../account/holdings';
 import type { IbkrCore, Instrument } from '../types';
@@ -10,6 +10,8 @@ function hasStop({ position, orders }: ReturnType<typeof holdingIn>): boolean {
   return orders.some(({ type, side }) => type !== 'LMT' && type !== 'MKT' && side === exit);
 }
 
+/** A close that has just left needs this long to show in a snapshot. */
+const grace = 2500;
 /** How long a close may take to follow the last cancel. */
 const bareLimit = 1500;
 
@@ -17,29 +19,35 @@ const bareLimit = 1500;
 export function watchBegunClose(
   { accounts, dangers, begunCloses }: Pick<IbkrCore, 'accounts' | 'dangers' | 'begunCloses'>,
   close: BegunClose,
+  wait = graceLeft(close, grace),
 ): void {
   const { account, contract, about, side } = close;
+  const begun = steadyNow();
   const held = () => holdingIn(accounts.snapshot(), account, Number(contract));
-  const isOpen = () => Math.sign(held().position?.quantity ?? 0) === side;
+  const isOpen = () => begunCloses.stands(close) && Math.sign(held().position?.quantity ?? 0) === side;
   let bareSince: number | undefined;
-  dangers.watch({
-    account: ibkrKey(account),
-    name: `bare ${contract}`,
-    text: `${about} · Position SANS STOP : ses stops sont annulés et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
-    // Between the last cancel and the close a position is bare by design.
-    stands() {
-      bareSince = isOpen() && !hasStop(held()) ? (bareSince ?? steadyNow()) : undefined;
-      return bareSince !== undefined && steadyNow() - bareSince >= bareLimit;
+  dangers.watch(
+    {
+      account: ibkrKey(account),
+      name: `bare ${contract}`,
+      text: `${about} · Position SANS STOP : ses stops sont annulés et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
+      // Between the last cancel and the close a position is bare by design.
+      stands() {
+        bareSince = isOpen() && !hasStop(held()) ? (bareSince ?? steadyNow()) : undefined;
+        return bareSince !== undefined && steadyNow() - bareSince >= bareLimit;
+      },
+      whileBusy: true,
+      looms: isOpen,
+      isComing() {
+        // Another window may not have seen the position yet.
+        const isRead = accounts.isReadSince(begun) && accounts.snapshot()?.positionsReady;
+        if (!isRead) return begunCloses.stands(close);
+        return isOpen() && held().orders.some(({ status }) => status === 'PendingCancel');
+      },
+      ended: () => begunCloses.end(close),
     },
-    whileBusy: true,
-    looms: isOpen,
-    isComing() {
-      // A new window has yet to read the accounts.
-      if (!accounts.snapshot()?.positionsReady) return true;
-      return isOpen() && held().orders.some(({ status }) => status === 'PendingCancel');
-    },
-    ended: () => begunCloses.end(close),
-  });
+    wait,
+  );
 }
 
 /**
@@ -54,9 +62,7 @@ export function watchLostStop(
   const held = holdingIn(core.accounts.snapshot(), account, conId);
   const side = Math.sign(held.position?.quantity ?? 0);
   if (!side || !hasStop(held)) return () => {};
-  const close = { account, contract: conId, about: `IBKR · ${account} · ${symbol}`, side };
-  core.begunCloses.begin(close);
-  const watch = () => watchBegunClose(core, close);
-  watch();
-  return watch;
+  const about = `IBKR · ${account} · ${symbol}`;
+  const close = core.begunCloses.begin({ account, contract: conId, about, side });
+  return () => watchBegunClose(core, close, grace);
 }

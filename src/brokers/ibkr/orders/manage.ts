@@ -95,13 +95,14 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
       return checkIbkrOrder(core, turn, body, { context: symbol, intent: 'reverse', group, cancelsFirst });
     }
     check(true);
-    const cleared = steadyNow();
     core.dangers.watch(
       {
         account: ibkrKey(account),
         name: `unread ${instrument.conId}`,
         text: `IBKR · ${account} · ${symbol} · Les stops ont pu être annulés, et le compte ne peut pas être lu. Vérifie la position dans TWS.`,
-        stands: () => !core.accounts.isReadSince(cleared),
+        stands: () => !core.accounts.isReadSince(steadyNow() - unreadPatience),
+        // TWS may take its time for the cancels, and the relay fail meanwhile.
+        looms: () => positionOf(core, managed)?.quantity === quantity,
         whileBusy: true,
       },
       unreadPatience,

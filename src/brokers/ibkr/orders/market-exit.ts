@@ -1,8 +1,9 @@
 import { pause } from '../../../shell/abortable';
+import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import { fromRelaySide } from '../../../trading/sides';
-import { tellHeldExit } from '../../lane/held-exits';
+import { isUnreduced, tellHeldExit } from '../../lane/held-exits';
 import { watchExcessOrders } from '../../lane/left-orders';
 import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
@@ -39,10 +40,10 @@ function exitPart(
   const clicked = performance.now();
   const body = orderBody(account, instrument, order);
   const held = () => holdingIn(accounts.snapshot(), account, instrument.conId);
-  const before = held().position?.quantity;
+  let before = held().position?.quantity;
   const exit = {
     ...wantedExit(core, account, instrument),
-    isOpen: () => held().position?.quantity === before,
+    isOpen: () => isUnreduced(before, held().position?.quantity),
   };
 
   async function send(turn: Turn, left: () => void): Promise<ActionResult> {
@@ -51,13 +52,16 @@ function exitPart(
     if (!isRead) return exitUnread(core, { account, instrument }, order, left);
     if (!accounts.canTrade(account)) return refused(accounts.tradeMessage(account), { technical: true });
     if (!isMarketExit(core, body)) return unsent(changed);
+    before = held().position?.quantity;
     const decision = { revision: accounts.snapshot()?.revisions?.[account], reduceOnly: true } as const;
     left();
     const request = { ...body, ...directly('close'), ...decision };
     watchExcessOrders(dangers, exit, held);
     return transmit(core, request, { symbol: instrument.symbol, clicked });
   }
-  return tellHeldExit(dangers, exit, left => runReduction(core, account, active, turn => send(turn, left)));
+  const run = (left: () => void) => runReduction(core, account, active, turn => send(turn, left));
+  // The close that is under way tells of itself.
+  return core.lanes.exiting(ibkrKey(account)) ? run(() => {}) : tellHeldExit(dangers, exit, run);
 }
 
 /**

@@ -1,9 +1,10 @@
 import type { StorageArea } from '../../../shell/host';
-import { type BegunClose, createBegunCloses } from '../../lane/begun-closes';
+import { type BegunClose, createBegunCloses, graceLeft } from '../../lane/begun-closes';
 import type { Dangers } from '../../lane/dangers';
+import { steadyNow } from '../../lane/steady-clock';
 import { type RithmicAction, rithmicExpiry } from '../rows';
 import type { Mutate } from './mutate';
-import { hasLists, holding, type RithmicState } from './state';
+import { holding, type RithmicState } from './state';
 
 /** The actions that trade against a whole position. */
 export const closes: readonly RithmicAction[] = ['flat', 'flat-protected', 'reverse'];
@@ -31,8 +32,9 @@ export function watchingCloses(
 
   function watch(close: BegunClose): void {
     const { account, contract, about, side } = close;
+    const begun = steadyNow();
     const held = () => holding(state.read(account), String(contract));
-    const isOpen = () => (held().position?.quantity ?? 0) * side > 0;
+    const isOpen = () => begunCloses.stands(close) && (held().position?.quantity ?? 0) * side > 0;
     dangers.watch(
       {
         account,
@@ -40,13 +42,13 @@ export function watchingCloses(
         text: `${about} · Position sans stop : la fermeture n’a pas abouti. Ferme-la ou replace un stop.`,
         stands: () => isOpen() && !hasStop(held()),
         looms: isOpen,
-        // A new window has yet to read the account.
-        isComing: () => !hasLists(state.read(account)),
+        // Another window may not have seen the position yet.
+        isComing: () => begunCloses.stands(close) && !state.since(account, begun).length,
         // An unanswered close may have taken the stop, too.
         whileBusy: true,
         ended: () => begunCloses.end(close),
       },
-      grace,
+      graceLeft(close, grace),
     );
   }
 
@@ -55,9 +57,7 @@ export function watchingCloses(
     const before = holding(state.read(key), contract);
     if (contract && closes.includes(action) && before.position && hasStop(before)) {
       const about = `${state.account(key)?.label} · ${body.symbol}`;
-      const close = { account: key, contract, about, side: Math.sign(before.position.quantity) };
-      begunCloses.begin(close);
-      watch(close);
+      begunCloses.begin({ account: key, contract, about, side: Math.sign(before.position.quantity) });
     }
     return mutate(key, action, body, left);
   };

@@ -103,6 +103,20 @@ test('a close that the relay takes and doesn’t carry out rings within five sec
   expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('la position est encore ouverte'));
 });
 
+test('a position that a close leaves without its stop rings in every window: the first may have ended', async () => {
+  const { order, click, faults, openWindow } = await openRithmic();
+  const second = await openWindow();
+  await order({ stopTicks: 40 });
+  await wait(2000);
+  faults.set({ answers: [{ path: '/rithmic-flat', answer: 'rejected', times: 1 }] });
+  void click('flat');
+  await wait(5000);
+  const next = await openWindow();
+  await wait(5000);
+  for (const { alarm } of [second, next])
+    expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Position sans stop'));
+});
+
 test('a close passes the unanswered entry of another window after five seconds', async () => {
   const { order, core, faults, rithmic, openWindow } = await openRithmic();
   const second = await openWindow();

@@ -3,7 +3,7 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import type { Side } from '../../../trading/sides';
-import { tellHeldExit } from '../../lane/held-exits';
+import { isUnreduced, tellHeldExit } from '../../lane/held-exits';
 import { watchExcessOrders } from '../../lane/left-orders';
 import type { Active } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
@@ -55,9 +55,10 @@ export async function sendMarketExit(
       : result;
   }
   const active = onSameRelay(state, key, wanted);
+  let before = seen.position?.quantity;
   const exit = {
     ...wantedExit(core, key, symbol),
-    isOpen: () => held().position?.quantity === seen.position?.quantity,
+    isOpen: () => isUnreduced(before, held().position?.quantity),
   };
   const run = (left: () => void) =>
     lanes.reduce(key, active, async turn => {
@@ -66,10 +67,12 @@ export async function sendMarketExit(
       if (!hasLists(snapshot)) return unsent(unread, { technical: true });
       if (await isClosing(key, symbol)) return refused(closingText, { technical: true });
       if (!reduces(snapshot, order)) return unsent(changed);
+      before = held().position?.quantity;
       left();
       const result = await sendOrder(core, key, { symbol, side, type: 'MARKET', quantity, auto }, started);
       if (result.outcome !== 'refused') watchExcessOrders(dangers, exit, held);
       return result;
     });
-  return tellHeldExit(dangers, exit, run);
+  // The close that is under way tells of itself.
+  return lanes.exiting(key) ? run(() => {}) : tellHeldExit(dangers, exit, run);
 }
