@@ -60,7 +60,7 @@ async function openMarket(now: number) {
       isEnabled: () => true,
     },
     observeLocalLevels() {},
-    guardDailyLoss() {},
+    checkLimits() {},
     requestPanel() {},
     requestChart() {},
     rejectSession() {},

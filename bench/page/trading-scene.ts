@@ -19,8 +19,12 @@ export async function sitDownToTrade(page: Page, { broker }: Desk): Promise<void
   await page.locator('.chart-mini-card').first().waitFor({ state: 'attached' });
 }
 
-/** Ticks every overlay of every unit. */
-export const showEveryOverlay = (page: Page) =>
-  page.evaluate(kinds => {
-    for (const { overlays } of panel.tables!.rows) for (const kind of kinds) overlays.choose(kind, true);
-  }, overlayKinds);
+/** Ticks every overlay of so many units. */
+export const showEveryOverlay = (page: Page, units = Infinity) =>
+  page.evaluate(
+    ([kinds, units]) => {
+      for (const { overlays } of panel.tables!.rows.slice(0, units))
+        for (const kind of kinds) overlays.choose(kind, true);
+    },
+    [overlayKinds, units] as const,
+  );
