@@ -55,7 +55,7 @@ export default defineConfig({
           testTimeout: 420_000,
           expect: { poll: { timeout: 90_000 } },
           hookTimeout: 180_000,
-          // After the others. Each road has a world, a port and a browser of its own: two at once don't meet.
+          // After the others. Each road has a world, a port and a browser context of its own: two at once don't meet.
           sequence: { groupOrder: 1 },
           maxWorkers: 2,
         },

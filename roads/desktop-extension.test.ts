@@ -2,7 +2,6 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { ExtensionHost, HostPermissions } from '../src/shell/host';
 import { guardsKey } from '../src/trading/risk/limits/stored-profile';
-import { declinePopups } from './dialogs';
 import { started } from './open';
 import { walkExtension } from './open-extension';
 import { canSend, chooseAccount } from './steps';
@@ -26,7 +25,6 @@ test('one sign-in serves every window, and an order waits for the account’s lo
   walkExtension({ at, signedIn: false }, async ({ desk: { broker }, page, openTab, press, reload }) => {
     const second = await openTab(page.url());
     await started(second);
-    await declinePopups(second);
     await press('open-accounts-menu');
     await page.click('#open-zirivez-accounts');
     await page.fill('#username', 'demo');

@@ -10,7 +10,6 @@ import { createDesk, type DeskOptions } from '../desk/server';
 import { launchOptions } from '../scripts/chromium.mjs';
 import type { ServiceName } from '../src/shell/endpoints';
 import type { HostPermissions } from '../src/shell/host';
-import { declinePopups } from './dialogs';
 import { pages, type Road, roadOf, started, watchBrowser, watchWindow } from './open';
 
 /** Where a road through the real extension starts. */
@@ -47,7 +46,7 @@ export async function walkExtension(
 ): Promise<void> {
   const home = await mkdtemp(join(tmpdir(), 'quorvantelis-'));
   onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
-  const desk = await createDesk({ port: 0, pages, news: false, ...options });
+  const desk = await createDesk({ port: 0, pages, news: false, proposals: false, ...options });
   onTestFinished(desk.close);
   desk.tape.steer(desk.clock.played.at, 0, true);
   const [folder, profile] = [join(home, 'extension'), join(home, 'profile')];
@@ -75,7 +74,6 @@ export async function walkExtension(
   }
   const page = await openTab(`chrome-extension://${id}/panel.html`);
   await started(page);
-  await declinePopups(page);
   await road({
     ...roadOf(desk, page),
     addresses: extensionAddresses(port),

@@ -1,16 +1,23 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type BrowserContext, chromium, type FrameLocator, type Page } from 'playwright-core';
-import { expect } from 'vitest';
+import { expect, inject } from 'vitest';
+import type { TestProject } from 'vitest/node';
 import { buildPages } from '../desk/build';
 import { createDesk, type Desk, type DeskOptions } from '../desk/server';
 import { launchOptions } from '../scripts/chromium.mjs';
 import type { Panel } from '../src/panel/panel';
-import { declinePopups } from './dialogs';
 
 declare global {
   /** The panel of a desk page, for code that runs there. */
   var panel: Panel;
+}
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    /** Where the browser of all roads answers. */
+    browser: string;
+  }
 }
 
 /** Two runs in one checkout each need a folder of their own. */
@@ -29,9 +36,12 @@ const isLoopback = (url: string) =>
 /** How long in ms a step may take on the slowest machine. */
 const patience = 90_000;
 
-/** Builds the pages, once for all roads. */
-export async function setup(): Promise<void> {
+/** Builds the pages and starts a browser, once for all roads. */
+export async function setup({ provide }: TestProject): Promise<() => Promise<void>> {
   await buildPages(built);
+  const browser = await chromium.launchServer({ ...launchOptions, host: '127.0.0.1' });
+  provide('browser', browser.wsEndpoint());
+  return () => browser.close();
 }
 
 /** Waits until the panel of a window or a frame takes clicks: all its features are connected then. */
@@ -41,12 +51,14 @@ export async function started(view: Page | FrameLocator): Promise<void> {
   if ('url' in view && !view.url().includes('/android')) await view.waitForFunction(() => globalThis.panel);
 }
 
-/** Where a road starts. Unless it asks, the press is empty (`news`) and no proposal pops up. */
+/**
+ * Where a road starts. Unless it asks, the press is empty (`news`), and no proposal pops up over whatever it was about to
+ * click (`proposals`): that depends on the bias of that second.
+ */
 export interface RoadOptions extends DeskOptions {
   path?: string;
   /** The price stands still from the very moment `at` on: the chart is the same however long the start took. */
   held?: boolean;
-  popups?: boolean;
   /** Sets the world up before the page opens. */
   prepare?(desk: Desk): void;
 }
@@ -112,17 +124,16 @@ export function watchBrowser(context: BrowserContext): string[] {
  * fails when the page asks any address but this machine's.
  */
 export async function walk(options: RoadOptions, road: (road: Road) => Promise<void>): Promise<void> {
-  const desk = await createDesk({ port: 0, pages, news: false, ...options });
+  const desk = await createDesk({ port: 0, pages, news: false, proposals: false, ...options });
   if (options.held) desk.tape.steer(desk.clock.played.at, 0, true);
   options.prepare?.(desk);
-  const browser = await chromium.launch(launchOptions);
+  const browser = await chromium.connect(inject('browser'));
   try {
     const page = await browser.newPage(options.path === '/android' ? phone : desktop);
     const errors = watchBrowser(page.context());
     watchWindow(page, errors);
     await page.goto(desk.url + (options.path ?? '/'));
     await started(page);
-    if (!options.popups) await declinePopups(page);
     await road(roadOf(desk, page));
     expect(errors).toEqual([]);
   } finally {

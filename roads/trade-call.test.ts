@@ -45,7 +45,7 @@ test('a directional call goes from the bias through the spoken decision to the b
 // A proposal lasts until its minute closes: the world runs slowly, so that a busy machine stays within it.
 test('on the phone a proposal of the automation goes through its popup and the ticket to the broker’s book', () =>
   walk(
-    { ...world, at: '2026-03-12T12:01', speed: 0.2, path: '/android', popups: true },
+    { ...world, at: '2026-03-12T12:01', speed: 0.2, path: '/android', proposals: true },
     async ({ page, desk, reads }) => {
       await chooseAccount(page, account);
       await glimpse(page, 'chart-strategy-edit');

@@ -1,17 +1,17 @@
 import type { AndroidLayer } from '../../src/shell/android/install';
 import { host } from '../../src/shell/host';
+import { writeFirstSettings } from '../demo/first-settings';
 import type { DeskFacts } from '../demo/installation';
-import { installDemoKeys } from '../demo/keys';
 import { loadSampleArchive } from '../demo/sample-archive';
 
 declare const deskFacts: DeskFacts;
 
-async function furnish({ demoKeys, sampleArchive, run }: DeskFacts): Promise<void> {
-  if (demoKeys && localStorage.getItem('android.keys') !== run) {
-    await installDemoKeys(host().storage);
-    localStorage.setItem('android.keys', run);
+async function furnish(facts: DeskFacts): Promise<void> {
+  if (localStorage.getItem('android.settings') !== facts.run) {
+    await writeFirstSettings(host().storage, facts);
+    localStorage.setItem('android.settings', facts.run);
   }
-  if (sampleArchive) loadSampleArchive(sampleArchive);
+  if (facts.sampleArchive) loadSampleArchive(facts.sampleArchive);
 }
 
 // The shipped page knows nothing of the desk. Its storage is the user's only from `scopeWorkspace` on, and the panel

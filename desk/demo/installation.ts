@@ -10,6 +10,8 @@ export interface Furnishing {
   signedIn: boolean;
   /** The providers' demo keys are set. */
   demoKeys: boolean;
+  /** Trade proposals may pop up, as they do unless told otherwise. */
+  proposals: boolean;
   /** The sample NQ archive is loaded. */
   sampleArchive: boolean;
 }
@@ -36,12 +38,13 @@ export function createInstallation(
   {
     signedIn = true,
     demoKeys = false,
+    proposals = true,
     sampleArchive = false,
     scene,
   }: Partial<Furnishing> & { scene?: boolean },
 ): Installation {
   const archive = describeNqMinutes(clock.played.at, sampleYears(clock.played.at, scene));
-  let now = { run: randomUUID(), signedIn, demoKeys, sampleArchive };
+  let now = { run: randomUUID(), signedIn, demoKeys, proposals, sampleArchive };
   return {
     facts: () => ({
       ...now,
@@ -50,7 +53,7 @@ export function createInstallation(
       sampleArchive: now.sampleArchive ? archive : undefined,
     }),
     reinstall(bare) {
-      now = { run: randomUUID(), signedIn: !bare, demoKeys: !bare, sampleArchive: !bare };
+      now = { run: randomUUID(), signedIn: !bare, demoKeys: !bare, proposals, sampleArchive: !bare };
     },
   };
 }

@@ -51,8 +51,15 @@ export function createOtherMarkets(time: number, seed = 1) {
         symbolId: `F.US.${code}`,
       };
     });
-    const tape = new Tape(seed, { related: { seed: 100 + place, share } });
-    const instrument: Instrument = { offset: 0, volume: 'nq', ratio, perPoint, tape };
+    let tape: Tape | undefined;
+    const instrument: Instrument = {
+      ...{ offset: 0, ratio, perPoint },
+      volume: 'nq',
+      // Its years of days take a while, and most worlds never ask for them.
+      get tape() {
+        return (tape ??= new Tape(seed, { related: { seed: 100 + place, share } }));
+      },
+    };
     return { available, instrument };
   });
   return {

@@ -1,5 +1,5 @@
 import { host } from '../../src/shell/host';
-import { installDemoKeys } from '../demo/keys';
+import { writeFirstSettings } from '../demo/first-settings';
 import { enterExtension } from '../extension/enter';
 import { enterPage } from './enter';
 
@@ -12,7 +12,7 @@ if (localStorage.getItem('desk.run') !== facts.run) {
   const savedLogin = { userName: 'demo', apiKey: 'demo', rememberKey: true, autoConnect: true };
   await Promise.all([
     facts.signedIn && storage.local.set({ savedLogin }),
-    facts.demoKeys && installDemoKeys(storage),
+    writeFirstSettings(storage, facts),
   ]);
   localStorage.setItem('desk.run', facts.run);
 }

@@ -41,12 +41,13 @@ export function createStorage(): ExtensionHost['storage'] {
   windows.addEventListener('message', ({ data }) => tell(data.area, data.changes));
 
   async function write(area: Area, entries: Entry[] | 'clear'): Promise<void> {
-    const { store, done } = (await opened).transaction(area, 'readwrite', { durability: 'relaxed' });
+    const transaction = (await opened).transaction(area, 'readwrite', { durability: 'relaxed' });
+    const { store, done } = transaction;
     const written =
       entries === 'clear' ? (await store.getAllKeys()).map((key): Entry => [key, undefined]) : entries;
     const changes: StorageChanges = {};
     const writes = written.map(async ([key, text]) => {
-      // Asked together: a page that is closing gets no second turn.
+      // Asked together, so that nothing is left to ask.
       const [before] = await Promise.all([
         store.get(key),
         text === undefined ? store.delete(key) : store.put(text, key),
@@ -57,6 +58,8 @@ export function createStorage(): ExtensionHost['storage'] {
         ...(text !== undefined && { newValue: parse(text) }),
       };
     });
+    // The browser keeps what a page wrote right before it closed. A page that is closing gets no turn to end this.
+    transaction.commit();
     await Promise.all([...writes, done]);
     if (!Object.keys(changes).length) return;
     windows.postMessage({ area, changes });
