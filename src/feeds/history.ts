@@ -1,21 +1,23 @@
 import { mergeBars } from '../market-time/candles/bars';
 import { normalizeLiveDays, seedLiveDay } from '../market-time/candles/live-daily';
 import { candleBounds, calendarDay as day, minute } from '../market-time/time/clock';
-import { frames } from '../market-time/time/frames';
 import type { Bar, Frame } from '../market-time/types';
 import { number } from '../shell/formats';
 import { guard } from '../shell/guard';
 import { isCancelled } from '../shell/net/failures';
 import { after } from '../shell/worker-clock';
 import { updateClosedIndicators } from './closed-indicators';
+import { candlesAskedUntil } from './first-market';
 import { mergeSecondBars, mergeTimeBars } from './history-merge';
 import {
   errorStatus,
+  firstFrame,
   type HistoryRequest,
   historyRequest,
   isFinal,
   refreshRequest,
   retrieveBars,
+  timeFrames,
 } from './history-request';
 import { marketNow } from './market-clock';
 import { addAlerts } from './market-helpers';
@@ -37,8 +39,6 @@ function untilRefresh(now: number): number {
   return wait < refreshWait / 3 ? wait + refreshWait : wait;
 }
 
-const timeFrames = frames.filter(({ unit }) => unit);
-
 /** Older bars for the indicators, read once for each market. */
 const deepHistories = [
   { key: '1m', limit: 20_000, days: 36 },
@@ -58,6 +58,8 @@ export interface HistoryContext {
   chartFrame(): string;
   /** Bars that the chart shows. */
   chartBarCount(): number;
+  /** Ends when the panel is built, or has taken too long: its code comes before the units that nobody sees yet. */
+  untilBuilt?(): Promise<void> | undefined;
   /** A replay is reading its bars from the same service. */
   isLoadingReplay?(): boolean;
   observeStrategy?(time: number): void;
@@ -127,7 +129,8 @@ export function createHistory(
   }
 
   async function loadTimeBars(state: LiveMarketState, frame: Frame, series: LiveSeries): Promise<void> {
-    const end = marketNow(state);
+    // Candles that were asked for ahead know the trades up to then.
+    const end = candlesAskedUntil(state.contract!.id, frame) ?? marketNow(state);
     series.pendingVolume = { cutoff: end, trades: [] };
     if (frame.key === '1d') closeLiveDayAndUpdate(state, end);
     let bars = await retrieveSeriesBars(state, refreshRequest(frame, series.loadedAt, end), end);
@@ -194,21 +197,27 @@ export function createHistory(
 
   /** Reads the chart's unit, then the others by threes. False when the service set a limit. */
   async function loadAll(state: LiveMarketState): Promise<boolean> {
-    const shown = context.chartFrame();
-    const first = timeFrames.find(({ key }) => key === shown) ?? timeFrames.find(({ key }) => key === '5m')!;
+    const first = firstFrame(context.chartFrame());
     const others = timeFrames.filter(frame => frame !== first);
+    // The trades between the chart's bars and the start of the feed would be missing until the next refresh.
+    const closeGap = async () => {
+      const readAt = state.series.get(first.key)?.volumeCutoff ?? Infinity;
+      const isMissing = readAt < (state.feedConnectedAt ?? -Infinity);
+      if (isMissing && isLive(state) && !context.isLoadingReplay?.()) await loadSeries(state, first);
+    };
     let group = [first];
     while (group.length && isLive(state) && !context.isLoadingReplay?.()) {
       await Promise.all(group.map(frame => loadSeries(state, frame)));
       if (isLimited(state, group)) return false;
       // The trader who has just opened the market waits for these candles and their price.
-      if (!state.historyLoaded && group[0] === first && isLive(state)) context.drawPanel?.();
+      if (!state.historyLoaded && group[0] === first && isLive(state)) {
+        context.drawPanel?.();
+        await context.untilBuilt?.();
+        await closeGap();
+      }
       group = others.splice(0, 3);
     }
-    // The trades between the chart's bars and the start of the feed would be missing until the next refresh.
-    const readAt = state.series.get(first.key)?.volumeCutoff ?? Infinity;
-    if (!group.length && isLive(state) && readAt < (state.feedConnectedAt ?? -Infinity))
-      await loadSeries(state, first);
+    if (!group.length) await closeGap();
     return !isLimited(state, [first]);
   }
 

@@ -9,10 +9,18 @@ export type Wires = Record<string, ((panel: Panel) => void) | undefined>;
 const longestWork = 40;
 
 /** Lets the page draw and answer. Where the browser can tell them apart, all other work waits for the building. */
-const pause = (): Promise<void> => globalThis.scheduler?.yield?.() ?? nextTask();
+const yieldToTrader = (): Promise<void> => globalThis.scheduler?.yield?.() ?? nextTask();
 
-/** Builds the features of a window. One that fails stops no other; `failed` hears its name. */
-export async function build(panel: Panel, features: Wires, failed?: (name: string) => void): Promise<void> {
+/**
+ * Builds the features of a window. One that fails stops no other; `failed` hears its name. Who builds what waits for
+ * answers from outside gives a `pause` in which they come in.
+ */
+export async function build(
+  panel: Panel,
+  features: Wires,
+  failed?: (name: string) => void,
+  pause = yieldToTrader,
+): Promise<void> {
   let begin = performance.now();
   for (const [name, wire] of Object.entries(features)) {
     const isBuilt = guard(name, () => {

@@ -109,7 +109,8 @@ export async function startPanel(): Promise<Panel> {
     panel.status(waitingForMain, 'warn');
   }
   setOpening(panel, !detached);
-  await build(panel, marketWires);
+  // The sign-in goes on meanwhile.
+  await build(panel, marketWires, undefined, nextTask);
   const [stored, sessions] = await Promise.all([
     guard('settings', panel.settings.restore),
     guard('session', () => panel.session.get(zirivezSessionKey)),

@@ -18,6 +18,8 @@ export interface VolumeCaptureContext {
   state: FeedState;
   storage: StorageArea;
   requestPanel(): void;
+  /** Ends when the panel is built, or has taken too long: its code comes before a session's seconds. */
+  untilBuilt?(): Promise<void> | undefined;
   /** Redraws the order book's ladder when it is open and shows the live market. */
   drawLadder?(): void;
 }
@@ -38,6 +40,7 @@ export function createVolumeCapture(context: VolumeCaptureContext) {
     state.domVolumeLoading = true;
     state.domVolumeFailed = false;
     try {
+      await context.untilBuilt?.();
       for (let gap = profile.nextGap(); gap && isLive(state); gap = profile.nextGap()) {
         const bars = await loadDomVolumeGap(gap, request =>
           post(

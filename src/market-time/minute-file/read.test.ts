@@ -55,6 +55,34 @@ test('the zone places the stamps that name none', async () => {
   ]);
 });
 
+test.each([
+  ['DateTime,Open,High,Low,Close,Volume', ','],
+  ['Note;Volume;Date;Time;Close;Low;High;Open', ';'],
+  ['Low\tHigh\tTime\tOpen\tClose\tDate', '\t'],
+])('a line says the same whether or not its form is the usual one: %s', async (header, separator) => {
+  const lines = Array.from({ length: 400 }, (_, index) => {
+    const stamp = new Date(Date.UTC(2024, 2, 9, 22, index * 7)).toISOString();
+    const open = 18_000 + (index % 89) / 8;
+    const cells: Record<string, string | number> = {
+      DateTime: stamp.slice(0, index % 9 ? 19 : 16),
+      Date: stamp.slice(0, 10),
+      Time: stamp.slice(11, index % 9 ? 19 : 23),
+      Open: open,
+      High: open + (index % 31 ? 3.25 : -1),
+      Low: (open - 0.1).toFixed(index % 16),
+      Close: open + 1,
+      Volume: index % 5 ? index : '',
+      Note: 'é',
+    };
+    const text = header.split(separator).map(name => cells[name]);
+    return text.join(separator).replaceAll('.', separator === ';' ? ',' : '.');
+  });
+  const fileOf = (rows: string[]) => [header, ...rows].join('\r\n');
+  const usual = await candles(fileOf(lines), 'UTC', true);
+  expect(usual).toEqual(await candles(fileOf(lines.map(line => `"${line}`)), 'UTC', true));
+  expect(usual.rows.length).toBeGreaterThan(300);
+});
+
 test('lines that are no candle are counted and left out', async () => {
   const bad = [
     '2023-02-29,09:30,10,11,9,10',

@@ -1,6 +1,7 @@
 import { nextTask } from '../../shell/next-task';
 import type { HourlyStatisticsRow } from './globex-hours';
 import { createLineReader } from './lines';
+import { createLineCutter, createUtf8Encoder } from './pieces';
 import { unzipOhlcv } from './zip-member';
 
 /** Takes the candles of a file one by one. `elapsed` counts the milliseconds since the start of the New York hour. */
@@ -35,24 +36,10 @@ export interface MinuteFileOptions {
   includeUtc?: boolean;
 }
 
-/** Text without a line break beyond this length is no table. */
-const longestLine = 16_384;
-const sliceBytes = 32_768;
+/** So many bytes are read before the clock is looked at. */
+const stretch = 32_768;
 /** Milliseconds of work before the page gets its turn. */
 const longestWork = 8;
-
-/** The decoder that the first two bytes of a text ask for. */
-function decoderFor([first, second]: Uint8Array): TextDecoder {
-  const mark = first * 256 + second;
-  return new TextDecoder(mark === 0xfffe ? 'utf-16le' : mark === 0xfeff ? 'utf-16be' : 'utf-8');
-}
-
-function join(first: Uint8Array, second: Uint8Array): Uint8Array {
-  const joined = new Uint8Array(first.length + second.length);
-  joined.set(first);
-  joined.set(second, first.length);
-  return joined;
-}
 
 /** The text of a file, piece by piece. */
 interface Content {
@@ -96,51 +83,35 @@ export async function readVolatilityFile(
   const lines = createLineReader(zone, onMinute, { includeHours, includeUtc });
   const content = await openContent(file);
   const { source, size, checked } = content;
-  let decoder: TextDecoder | undefined;
-  let start: Uint8Array = new Uint8Array();
-  let unfinished = '';
   let bytesRead = 0;
   let reported = -1;
   let restAt = performance.now() + longestWork;
 
-  function take(bytes: Uint8Array): void {
-    if (!decoder) {
-      start = join(start, bytes);
-      if (start.length < 2) return;
-      decoder = decoderFor(start);
-      bytes = start;
-    }
-    readLines(decoder.decode(bytes, { stream: true }));
-  }
-
-  function readLines(text: string): void {
-    const pieces = (unfinished + text).split(/\r\n?|\n/);
-    unfinished = pieces.pop()!;
-    for (const piece of pieces) lines.read(piece);
-    if (unfinished.length > longestLine)
-      throw new Error('Format illisible. Extrais le fichier TXT ou CSV de l’archive ZIP.');
+  /** Tells how far the reading is, and lets the page draw: it has a live market to show. */
+  async function pause(done: number): Promise<void> {
+    const percent = Math.min(100, Math.floor((100 * done) / size));
+    if (percent !== reported) report((reported = percent));
+    else if (performance.now() < restAt) return;
+    await nextTask();
+    signal?.throwIfAborted();
+    restAt = performance.now() + longestWork;
   }
 
   try {
+    const toUtf8 = createUtf8Encoder();
+    const cutter = createLineCutter();
     while (true) {
       signal?.throwIfAborted();
       const { done, value } = await readPiece(content);
       signal?.throwIfAborted();
       if (done) break;
-      // The browser hands over megabytes at a time, and the page has a live market to draw.
-      for (let at = 0; at < value.length; at += sliceBytes) {
-        const slice = value.subarray(at, at + sliceBytes);
-        take(slice);
-        bytesRead += slice.length;
-        const percent = Math.min(100, Math.floor((100 * bytesRead) / size));
-        if (percent !== reported) report((reported = percent));
-        else if (performance.now() < restAt) continue;
-        await nextTask();
-        signal?.throwIfAborted();
-        restAt = performance.now() + longestWork;
-      }
+      for (const part of cutter.take(toUtf8(value)))
+        for (let at = 0; at < part.length; await pause(bytesRead + at))
+          for (const stop = Math.min(at + stretch, part.length); at < stop; ) at = lines.read(part, at) + 1;
+      bytesRead += value.length;
+      await pause(bytesRead);
     }
-    readLines(`${(decoder ?? new TextDecoder()).decode(decoder ? undefined : start)}\n`);
+    lines.read(cutter.lastLine(), 0);
   } catch (error) {
     // A damaged archive also has lines that look wrong, and the trader would search his file for them.
     while (checked && !signal?.aborted) if ((await readPiece(content)).done) break;

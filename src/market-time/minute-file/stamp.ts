@@ -38,6 +38,14 @@ function twoDigits(text: string, at: number): number {
   return tens >= 0 && tens < 10 && ones >= 0 && ones < 10 ? tens * 10 + ones : Number.NaN;
 }
 
+/** The moment so many milliseconds after the start of an hour. */
+export const stampWithin = ({ date, hour, utc }: FileStamp, elapsed: number): FileStamp => ({
+  date,
+  hour,
+  elapsed,
+  utc: utc === undefined ? undefined : utc + elapsed,
+});
+
 /** Reads a stamp of any allowed form. */
 function parseStamp(text: string, zone: string): FileStamp | undefined {
   const found = form.exec(text);
@@ -74,7 +82,6 @@ export function createStampReader(zone: string): (text: string) => FileStamp | u
       hourStart = parseStamp(`${beginning}:00`, zone);
     }
     if (!hourStart) return undefined;
-    const { date, hour, utc } = hourStart;
-    return { date, hour, elapsed, utc: utc === undefined ? undefined : utc + elapsed };
+    return stampWithin(hourStart, elapsed);
   };
 }

@@ -56,7 +56,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-function openWindow(mode: object = {}) {
+function openWindow(mode: object = {}, isBuilt = true) {
   const panel = {
     mode,
     local,
@@ -72,7 +72,7 @@ function openWindow(mode: object = {}) {
   panel.live = { loadMarket } as unknown as Panel['live'];
   wireSession(panel);
   const zirivez = panel.zirivez!;
-  zirivez.followSession();
+  if (isBuilt) zirivez.followSession();
   return { panel, loadMarket, ...zirivez };
 }
 
@@ -128,6 +128,28 @@ test('a remembered sign-in connects by itself; a refused session is renewed, a l
   await vi.waitFor(() => expect(panel.token).toBe('second'));
   rejectZirivezSession('first');
   expect(panel.token).toBe('second');
+});
+
+test('a sign-in begins before there is a market, but its session only with it, and not after a sign-out', async () => {
+  openWindow();
+  await signIn();
+  for (const isSignedOut of [false, true]) {
+    await session.remove('zirivezSession');
+    replies.set('/Auth/loginKey', () => ({ token: 'ahead' }));
+    const { panel, loadMarket, connectAhead, followSession, firstConnection } = openWindow({}, false);
+    await connectAhead();
+    expect([panel.token, loadMarket.mock.calls.length]).toEqual([undefined, 0]);
+    expect(await session.get('zirivezSession')).toMatchObject({ zirivezSession: { token: 'ahead' } });
+    if (isSignedOut) {
+      await session.remove('zirivezSession');
+      const { savedLogin } = await local.get('savedLogin');
+      await local.set({ savedLogin: { ...(savedLogin as object), autoConnect: false } });
+    }
+    followSession();
+    await firstConnection(undefined);
+    await new Promise(done => setTimeout(done, 50));
+    expect(panel.token).toBe(isSignedOut ? undefined : 'ahead');
+  }
 });
 
 test('all windows follow the session; an embedded one offers no controls', async () => {

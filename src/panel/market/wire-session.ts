@@ -49,6 +49,7 @@ function createSession(panel: Panel, loadMarket: () => void) {
 
   /** There is no market yet that a session could fill. */
   let isAhead = false;
+  let isSignedInAhead = false;
 
   const store = createZirivezLoginStore(panel.local);
   const form = createSignInForm(store, status);
@@ -68,7 +69,11 @@ function createSession(panel: Panel, loadMarket: () => void) {
         signIn: async (login, signal) =>
           (await post('/Auth/loginKey', login, undefined, limited(signal))).token,
         persist: storeSession,
-        connected: session => (isAhead ? askForMarket(session) : signIn.startSession(session)),
+        connected(session) {
+          if (!isAhead) return signIn.startSession(session);
+          isSignedInAhead = true;
+          void askForMarket(session);
+        },
         activity: active => connection.setReconnecting(active),
         unavailable(token) {
           if (token === panel.token) connection.resetZirivezWorkspace(expiredZirivezStatus);
@@ -219,7 +224,8 @@ function createSession(panel: Panel, loadMarket: () => void) {
   async function firstConnection(stored: unknown, savedLogin?: unknown): Promise<void> {
     isAhead = false;
     after(firstSignInTime, endFirstSignIn);
-    const session = normalizeZirivezSession(stored);
+    // The store knows whether the trader has signed out since, in another window.
+    const session = normalizeZirivezSession(isSignedInAhead ? await storedSession() : stored);
     if (session && session.expiresAt > Date.now()) return signIn.startSession(session);
     if (panel.token) return;
     loadMarket();

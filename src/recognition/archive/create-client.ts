@@ -65,7 +65,7 @@ export function createArchiveClient(startWorker: () => Worker): ArchiveClient {
       case 'session-odds':
       case 'session-odds-error':
         if (known.stage !== 'ready' || known.state.source !== 'imported') return false;
-        known = withSessionOdds(known, reply);
+        known = withSessionOdds(known, 'counts' in reply ? reply.counts : undefined);
         return true;
       case 'ready':
         activate(reply);

@@ -20,6 +20,8 @@ export interface RecognitionFileReading {
 /** Checks a file's candles one by one and keeps the newest. */
 export interface Collector {
   add(record: FileRecord): void;
+  /** Takes a candle that is known to be sound. */
+  take(candle: PatternCandle): void;
   readonly count: number;
   finish(): RecognitionFileReading;
 }
@@ -51,15 +53,17 @@ export function collector(zone?: RecognitionZone): Collector {
     gaps.set(gap * order, (gaps.get(gap * order) ?? 0) + 1);
   }
 
+  function take(candle: PatternCandle): void {
+    if (count) step(candle.time);
+    else first = candle.time;
+    if (order >= 0 || count < mostCandles) kept[count % mostCandles] = candle;
+    previous = candle.time;
+    count++;
+  }
+
   return {
-    add(record) {
-      const candle = normalizeRecognitionRecord(record, count, { zone });
-      if (count) step(candle.time);
-      else first = candle.time;
-      if (order >= 0 || count < mostCandles) kept[count % mostCandles] = candle;
-      previous = candle.time;
-      count++;
-    },
+    add: record => take(normalizeRecognitionRecord(record, count, { zone })),
+    take,
     get count() {
       return count;
     },

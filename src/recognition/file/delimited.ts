@@ -36,8 +36,17 @@ function layoutOf([first, second = '']: readonly string[]): string[] {
   return /^\d\d?:\d\d/.test(second) ? ['date', 'time', ...priceColumns] : ['time', ...priceColumns];
 }
 
-/** Reads lines into records; a blank line and the header give none. The first line fixes delimiter and columns. */
-export function delimitedRecognitionRecords(): (line: string) => FileRecord | undefined {
+/** The delimiter of a file and the names of its columns. */
+export interface TableLayout {
+  delimiter: string;
+  columns: readonly string[];
+}
+
+/**
+ * Reads lines into records; a blank line and the header give none. The first line fixes delimiter and columns, which
+ * `onLayout` hears.
+ */
+function recordReader(onLayout?: (layout: TableLayout) => void): (line: string) => FileRecord | undefined {
   let delimiter: string | undefined;
   let columns: string[] | undefined;
   return line => {
@@ -45,9 +54,10 @@ export function delimitedRecognitionRecords(): (line: string) => FileRecord | un
     delimiter ??= ['\t', ';'].find(mark => line.includes(mark)) ?? ',';
     const values = fields(line, delimiter);
     if (!columns) {
-      columns = headerOf(values);
-      if (columns) return undefined;
-      columns = layoutOf(values);
+      const header = headerOf(values);
+      columns = header ?? layoutOf(values);
+      onLayout?.({ delimiter, columns });
+      if (header) return undefined;
     }
     const record: Record<string, string> = {};
     for (let at = 0; at < columns.length; at++) record[columns[at]] = values[at];
@@ -55,9 +65,18 @@ export function delimitedRecognitionRecords(): (line: string) => FileRecord | un
   };
 }
 
+/** Takes delimited text, and tells where a new line may begin. */
+export interface TableParser extends RecordParser {
+  /** Neither a line nor a value between quotes is open. */
+  isBetweenLines(): boolean;
+}
+
 /** Cuts delimited text into lines and hands on their records. A line end between quotes is text. */
-export function csvParser(add: (record: FileRecord) => void): RecordParser {
-  const readLine = delimitedRecognitionRecords();
+export function csvParser(
+  add: (record: FileRecord) => void,
+  onLayout?: (layout: TableLayout) => void,
+): TableParser {
+  const readLine = recordReader(onLayout);
   let line = '';
   let quoted = false;
 
@@ -84,6 +103,7 @@ export function csvParser(add: (record: FileRecord) => void): RecordParser {
       }
       gather(text.slice(from));
     },
+    isBetweenLines: () => !line && !quoted,
     finish() {
       if (quoted) throw new Error(openQuote);
       endLine();

@@ -59,7 +59,7 @@ test.each([
     `{ "meta": {"bars": [1.5e3, "é\\"]"]}, "candles": ${json.replaceAll('"o"', '"x":[{}]," Open"')}, "z": null }`,
   ],
 ])('a file is read wherever its pieces end: %s', async (_, text) => {
-  for (const size of [3, 1 << 20])
+  for (const size of [3, 1000, 1 << 20])
     expect(await readRecognitionFile(inPieces(text, size))).toEqual({
       bars: bars.slice(10),
       minutes: 5,

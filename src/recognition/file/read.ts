@@ -1,7 +1,5 @@
 import { collector, type RecognitionFileReading } from './collector';
-import { csvParser } from './delimited';
-import { jsonParser } from './json';
-import type { RecordParser } from './record';
+import { contentReader } from './content';
 import type { RecognitionZone } from './stamps';
 
 /** How far a reading is: bytes read, bytes in all, candles accepted. */
@@ -42,17 +40,9 @@ export async function readRecognitionFile(
   { zone, signal, progress }: ReadOptions = {},
 ): Promise<RecognitionFileReading> {
   const candles = collector(zone);
-  const decoder = new TextDecoder();
-  let parser: RecordParser | undefined;
+  const content = contentReader(candles, zone);
   let read = 0;
   let reportedAt = -Infinity;
-
-  function feed(piece: string): void {
-    const text = parser ? piece : piece.trimStart();
-    if (!text) return;
-    parser ??= (/^[[{]/.test(text) ? jsonParser : csvParser)(candles.add);
-    parser.feed(text);
-  }
 
   function report(): void {
     reportedAt = performance.now();
@@ -61,12 +51,10 @@ export async function readRecognitionFile(
 
   for await (const bytes of chunks(file, signal)) {
     read += bytes.length;
-    feed(decoder.decode(bytes, { stream: true }));
+    content.feed(bytes);
     if (performance.now() - reportedAt > reportEveryMs) report();
   }
-  feed(decoder.decode());
-  if (!parser) throw new Error('Le fichier est vide.');
-  parser.finish();
+  content.finish();
   report();
   return candles.finish();
 }

@@ -12,6 +12,14 @@ export interface RecordParser {
   finish(): void;
 }
 
+/** Whether a candle of a file begins with a minute that has come and holds together. */
+export const isFileCandle = (candle: PatternCandle): boolean =>
+  candle.time >= 0 &&
+  candle.time <= Date.now() + calendarDay &&
+  candle.time % minute === 0 &&
+  isSoundCandle(candle) &&
+  candle.l > 0;
+
 /** No candle needs more characters: a longer line or token is a broken file, which must not be gathered in memory. */
 export const longestRecord = 65_536;
 
@@ -50,9 +58,7 @@ function candleOf(record: FileRecord, zone: RecognitionZone): PatternCandle {
   const time = recognitionFileTime(isSplit ? `${date} ${clock}` : firstOf(record, aliases.time), zone);
   const price = (names: readonly string[]) => priceOf(firstOf(record, names));
   const candle = { time, o: price(aliases.o), h: price(aliases.h), l: price(aliases.l), c: price(aliases.c) };
-  const isMinute = time >= 0 && time <= Date.now() + calendarDay && time % minute === 0;
-  if (!isMinute || !isSoundCandle(candle) || candle.l <= 0)
-    throw new Error('horodatage à la minute et prix OHLC valides requis');
+  if (!isFileCandle(candle)) throw new Error('horodatage à la minute et prix OHLC valides requis');
   return candle;
 }
 

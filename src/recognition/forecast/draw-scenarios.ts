@@ -1,3 +1,4 @@
+import { writeAt } from '../../chart/layers/plot-texts';
 import type { Surface } from '../../chart/types';
 import { drawForecastDivider, forecastStart } from '../../journal/statistics/projection/projection-area';
 import {
@@ -16,6 +17,8 @@ const traced = [
   { key: 'continuation', dash: [] },
   { key: 'correction', dash: [4, 3] },
 ] as const;
+
+const legendFont = '9px system-ui';
 
 /** What the area right of the last candle shows. */
 export interface ScenarioPicture {
@@ -56,7 +59,7 @@ export function drawRecognitionForecast(
   surface: Surface,
   { direction, scenarios, targets }: ScenarioPicture,
 ): void {
-  const { context, right, top, bottom, y, line, text, box } = surface;
+  const { context, right, top, bottom, y, line, measure, box } = surface;
   const start = forecastStart(surface);
   const width = right - start;
   if (!scenarios.length || width < 12) return;
@@ -87,12 +90,17 @@ export function drawRecognitionForecast(
   if (width >= 49)
     for (const [row, { key, dash, color, illustrative }] of lined.entries()) {
       const baseline = top + 24 + 12 * row;
-      const name = `${recognitionLabels[key]}${illustrative ? ' · indic.' : ''}`;
+      const wholeName = `${recognitionLabels[key]}${illustrative ? ' · indic.' : ''}`;
+      const name = width >= 91 ? wholeName : recognitionTargetTag(key, 0)!;
+      const left = start + 19;
+      const place = {
+        left,
+        right: left + measure(name, legendFont),
+        top: baseline - 9,
+        bottom: baseline + 2,
+      };
+      writeAt(surface, name, place, color, legendFont);
       line(start + 5, baseline - 3, start + 15, baseline - 3, color, dash);
-      text(width >= 91 ? name : recognitionTargetTag(key, 0)!, start + 19, baseline, {
-        color,
-        font: '9px system-ui',
-      });
     }
   context.restore();
   drawForecastDivider(surface);

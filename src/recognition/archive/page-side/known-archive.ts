@@ -48,11 +48,8 @@ export function activated(before: KnownArchive, reply: ReadyReply): KnownArchive
   };
 }
 
-/** The recount of the session odds has ended, with its counts or with a French reason. */
-export function withSessionOdds(
-  known: KnownArchive,
-  { counts, text }: { counts?: SessionOddsCounts; text?: string },
-): KnownArchive {
+/** The recount of the session odds has ended, with its counts or in vain. */
+export function withSessionOdds(known: KnownArchive, counts?: SessionOddsCounts): KnownArchive {
   const sessionOdds = counts ? 'ready' : 'error';
   return { ...known, odds: counts, state: { ...known.state, sessionOdds } };
 }

@@ -143,11 +143,7 @@ function yearRow(counted: AuditYear, records: readonly ForecastRecord[]): AuditY
   };
 }
 
-function coverageOfRun(
-  { time, metadata }: ImportedNqArchive,
-  available: number,
-  asOf: number,
-) {
+function coverageOfRun({ time, metadata }: ImportedNqArchive, available: number, asOf: number) {
   return {
     start: metadata.start,
     end: metadata.end,
