@@ -347,6 +347,7 @@ export interface JournalPlan {
   regimeMessage?: string;
   regimeConflict?: boolean;
   baseDirection?: number;
+  baseLabel?: string;
   argumentsFound?: readonly ChartChoice[];
 
   /** The units of the general horizon with their arguments; only a general plan has them. */

@@ -22,7 +22,6 @@ export interface RelayPollNeeds<Reply> {
 export interface RelayPoll<Reply> {
   /** The last answer, until one fails. */
   readonly reply?: Reply;
-  readonly asking: boolean;
   /** Why there is no answer; empty when nothing went wrong. */
   readonly problem: string;
   /** Asks when it is time; never waits. */
@@ -87,9 +86,6 @@ export function createRelayPoll<Reply>(needs: RelayPollNeeds<Reply>): RelayPoll<
   return {
     get reply() {
       return reply;
-    },
-    get asking() {
-      return running !== undefined;
     },
     get problem() {
       return problem;

@@ -20,7 +20,7 @@ export function sizeTradeCall(decision: VoiceDecision, report: PositionSizing): 
       message:
         'Quantité sur compte réel indisponible. Le scénario reste à vérifier avec le compte sélectionné.',
     };
-  const { label, constraints, propFirm, cushion } = account;
+  const { label, constraints, propFirm } = account;
   const conditional = sizing.conditional || account.conditional;
   const isAllowed = account.simulated || (probability.allowed && probability.favorable);
   const suggested = isAllowed ? Math.min(sizing.suggested ?? 0, account.quantity) : 0;

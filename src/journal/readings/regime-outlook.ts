@@ -58,6 +58,7 @@ export function applyRegimeOutlook(
     regimeShift: shift,
     regimeMessage: title,
     baseDirection: plan.direction,
+    baseLabel: plan.label,
     context: plan.context ? `${title} · ${plan.context}` : title,
   };
   const side = sideWord(shift.direction);

@@ -34,10 +34,9 @@ interface TradeMarket {
   reach: number;
 }
 
-/** Stops in ticks, as the market asks for them; without a quantile they are not from the past windows. */
+/** Stops in ticks, as the market asks for them. */
 interface Stops {
   ticks: readonly number[];
-  quantiles?: readonly number[];
   /** The least distance, and the largest of the terms that make it. */
   risk: number;
   source: string;
@@ -46,7 +45,6 @@ interface Stops {
 /** Targets in ticks. */
 interface Targets {
   ticks: readonly number[];
-  quantiles?: readonly number[];
 }
 
 /** The farthest target in ticks, where none is far enough for the risk. */
@@ -98,7 +96,6 @@ function placeStops(market: TradeMarket): Stops {
   else if (risk === tickSize) source = 'pas de cotation';
   return {
     ticks: distances.map(distance => Math.max(1, Math.ceil(distance / tickSize - dust))),
-    quantiles: isEmpirical ? quantiles : undefined,
     risk,
     source,
   };
@@ -113,8 +110,7 @@ function empiricalTargets({ request, favorable, atr }: TradeMarket, stop: number
   if (fitting === undefined && enforceRewardRisk)
     return { most: ticksOf(0.8), source: targetCap < reached(0.8) ? 'borne' : 'P80 historique' };
   const first = fitting ?? 0.8;
-  const quantiles = [first, (first + 0.8) / 2, 0.8];
-  return { ticks: quantiles.map(ticksOf), quantiles };
+  return { ticks: [first, (first + 0.8) / 2, 0.8].map(ticksOf) };
 }
 
 /** Targets that are only as far away as the risk and the time ask for. */
@@ -279,7 +275,6 @@ export function adaptiveTradeLevels(bars: readonly Bar[], request: LevelRequest)
     const isTarget = kind === 'target';
     const ticks = isTarget ? targets.ticks[index] : stopTicks[index];
     const distance = tickPrice(ticks, tickSize);
-    const isCut = !isTarget && ticks < stops.ticks[index];
     return {
       tag: `${isTarget ? 'TP' : 'SL'} ${index + 1}`,
       kind,
