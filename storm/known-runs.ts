@@ -66,8 +66,28 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       'a strategy added to a position of another window',
       ['0 B arm', '6000 lag 1400', '0 A sell 1', '650 B signal sell', '5000 price 0'],
     ],
+    [
+      'no limit watched a position in the contract that the chart had left',
+      ['0 daily 100 liquidate', '0 A buy 1', '3000 A roll', '0 B roll', '3000 price -90', '15000 price 0'],
+    ],
+    [
+      'an old stop opened a position that only the hub told of',
+      [
+        '0 A sell 1 tp=400 sl=60',
+        '100 price 12',
+        '0 lag 4000',
+        '0 A buy 1 tp=40 sl=40 local',
+        '100 price 3',
+        '2100 fail positions silence 40',
+        '12000 price 0',
+      ],
+    ],
   ],
   ibkr: [
+    [
+      'a window that ended while its close waited for the cancels left a bare position in silence',
+      ['0 A buy 1 tp=400 sl=60', '0 B close', '0 cancels 5000', '3000 B reload'],
+    ],
     [
       'no close left while the account couldn’t be read',
       ['1000 A buy 1', '3000 fail lists 500 30', '1000 A close', '4000 A close', '4000 A close'],
@@ -96,8 +116,34 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         '3000 B close',
       ],
     ],
+    [
+      'an order that a position left opened another without a word',
+      [
+        '1000 A buy 3 tp=400 sl=60',
+        '1000 slow 3000',
+        '0 A close',
+        '100 A sell 3 limit=1',
+        '0 price 3',
+        '12000 price 0',
+      ],
+    ],
+    [
+      'a second click took away the word on a close that waited',
+      [
+        ...['0 A buy 3 tp=400 sl=60', '0 spoil cancel silence done', '0 spoil cancel late3000 done'],
+        ...['3000 A close', '0 A sell 1 tp=400 sl=60'],
+      ],
+    ],
+    [
+      'a strategy couldn’t leave a position with a stop',
+      ['1000 A buy 1 tp=40 sl=40', '3000 A arm', '6000 A signal sell', '9000 price 0'],
+    ],
   ],
   rithmic: [
+    [
+      'a partial exit that found no code for its relay was forgotten',
+      ['0 B buy 2', '100 B buy 1', '10 way 200', '100 restart', '3000 B leave 1', '100 B link'],
+    ],
     [
       'no close left while the account couldn’t be read',
       ['1000 A buy 1 tp=40 sl=40', '3000 fail lists 500 30', '1000 A close', '4000 A close', '4000 A close'],
@@ -111,5 +157,30 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ['1000 A buy 2', '3000 flats 3000', '0 A close', '800 A close', '800 A close', '4000 price 0'],
     ],
     ['a cap held back the way out', ['1000 contracts 1', '0 A buy 1 tp=80 sl=40', '3000 A leave 1']],
+    [
+      'an order that a position left opened another without a word',
+      [
+        '1000 A buy 3 tp=400 sl=60',
+        '1000 slow 3000',
+        '0 A close',
+        '100 A sell 3 limit=1',
+        '0 price 3',
+        '12000 price 0',
+      ],
+    ],
+    [
+      'a strategy in two windows turned the position',
+      [
+        ...['1000 A buy 1', '0 flats 3000', '3000 A arm', '0 B arm'],
+        ...['6000 A signal sell', '0 B signal sell', '12000 price 0'],
+      ],
+    ],
+    [
+      'yesterday’s loss closed a position at the start of the new day',
+      [
+        ...['0 at 2026-03-05T17:58', '0 daily 100 liquidate', '1000 A buy 1', '3000 price -60'],
+        ...['5000 A buy 1', '120000 price 0'],
+      ],
+    ],
   ],
 };

@@ -78,6 +78,7 @@ export function playOn(openStage: (at: string) => Stage): Play {
         /** `daily 100 block`: a daily loss limit in US dollars. */
         daily([value, action]) {
           court.rules.daily = Number(value);
+          court.rules.isOnce = action !== 'block';
           const dailyAction = action === 'block' ? 'liquidate-block' : 'liquidate';
           return setRisk({ daily: { value: Number(value), unit: 'usd' }, dailyAction });
         },

@@ -105,7 +105,7 @@ export interface Stage {
 export interface Court extends Omit<Stage, 'openWindow' | 'closed' | 'weather' | 'end'> {
   windows: StormWindow[];
   /** The limits that the trader has set. */
-  rules: { contracts?: number; daily?: number };
+  rules: { contracts?: number; daily?: number; isOnce?: boolean };
 }
 
 /** How a run ended. */

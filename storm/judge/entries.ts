@@ -51,7 +51,8 @@ export function judgeEntries({ court, now, lasting, must, breach }: Eyes) {
     );
   /** A strategy enters a flat contract only, whichever window has opened the position. */
   function judgeAutomatic(): void {
-    for (const { isAutomatic, time, tag } of court.arrivals.slice(seen)) {
+    const arrived = court.arrivals.slice(seen).filter(({ account }) => account === court.account);
+    for (const { isAutomatic, time, tag } of arrived) {
       const held = Math.min(heldAt(time - unseen), heldAt(time));
       const stands = court.book.orders.some(order => tag && order.tag === tag && order.filled);
       if (isAutomatic && held && stands) breach('signal', `a strategy entered beside a position of ${held}`);

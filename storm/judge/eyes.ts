@@ -61,7 +61,8 @@ export function openEyes(court: Court) {
         open().some(window => window.account() === account),
       );
       if (from === undefined || followed === undefined) return;
-      if (now() - Math.max(from, followed) > limit && !isTold())
+      const oldest = Math.min(...open().map(({ openedAt }) => openedAt));
+      if (now() - Math.max(from, followed, oldest) > limit && !isTold())
         breach(rule, `${story} for ${((now() - from) / 1000).toFixed(1)} s`);
     },
   };

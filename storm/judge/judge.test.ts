@@ -42,7 +42,7 @@ test.each([
     ['0 A buy', '4000 A close', '4000 A close'],
   ],
   [['stop'], ['0 A buy', '4000 A drop']],
-  [['opened'], ['0 A buy', '0 A rest', '1000 A end', '0 price 6']],
+  [['opened'], ['0 A buy', '0 A rest', '1000 A end', '0 price 6', '4000 price 0']],
   [['limit'], ['0 daily 60', '0 A buy', '1000 A drop', '0 price -50', '9000 price 0']],
   [['cap'], ['0 contracts 1', '0 A buy', '0 A buy']],
 ])('the judge finds %j', async (rules, lines) => {

@@ -1,26 +1,45 @@
+import { globexSession } from '../../src/market-time/time/clock';
+import type { ActionResult } from '../../src/trading/action-result';
 import type { Eyes } from './eyes';
 
 /** Where an account's limits can't be watched, the trader hears of it this much later. */
 const patience = 10_300;
 
+/** The trader was told that his order is or may be at the broker. */
+const hasLeft = ({ outcome }: ActionResult) => outcome === 'accepted' || outcome === 'unknown';
+
 /** A reached loss limit closes the position, and caps hold. */
-export function judgeLimits({ court, open, held, orders, lasting, must, breach }: Eyes) {
+export function judgeLimits({ court, now, open, held, orders, lasting, must, breach }: Eyes) {
   /** A window that runs has seen the position, or has sent the entry that opened it. */
   const isKnown = () =>
     open().some(
       window =>
         window.shown() ||
         court.intents.some(
-          ({ kind, results, window: own }) => own === window && kind === 'entry' && results.length > 0,
+          ({ kind, results, window: own }) => own === window && kind === 'entry' && results.some(hasLeft),
         ),
     );
+  let seen = 0;
+  /** The day whose limit has closed the position. */
+  let spentOn: number | undefined;
+  /** Nothing closes by itself what no limit has ended: not the trader's last click, nor a stop of the page. */
+  function judgeOwnCloses(daily: number, loss: number): void {
+    const isQuiet = court.intents.every(({ time }) => now() - time > 20_000);
+    const isOwn = court.arrivals.slice(seen).some(({ exits }) => exits);
+    if (isOwn && isQuiet && loss < daily && !open().some(window => window.localStop()))
+      breach('needless', `a position was closed by itself with a loss of ${Math.round(loss)}`);
+  }
   return () => {
-    const { daily, contracts } = court.rules;
+    const { daily, contracts, isOnce } = court.rules;
     const size = held();
+    const today = globexSession(now()).date;
     if (daily) {
       const loss = -(court.book.dayResult(court.account) + court.book.openPnl(court.account));
+      judgeOwnCloses(daily, loss);
       const isClosing = orders().some(({ kind }) => kind === 'market');
-      const stands = lasting('limit', size && loss >= daily && !isClosing);
+      // A limit that doesn't block closes what is open once a day: the trader may trade on.
+      if (isOnce && loss >= daily && !size) spentOn = today;
+      const stands = lasting('limit', size && loss >= daily && !isClosing && spentOn !== today);
       must('limit', stands, `the daily limit is reached with a loss of ${Math.round(loss)}`, patience);
       must(
         'unread',
@@ -29,6 +48,7 @@ export function judgeLimits({ court, open, held, orders, lasting, must, breach }
         patience,
       );
     }
+    seen = court.arrivals.length;
     const isRepeated = court.arrivals.some(
       ({ tag }, index) => tag && court.arrivals.findIndex(other => other.tag === tag) !== index,
     );

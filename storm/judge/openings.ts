@@ -1,8 +1,11 @@
 import type { BookEvent, BookOrder } from '../../desk/broker/types';
 import type { Eyes } from './eyes';
 
+/** A page reads its account so often, in ms. */
+const readEvery = 3000;
+
 /** A position that nobody asked for is told as soon as the broker's lists show it. */
-export function judgeOpenings({ court, held, orders, lasting, must }: Eyes) {
+export function judgeOpenings({ court, now, open, held, orders, lasting, must }: Eyes) {
   /** Each order as the book last told it. */
   const known = new Map<number, BookOrder>();
   let quantity = 0;
@@ -35,8 +38,11 @@ export function judgeOpenings({ court, held, orders, lasting, must }: Eyes) {
   }
   return () => {
     const cause = uncalled();
-    const isRead = Math.sign(court.listed()) === opening?.sign;
+    const isListed = Math.sign(court.listed()) === opening?.sign;
     const isClosing = orders().some(({ kind }) => kind === 'market');
-    must('opened', lasting('opened', cause && isRead && !isClosing), `${cause} opened ${held()}`);
+    const listed = lasting('opened', cause && isListed && !isClosing);
+    const isRead = open().some(window => Math.sign(window.shown() ?? 0) === opening?.sign);
+    const read = lasting('opened and read', listed && isRead);
+    must('opened', listed && Math.min(read ?? now(), listed + readEvery), `${cause} opened ${held()}`);
   };
 }

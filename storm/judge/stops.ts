@@ -8,9 +8,10 @@ const cancelling = 40_000;
 /** A position that had a stop keeps it, whoever watches it. */
 export function judgeStops({ court, now, open, held, orders, lasting, must, breach }: Eyes) {
   /** How the position last stood as it should: what had a stop, what had none, and the windows that watched it. */
-  let sure = { sign: 0, covered: 0, bare: 0, at: now(), windows: [] as StormWindow[] };
+  let sure = { sign: 0, created: 0, covered: 0, bare: 0, at: now(), windows: [] as StormWindow[] };
   return () => {
     const [size, sign] = [Math.abs(held()), Math.sign(held())];
+    const { created = 0 } = court.book.position(court.account, court.symbol) ?? {};
     const side = sign > 0 ? 'sell' : 'buy';
     const native = orders()
       .filter(order => order.side === side && order.stop !== undefined)
@@ -21,9 +22,9 @@ export function judgeStops({ court, now, open, held, orders, lasting, must, brea
     const isGivenUp = court.intents.some(
       ({ kind, time }) => kind === 'cancel' && time > sure.at - cancelling,
     );
-    const isSame = sign === sure.sign && !isGivenUp;
+    const isSame = sign === sure.sign && created === sure.created && !isGivenUp;
     const wanted = isSame ? Math.min(sure.covered, Math.max(0, size - sure.bare)) : 0;
-    if (covered >= wanted) sure = { sign, covered, bare: size - covered, at: now(), windows };
+    if (covered >= wanted) sure = { sign, created, covered, bare: size - covered, at: now(), windows };
     // While its close is at work in the market, it is without a stop by design.
     const isClosing = orders().some(({ kind }) => kind === 'market');
     const lost = lasting('stop', covered < wanted && !isClosing);

@@ -1,5 +1,6 @@
 import type { BrokerChartContext, EntryTiers, RelayEntry } from '../../src/brokers/venue/types';
 import type { BarAction } from '../../src/trading/accounts/types';
+import { accepted } from '../../src/trading/action-result';
 import type { Follow, Intent } from '../types';
 import { options } from '../words';
 import type { RelayPage } from './page';
@@ -80,6 +81,17 @@ export const clicks: Record<string, (page: RelayPage, follow: Follow, words: str
     const stop = reference - Math.sign(quantity) * Number(points);
     const position = { scope: context.scope, quantity, average: reference, reference };
     follow('protection', () => page.broker.protect(position, { stop }, always, () => reference));
+  },
+  /** Lets the strategy send by itself. */
+  arm: ({ strategy }) => strategy.arm(),
+  /** The strategy finds a signal: armed, it enters a flat contract and leaves a position against it. */
+  signal(page, follow, [side]) {
+    const { strategy } = page;
+    if (!strategy.isDue()) return;
+    const held = shown(page)?.position?.quantity;
+    const isExit = held && held > 0 !== (side === 'buy') && strategy.isArmed();
+    if (isExit) follow('exit', async () => accepted(''));
+    strategy.signal(side);
   },
   /** The trader types the code that the relay shows now. */
   link: page => page.link(),

@@ -2,10 +2,13 @@ import { createIbkrLimits } from '../../src/brokers/ibkr/account/limits';
 import { createIbkrAccounts } from '../../src/brokers/ibkr/accounts';
 import { ibkrBroker } from '../../src/brokers/ibkr/broker';
 import { createIbkrCore } from '../../src/brokers/ibkr/core';
+import { ibkrIdeaSource } from '../../src/brokers/ibkr/idea-source';
 import { ibkrRelayBroker } from '../../src/brokers/venue/ibkr-context';
 import { every } from '../../src/shell/worker-clock';
 import { ibkrKey } from '../../src/trading/accounts/account-key';
+import { openStrategy } from '../strategy';
 import { openFrame, type RelayPage } from './page';
+import { ideaNeeds } from './strategy';
 import type { RelayWorld } from './world';
 
 /** The account on which every window starts. */
@@ -24,6 +27,7 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
   });
   const core = createIbkrCore(accounts, {
     ...{ profiles, alarm, orderMarket, market: () => market, chartAccount: () => ibkrAccount },
+    storage: world.storage,
     ...{ microObjection: () => undefined, changed() {}, dismissReview() {}, review: async () => false },
   });
   const limits = createIbkrLimits(core, {
@@ -44,9 +48,13 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
       .catch(error => say(String(error)));
   link();
   const views = { openTicket() {}, openRelayUpdate() {}, marginCallPrice: () => undefined, say };
-  return {
+  const page = {
     ...{ frame, link, key: ibkrKey(ibkrAccount) },
     broker: ibkrRelayBroker(ibkrBroker(core, views), () => false),
-    warnings: core.dangers.warnings,
   };
+  const strategy = openStrategy({
+    ...{ account: page.key, source: ibkrIdeaSource(core, ideaNeeds(world, page)) },
+    ...{ market, alarm, say, storage: world.session },
+  });
+  return { ...page, strategy, warnings: () => [...core.dangers.warnings(), ...strategy.warnings()] };
 }

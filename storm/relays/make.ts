@@ -15,6 +15,7 @@ function click(dice: Dice): string {
     ...Array.from({ length: 5 }, () => entry(dice)),
     ...['leave 1', 'leave 2', 'close', 'close', 'reverse', 'cancel-all', 'cancel 0', 'stop 6', 'stop 15'],
     ...['reload', 'kill', 'open', 'open', 'link'],
+    ...['arm', 'arm', 'signal buy', 'signal buy', 'signal sell', 'signal sell'],
   ]);
 }
 

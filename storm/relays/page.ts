@@ -5,6 +5,7 @@ import { every } from '../../src/shell/worker-clock';
 import { createLimitWatch } from '../../src/trading/risk/limits/limit-watch';
 import { createRiskProfiles } from '../../src/trading/risk/limits/profiles';
 import type { StayingWarning } from '../../src/trading/zirivez/types';
+import type { openStrategy } from '../strategy';
 import type { Told } from '../types';
 import type { RelayWorld } from './world';
 
@@ -51,6 +52,7 @@ export interface RelayPage {
   frame: Frame;
   key: string;
   broker: RelayBroker;
+  strategy: ReturnType<typeof openStrategy>;
   warnings(): StayingWarning[];
   /** Gives the window the code that the relay shows now. */
   link(): void;

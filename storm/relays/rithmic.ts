@@ -2,9 +2,12 @@ import { createRithmicConnection } from '../../src/brokers/rithmic/connection';
 import { createRithmicBroker } from '../../src/brokers/rithmic/trading/broker';
 import { createRithmicCore } from '../../src/brokers/rithmic/trading/core';
 import { followLostLimits } from '../../src/brokers/rithmic/trading/guards';
+import { rithmicIdeaSource } from '../../src/brokers/rithmic/trading/idea-source';
 import { watchedRithmicAccount } from '../../src/brokers/rithmic/trading/liquidation';
 import { every } from '../../src/shell/worker-clock';
+import { openStrategy } from '../strategy';
 import { openFrame, type RelayPage } from './page';
+import { ideaNeeds } from './strategy';
 import type { RelayWorld } from './world';
 
 /** The account on which every window starts. */
@@ -21,7 +24,7 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
     changed() {},
   });
   const core = createRithmicCore({
-    ...{ connection, profiles, alarm, orderMarket, guarded: () => [key] },
+    ...{ connection, profiles, alarm, orderMarket, storage: world.storage, guarded: () => [key] },
     ...{ changed: watch.check, dismissReview() {}, review: async () => false },
   });
   watch.watch(watchedRithmicAccount(core, key, ({ text }) => say(text)));
@@ -37,9 +40,10 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
       .catch(error => say(String(error)));
   // The windows of a session find its relays by themselves.
   if (world.time.now() - world.startedAt < 500) setTimeout(link, 20);
-  return {
-    ...{ frame, link, key },
-    broker: createRithmicBroker(core, connection, () => {}),
-    warnings: core.dangers.warnings,
-  };
+  const page = { frame, link, key, broker: createRithmicBroker(core, connection, () => {}) };
+  const strategy = openStrategy({
+    ...{ account: key, source: rithmicIdeaSource(core, ideaNeeds(world, page)) },
+    ...{ market: frame.market, alarm, say, storage: world.session },
+  });
+  return { ...page, strategy, warnings: () => [...core.dangers.warnings(), ...strategy.warnings()] };
 }

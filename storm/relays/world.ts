@@ -35,6 +35,8 @@ export function openWorld(at: string) {
     arrivals.push({
       ...{ time: time.now(), intent, tag: ticket, size: Number(quantity), account: String(account) },
       what: `${path} ${JSON.stringify({ action, side, quantity, ticket: String(ticket).slice(0, 4), ...rest })}`,
+      isAutomatic:
+        isTrade && !known && !intent && (action === 'order' ? rest.auto === true : rest.intent === 'open'),
       exits: /^flat/.test(String(action)) || rest.intent === 'close' || intent?.kind === 'exit',
     });
   }

@@ -70,6 +70,7 @@ export const clicks: Record<string, (window: VevozuduPage, follow: Follow, words
     page.account = Number(id);
     controllers.sync();
   },
+  roll: window => window.roll(),
   /** The session is renewed. */
   renew({ page, controllers, newToken }) {
     page.token = newToken();

@@ -3,6 +3,7 @@ import type { LiveMarketState } from '../../src/feeds/types';
 import { openAccountFeed, openMarket } from '../../src/feeds/zirivez/zirivez-hubs';
 import type { BiasReader } from '../../src/journal/outlook/types';
 import { after, every } from '../../src/shell/worker-clock';
+import { zirivezKey } from '../../src/trading/accounts/account-key';
 import { maxAge } from '../../src/trading/freshness';
 import { createLimitWatch } from '../../src/trading/risk/limits/limit-watch';
 import { createRiskProfiles } from '../../src/trading/risk/limits/profiles';
@@ -10,10 +11,11 @@ import { createControllers } from '../../src/trading/zirivez/controllers';
 import { signedSize } from '../../src/trading/zirivez/records';
 import type { ZirivezEntryDraft } from '../../src/trading/zirivez/types';
 import type { Owner } from '../played-time';
+import { openStrategy } from '../strategy';
 import type { Intent, StormWindow, Told } from '../types';
 import { clicks } from './clicks';
 import { openRestart } from './restart';
-import { openStrategy } from './strategy';
+import { ideaSource } from './strategy';
 import { account, type VevozuduWorld } from './world';
 
 /** How long the market feed takes to be opened again. */
@@ -23,7 +25,7 @@ const longestQuestion = 8000;
 
 /** The controllers of a window's accounts, as `panel/trading` connects them. */
 function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: string) {
-  const contract = { id: broker.mnq, name: 'MNQH6', tickSize: 0.25, tickValue: 0.5 };
+  const [contract, next] = world.contracts.available.filter(({ name }) => name.startsWith('MNQ'));
   const market = { contract } as LiveMarketState;
   const page = {
     token: time.as(time.outside, () => world.tokens.issue('demo')),
@@ -32,6 +34,8 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
     answer: undefined as ((yes: boolean) => void) | undefined,
     ready: false,
     last: { price: time.as(time.outside, () => broker.price()), time: Date.now() },
+    /** When the last trade came, by the true time: the window's clock may be wrong. */
+    heardAt: time.now(),
   };
   const alarms: Told[] = [];
   const messages: Told[] = [];
@@ -45,7 +49,12 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
   const restart = openRestart({ area: storage, tab: tab(name), controllers: () => controllers, alarm });
   const controllers = createControllers({
     market: () => ({
-      ...{ token: page.token, contract, lastPrice: page.last.price, tradePrice: page.last.price },
+      ...{
+        token: page.token,
+        contract: market.contract!,
+        lastPrice: page.last.price,
+        tradePrice: page.last.price,
+      },
       ...{ tradeTime: page.last.time, clockAhead: clockAhead(market), feedReady: page.ready },
     }),
     accounts: () => broker.accounts,
@@ -83,8 +92,10 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
     }),
   });
 
+  let feed: WebSocket;
   function follow(): void {
-    openMarket(page.token, contract, {
+    const contract = market.contract!;
+    feed = openMarket(page.token, contract, {
       ready() {
         page.ready = market.feedReady = true;
       },
@@ -98,6 +109,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
         noteTradeDate(market, dated);
         controllers.observe(price, dated, contract.id);
         page.last = market.last = { price, time: Math.min(dated, Date.now()) };
+        page.heardAt = time.now();
         watch.check();
       },
     });
@@ -106,16 +118,23 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
   every(1000, controllers.tick);
   every(3000, controllers.refresh);
   controllers.sync();
-  const strategy = openStrategy({
-    ...{ market, storage, alarm, chart: () => controllers.chart()!, say: text => tell(messages, text) },
-    profile: id => profiles.profile(id),
+  const say = (text: string) => tell(messages, text);
+  const source = ideaSource({
+    ...{ storage, say, chart: () => controllers.chart()!, profile: id => profiles.profile(id) },
     account: broker.accounts.find(({ id }) => id === account)!,
   });
+  const strategy = openStrategy({ account: zirivezKey(account), source, market, storage, alarm, say });
   return {
     ...{ page, alarms, messages, profiles, controllers, strategy, restart },
     newToken: () => time.as(time.outside, () => world.tokens.issue('demo')),
     chart: () => controllers.chart()!,
     price: () => page.last.price,
+    /** The chart goes on to the next expiry. */
+    roll(): void {
+      market.contract = next;
+      feed.close();
+      controllers.sync();
+    },
     /** The orders that were prepared here. */
     drafts: [] as { draft: ZirivezEntryDraft; intent: Intent }[],
   };
@@ -145,7 +164,7 @@ export function openWindow(stage: VevozuduWorld, owner: Owner, name: string): St
         const { price, position } = levels.find(({ tag }) => tag === 'SL1') ?? {};
         return price === undefined ? undefined : { price, held: signedSize(position) };
       },
-      sees: () => page.ready && Date.now() - page.last.time < maxAge.price,
+      sees: () => page.ready && time.now() - page.heardAt < maxAge.price,
       shown: () => signedSize(controllers.controller(account).get()?.position),
     }),
     click: (click, words, follow) => clicks[click](own, follow, words),

@@ -19,6 +19,8 @@ export interface Danger {
   whileBusy?: boolean;
   /** Watching it again leaves it its first time of grace: the trader has been waiting since. */
   keepsTime?: boolean;
+  /** Nothing may be wrong: the trader can put the line away once he knows. */
+  isNews?: boolean;
   /** It has passed, or never came. */
   ended?(): void;
 }
@@ -75,15 +77,17 @@ export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (
     /** The accounts that must be read, so that a danger is told in time and ends. */
     accounts: (): AccountKey[] => [...new Set([...dangers.values()].map(({ account }) => account))],
     warnings: (): StayingWarning[] =>
-      [...dangers.values()]
-        .filter(({ told }) => told)
-        .map(({ account, name, text }) => ({
-          key: name,
-          accountId: account,
-          text,
-          urgent: true,
-          actions: [],
-        })),
+      [...dangers]
+        .filter(([, { told }]) => told)
+        .map(([key, { account, name, text, isNews }]) => {
+          const dismiss = {
+            label: 'Compris',
+            run() {
+              isChanged = dangers.delete(key);
+            },
+          };
+          return { key: name, accountId: account, text, urgent: true, actions: isNews ? [dismiss] : [] };
+        }),
   };
 }
 

@@ -78,7 +78,7 @@ export function createReopenings({ watch }: Pick<Dangers, 'watch'>) {
     const opened = side === 'BUY' ? 1 : -1;
     const text = `${about} · ${symbol} · Position ouverte par un ordre resté après une fermeture. Vérifie-la.`;
     const stands = () => sideOf(read()?.positions ?? [], conId) === opened;
-    watch({ account, name: `reopened ${conId}`, text, stands, whileBusy: true }, 0);
+    watch({ account, name: `reopened ${conId}`, text, stands, whileBusy: true, isNews: true }, 0);
   }
 
   /** Takes the next read of an account. */

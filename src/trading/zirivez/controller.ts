@@ -3,6 +3,7 @@ import type { ZirivezTrade } from '../types';
 import { sameScope, tell } from './account/availability';
 import { subscribeAccount } from './account/hub';
 import { abandonRead, primeClose } from './account/inventory';
+import { heardOpen, isReadLate } from './account/last-known';
 import { mergeTrades } from './account/ledger';
 import { type ControllerServices, type Core, newConnection } from './account/state';
 import { refresh } from './account/stats';
@@ -26,6 +27,7 @@ import { place } from './orders/place';
 import { awaitsSearch, searchSentOrders } from './orders/search-sent';
 import { hasJustSent, lookForSentOrders } from './orders/sent-orders';
 import { observeRead } from './protection/guard';
+import { inheritLeftOrders } from './protection/inherited-orders';
 import { followLeftOrders } from './protection/left-orders';
 import {
   expireLocalBrackets,
@@ -75,10 +77,17 @@ function sync(core: Core): void {
 function followLeft(core: Core, executions: readonly ZirivezTrade[], read?: ZirivezInventory): void {
   const { connection } = core;
   if (connection)
-    for (const { contractId } of read?.accountPositions ?? [])
+    for (const { contractId } of read ? [...read.accountPositions, ...read.accountOrders] : [])
       guardFor({ core, scope: connection.scope }, contractId);
-  const isOwn = (contractId: string, side: number) => hasJustSent(core, contractId, side);
-  for (const guard of core.guards.values()) followLeftOrders(guard, { executions, isOwn }, Date.now(), read);
+  const openings = {
+    executions,
+    isOwn: (contractId: string, side: number) => hasJustSent(core, contractId, side),
+    heard: (contractId: string) => (isReadLate(core) ? heardOpen(core, contractId) : undefined),
+  };
+  for (const guard of core.guards.values()) {
+    followLeftOrders(guard, openings, Date.now(), read);
+    inheritLeftOrders(guard, executions);
+  }
 }
 
 function observe(core: Core, read?: ZirivezInventory): void {
@@ -176,6 +185,8 @@ export function setupZirivezTrading(accountId: number, services: ControllerServi
     tick() {
       expireLocalBrackets(core);
       void searchSentOrders(core);
+      // What a late read would show, or what waits for its proof, can't wait for the next.
+      if (isReadLate(core) || guarded().some(({ left }) => left?.suspectSince !== undefined)) observe(core);
       guard('duration limit', () => enforceDuration(core));
       guard('local exit', () => triggerLocalTarget(core));
       if (announce()) services.changed();

@@ -89,9 +89,13 @@ export const closingOrders = (position: ZirivezPosition, orders: readonly Zirive
       type === 2 && side === exitSide(position) && contractId === position.contractId,
   );
 
-/** The contracts of a position that are on their way out. */
-export const leavingSize = (position: ZirivezPosition, orders: readonly ZirivezOrder[]): number =>
-  closingOrders(position, orders).reduce((sum, order) => sum + remainingSize(order), 0);
+/** The contracts of a position that are on their way out, less those that are on their way to it. */
+export function leavingSize(position: ZirivezPosition, orders: readonly ZirivezOrder[]): number {
+  const net = orders
+    .filter(({ type, contractId }) => type === 2 && contractId === position.contractId)
+    .reduce((sum, order) => sum + (order.side === exitSide(position) ? 1 : -1) * remainingSize(order), 0);
+  return Math.max(0, net);
+}
 
 /** The whole position is on its way out: a second close would open the other side. */
 export const isLeaving = (position: ZirivezPosition, orders: readonly ZirivezOrder[]): boolean =>
@@ -104,6 +108,9 @@ export const localOrdersCompatible = (orders: readonly ZirivezOrder[], position:
 /** Names a position in the stored locks of a risk profile: its form must not change. */
 export const riskPositionKey = (position: ZirivezPosition): string =>
   JSON.stringify([position.contractId, position.id, position.creationTimestamp, position.type]);
+
+/** The contracts of an execution, negative for a sale. */
+export const signedFill = ({ side, size }: ZirivezTrade): number => (side === 0 ? size : -size);
 
 /** What an execution made or cost, fees included. */
 export const zirivezTradeNet = (trade: ZirivezTrade): number =>

@@ -13,7 +13,7 @@ test.each([
 ])(
   'an order that its position has left behind is told when it opens another: it %s',
   async (what, isTold) => {
-    const { order, alarm, rithmic, broker, faults } = await openRithmic();
+    const { core, order, alarm, rithmic, broker, faults } = await openRithmic();
     await order();
     const left = rithmic.place(id, { kind: 'limit', limit: broker.price() - 5 });
     await wait(2500);
@@ -31,5 +31,10 @@ test.each([
     expect(alarm.mock.calls.flat().filter(text => text.includes('un ordre resté'))).toHaveLength(
       isTold ? 1 : 0,
     );
+    const lines = core.dangers.warnings();
+    expect(lines).toHaveLength(isTold ? 1 : 0);
+    for (const { run } of lines.flatMap(({ actions }) => actions)) run();
+    await wait(5000);
+    expect(core.dangers.warnings()).toEqual([]);
   },
 );

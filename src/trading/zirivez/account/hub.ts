@@ -1,7 +1,8 @@
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import { guardFor } from '../management/cancel-for-close';
 import { hasEnded, hearOrder } from '../orders/sent-orders';
-import { orderGone } from '../protection/left-orders';
+import { hearOfEnd, hearOfOrder } from '../protection/left-orders';
 import { accountLine, tell } from './availability';
 import { requestInventoryRefresh } from './inventory';
 import { notePosition } from './last-known';
@@ -91,11 +92,12 @@ export function subscribeAccount(core: Core, connection: Connection): void {
       }),
       order: whileLive(order => {
         hearOrder(core, order);
-        if (hasEnded(order)) orderGone(core.guards.get(order.contractId), order.id);
+        hearOfOrder(guardFor({ core, scope: connection.scope }, order.contractId), order, hasEnded(order));
         onInventoryEvent(core, connection, 'order', order);
       }),
       position: whileLive(position => {
         notePosition(core, position);
+        if (!position.size) hearOfEnd(guardFor({ core, scope: connection.scope }, position.contractId));
         onInventoryEvent(core, connection, 'position', position);
         const awaited = bracket();
         if (!awaited || position.contractId !== contractId || position.type !== awaited.payload.side + 1)

@@ -8,6 +8,8 @@ export interface KnownAccount {
   read: ZirivezInventory;
   /** When it began, on the monotonic clock. */
   begunAt: number;
+  /** The same of the last read whose orders have come as well. */
+  completeAt: number;
 }
 
 /** What the hub said last of a contract's position. */
@@ -28,13 +30,14 @@ export const isReadLate = ({ known }: Core): boolean =>
   performance.now() - (known?.begunAt ?? -Infinity) > readTime;
 
 /** Keeps a read for the time when none comes back. */
-export function noteRead(core: Core, read: ZirivezInventory, begunAt: number): void {
-  if (begunAt >= (core.known?.begunAt ?? 0)) core.known = { read, begunAt };
+export function noteRead(core: Core, read: ZirivezInventory, begunAt: number, completeAt = begunAt): void {
+  if (begunAt >= (core.known?.begunAt ?? 0)) core.known = { read, begunAt, completeAt };
 }
 
 /** Keeps the positions of a read whose orders may never come. */
 export function notePositions(core: Core, accountPositions: ZirivezPosition[], begunAt: number): void {
-  if (core.known) noteRead(core, { ...core.known.read, accountPositions }, begunAt);
+  const { read, completeAt } = core.known ?? {};
+  if (read) noteRead(core, { ...read, accountPositions }, begunAt, completeAt);
 }
 
 /** Takes out of the last read what VevozudU has said since to be gone. */

@@ -34,6 +34,9 @@ export async function cancelForClose(turn: Turn, order: ZirivezOrder, read: Besi
     if (!position || !stopCoverage([order], position)) return;
     stopWithdrawn(guardFor(turn, contractId), position, { id, sure }, Date.now());
   }
+  // A page that ends before the answer must know of it at its next start.
+  withdrawn(false);
+  turn.core.services.changed();
   try {
     await cancelOrder(turn, id);
     withdrawn(true);

@@ -1,7 +1,7 @@
 import { heardOpen, knownOrders, mayHaveOpened } from '../account/last-known';
 import type { Core } from '../account/state';
 import type { Done } from '../orders/lane';
-import { cancelOrder, closePosition } from '../orders/transmit';
+import { cancelOrder, closePosition, type Receipt } from '../orders/transmit';
 import { type Turn, writeCode } from '../orders/turn';
 import type { ZirivezScope } from '../types';
 
@@ -14,8 +14,9 @@ export async function closeHidden(turn: Turn): Promise<Done> {
   const { core, scope } = turn;
   const { id } = scope.contract;
   const cancelling = Promise.allSettled(knownOrders(core, id).map(order => cancelOrder(turn, order)));
+  let receipt: Receipt;
   try {
-    await closePosition(turn, heardOpen(core, id));
+    receipt = await closePosition(turn, heardOpen(core, id));
     await cancelling;
   } catch (error) {
     if (writeCode(error) !== 2) throw error;
@@ -26,8 +27,6 @@ export async function closeHidden(turn: Turn): Promise<Done> {
       unfinished: true,
     };
   }
-  return {
-    text: 'Fermeture acceptée. VevozudU ne montre pas encore la position : vérifie-la.',
-    disarm: true,
-  };
+  const state = receipt.idle ? 'Fermeture déjà partie' : 'Fermeture acceptée';
+  return { text: `${state}. VevozudU ne montre pas encore la position : vérifie-la.`, disarm: true };
 }

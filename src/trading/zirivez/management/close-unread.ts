@@ -1,7 +1,7 @@
 import type { ZirivezPosition } from '../../types';
 import { forgetGone, knownOrders, lastKnown, mayBeReplaced } from '../account/last-known';
 import type { Done } from '../orders/lane';
-import { cancelOrder, closePosition } from '../orders/transmit';
+import { cancelOrder, closePosition, type Receipt } from '../orders/transmit';
 import { maybeReplaced, type Turn, writeCode } from '../orders/turn';
 import { closeRequested, disarm, holdClose, leaveOrders, wasHeld } from '../protection/guard';
 import { cancelWhatever, guardFor } from './cancel-for-close';
@@ -27,8 +27,9 @@ export async function closeUnread(
   }
   const known = lastKnown(core, id);
   const position = known.position ?? seen;
+  let receipt: Receipt;
   try {
-    await closePosition(turn, position, startedAt);
+    receipt = await closePosition(turn, position, startedAt);
   } catch (error) {
     if (writeCode(error) !== 2) {
       // The trader's next request leaves whatever speaks against it.
@@ -44,7 +45,8 @@ export async function closeUnread(
   }
   await cancelBehind(turn, position);
   closeRequested(guard, 'accepted');
-  return { text: 'Fermeture acceptée, compte illisible : vérifie la position sur VevozudU.', disarm: true };
+  const state = receipt.idle ? 'Fermeture déjà partie' : 'Fermeture acceptée';
+  return { text: `${state}, compte illisible : vérifie la position sur VevozudU.`, disarm: true };
 }
 
 /** Cancels what is known to work on the contract, once its position is being closed. */

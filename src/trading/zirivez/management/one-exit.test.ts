@@ -88,6 +88,17 @@ test('a close that failed is told for as long as its position is open', async ()
   expect(t.warnings().map(({ text }) => text)).toEqual([expect.stringContaining('TOUJOURS OUVERTE')]);
 });
 
+test('a close notes the stop before it takes it away: its page may end at any moment', async () => {
+  await t.enter({ sl: 400 });
+  desk.faults.set({ answers: [{ path: '/Order/cancel', delay: 500 }] });
+  const closing = close(t);
+  await pass(200);
+  expect(t.chart().watchedLevels()).toMatchObject([{ tag: 'SL1', position: { size: 1 } }]);
+  await settled(closing);
+  await pass(1000);
+  expect(t.chart().watchedLevels()).toEqual([]);
+});
+
 test('a close that wakes up with its computer leaves what stands there by now', async () => {
   await t.enter({ sl: 400 });
   desk.faults.set({ answers: [{ path: '/Order/cancel', delay: 500 }] });

@@ -5,6 +5,7 @@ import { unansweredOrders } from '../orders/unanswered';
 import { zirivezOrderLabel } from '../orders/wire';
 import { positionLabel, scopeLabel } from '../records';
 import type { StayingWarning } from '../types';
+import { hasUncertainStop } from './guard';
 
 /** What the trader wanted to leave and may still hold. Another line about the same contract says more. */
 export function exitWarnings(core: Core, others: readonly StayingWarning[]): StayingWarning[] {
@@ -24,7 +25,12 @@ export function exitWarnings(core: Core, others: readonly StayingWarning[]): Sta
           `${scopeLabel(connection.scope)} · FERMETURE PAS ENCORE PARTIE : VevozudU ne répond pas. Ferme la position sur VevozudU.`,
         );
   const failed = failedExit(core);
-  if (!failed || isTold(failed.contractId)) return [];
+  if (!failed) return [];
+  if (isTold(failed.contractId)) {
+    // A line on stops that may yet stand goes when they do, and the position is still open then.
+    if (!hasUncertainStop(core.guards.get(failed.contractId))) lane.failed = undefined;
+    return [];
+  }
   const state =
     failed.isOpen && failed.position
       ? `Position ${positionLabel(failed.position)} TOUJOURS OUVERTE`
@@ -37,8 +43,7 @@ export function exitWarnings(core: Core, others: readonly StayingWarning[]): Sta
     },
   };
   // Another reason rings again, the same one doesn't, whatever is left of the position.
-  const kind = `failed exit ${failed.reason} ${failed.isOpen}`;
-  return warn(kind, `${failed.label} · ${state} : ${failed.reason}`, dismiss);
+  return warn(`failed exit ${failed.reason}`, `${failed.label} · ${state} : ${failed.reason}`, dismiss);
 }
 
 /** The orders of which nobody knows whether they will still fill. */

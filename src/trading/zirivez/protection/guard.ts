@@ -55,7 +55,9 @@ export interface Exposure {
   covered: boolean;
   /** Stops that are cancelled, even if the lists still show them. */
   cancelled: Set<number>;
-  /** The cancellation of a stop has no clear answer, and nothing was read since. */
+  /** Stops whose cancellation has left without a clear answer yet, and nothing was read since. */
+  asked?: Set<number>;
+  /** Only the hub has told of it: whether it has a stop isn't known. */
   doubtful?: boolean;
   /** The trader has been warned: further attempts to close don't hide it. */
   told?: boolean;
@@ -89,7 +91,11 @@ export interface ContractGuard {
   /** The position and the orders of the last read. */
   held?: ZirivezPosition;
   working?: ZirivezOrder[];
+  /** The sides of the orders that work by the hub's word. */
+  heardOrders?: Map<number, number>;
   left?: LeftOrders;
+  /** The orders that an earlier page has left have been looked for. */
+  isSurveyed?: boolean;
   /** The position that a left order has opened, until the trader has taken note of it. */
   reopened?: ZirivezPosition;
   /** Since when nobody watches the plan. */
@@ -176,24 +182,19 @@ export function closeRequested(guard: ContractGuard | undefined, outcome: Outcom
   if (guard?.exposure && outcome === 'accepted') guard.exposure.quietUntil = now + exitRetryDelay;
 }
 
-/** A close has asked to cancel a stop of the position; `sure` when VevozudU agreed. */
+/** A close asks to cancel a stop of the position; `sure` once VevozudU has agreed. */
 export function stopWithdrawn(
   guard: ContractGuard,
   position: ZirivezPosition,
-  stop: { id: number; sure: boolean },
+  { id, sure }: { id: number; sure: boolean },
   now: number,
 ): void {
-  const cancelled = guard.exposure?.cancelled ?? new Set();
-  if (stop.sure) cancelled.add(stop.id);
-  guard.exposure = {
-    cause: 'close',
-    since: now,
-    position,
-    covered: false,
-    cancelled,
-    doubtful: !stop.sure || guard.exposure?.doubtful,
-    told: guard.exposure?.told,
-  };
+  const { cancelled = new Set<number>(), asked = new Set<number>(), told } = guard.exposure ?? {};
+  if (sure) {
+    cancelled.add(id);
+    asked.delete(id);
+  } else asked.add(id);
+  guard.exposure = { cause: 'close', since: now, position, covered: false, cancelled, asked, told };
 }
 
 /** A close of the position was held up, by its orders or by lists that can't be read. */
@@ -260,6 +261,7 @@ export function observeRead(guard: ContractGuard, read: ZirivezInventory): boole
     );
     const gone = exposure.position && !sameLocalPosition(exposure.position, position);
     exposure.position = position;
+    exposure.asked = undefined;
     exposure.doubtful = false;
     exposure.covered = !position || stopCoverage(orders, position) >= position.size;
     if (gone || (exposure.covered && read.startedAt - exposure.since > listLag)) guard.exposure = undefined;
@@ -272,9 +274,13 @@ export function observeRead(guard: ContractGuard, read: ZirivezInventory): boole
   return !guard.plan && !!position;
 }
 
+/** Nobody knows whether the position still has its stop. */
+export const hasUncertainStop = (guard: ContractGuard | undefined): boolean =>
+  !!guard?.exposure?.doubtful || !!guard?.exposure?.asked?.size;
+
 /** What is known of the stops of a position that isn't covered. "SANS STOP" is kept for one that has none. */
 export function stopState(guard: ContractGuard, position: ZirivezPosition): string {
-  if (guard.exposure?.doubtful) return 'STOP INCERTAIN';
+  if (hasUncertainStop(guard)) return 'STOP INCERTAIN';
   const covered = stopCoverage(notCancelled(guard, guard.working ?? []), position);
   return covered ? `protégée sur ${covered} contrat(s) seulement` : 'SANS STOP';
 }

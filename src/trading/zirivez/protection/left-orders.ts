@@ -29,6 +29,8 @@ export interface Openings {
   executions: readonly ZirivezTrade[];
   /** This page has just sent a Market order of that side. */
   isOwn(contractId: string, side: number): boolean;
+  /** While no read comes back: the position that the hub has told of since the last. */
+  heard?(contractId: string): ZirivezPosition | undefined;
 }
 
 /** A Market order that is larger than the position is to turn it: what it opens is wanted. */
@@ -73,6 +75,18 @@ function hasOpened(
   return fills.length || !suspects || isOwn(contractId, side) ? false : undefined;
 }
 
+/** An order that a position has left behind has opened the next: nobody may know of it, even when a stop covers it. */
+export function leftOrderFilled(
+  guard: ContractGuard,
+  position: ZirivezPosition,
+  now: number,
+  doubtful = false,
+): void {
+  const covered = !doubtful && stopCoverage(guard.working ?? [], position) >= position.size;
+  guard.exposure ??= { cause: 'leftover', since: now, position, covered, doubtful, cancelled: new Set() };
+  if (covered) guard.reopened = position;
+}
+
 /**
  * Follows the orders that a position has left behind, whatever ended it. One that fills opens a position which nobody
  * has asked for: it is taken for an exposure, and named even when a stop covers it.
@@ -89,19 +103,31 @@ export function followLeftOrders(
     if (guard.left) followGone(guard, read.startedAt);
     if (guard.reopened && !sameLocalPosition(guard.reopened, guard.held)) guard.reopened = undefined;
   }
-  const { left, held: position, working = [] } = guard;
+  const { left } = guard;
   if (!left) return;
+  const position = openings.heard?.(guard.contractId) ?? guard.held;
   const opened = position && hasOpened(left, position, openings);
   left.suspectSince = position && opened === undefined ? (left.suspectSince ?? now) : undefined;
   if (position && (opened || now - (left.suspectSince ?? now) >= proofTime)) {
-    guard.left = undefined;
-    const covered = stopCoverage(working, position) >= position.size;
-    guard.exposure ??= { cause: 'leftover', since: now, position, covered, cancelled: new Set() };
-    if (covered) guard.reopened = position;
+    // The next reads may be late and not show it yet: they are to find it again.
+    const doubtful = position !== guard.held;
+    if (!doubtful) guard.left = undefined;
+    leftOrderFilled(guard, position, now, doubtful);
   } else if (!left.orders.size) guard.left = undefined;
 }
 
-/** The hub has told that an order ended without a fill. */
-export function orderGone(guard: ContractGuard | undefined, orderId: number): void {
-  guard?.left?.orders.delete(orderId);
+/** The hub has told of an order: it works, or has ended, and then `isGone` says that it did so without a fill. */
+export function hearOfOrder(guard: ContractGuard, { id, side, type, status }: ZirivezOrder, isGone: boolean) {
+  guard.heardOrders ??= new Map();
+  if (status === 1 && type !== 2) guard.heardOrders.set(id, side);
+  else guard.heardOrders.delete(id);
+  if (isGone) guard.left?.orders.delete(id);
+}
+
+/** The hub has told that a position ended. No read may ever show it, nor the orders that it leaves. */
+export function hearOfEnd(guard: ContractGuard): void {
+  for (const [id, side] of guard.heardOrders ?? []) {
+    guard.left ??= { orders: new Map() };
+    if (!guard.left.orders.has(id)) guard.left.orders.set(id, { side });
+  }
 }

@@ -68,7 +68,7 @@ export function lostLimitWarnings(core: Core): StayingWarning[] {
       isReached: isNeedless || isRead,
       isGuarded,
     },
-    isRead && known ? known.begunAt : now,
+    isRead && known ? known.completeAt : now,
   );
   if (core.guardedAt !== undefined && marketClosed(core)) core.guardedAt = now;
   if (core.guardedAt === undefined || now - core.guardedAt < patience) return [];
