@@ -126,16 +126,16 @@ test('a finger that rests on the chart opens the orders, and chooses none by lif
     await page.selectOption('#zirivez-chart-account', trader);
     await page.locator('#android-order-buy:enabled').waitFor();
     const hand = await page.context().newCDPSession(page);
-    const { x, y, height } = (await page.locator('#live-chart').boundingBox())!;
-    for (const part of [0.3, 0.5, 0.7]) {
-      const touchPoints = [{ x: x + 100, y: y + height * part }];
+    const { from, to } = await candles(page);
+    for (const part of [0.2, 0.5, 0.8]) {
+      const touchPoints = [{ x: 100, y: from + (to - from) * part }];
       await hand.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
       await page.locator('#replay-context-menu').waitFor();
       await hand.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
       // A tap that the lift made would have arrived by the next answer.
       await page.evaluate(() => new Promise(done => setTimeout(done, 400)));
       expect(await page.isVisible('#replay-context-options')).toBe(false);
-      if (part < 0.7) await page.tap('#status');
+      if (part < 0.8) await page.tap('#status');
     }
     await page.locator('#replay-context-types button', { hasText: /^Limit/ }).tap();
     const offered = page.locator('#replay-context-quantities button');

@@ -76,5 +76,8 @@ test('an app that was killed says since when, which account it had and which sto
     await started(page);
     await reads('zirivez-warnings', /50K-EVAL-4101 · MNQH6 · Le SL local à .* ne surveille plus/);
     await reads('android-pause-text', /^L’application était fermée de 09:4\d:\d\d à 09:4\d:\d\d/);
+    const place = async (id: string) => (await page.locator(id).boundingBox())!;
+    const pause = await place('#android-pause');
+    expect((await place('#zirivez-warnings')).y).toBeGreaterThanOrEqual(pause.y + pause.height);
     expect(await page.inputValue('#zirivez-chart-account')).toBe('4101');
   }));

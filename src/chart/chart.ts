@@ -231,9 +231,9 @@ function drawChart(
   view.place(canvas, plot, (x, y) => nearestHit(planning, x, y));
 
   const labels = fitLabels([...fullLabels, ...cursorLabel(view, plot)], width - right, ruler);
-  const readable = readableLabels(labels, bottom + labelGap / 2, bars.at(-1)!.c);
   // Without a volume pane the clock of the time axis begins right under the plot.
   const lowest = Math.min(bottom, volumeBottom - 5);
+  const readable = readableLabels(labels, lowest + labelGap / 2, bars.at(-1)!.c);
   const placedLabels = placeLevelLabels(readable, layout.y, top, lowest);
   // The box may scroll now: only then is it known which band needs pixels.
   placed({ input, labels: placedLabels, bars, y: layout.y });

@@ -88,17 +88,29 @@ export function setupAndroidMobile(page: Document): void {
   const room = makeElement(page, 'div', { id: 'android-footer-room' });
   workspace.append(room, footer, menu);
   page.documentElement.dataset.androidMobile = '';
-  const notices = [...workspace.querySelectorAll<HTMLElement>('.android-notice')];
+  const notices = stackNotices(page, workspace);
   keepInFront(workspace, notices, front => {
     // An alert shows over the status line, where a dialog has its way out.
-    find('signal-flash')?.toggleAttribute('data-over-dialog', front?.matches('dialog'));
+    find('signal-flash')?.toggleAttribute('data-over-dialog', front?.matches('dialog') ?? false);
   });
   keepPositionInReach(page);
   showArmedChart();
   followSizes(page, footer, [
     ...present([accountRow, quickBar, workspace.querySelector('.chart-plot-header')]),
-    ...notices,
+    notices,
   ]);
+}
+
+/** One place under the status line for all that must be read, so that nothing there covers anything else. */
+function stackNotices(page: Document, workspace: HTMLElement): HTMLElement {
+  const notices = makeElement(
+    page,
+    'div',
+    { id: 'android-notices' },
+    ...workspace.querySelectorAll('.android-notice, #zirivez-warnings'),
+  );
+  workspace.querySelector('.top')?.after(notices);
+  return notices;
 }
 
 /** A phone scrolls through one column: menus give up their entries, and the price stands with its account. */

@@ -1,17 +1,17 @@
 import { moveAside } from '../windows/move-aside';
 
 /**
- * Keeps notices with whatever covers the page: the dialog opened last, else the chart that fills the screen. On a
+ * Keeps the notices with whatever covers the page: the dialog opened last, else the chart that fills the screen. On a
  * phone these hide everything else, and nothing outside them can be pressed. `covered` hears what is in front now.
  */
 export function keepInFront(
   workspace: HTMLElement,
-  notices: readonly HTMLElement[],
+  notices: HTMLElement,
   covered: (front: Element | undefined) => void,
 ): void {
   let dialogs: Element[] = [];
   let cover: Element | undefined;
-  const bringBack: (() => void)[] = [];
+  let bringBack: (() => void) | undefined;
 
   new MutationObserver(() => {
     const open = [...workspace.querySelectorAll('dialog:modal')];
@@ -21,7 +21,7 @@ export function keepInFront(
     if (front === cover) return;
     cover = front;
     covered(front);
-    for (const back of bringBack.splice(0)) back();
-    if (front) for (const notice of notices) bringBack.push(moveAside(notice, () => front.append(notice)));
+    bringBack?.();
+    bringBack = front && moveAside(notices, () => front.append(notices));
   }).observe(workspace, { subtree: true, attributeFilter: ['open', 'data-expanded'] });
 }

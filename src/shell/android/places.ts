@@ -46,14 +46,19 @@ export function followPlaces(changed: (place: Place | undefined) => void): void 
   matchMedia(sideways).addEventListener('change', () => seen && showPlace(seen));
 }
 
-/** Brings the chart into sight once the next touch on it will place a level: the buttons for that lie below it. */
+/**
+ * Brings the chart into sight once the next touch on it will place a level: the buttons for that lie below it. Until
+ * then `data-placing` keeps away what opens by itself.
+ */
 export function showArmedChart(): void {
   const canvas = $('live-chart');
   let wasArmed = false;
   if (!canvas) return;
   new MutationObserver(() => {
     const isArmed = canvas.matches('.entry-target-ready, .replay-target-ready');
-    if (isArmed && !wasArmed) showPlace('chart');
+    if (isArmed === wasArmed) return;
     wasArmed = isArmed;
+    canvas.closest('main')?.toggleAttribute('data-placing', isArmed);
+    if (isArmed) showPlace('chart');
   }).observe(canvas, { attributeFilter: ['class'] });
 }
