@@ -1,7 +1,9 @@
 import type { Lookup } from '../../shell/lookup';
+import { makeElement } from '../../shell/make-element';
 import { paintAttribute, paintHidden } from '../../shell/paint';
 import { type JournalLine, paintLine } from '../journal-line';
 import type { JournalPass } from '../pass/record';
+import { sessionOpening } from '../session/clock';
 import { biasLine, breakoutText, joined, rangeLine, setupLine, statusText } from './bias-lines';
 import { type OpenUnit, paintConsensusUnits } from './consensus-units';
 import { contextText } from './level-lines';
@@ -12,6 +14,17 @@ export interface ChartSummaryNeeds {
   $: Lookup;
   /** Opens the arguments of a unit of the consensus. */
   openUnit(): OpenUnit | undefined;
+}
+
+/** Writes the session so that the styles can begin with its name, where the whole sentence has no room. */
+function paintSession(element: HTMLElement, line: string): void {
+  if (element.textContent !== line) {
+    const opening = line.startsWith(sessionOpening) ? sessionOpening : '';
+    const start = makeElement(element.ownerDocument, 'span', { className: 'session-opening' }, opening);
+    element.replaceChildren(start, line.slice(opening.length));
+  }
+  paintAttribute(element, 'title', line);
+  paintHidden(element, !line);
 }
 
 /**
@@ -43,6 +56,6 @@ export function createChartSummary({ $, openUnit }: ChartSummaryNeeds): (pass: J
     const setup = setupLine(pass);
     paintLine(part('pullback'), { ...setup, title: setup.text });
     paintShort('gap', { text: session.gapCue?.text ?? '', title: session.gapCue?.description });
-    paintShort('session', { text: session.line });
+    paintSession(part('session'), session.line);
   };
 }

@@ -3,8 +3,6 @@ import { moveAside } from '../../shell/windows/move-aside';
 
 /** The journal as it is read over the chart. */
 export interface JournalOverChart {
-  /** Shows the journal in a window of its own, else in a dialog over the chart. */
-  openChartJournal(): void;
   /** Closes the dialog when the chart no longer fills the screen. */
   followViewport(): void;
 }
@@ -23,6 +21,7 @@ export function createJournalOverChart({ $, openWindow }: OverChartNeeds): Journ
   const viewport = $('chart-viewport')!;
   let wasExpanded = false;
 
+  /** Shows the journal in a window of its own, else in a dialog over the chart. */
   function openChartJournal(): void {
     if (dialog.open || openWindow?.()) return;
     const wasOpen = journal.open;

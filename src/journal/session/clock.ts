@@ -12,6 +12,8 @@ import type { CalendarSlice, JournalSessionContext, JournalSessionSpan } from '.
 const day = 1440;
 const basis =
   'Découpage horaire du journal en heure de New York ; ces tranches ne sont pas les séances officielles d’une place boursière. Horaires usuels Globex, sans calendrier des jours fériés.';
+/** How the sentence begins that names the current session. */
+export const sessionOpening = 'Selon le découpage horaire du journal, nous sommes dans la session ';
 const noSlice = 'Aucune tranche de session du journal n’est active.';
 
 const closures = {
@@ -144,7 +146,7 @@ export function currentJournalSession(
   const spans = [primary, ...overlays];
   const { key, label, from, to, start, end, scheduledEnd, session } = primary;
   const sentences = [
-    `Selon le découpage horaire du journal, nous sommes dans la session ${spoken(primary)}, heure de New York.`,
+    `${sessionOpening}${spoken(primary)}, heure de New York.`,
     ...overlays.map(overlay => `La plage ${spoken(overlay)}, est également active.`),
   ];
   return {

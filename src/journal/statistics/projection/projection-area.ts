@@ -1,3 +1,4 @@
+import { writeAt } from '../../../chart/layers/plot-texts';
 import type { Surface } from '../../../chart/types';
 
 const color = '#94a9bf';
@@ -12,10 +13,15 @@ export function forecastStart({ bars, right, spacing, x }: Surface): number {
 
 /** The line between what happened and what may come, with the names of both sides where there is room. */
 export function drawForecastDivider(surface: Surface): void {
-  const { right, top, bottom, line, text } = surface;
+  const { right, top, bottom, line, measure } = surface;
   const start = forecastStart(surface);
   const room = right - start;
   line(start, top, start, bottom, color, [4, 4]);
-  text('RÉEL', start - 5, top + 12, { color: labelColor, font, align: 'right' });
-  if (room >= 31) text(room >= 55 ? 'FORECAST' : 'PRÉV.', start + 5, top + 12, { color: labelColor, font });
+  // The day's high may run through this height.
+  const write = (name: string, left: number) => {
+    const place = { left, right: left + measure(name, font), top: top + 3, bottom: top + 14 };
+    writeAt(surface, name, place, labelColor, font);
+  };
+  write('RÉEL', start - 5 - measure('RÉEL', font));
+  if (room >= 31) write(room >= 55 ? 'FORECAST' : 'PRÉV.', start + 5);
 }
