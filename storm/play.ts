@@ -39,7 +39,10 @@ function followIn(window: StormWindow, { book, symbol, time, intents }: Stage): 
       ...{ account, order, tries: 1, results: [] },
     };
     intents.push(intent);
-    void work(intent).then(result => intent.results.push(result));
+    void work(intent).then(result => {
+      intent.answeredAt ??= time.now();
+      intent.results.push(result);
+    });
   };
 }
 

@@ -55,6 +55,8 @@ export interface Intent {
   /** How often it was confirmed; each time has a result in the end. */
   tries: number;
   results: ActionResult[];
+  /** When the first of them came. */
+  answeredAt?: number;
 }
 
 /** A request that reached the broker and could change something there. */

@@ -7,7 +7,7 @@ const start = 3000;
 const listLag = 6000;
 
 /** An exit that the trader asks for leaves. */
-export function judgeExits({ court, now, held, orders, must, breach }: Eyes) {
+export function judgeExits({ court, now, held, orders, lasting, must, breach }: Eyes) {
   return () => {
     const size = held();
     const { created = 0 } = court.book.position(court.account, court.symbol) ?? {};
@@ -32,10 +32,19 @@ export function judgeExits({ court, now, held, orders, must, breach }: Eyes) {
         time > window.openedAt + start,
     );
     must('exit', asked[0]?.time, 'an exit that was asked for hasn’t left');
-    // The first click may insist on a read; the next no longer does.
+    // The first click may insist on a read; the next, which isn't lost on one that still runs, no longer does.
     const [first, ...later] = asked.filter(({ shown, time }) => shown === size && time > sent);
-    const again = later.find(({ window, time }) => window === first.window && time >= first.time + 2500);
-    if (court.closesBlindly && globexSession(now()).open && again && now() - again.time > patience)
+    const again = later.find(
+      ({ window, time }) =>
+        window === first.window && time >= Math.min(first.answeredAt ?? Infinity, first.time + patience),
+    );
+    // Filled after the close, an order against the position would open the other side.
+    const isUnsafe = court.intents.some(
+      ({ order, results }) => order && !results.length && (order.startsWith('BUY') ? size < 0 : size > 0),
+    );
+    const mayLeave = court.closesBlindly && !isUnsafe && globexSession(now()).open;
+    const since = lasting('stuck', mayLeave && again);
+    if (since && now() - Math.max(since, again!.time) > patience)
       breach('stuck', 'an exit hasn’t left at the second click, though it could');
   };
 }

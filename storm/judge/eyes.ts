@@ -7,6 +7,9 @@ export const patience = 5300;
 /** While the end of a danger is on its way, its warning may be gone already. */
 const afterglow = 1500;
 
+/** What a warning is about: what follows may have changed since it rang. */
+const subjectOf = (text: string) => text.split(' : ')[0];
+
 /** What every rule sees of a run, and how it tells of a breach. */
 export function openEyes(court: Court) {
   const { book, account, symbol, time } = court;
@@ -28,8 +31,9 @@ export function openEyes(court: Court) {
   function isTold(): boolean {
     for (const window of open()) {
       const urgent = window.warnings().filter(({ urgent }) => urgent);
+      const rang = window.alarms.map(({ text }) => subjectOf(text));
       const heard = urgent.filter(
-        ({ key, text }) => rung.get(window)?.has(key) || window.alarms.some(alarm => alarm.text === text),
+        ({ key, text }) => rung.get(window)?.has(key) || rang.includes(subjectOf(text)),
       );
       rung.set(window, new Set(heard.map(({ key }) => key)));
     }

@@ -16,7 +16,8 @@ export function judgeLimits({ court, now, open, held, orders, lasting, must, bre
       window =>
         window.shown() ||
         court.intents.some(
-          ({ kind, results, window: own }) => own === window && kind === 'entry' && results.some(hasLeft),
+          ({ kind, results, window: own, account }) =>
+            own === window && account === court.account && kind === 'entry' && results.some(hasLeft),
         ),
     );
   let seen = 0;
@@ -41,12 +42,11 @@ export function judgeLimits({ court, now, open, held, orders, lasting, must, bre
       if (isOnce && loss >= daily && !size) spentOn = today;
       const stands = lasting('limit', size && loss >= daily && !isClosing && spentOn !== today);
       must('limit', stands, `the daily limit is reached with a loss of ${Math.round(loss)}`, patience);
-      must(
-        'unread',
-        lasting('unread', size && isKnown() && court.isUnreadable()),
-        'the limits of an open position can’t be read',
-        patience,
-      );
+      const isUnread = isKnown() && court.isUnreadable();
+      // Another position is another danger.
+      const long = lasting('unread long', size > 0 && isUnread);
+      const short = lasting('unread short', size < 0 && isUnread);
+      must('unread', long ?? short, 'the limits of an open position can’t be read', patience);
     }
     seen = court.arrivals.length;
     const isRepeated = court.arrivals.some(

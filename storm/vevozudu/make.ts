@@ -31,13 +31,16 @@ function click(dice: Dice): string {
   ]);
 }
 
+/** VevozudU doesn't deny a position that is there. */
+const refusal = (what: string, code: string) => `spoil ${what} ${what === 'close' ? 'code6' : code}`;
+
 function fault({ pick }: Dice): string {
   const seconds = pick([3, 12, 20, 40]);
   const answer = pick(['500', '429', 'silence', 'late3000', 'cut', 'malformed', '408']);
   return pick([
     `fail ${pick(['lists', 'lists', 'orders', 'positions'])} ${pick(['500', '429', 'silence'])} ${seconds}`,
     `spoil ${pick(['place', 'cancel', 'close', 'lists'])} ${answer}${pick(['', ' done'])}`,
-    `spoil ${pick(['place', 'cancel', 'close'])} ${pick(['code2', 'code6'])}`,
+    refusal(pick(['place', 'cancel', 'close']), pick(['code2', 'code6'])),
     ...['repeat', `hubs ${pick([2, 10, 30])}`, `mute ${pick([5, 20])}`, `deaf ${seconds}`],
     ...[
       `lag ${pick([0, 1500, 4000])}`,

@@ -33,6 +33,9 @@ export function createLostLimits({ watch }: Pick<Dangers, 'watch'>) {
     else seenAt.set(account, since);
     if (since === undefined || reach.isReached) return;
     const stands = () => isWanted() && !isReached();
-    watch({ account, name: 'unwatched', text, stands }, since + limitPatience - lookEvery - now);
+    watch(
+      { account, name: 'unwatched', text, stands, whileBusy: true },
+      since + limitPatience - lookEvery - now,
+    );
   };
 }

@@ -32,31 +32,41 @@ interface LeftOrder {
 }
 
 interface Contract {
-  side: number;
-  resting: readonly VenueOrder[];
+  quantity: number;
+  orders: readonly VenueOrder[];
   /** What was open when its last positions ended. */
   left: Map<VenueOrder['id'], LeftOrder>;
 }
 
-const sideOf = (positions: readonly VenuePosition[], contract: VenueOrder['conId']) =>
-  Math.sign(positions.find(({ conId }) => conId === contract)?.quantity ?? 0);
+const quantityOf = (positions: readonly VenuePosition[], contract: VenueOrder['conId']) =>
+  positions.find(({ conId }) => conId === contract)?.quantity ?? 0;
+
+/** What an ended position leaves behind: not what has ended it, nor a Market order that was to turn it. */
+function leftBy(
+  { quantity, orders }: Contract,
+  now: number,
+  open: readonly VenueOrder[],
+): readonly VenueOrder[] {
+  if (!now) return open.filter(({ type }) => type !== 'MKT');
+  return orders.filter(order => order.type !== 'MKT' || remainingOf(order) <= Math.abs(quantity));
+}
 
 /** Takes a read of a contract. Gives the orders of ended positions that may have opened the one it shows. */
 function follow(
   contract: Contract,
-  side: number,
-  resting: readonly VenueOrder[],
+  quantity: number,
+  orders: readonly VenueOrder[],
   begun: number,
 ): LeftOrder[] {
-  const { left, side: before } = contract;
-  if (before && side !== before)
-    // Between two reads an order may have come beside the position. With a new one it may be that one's own.
-    for (const order of [...contract.resting, ...(side ? [] : resting)])
+  const { left, quantity: before } = contract;
+  const side = Math.sign(quantity);
+  if (before && side !== Math.sign(before))
+    for (const order of leftBy(contract, quantity, orders))
       if (!left.has(order.id)) left.set(order.id, { order, seenAt: begun });
-  Object.assign(contract, { side, resting });
+  Object.assign(contract, { quantity, orders });
   const suspects: LeftOrder[] = [];
   for (const [id, row] of left) {
-    const now = resting.find(order => order.id === id);
+    const now = orders.find(order => order.id === id);
     if (now && remainingOf(now) === remainingOf(row.order)) row.seenAt = begun;
     else if (begun - row.seenAt > listLag) left.delete(id);
     else if (!row.isAsked && side === (row.order.side === 'BUY' ? 1 : -1)) suspects.push(row);
@@ -77,7 +87,7 @@ export function createReopenings({ watch }: Pick<Dangers, 'watch'>) {
     if (!(await mayHaveFilled(row.order))) return;
     const opened = side === 'BUY' ? 1 : -1;
     const text = `${about} · ${symbol} · Position ouverte par un ordre resté après une fermeture. Vérifie-la.`;
-    const stands = () => sideOf(read()?.positions ?? [], conId) === opened;
+    const stands = () => quantityOf(read()?.positions ?? [], conId) * opened > 0;
     watch({ account, name: `reopened ${conId}`, text, stands, whileBusy: true, isNews: true }, 0);
   }
 
@@ -86,10 +96,10 @@ export function createReopenings({ watch }: Pick<Dangers, 'watch'>) {
     const contracts = accounts.get(followed.account) ?? new Map<VenueOrder['conId'], Contract>();
     accounts.set(followed.account, contracts);
     for (const { conId } of [...positions, ...orders])
-      if (!contracts.has(conId)) contracts.set(conId, { side: 0, resting: [], left: new Map() });
+      if (!contracts.has(conId)) contracts.set(conId, { quantity: 0, orders: [], left: new Map() });
     for (const [conId, contract] of contracts) {
-      const resting = orders.filter(order => order.conId === conId && order.type !== 'MKT');
-      for (const row of follow(contract, sideOf(positions, conId), resting, begun)) void judge(followed, row);
+      const own = orders.filter(order => order.conId === conId);
+      for (const row of follow(contract, quantityOf(positions, conId), own, begun)) void judge(followed, row);
     }
   };
 }

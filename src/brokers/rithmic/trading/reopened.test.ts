@@ -38,3 +38,14 @@ test.each([
     expect(core.dangers.warnings()).toEqual([]);
   },
 );
+
+test('what has ended a position isn’t taken for what opens the next', async () => {
+  const { order, alarm, rithmic, broker } = await openRithmic();
+  await order({ side: 'SELL', stopTicks: 20 });
+  await wait(2500);
+  broker.moveBy(6);
+  await wait(2500);
+  await order();
+  await wait(5000);
+  expect([rithmic.quantity(id), alarm.mock.calls]).toEqual([1, []]);
+});

@@ -18,7 +18,9 @@ import {
 export interface RithmicSnapshot {
   /** It counts only while this relay serves the account. */
   port: number;
+  /** When it came: by this computer's clock, and by the steady one. */
   time: number;
+  came: number;
   /** When its lists and balances were asked for: by this computer's clock, and by the steady one. */
   asked: number;
   begun: number;
@@ -58,8 +60,9 @@ const readyAge = 8000;
 /** How long in ms the reads of an account are remembered. */
 const memory = 90_000;
 
-/** The age of a snapshot. A clock that was set back makes it old, too: it would otherwise stay the last one. */
-const ageOf = (snapshot: RithmicSnapshot | undefined) => Math.abs(Date.now() - (snapshot?.time ?? 0));
+/** The age of a snapshot. The one clock can be set, the other may stand still while the computer sleeps. */
+const ageOf = ({ time, came }: Pick<RithmicSnapshot, 'time' | 'came'> = { time: 0, came: 0 }) =>
+  Math.max(Math.abs(Date.now() - time), steadyNow() - came);
 
 /** Both lists of a snapshot are known. */
 export const hasLists = (snapshot: RithmicSnapshot | undefined): snapshot is RithmicSnapshot =>
@@ -111,7 +114,7 @@ export function createRithmicState(connection: TradingConnection, update: () => 
     const held = positionsReady ? reply.positions!.filter(row => row.quantity) : [];
     const snapshot: RithmicSnapshot = {
       ...start,
-      ...{ time, positionsReady, ordersReady },
+      ...{ time, came: steadyNow(), positionsReady, ordersReady },
       positions: held.map(row => toPosition(key, row, before, time)),
       orders: ordersReady ? reply.orders!.map(row => toOrder(key, row)) : [],
       balances: reply.balances,
@@ -124,7 +127,7 @@ export function createRithmicState(connection: TradingConnection, update: () => 
 
   const failed = (key: AccountKey, port: number, error: unknown): RithmicSnapshot => ({
     ...(read(key) ?? { asked: 0, begun: 0, positions: [], orders: [], entryBrackets: false }),
-    ...{ port, time: Date.now(), positionsReady: false, ordersReady: false },
+    ...{ port, time: Date.now(), came: steadyNow(), positionsReady: false, ordersReady: false },
     error: rithmicMessage(error, port),
     unreachable: failureOf(error).unreachable,
   });

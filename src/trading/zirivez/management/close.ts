@@ -8,7 +8,7 @@ import { readSoon, type Turn, writeCode } from '../orders/turn';
 import { leaveOrders } from '../protection/guard';
 import { isLeaving } from '../records';
 import type { ZirivezInventory } from '../types';
-import { guardFor } from './cancel-for-close';
+import { cancelWhatever, guardFor } from './cancel-for-close';
 import { clearOrders } from './clear-orders';
 import { closeHidden, mayBeHidden } from './close-hidden';
 import { closeManners } from './close-kinds';
@@ -47,7 +47,12 @@ export async function closeAndCancel(turn: Turn, request: CloseRequest): Promise
   const answer = request.judge?.(first);
   if (answer) return answer;
   requireSeen(request, first);
-  if (first.position && isLeaving(first.position, first.orders)) return { text: alreadyLeaving, idle: true };
+  if (first.position && isLeaving(first.position, first.orders)) {
+    // What else works there could add to the position meanwhile, or open the next.
+    const others = first.orders.filter(({ type }) => type !== 2);
+    if (byTrader) await cancelWhatever(turn, others, first);
+    return { text: alreadyLeaving, idle: true };
+  }
 
   const { position, orders } = await clearOrders(turn, request, first);
   if (!position) return byTrader && mayBeHidden(core, scope) ? closeHidden(turn) : { text: flat };
