@@ -3,7 +3,8 @@ import { expect, test } from 'vitest';
 import { walk } from './open';
 
 const friday = { at: '2026-03-06T10:31' };
-const quiet = { ...friday, demoKeys: true };
+/** No release is fresh: the banner shows those first. */
+const quiet = { at: '2026-03-06T10:50', demoKeys: true };
 const story = { title: 'Nvidia earnings beat estimates by 7%', symbol: 'NVDA' };
 const told = /Nvidia earnings beat estimates by 7%/i;
 
