@@ -1,18 +1,15 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
-import { pause } from '../../../shell/abortable';
 import { networkTimeout } from '../../../shell/net/network-timeout';
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn } from '../records';
 import type { ZirivezInventory, ZirivezScope } from '../types';
+import { askTwice } from './ask-twice';
 import { notePositions, noteRead } from './last-known';
 import type { Core } from './state';
 
 /** Body included, and on a clock that a hidden page keeps: an exit may be waiting for this request. */
 const requestLimit = 12_000;
-
-/** After this a read is asked a second time: a close may be waiting for it, and a lost one fails only much later. */
-const readPatience = 3000;
 
 /** Gives a request's reply, or fails once it is overdue. */
 export async function inTime<Reply>(request: Promise<Reply>, limit = requestLimit): Promise<Reply> {
@@ -44,10 +41,8 @@ export async function readOpen(
   const startedAt = Date.now();
   const begunAt = performance.now();
   async function search<Row extends { accountId: number }>(path: string, field: string): Promise<Row[]> {
-    const answered = new AbortController();
-    const ask = () => inTime(post(path, { accountId }, scope.token, signal));
-    const again = pause(readPatience, answered.signal).then(ask);
-    const reply = await Promise.race([ask(), again]).finally(() => answered.abort());
+    const ask = (end: AbortSignal) => inTime(post(path, { accountId }, scope.token, end));
+    const reply = await askTwice(ask, signal);
     const list = reply[field];
     if (!Array.isArray(list)) throw new Error('Les ordres et positions VevozudU sont illisibles.');
     return rowsOf<Row>(list, accountId);

@@ -9,6 +9,8 @@ import type { Connection, Core } from './state';
 
 const executionDelay = 250;
 const executionSpacing = 1500;
+/** For how many ms the lists may be awaited before the statistics wait for them. */
+const listPatience = 2000;
 
 /** Reads an account's executions between two times; nothing when the reply holds no list. */
 export async function searchTrades(
@@ -70,6 +72,8 @@ async function readTrades(
 export function refreshStats(core: Core): Promise<void> {
   const { connection } = core;
   if (!connection || connection.statsRead) return connection?.statsRead ?? Promise.resolve();
+  // Every request without an answer keeps a connection from the exits, and the lists have theirs already.
+  if (connection.read && performance.now() - connection.lastReadAt > listPatience) return Promise.resolve();
   const now = Date.now();
   const day = connection.ledger.session?.start;
   const { start } = enterLedgerSession(connection, now);
