@@ -35,7 +35,7 @@ import { wireReplay } from './replay/wire-replay';
 import { wireReplayDialog } from './replay/wire-replay-dialog';
 import { wireReplayOrders } from './replay/wire-replay-orders';
 import { wireBacktest } from './research/wire-backtest';
-import { wireMarketStatistics } from './research/wire-market-statistics';
+import { dashboardWires } from './research/wire-dashboards';
 import { wireTradeSources } from './research/wire-trade-sources';
 import { wireTradeViews } from './research/wire-trade-views';
 import { wireDetached } from './tables/wire-detached';
@@ -61,7 +61,6 @@ export const laterWires = (desktop?: typeof import('./desktop-wires')): Wires =>
   'NQ archive': wireArchive,
   statistics: wireStatistics,
   'trade views': wireTradeViews,
-  'market statistics': wireMarketStatistics,
   calendar: wireCalendar,
   'news subscriptions': wireNewsSubscriptions,
   news: panel => wireNews(panel, desktop?.wireDesktopNews),
@@ -103,6 +102,7 @@ export const laterWires = (desktop?: typeof import('./desktop-wires')): Wires =>
   'mini charts': wireMiniCharts,
   ideas: wireIdeas,
   backtest: wireBacktest,
+  ...dashboardWires,
   viewport: wireViewport,
   android: wireAndroid,
 });

@@ -17,6 +17,7 @@ addEventListener('message', ({ data: { packed, config, range } }: MessageEvent<S
   const progress = (index: number, total: number) => post({ progress: index / total });
   readBiasSignals(new SourceColumns(packed), config, range, { progress }).then(
     result => post({ result }, [result.buffer]),
-    (error: Error) => post({ failure: error.message }),
+    // A failure of the browser or of this program isn't in French.
+    (error: Error) => post({ failure: error.name === 'Error' ? error.message : '' }),
   );
 });

@@ -20,6 +20,7 @@ test.each([
   ['medium', '2025-12-20', '2025-11-01', /contre la dernière période publiée \(2025-09\)/],
   ['medium', '2026-11-20', '2026-10-01', /2025-10, jamais publié, est comblé/],
   ['long', '2026-11-20', '2026-10-01', /2025-10, jamais publié, est comblé/],
+  ['medium', '2026-12-20', '2026-11-01', /la période précédente .* 2025-10, jamais publié, est comblé/],
   ['medium', '2026-09-20', '2026-08-01', /contre la période précédente ; dates/],
 ] as const)('%s on %s: inflation goes on over a month without a figure', (horizon, day, until, basis) => {
   const now = Date.parse(`${day}T15:00Z`);

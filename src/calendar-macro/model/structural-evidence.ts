@@ -91,9 +91,8 @@ export function structuralEvidence(
     ? 'la période précédente'
     : `la dernière période publiée (${baseline.date.slice(0, 7)})`;
   const against = isLong ? 'la première période disponible' : earlier;
-  const bridge = latest.bridged
-    ? ` ; ${latest.bridged}, jamais publié, est comblé par ses deux mois voisins`
-    : '';
+  const bridged = latest.bridged ?? baseline.bridged;
+  const bridge = bridged ? ` ; ${bridged}, jamais publié, est comblé par ses deux mois voisins` : '';
   return {
     ...compared,
     country: 'US',

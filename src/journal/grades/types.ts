@@ -47,7 +47,6 @@ export interface PassGrades {
 export interface CheckedSize extends TradeSize {
   label?: string;
   propFirm?: boolean;
-  /** The loss in dollars that the account may still take. */
   grade?: string;
 }
 

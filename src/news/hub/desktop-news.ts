@@ -50,7 +50,10 @@ export interface DesktopNews {
 /** How far back the section lists. */
 export const sectionMinutes = 36 * 60;
 
-/** Builds the relay's client, the wires and the public feeds, and keeps them publishing into the hub. */
+/**
+ * Builds the relay's client, the wires and the public feeds, and keeps them publishing into the hub. Despite the name
+ * IBKR is only one of them.
+ */
 export function setupIbkrNews(
   section: HTMLDetailsElement,
   hub: NewsHub,

@@ -81,6 +81,10 @@ test('the dashboard shows the live market at once, and an imported file when it 
   choose('breakout-minutes', '60');
   const button = document.querySelector<HTMLButtonElement>('#breakout-dialog .dashboard-pdf-export')!;
   expect([text('breakout-threshold-status'), button.disabled]).toEqual(['Chargement de l’historique…', true]);
+  $<HTMLDialogElement>('breakout-dialog')!.close();
+  await expect.poll(() => button.disabled).toBe(false);
+  click('chart-open-breakout');
+  expect(text('breakout-threshold-status')).toBe('Chargement de l’historique…');
   choose('breakout-source', 'live');
   expect(button.disabled).toBe(false);
   choose('breakout-unit', '5s');

@@ -5,7 +5,6 @@ import { createAverageReport } from '../../statistics/averages/average-report';
 import { createBreakoutReport } from '../../statistics/breakout/breakout-report';
 import { createStatisticsHistory, type StatisticsHistory } from '../../statistics/history/history';
 import { createHistoryMenu } from '../../statistics/history/history-menu';
-import { setupDashboardPdfExports } from '../../statistics/pdf/dashboard-export';
 import { createBreakoutView } from '../../tables-alerts/detached/breakout-snapshot';
 import { passOrder } from '../../tables-alerts/panel-pass';
 import type { Panel } from '../panel';
@@ -63,7 +62,6 @@ export function wireStatistics(panel: Panel): void {
     select(`breakout-${name}`).addEventListener('change', renderBreakout);
   for (const name of averageChoices)
     select(`average-stat-${name}`).addEventListener('change', renderAverageStats);
-  setupDashboardPdfExports();
 
   panel.detachedViews?.set('breakout', {
     ...breakoutView,

@@ -1,6 +1,4 @@
 import { calendarDay, globexSession, minute } from '../../market-time/time/clock';
-import { testArchive } from '../archive/archive.fixture';
-import type { ImportedNqArchive } from '../archive/types';
 import { gridPhase } from './shape';
 import type { PatternCandle, RecognitionQuery } from './types';
 
@@ -22,10 +20,6 @@ export function walkMinutes(start: string, days: number, seed = 1): PatternCandl
   }
   return minutes;
 }
-
-/** An archive of such a walk. */
-export const walkArchive = (start: string, days: number, seed?: number): ImportedNqArchive =>
-  testArchive(walkMinutes(start, days, seed));
 
 /** The one candle that some minutes make. */
 export const joined = (minutes: readonly PatternCandle[]): PatternCandle => ({

@@ -22,12 +22,6 @@ export interface ReplayDialogContext {
   play(data: ReplayData, request: ReplayRequest): void;
 }
 
-/** The browser tells a lost network in English. */
-const failureText = (error: unknown) =>
-  error instanceof TypeError && /fetch/i.test(error.message)
-    ? 'Connexion réseau impossible.'
-    : messageOf(error);
-
 /** The dialog in which the trader chooses a past range and has it loaded. */
 export function setupReplayDialog({
   connection,
@@ -105,7 +99,7 @@ export function setupReplayDialog({
     if (refusal) return say(refusal, 'error');
     const failure = await loads
       .run(signal => loadAndPlay(balance, signal), source === zirivez)
-      .catch(error => `Chargement impossible. ${failureText(error)}`);
+      .catch(error => `Chargement impossible. ${messageOf(error)}`);
     if (failure) say(failure, 'error');
   }
 

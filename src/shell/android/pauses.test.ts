@@ -14,9 +14,11 @@ test('only a page that stood still has paused', () => {
 test('the trader reads when nothing was watched', () => {
   const pause = (minute: number) => ({ from: start + minute * 60_000, to: start + minute * 60_000 + 30_000 });
   expect(describePauses([pause(0), pause(4)])).toBe(
-    'L’application était en veille de 10:31:00 à 10:31:30, puis de 10:35:00 à 10:35:30 (New York). Aucune alerte n’a été surveillée pendant ce temps.',
+    'L’application était en veille de 10:31:00 à 10:31:30, puis de 10:35:00 à 10:35:30 (New York). Aucune alerte ni aucun TP/SL local n’a été surveillé pendant ce temps.',
   );
   const closed = { from: start - 86_400_000, to: start, isClosed: true };
   expect(describePauses([closed])).toMatch(/^L’application était fermée de 2026-03-05 10:31:00 à 10:31:00/);
-  expect(describePauses([0, 2, 4, 6].map(pause))).toContain('veille 4 fois entre 10:31:00 et 10:37:30');
+  const several = [0, 2, 4, 6].map(pause);
+  expect(describePauses(several)).toContain('veille 4 fois entre 10:31:00 et 10:37:30');
+  expect(describePauses([closed, ...several])).toContain('5 fois entre 2026-03-05 10:31:00 et 10:37:30');
 });

@@ -23,17 +23,15 @@ export function createPauseWatch(start: number): (now: number) => Pause | undefi
 
 /** Tells the trader when nothing was watched. */
 export function describePauses(pauses: Pause[]): string {
-  const clock = ({ from, to }: Pause) => {
+  const span = (from: number, to: number, [first, last]: [string, string]) => {
     const day = alertDate(from) === alertDate(to) ? '' : `${alertDate(from)} `;
-    return `de ${day}${preciseClock(from)} à ${preciseClock(to)}`;
+    return `${first} ${day}${preciseClock(from)} ${last} ${preciseClock(to)}`;
   };
   const when =
     pauses.length > 3
-      ? `${pauses.length} fois entre ${preciseClock(pauses[0].from)} et ${preciseClock(pauses.at(-1)!.to)}`
-      : pauses.map(clock).join(', puis ');
+      ? `${pauses.length} fois ${span(pauses[0].from, pauses.at(-1)!.to, ['entre', 'et'])}`
+      : pauses.map(({ from, to }) => span(from, to, ['de', 'à'])).join(', puis ');
   const closed = pauses.filter(({ isClosed }) => isClosed).length;
-  if (!closed)
-    return `L’application était en veille ${when} (New York). Aucune alerte n’a été surveillée pendant ce temps.`;
-  const state = closed === pauses.length ? 'fermée' : 'fermée ou en veille';
+  const state = !closed ? 'en veille' : closed === pauses.length ? 'fermée' : 'fermée ou en veille';
   return `L’application était ${state} ${when} (New York). Aucune alerte ni aucun TP/SL local n’a été surveillé pendant ce temps.`;
 }

@@ -6,6 +6,12 @@ export interface PlatformRequest extends RequestInit {
   timeout?: number;
 }
 
+/** The browser words a lost network in English; the Android host says the same in French. */
+const inFrench = (error: unknown) =>
+  error instanceof TypeError && error.message.startsWith('Failed to fetch')
+    ? new TypeError('Connexion réseau impossible.', { cause: error })
+    : error;
+
 /**
  * Makes a web request on either host. An error status is a response like any other. On the desktop the limit
  * covers the wait for the reply's head, so that a long stream may go on.
@@ -22,6 +28,8 @@ export async function platformFetch(
   const timer = setTimeout(() => controller.abort(networkTimeout()), timeout);
   try {
     return await fetch(url, { ...request, signal: controller.signal });
+  } catch (error) {
+    throw inFrench(error);
   } finally {
     clearTimeout(timer);
     signal?.removeEventListener('abort', cancel);

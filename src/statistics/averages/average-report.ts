@@ -2,9 +2,9 @@ import { html } from 'lit-html';
 import type { MarketState } from '../../feeds/types';
 import { missing, number, pct } from '../../shell/formats';
 import { runAnalysis } from '../analysis/analysis';
-import { createDashboard, type DashboardContext, historyLabel } from '../dashboard';
 import { durationCells } from '../figures';
 import { distributionLabel, movementLabel } from '../movement';
+import { createMovementReport, historyLabel, type ReportContext } from '../movement-report';
 import {
   type AverageKind,
   type CrossingCycles,
@@ -12,8 +12,8 @@ import {
   summarizeCrossings,
 } from './crossing-cycles';
 /** Builds the dashboard "EMA/SMA Stat"; what it gives back draws it for a market and the chart's unit. */
-export function createAverageReport(context: DashboardContext) {
-  const dashboard = createDashboard<CrossingCycles>(
+export function createAverageReport(context: ReportContext) {
+  const report = createMovementReport<CrossingCycles>(
     {
       prefix: 'average-stat',
       dialog: 'average-stats-dialog',
@@ -25,20 +25,20 @@ export function createAverageReport(context: DashboardContext) {
   );
 
   return function drawAverageCrossReport(market: MarketState | undefined, selectedUnit: string): void {
-    const frame = dashboard.unit(selectedUnit);
+    const frame = report.unit(selectedUnit);
     if (!frame) return;
-    const kind: AverageKind = dashboard.choice('kind') === 'SMA' ? 'SMA' : 'EMA';
-    const length = Number(dashboard.choice('length')) || 20;
-    const source = dashboard.source(
+    const kind: AverageKind = report.choice('kind') === 'SMA' ? 'SMA' : 'EMA';
+    const length = Number(report.choice('length')) || 20;
+    const source = report.source(
       frame,
       [kind, length],
-      period => (record, signal, report) =>
-        runAnalysis({ type: 'average', record, frame, period, kind, length }, report, signal),
+      period => (record, signal, progress) =>
+        runAnalysis({ type: 'average', record, frame, period, kind, length }, progress, signal),
     );
     if (!source) return;
 
-    const direction = dashboard.direction();
-    const measure = dashboard.measure();
+    const direction = report.direction();
+    const measure = report.measure();
     const show = (cycles: CrossingCycles, name?: string, tooShort = false) => {
       const { total, points, minutes, bins } = summarizeCrossings(cycles[direction], measure);
       const pending = cycles.pending === direction ? ' · 1 cycle en cours' : '';
@@ -64,12 +64,12 @@ export function createAverageReport(context: DashboardContext) {
     };
 
     if (source !== 'live') {
-      dashboard.draw([source], () => show(source.data, source.name));
+      report.draw([source], () => show(source.data, source.name));
       return;
     }
     const series = market?.series.get(frame.key);
     const bars = series?.indicatorHistory ?? series?.closed ?? [];
-    dashboard.draw([frame, kind, length, series && bars, bars.length, bars.at(-1)], () => {
+    report.draw([frame, kind, length, series && bars, bars.length, bars.at(-1)], () => {
       const reader = createCrossingReader(frame, kind, length);
       bars.forEach(reader.add);
       return show(reader.result(), undefined, bars.length < length + 2);

@@ -2,13 +2,13 @@ import { html } from 'lit-html';
 import { missing, pct } from '../../shell/formats';
 import type { BreakoutMarket } from '../../tables-alerts/detached/breakout-snapshot';
 import { runAnalysis } from '../analysis/analysis';
-import { createDashboard, type DashboardContext, historyLabel } from '../dashboard';
 import { durationCells } from '../figures';
 import { type Direction, type MovementUnit, movementLabel } from '../movement';
+import { createMovementReport, historyLabel, type ReportContext } from '../movement-report';
 import { type BreakoutSummary, breakoutEvents, summarizeBreakouts } from './breakout-events';
 /** Builds the dashboard "Breakout stat"; what it gives back draws it for a market and the chart's unit. */
-export function createBreakoutReport(context: DashboardContext) {
-  const dashboard = createDashboard<Record<Direction, Record<MovementUnit, BreakoutSummary>>>(
+export function createBreakoutReport(context: ReportContext) {
+  const report = createMovementReport<Record<Direction, Record<MovementUnit, BreakoutSummary>>>(
     {
       prefix: 'breakout',
       dialog: 'breakout-dialog',
@@ -20,19 +20,19 @@ export function createBreakoutReport(context: DashboardContext) {
   );
 
   return function drawBreakoutReport(market: BreakoutMarket | undefined, selectedUnit: string): void {
-    const frame = dashboard.unit(selectedUnit);
+    const frame = report.unit(selectedUnit);
     if (!frame) return;
-    const horizon = Number(dashboard.choice('minutes')) || 30;
-    const source = dashboard.source(
+    const horizon = Number(report.choice('minutes')) || 30;
+    const source = report.source(
       frame,
       [horizon],
-      period => (record, signal, report) =>
-        runAnalysis({ type: 'breakout', record, frame, period, horizon }, report, signal),
+      period => (record, signal, progress) =>
+        runAnalysis({ type: 'breakout', record, frame, period, horizon }, progress, signal),
     );
     if (!source) return;
 
-    const direction = dashboard.direction();
-    const measure = dashboard.measure();
+    const direction = report.direction();
+    const measure = report.measure();
     const show = ({ total, thresholds, bins }: BreakoutSummary, name?: string) => {
       const s = total > 1 ? 's' : '';
       const none = 'Aucune cassure avec un suivi complet pour ces réglages.';
@@ -53,7 +53,7 @@ export function createBreakoutReport(context: DashboardContext) {
     };
 
     if (source !== 'live') {
-      dashboard.draw([source], () => show(source.data[direction][measure], source.name));
+      report.draw([source], () => show(source.data[direction][measure], source.name));
       return;
     }
     const series = market?.series.get(frame.key);
@@ -65,7 +65,7 @@ export function createBreakoutReport(context: DashboardContext) {
     const closed = series?.indicatorHistory ?? series?.closed;
     const forming = frame.key === 'tick' ? undefined : series?.current;
     const inputs = [closed, closed?.length, closed?.at(-1), samples, samples?.length, samples?.at(-1)];
-    dashboard.draw([frame, horizon, ...inputs, forming?.time], () => {
+    report.draw([frame, horizon, ...inputs, forming?.time], () => {
       const reference = [...(closed ?? []), ...(forming ? [forming] : [])];
       const events = breakoutEvents(reference, samples ?? [], frame, horizon, direction, measure);
       return show(summarizeBreakouts(events, measure));

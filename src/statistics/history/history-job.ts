@@ -79,6 +79,10 @@ export function createHistoryJob<Data>(context: HistoryJobContext) {
 
   return {
     cancel,
+    /** Ends an analysis that still runs; a finished one is kept. */
+    interrupt(): void {
+      if (!current?.result) cancel();
+    },
     /** The finished analysis of these settings; nothing while it runs, which the first call starts, or when it failed. */
     importedJob(
       source: HistorySource,

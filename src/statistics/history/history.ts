@@ -11,7 +11,10 @@ import { storedVolatility } from './record-store';
 
 /** The histories that the trader gave for the statistics, the same in every window. */
 export interface StatisticsHistory {
-  /** The current history: the newer one of the trader's file and the NQ archive. With "nq" only the archive. Never fails. */
+  /**
+   * The current history: the newer one of the trader's file and the NQ archive, whatever `source` is. Only "nq" is
+   * heeded: it gives the archive alone. Never fails.
+   */
   statisticsHistory(options?: { source?: string }): Promise<StatisticsRecord | undefined>;
   /** Makes a file the current history. False when it serves this window only, because it can't be kept. */
   saveStatisticsHistory(record: Omit<StatisticsRecord, 'savedAt'>): Promise<boolean>;

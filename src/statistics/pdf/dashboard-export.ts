@@ -1,6 +1,6 @@
 import { dateText, newYorkDate } from '../../market-time/time/clock';
 import { $ } from '../../shell/lookup';
-import { type DashboardPaper, dashboards } from '../dashboards';
+import type { DashboardPaper } from '../dashboards';
 import { drawBars, drawSidePanel, sideColor } from './dashboard-figures';
 import { choiceLines, eligible, tableRow, textOf } from './dashboard-reading';
 import { downloadPdf, encodePages } from './file';
@@ -53,21 +53,19 @@ export function createDashboardPdf(dialog: HTMLElement, config: DashboardPaper):
   return encodePages(pages);
 }
 
-/** Connects the buttons "Exporter en PDF" of the dashboards. */
-export function setupDashboardPdfExports(): void {
-  for (const { name: id, pdf: config } of dashboards) {
-    if (!config) continue;
-    const dialog = $(`${id}-dialog`)!;
-    const status = dialog.querySelector('.dashboard-pdf-status')!;
-    dialog.querySelector('.dashboard-pdf-export')!.addEventListener('click', () => {
-      status.textContent = '';
-      try {
-        const date = dateText(newYorkDate(Date.now()));
-        const name = `${config.title.replace(/[ /]/g, '-')}-${date}.pdf`;
-        downloadPdf(createDashboardPdf(dialog, config), name, dialog.ownerDocument);
-      } catch {
-        status.textContent = 'Impossible de générer le PDF.';
-      }
-    });
-  }
+/** Connects the button "Exporter en PDF" of a dashboard. */
+export function setupDashboardPdf(
+  config: DashboardPaper,
+  { dialog, button, status }: Record<'dialog' | 'button' | 'status', HTMLElement>,
+): void {
+  button.addEventListener('click', () => {
+    status.textContent = '';
+    try {
+      const date = dateText(newYorkDate(Date.now()));
+      const name = `${config.title.replace(/[ /]/g, '-')}-${date}.pdf`;
+      downloadPdf(createDashboardPdf(dialog, config), name, dialog.ownerDocument);
+    } catch {
+      status.textContent = 'Impossible de générer le PDF.';
+    }
+  });
 }

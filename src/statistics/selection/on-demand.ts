@@ -2,15 +2,21 @@ import type { StatisticsHistory } from '../history/history';
 import { chooseFirstSource } from './first-source';
 import type { MarketDashboard } from './run';
 
+/** What every dashboard has. */
+interface DashboardParts {
+  dialog: HTMLDialogElement;
+  /** Its choice of a history. */
+  source: HTMLSelectElement;
+  status: HTMLElement;
+}
+
 /** Opens a dashboard's dialog at once; its code is loaded and its first source chosen at the first opening. */
 export function openOnDemand(
   opener: HTMLElement,
-  dialog: HTMLDialogElement,
+  { dialog, source, status }: DashboardParts,
   history: StatisticsHistory,
   load: () => Promise<MarketDashboard>,
 ): void {
-  const source = dialog.querySelector('option[value="nq"]')!.closest('select')!;
-  const status = dialog.querySelector('.stat-status')!;
   let chosen: Promise<void> | undefined;
   let loaded: Promise<MarketDashboard> | undefined;
   opener.addEventListener('click', async () => {

@@ -12,13 +12,28 @@ test('in a replay the agenda knows no result and no headline from after its cloc
   const at = (replayTime?: number) =>
     calendarEvents({
       economy: [{ ...values, title: 'CPI', time }] as CalendarEvent[],
-      earnings: [{ symbol: 'NVDA', name: 'Nvidia', date: '2026-03-06', dateOnly: true, actual: 1.2 }],
-      news: [{ headline: 'L’inflation à 3,2 %', time }],
+      earnings: [
+        {
+          symbol: 'NVDA',
+          date: '2026-03-06',
+          dateOnly: true,
+          actual: 1.2,
+          status: 'Publié',
+          resultSource: 'AV',
+        },
+      ],
+      news: [
+        { headline: 'L’inflation à 3,2 %', time },
+        { headline: 'L’inflation surprend', articleDate: '2026-03-06', timePrecision: 'day' },
+      ],
       replayTime,
-    }).map(({ details }) => /Résultat : ([^·]+) ·/.exec(details ?? '')?.[1]);
-  expect(at(time - 1)).toEqual(['À venir', 'À venir']);
-  expect(at(time)).toEqual(['3.2%', 'À venir', undefined]);
-  expect(at()).toEqual(['3.2%', '1.2', undefined]);
+    }).map(({ type, details }) => (type === 'news' ? type : details?.split(' · Consensus')[0]));
+  const toCome = 'Prévu · Horaire non fourni · Résultat : À venir';
+  expect(at(time - 1)).toEqual(['Résultat : À venir', toCome]);
+  expect(at(time)).toEqual(['Résultat : 3.2%', toCome, 'news']);
+  const known = 'Publié · Horaire non fourni · Résultat : 1.2';
+  expect(at(time + 24 * 3_600_000)).toEqual(['Résultat : 3.2%', known, 'news', 'news']);
+  expect(at()).toEqual(['Résultat : 3.2%', known, 'news', 'news']);
 });
 
 test('the agenda gathers all kinds, the most important first', () => {

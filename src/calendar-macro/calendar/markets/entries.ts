@@ -202,25 +202,25 @@ function accept(draft: EntryDraft): MarketCalendarEntry | undefined {
   };
 }
 
-/** An event whose result a replay can't know yet. */
-function hideResult<Event extends { time?: number; date?: string; actual?: ReleaseValue }>(
-  event: Event,
-  replayTime: number | undefined,
-): Event {
-  if (replayTime === undefined) return event;
-  const { time, date = '' } = event;
-  const isToCome = time === undefined ? date >= newYorkDay(replayTime) : time > replayTime;
-  return isToCome ? { ...event, actual: 'À venir' } : event;
+/** Whether an event lies after the clock of a replay. One that is only known by its day isn't over before that day is. */
+function isToCome({ time, date = '' }: { time?: number; date?: string }, replayTime?: number): boolean {
+  if (replayTime === undefined) return false;
+  return time === undefined ? date >= newYorkDay(replayTime) : time > replayTime;
 }
 
 /** The rows of the agenda from all sources; of two with one id the later one counts. */
 export function calendarEvents(sources: AgendaSources): MarketCalendarEntry[] {
   const { economy = [], earnings = [], corporate = [], news = [], conferences = [], replayTime } = sources;
+  const hidden = { actual: 'À venir', status: 'Prévu', resultSource: undefined };
+  const asKnown = <Event extends CalendarEvent | EarningsEntry>(event: Event): Event =>
+    isToCome(event, replayTime) ? { ...event, ...hidden } : event;
   const drafts = [
-    ...economy.map(event => economicEntry(hideResult(event, replayTime))),
-    ...earnings.map(event => earningsEntry(hideResult(event, replayTime))),
+    ...economy.map(event => economicEntry(asKnown(event))),
+    ...earnings.map(event => earningsEntry(asKnown(event))),
     ...corporate,
-    ...news.filter(({ withdrawn, time }) => !withdrawn && !(time! > replayTime!)).map(newsEntry),
+    ...news
+      .filter(item => !item.withdrawn && !isToCome({ time: item.time, date: item.articleDate }, replayTime))
+      .map(newsEntry),
     ...conferences.map(conferenceEntry),
   ];
   const entries = new Map<string, MarketCalendarEntry>();

@@ -3,6 +3,7 @@ import { calendarDate } from '../../../market-time/time/wall-time';
 import type { StorageArea } from '../../../shell/host';
 import type { Lookup } from '../../../shell/lookup';
 import { paintText } from '../../../shell/paint';
+import { createSharedValue } from '../../../shell/shared-value';
 import { bulkArea } from '../../../shell/storage/bulk-area';
 import type { HistoryReport } from '../calendar-data';
 import { newYorkDay } from '../dates';
@@ -50,6 +51,11 @@ interface Preferences {
   corporateTypesVersion?: number;
 }
 
+const storedConferences = (stored: unknown): readonly ConferenceEntry[] =>
+  Array.isArray(stored)
+    ? stored.filter(entry => Number.isFinite(entry?.time) && typeof entry.title === 'string')
+    : [];
+
 /** Connects the dialog that gathers releases, results, conferences, corporate events and news in one agenda. */
 export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: MarketCalendarSources) {
   const dialog = get<HTMLDialogElement>('market-calendar-dialog')!;
@@ -66,10 +72,11 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
   const callStatus = find('call-status');
   const news = createNewsArchive(bulkArea(area), () => sources.news?.() ?? []);
 
+  const conferences = createSharedValue(area, conferencesKey, storedConferences, draw);
+
   let view: AgendaView = 'day';
   let shown = pageSize;
   let isEdited = false;
-  let conferences: ConferenceEntry[] = [];
   let feedMessage = '';
   let loading = new AbortController();
 
@@ -83,7 +90,7 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
       earnings: sources.earnings(),
       corporate: sources.corporate?.(),
       news: news.records,
-      conferences,
+      conferences: conferences.value,
       replayTime: sources.replayTime(),
     });
     const entries = sortCalendarEvents(
@@ -194,23 +201,12 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
     const stored = await area
       .get([preferencesKey, conferencesKey])
       .catch((): Record<string, unknown> => ({}));
-    const list = stored[conferencesKey];
-    if (Array.isArray(list))
-      conferences = list.filter(entry => Number.isFinite(entry?.time) && typeof entry.title === 'string');
+    if (conferencesKey in stored) conferences.adopt(stored[conferencesKey]);
     if (!isEdited) applyPreferences((stored[preferencesKey] ?? {}) as Preferences);
     draw();
   }
 
-  function removeConference(id: string): void {
-    conferences = conferences.filter(entry => entry.id !== id);
-    void area.set({ [conferencesKey]: conferences }).catch(() => {});
-    draw();
-  }
-
-  async function storeConferences(next: ConferenceEntry[]): Promise<void> {
-    await area.set({ [conferencesKey]: next });
-    conferences = next;
-  }
+  const removeConference = (id: string) => conferences.change(list => list.filter(entry => entry.id !== id));
 
   async function addConference(): Promise<void> {
     const value = (name: string) =>
@@ -235,7 +231,7 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
       details: 'Conférence confirmée · ajout manuel',
     };
     try {
-      await storeConferences([...conferences, conference]);
+      await conferences.commit(list => [...list, conference]);
     } catch {
       callStatus.textContent = 'Impossible d’enregistrer cette conférence.';
       return;
@@ -253,8 +249,9 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
       if (file.size > largestFile) throw new Error('Le fichier CSV dépasse 5 Mo.');
       const imported = parseConferenceCsv(await file.text());
       if (imported.length > mostConferences) throw new Error('Maximum 1 000 conférences par import.');
-      const merged = new Map([...conferences, ...imported].map(entry => [entry.id, entry]));
-      await storeConferences([...merged.values()]);
+      await conferences.commit(list => [
+        ...new Map([...list, ...imported].map(entry => [entry.id, entry])).values(),
+      ]);
       callStatus.textContent = `${imported.length} conférence(s) importée(s).`;
       draw();
     } catch (error) {

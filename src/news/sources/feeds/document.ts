@@ -12,8 +12,8 @@ const longestFeed = 4_000_000;
 /** No title and no link is longer. */
 export const longestText = 2000;
 
-/** Stands between the entities that are read together; none of HTML's names means it. */
-const gap = '\uE000';
+/** Stands between the entities that are read together. It is half a character, which none of them can mean. */
+const gap = '\uD800';
 
 /** The characters that the entities in a text stand for. One document reads them all: each costs its time. */
 function charactersIn(text: string): Map<string, string> {

@@ -10,16 +10,16 @@ import { createHistoryJob, type HistoryCalculation, type HistoryResult } from '.
 import type { StatisticsRecord } from './history/record';
 import type { Direction, MovementUnit } from './movement';
 
-/** What the dashboards need of the window around them. */
-export interface DashboardContext {
+/** What the reports need of the window around them. */
+export interface ReportContext {
   history: StatisticsHistory;
   /** The NQ archive as far as it is known. */
   archive(): StatisticsRecord | undefined;
   redraw(): void;
 }
 
-/** Ids of the page's elements of one dashboard. */
-export interface DashboardElements {
+/** Ids of the page's elements of one report. */
+export interface ReportElements {
   /** Of its choices. */
   prefix: string;
   dialog: string;
@@ -28,16 +28,16 @@ export interface DashboardElements {
   bars: string;
 }
 
-/** The figures of a dashboard, ready to be shown. */
-export interface DashboardFigures {
+/** The figures of a report, ready to be shown. */
+export interface ReportFigures {
   status: string;
   rows: TemplateResult[];
   bins: number[];
   total: number;
 }
 
-/** Connects the parts that the dashboards of breakouts and crossings share: choices, analysis and drawing. */
-export function createDashboard<Data>(ids: DashboardElements, context: DashboardContext) {
+/** Connects what the reports on the movements after breakouts and after crossings share: choices, analysis and drawing. */
+export function createMovementReport<Data>(ids: ReportElements, context: ReportContext) {
   const dialog = $<HTMLDialogElement>(ids.dialog)!;
   const status = $(ids.status)!;
   const rows = $(ids.rows)!;
@@ -61,8 +61,9 @@ export function createDashboard<Data>(ids: DashboardElements, context: Dashboard
     say,
     redraw: context.redraw,
   });
+  dialog.addEventListener('close', job.interrupt);
 
-  /** The value of one of the dashboard's choices. */
+  /** The value of one of the report's choices. */
   const choice = (name: string) => $<HTMLSelectElement>(`${ids.prefix}-${name}`)!.value;
 
   const direction = (): Direction => (choice('direction') === 'bear' ? 'bear' : 'bull');
@@ -92,7 +93,7 @@ export function createDashboard<Data>(ids: DashboardElements, context: Dashboard
     },
 
     /** Draws the figures that `compute` gives, unless they were made from the same inputs. */
-    draw(inputs: readonly unknown[], compute: () => DashboardFigures): void {
+    draw(inputs: readonly unknown[], compute: () => ReportFigures): void {
       const key = [direction(), measure(), ...inputs];
       if (key.length === drawn.length && key.every((input, index) => input === drawn[index])) return;
       drawn = key;
