@@ -82,6 +82,78 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         '12000 price 0',
       ],
     ],
+    [
+      'a close left the bracket of a position that no list had shown yet',
+      [
+        ...['700 lag 1500', '700 B idea sell', '100 hubs 10', '0 B close', '710 price 12'],
+        '700 B signal sell',
+      ],
+    ],
+    [
+      'nobody knew of the bracket that a close had left, until it opened a position',
+      ['700 lag 1500', '0 hubs 60', '700 B sell 1 tp=40 sl=40', '100 B close', '20000 price 12'],
+    ],
+    [
+      'no read had shown the position whose bracket stayed',
+      [
+        ...['0 B buy 1', '2000 B close', '5000 lag 1200', '0 hubs 60', '0 B sell 1 tp=40 sl=40'],
+        ...['100 B buy 1', '20000 price 12', '7000 price 0'],
+      ],
+    ],
+    [
+      'an exit relied on a close that wasn’t enough',
+      [
+        ...['1000 parts 1', '100 B sell 2 limit=1', '700 price 12', '700 B buy 1 tp=40 sl=40 local'],
+        '1000 B close',
+      ],
+    ],
+    [
+      'a target larger than its position opened the other side before any read',
+      ['0 B sell 1', '0 A buy 3 stop=5 tp=40 sl=40', '100 price 6', '0 price 12'],
+    ],
+    [
+      'a target larger than its position opened the other side',
+      ['0 B sell 1', '0 A buy 3 stop=5 tp=40 sl=40', '100 price 6', '4000 price 12', '4000 price 0'],
+    ],
+    [
+      'a close that waited for its fill was repeated while the hub alone told of it',
+      ['0 A buy 1', '3000 slow 6000', '0 fail lists 500 15', '1000 A close', '5000 A close', '15000 price 0'],
+    ],
+    [
+      'a refused exit was forgotten when the lists showed what stood there',
+      [
+        ...['0 B buy 1', '10 slow 500', '0 lag 4000', '10 B sell 3', '0 A account 4101'],
+        ...['4000 A close', '6000 price 0'],
+      ],
+    ],
+    [
+      'a close was repeated while nobody could know that the first had yet to fill',
+      [
+        ...['0 A buy 1', '3000 slow 6000', '0 fail lists 500 15', '0 hubs 15', '1000 A close'],
+        ...['5000 B close', '15000 price 0'],
+      ],
+    ],
+    [
+      'no limit watched the order that could open a position unseen',
+      [
+        ...['0 daily 60 liquidate', '0 A sell 2 stop=-5', '100 fail lists 429 40', '0 hubs 30'],
+        ...['0 price -12', '3000 B account 4102'],
+      ],
+    ],
+    [
+      'the judge missed a stop that had ended with its target',
+      [
+        ...['0 B idea buy', '100 B buy 1 limit=-3 tp=40 sl=40', '0 price 3', '0 price -6'],
+        ...['100 B buy 3 stop=2', '100 price 12'],
+      ],
+    ],
+    [
+      'the judge wanted a word on what neither a list nor the hub had told',
+      [
+        ...['0 deaf 12', '0 A sell 3 tp=80 sl=40', '0 B sell 1 limit=3 tp=400 sl=60', '100 price 12'],
+        ...['0 fail lists silence 20', '30000 price 0'],
+      ],
+    ],
   ],
   ibkr: [
     [
@@ -138,6 +210,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       'a strategy couldn’t leave a position with a stop',
       ['1000 A buy 1 tp=40 sl=40', '3000 A arm', '6000 A signal sell', '9000 price 0'],
     ],
+    [
+      'an entry that TWS refused after its relay had accepted it passed for a working one',
+      ['1000 spoil place rejected', '0 A buy 1 limit=-5', '16000 price 0'],
+    ],
   ],
   rithmic: [
     [
@@ -181,6 +257,33 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         ...['0 at 2026-03-05T17:58', '0 daily 100 liquidate', '1000 A buy 1', '3000 price -60'],
         ...['5000 A buy 1', '120000 price 0'],
       ],
+    ],
+    [
+      'an entry that Rithmic refused after its relay had accepted it passed for a working one',
+      ['1000 spoil place rejected', '0 A buy 1 limit=-5', '16000 price 0'],
+    ],
+    [
+      'a relay that had started again took a repeated close for a new one',
+      [
+        ...['1000 A buy 1', '0 flats 3000', '3000 A close', '300 restart', '0 A link', '0 B link'],
+        ...['500 A close', '14000 price 0'],
+      ],
+    ],
+    [
+      'a close that never got its answer rang too late',
+      ['1000 A buy 1', '3000 spoil close silence', '0 A close', '800 A close', '8000 price 0'],
+    ],
+    [
+      'an exit from more than another had left stayed behind in silence',
+      ['0 A buy 3 stop=2', '700 price 3', '3700 A leave 2', '100 B leave 2', '8000 price 0'],
+    ],
+    [
+      'an entry filled ahead of a reversal that was still at work',
+      ['0 contracts 2', '0 flats 3000', '0 A sell 1', '300 A reverse', '0 B buy 3', '5000 price 0'],
+    ],
+    [
+      'a grouped order passed a cap beside that of another window',
+      ['0 contracts 3', '0 A group buy 3', '0 B buy 1'],
     ],
   ],
 };

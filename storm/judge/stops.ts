@@ -8,7 +8,13 @@ const cancelling = 40_000;
 /** A position that had a stop keeps it, whoever watches it. */
 export function judgeStops({ court, now, open, held, orders, lasting, must, breach }: Eyes) {
   /** How the position last stood as it should: what had a stop, what had none, and the windows that watched it. */
-  let sure = { sign: 0, created: 0, covered: 0, bare: 0, at: now(), windows: [] as StormWindow[] };
+  let sure = { sign: 0, created: 0, covered: 0, bare: 0, at: now(), windows: [] as StormWindow[], fills: 0 };
+  /** The contracts that fills have taken off since: their stops went with them, whatever came later. */
+  const takenOff = (side: string) =>
+    court.book.executions
+      .slice(sure.fills)
+      .filter(fill => fill.account === court.account && fill.symbol === court.symbol && fill.side === side)
+      .reduce((sum, fill) => sum + fill.size, 0);
   return () => {
     const [size, sign] = [Math.abs(held()), Math.sign(held())];
     const { created = 0 } = court.book.position(court.account, court.symbol) ?? {};
@@ -23,8 +29,9 @@ export function judgeStops({ court, now, open, held, orders, lasting, must, brea
       ({ kind, time }) => kind === 'cancel' && time > sure.at - cancelling,
     );
     const isSame = sign === sure.sign && created === sure.created && !isGivenUp;
-    const wanted = isSame ? Math.min(sure.covered, Math.max(0, size - sure.bare)) : 0;
-    if (covered >= wanted) sure = { sign, created, covered, bare: size - covered, at: now(), windows };
+    const wanted = isSame ? Math.max(0, Math.min(size - sure.bare, sure.covered - takenOff(side))) : 0;
+    const fills = court.book.executions.length;
+    if (covered >= wanted) sure = { sign, created, covered, bare: size - covered, at: now(), windows, fills };
     // While its close is at work in the market, it is without a stop by design.
     const isClosing = orders().some(({ kind }) => kind === 'market');
     const lost = lasting('stop', covered < wanted && !isClosing);

@@ -44,7 +44,7 @@ function fault({ pick }: Dice): string {
     ...['repeat', `hubs ${pick([2, 10, 30])}`, `mute ${pick([5, 20])}`, `deaf ${seconds}`],
     ...[
       `lag ${pick([0, 1500, 4000])}`,
-      `slow ${pick([0, 500, 3000])}`,
+      `slow ${pick([0, 500, 3000, 8000])}`,
       `events ${pick([0, 500])}`,
       `parts ${pick([0, 1])}`,
     ],

@@ -1,4 +1,5 @@
 import type { Book } from '../../desk/broker/book';
+import type { BookPosition } from '../../desk/broker/types';
 import { createLocks, installBrowser } from '../browser';
 import type { Stage } from '../types';
 import { lists, weather } from './weather';
@@ -17,8 +18,9 @@ export function openVevozudu(at: string): Stage {
   });
   const isFailing = (path: string) =>
     desk.faults.answers.some(fault => fault.path === path && fault.times === undefined && !fault.delay);
-  /** What the lists last told. */
-  let listed = 0;
+  /** The position that the lists hold, and the one that they or the hub told of last. */
+  let held: BookPosition | undefined;
+  let listed: BookPosition | undefined;
   return {
     ...{ time, intents, arrivals, book: broker.book as Book, account: String(account), symbol: broker.mnq },
     closesBlindly: true,
@@ -28,11 +30,15 @@ export function openVevozudu(at: string): Stage {
     listed() {
       const { hubs, broker: book } = desk.faults;
       const isTold = !hubs.silent && !line.faults.hubsDown && !book.loseEvents;
-      const held = [...broker.lists().positions.values()];
-      // Neither a read nor the hub tells any news.
-      if (isTold || !lists.some(isFailing))
-        listed = held.find(position => position.account === String(account))?.quantity ?? 0;
-      return listed;
+      const before = held;
+      held = [...broker.lists().positions.values()].find(
+        position => position.account === String(account) && position.symbol === broker.mnq,
+      );
+      // Without a read there is only the hub, which tells each change once.
+      if (!lists.some(isFailing) || (isTold && held !== before)) listed = held;
+      // The one before it tells nothing of a position that has come while all were silent.
+      const { id } = broker.position(account) ?? {};
+      return listed && listed.id === id ? listed.quantity : 0;
     },
     openWindow: (owner, name) => openWindow(world, owner, name),
     closed(owner) {

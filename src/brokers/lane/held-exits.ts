@@ -21,6 +21,17 @@ export interface WantedExit {
 export const isUnreduced = (before = 0, now = 0): boolean =>
   before !== 0 && now * Math.sign(before) >= Math.abs(before);
 
+/** Tells of what is left of a position that has become smaller than the order which was to take from it. */
+export function tellRest(
+  { watch }: Pick<Dangers, 'watch'>,
+  { account, contract, about }: WantedExit,
+  isOpen: () => boolean,
+): void {
+  const text = `${about} · La sortie n’est pas partie : la position est devenue plus petite que l’ordre. Ce qui en reste est ouvert.`;
+  const danger = { account, name: `rest ${contract}`, text, stands: isOpen, isNews: true, whileBusy: true };
+  watch(danger, 0);
+}
+
 /** Within five seconds the trader hears of an exit that can't leave; dangers are looked at each second. */
 const patience = 3900;
 
@@ -34,18 +45,21 @@ export async function tellHeldExit(
   run: (left: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {
   const begun = steadyNow();
-  let isWaiting = true;
+  let leftAt: number | undefined;
   const mayBeOpen = () => !isReadSince(begun) || isOpen();
   function tell(name: string, text: string, stands: () => boolean, since = begun): void {
     const danger = { account, name: `${name} ${contract}`, text: `${about} · ${text} ${advice}`, stands };
-    watch({ ...danger, whileBusy: true, keepsTime: true }, since + patience - steadyNow());
+    // What came of an exit can be put away, one that still waits can't.
+    const isNews = leftAt !== undefined;
+    watch({ ...danger, whileBusy: true, keepsTime: true, isNews }, since + patience - steadyNow());
   }
   const left = () => {
-    isWaiting = false;
+    leftAt ??= steadyNow();
   };
-  tell('exit', 'La fermeture n’a pas encore pu partir.', () => isWaiting && mayBeOpen());
+  tell('exit', 'La fermeture n’a pas encore pu partir.', () => leftAt === undefined && mayBeOpen());
   const result = await run(left);
   const { outcome, technical, text } = result;
+  const isWaiting = leftAt === undefined;
   const isHeld =
     outcome === 'refused' || (isWaiting && outcome !== 'accepted' && (outcome !== 'unsent' || technical));
   left();
@@ -55,8 +69,8 @@ export async function tellHeldExit(
       'sent exit',
       'Fermeture envoyée, mais la position est encore ouverte ou le compte ne peut pas être lu.',
       mayBeOpen,
-      // An exit that a read could follow has just left, and needs its time.
-      isReadSince(begun) ? steadyNow() : begun,
+      // Where a read could follow it, its effect needs its time from when it left.
+      isReadSince(begun) ? leftAt : begun,
     );
   return result;
 }

@@ -8,6 +8,7 @@ import { mergeTrades } from './account/ledger';
 import { type ControllerServices, type Core, newConnection } from './account/state';
 import { refresh } from './account/stats';
 import { brokerView } from './account/view';
+import { refuseOverCap } from './checks/known-cap';
 import { verifyPause } from './checks/preflight';
 import { moveToBreakEven } from './management/break-even';
 import { guardFor } from './management/cancel-for-close';
@@ -26,8 +27,8 @@ import { withdraw } from './orders/lane';
 import { place } from './orders/place';
 import { awaitsSearch, searchSentOrders } from './orders/search-sent';
 import { hasJustSent, lookForSentOrders } from './orders/sent-orders';
+import { findLeftOrders } from './protection/executions';
 import { observeRead } from './protection/guard';
-import { inheritLeftOrders } from './protection/inherited-orders';
 import { followLeftOrders } from './protection/left-orders';
 import {
   expireLocalBrackets,
@@ -82,11 +83,13 @@ function followLeft(core: Core, executions: readonly ZirivezTrade[], read?: Ziri
   const openings = {
     executions,
     isOwn: (contractId: string, side: number) => hasJustSent(core, contractId, side),
+    isSent: (orderId: number) =>
+      core.sent.some(({ orderId: own, ids }) => own === orderId || ids.has(orderId)),
     heard: (contractId: string) => (isReadLate(core) ? heardOpen(core, contractId) : undefined),
   };
   for (const guard of core.guards.values()) {
     followLeftOrders(guard, openings, Date.now(), read);
-    inheritLeftOrders(guard, executions);
+    findLeftOrders(guard, executions);
   }
 }
 
@@ -160,6 +163,7 @@ export function setupZirivezTrading(accountId: number, services: ControllerServi
     refresh: () => refresh(core),
     primeClose: () => primeClose(core),
     prepare: order => prepare(core, order),
+    refuseOverCap: draft => refuseOverCap(core, draft),
     prepareManagement: prepareManagement.bind(undefined, core) as ZirivezController['prepareManagement'],
     prepareAction: (action, order, price) => prepareAction(core, action, order, price),
     prepareProtection: (order, price, options) => prepareProtection(core, order, price, options),

@@ -284,6 +284,8 @@ export interface ZirivezController {
   primeClose(): void;
 
   prepare(order: ZirivezOrderRequest): ZirivezEntryDraft | Refusal;
+  /** Why there is nothing to confirm: the cap on contracts would hold this entry back. */
+  refuseOverCap(draft: ZirivezEntryDraft): Refusal | undefined;
   prepareManagement(action: 'close'): CloseDraft | Refusal;
   prepareManagement(
     action: 'close' | 'cancel' | 'modify',

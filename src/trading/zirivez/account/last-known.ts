@@ -1,5 +1,5 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
-import { exitSide, positionOn, remainingSize } from '../records';
+import { exitSide, isLeaving, positionOn, remainingSize } from '../records';
 import type { ZirivezInventory } from '../types';
 import type { Core } from './state';
 
@@ -111,6 +111,16 @@ export function lastKnown(
   };
 }
 
+/** The hub has told since the last read that the whole position is on its way out. */
+export function heardLeaving({ known, guards }: Core, position: ZirivezPosition): boolean {
+  const since = Math.max(known?.completeAt ?? 0, performance.now() - listLag);
+  const heard = [...(guards.get(position.contractId)?.heardMarket?.values() ?? [])];
+  return isLeaving(
+    position,
+    heard.filter(({ at }) => at >= since).map(({ order }) => order),
+  );
+}
+
 /** An order of this page that no list shows yet may have opened a position. */
 export function mayHaveOpened(core: Core, contractId: string): boolean {
   const now = Date.now();
@@ -145,7 +155,7 @@ export function mayBeReplaced(core: Core, position: ZirivezPosition): boolean {
   return off > position.size || (off === position.size && on > 0);
 }
 
-/** The orders that may still work on a contract: those last read, and those that this page has placed since. */
+/** The orders that may still work on a contract: as last read or heard of, and what this page has placed since. */
 export function knownOrders(core: Core, contractId: string): number[] {
   const listed = lastKnown(core, contractId).orders.filter(order => remainingSize(order) > 0);
   const placed = core.sent.filter(
@@ -156,5 +166,6 @@ export function knownOrders(core: Core, contractId: string): number[] {
       body.type !== 2 &&
       body.contractId === contractId,
   );
-  return [...new Set([...listed.map(({ id }) => id), ...placed.map(({ orderId }) => orderId!)])];
+  const heard = core.guards.get(contractId)?.heardOrders?.keys() ?? [];
+  return [...new Set([...listed.map(({ id }) => id), ...placed.map(({ orderId }) => orderId!), ...heard])];
 }

@@ -158,9 +158,13 @@ export interface FailedExit {
   label: string;
   /** That which it was to close, as last read. */
   position?: ZirivezPosition;
+  /** By the exchange's time. */
+  askedAt: number;
   reason: string;
   /** Until then, on the monotonic clock, the read that follows may show that it went well. */
   quietUntil: number;
+  /** It has left its position to another close, which has until then to fill. */
+  follows?: boolean;
   /** What was shown then: another view tells whether it still matters. */
   seen?: ZirivezInventory;
 }

@@ -1,5 +1,6 @@
 import { pause } from '../../../shell/abortable';
-import type { ZirivezOrder } from '../../types';
+import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import { knownOrders, lastKnown } from '../account/last-known';
 import { cancelledOrGone, cancelOrder } from '../orders/transmit';
 import { type Turn, WriteFailure, writeCode } from '../orders/turn';
 import { type ContractGuard, guardOf, stopWithdrawn } from '../protection/guard';
@@ -101,4 +102,21 @@ export async function cancelWhatever(
   );
   if (orders.length) await Promise.race([Promise.all(cancelling), pause(cancelPatience)]);
   return { left: new Set(left), failures: [...failures] };
+}
+
+/** Cancels what is known to work on the contract, once its position is being closed. Gives what may still work. */
+export async function cancelKnown(
+  turn: Turn,
+  position: ZirivezPosition | undefined,
+): Promise<{ id: number }[]> {
+  const { core, scope } = turn;
+  const { orders } = lastKnown(core, scope.contract.id);
+  const listed = orderIdsOf({ orders });
+  const unlisted = knownOrders(core, scope.contract.id).filter(id => !listed.has(id));
+  const others = Promise.allSettled(unlisted.map(id => cancelOrder(turn, id)));
+  const { left } = await cancelWhatever(turn, orders, { accountPositions: position ? [position] : [] });
+  const answers = await others;
+  const mayWork = (answer: PromiseSettledResult<unknown>) =>
+    answer.status === 'rejected' && writeCode(answer.reason) !== 2;
+  return [...left, ...unlisted.filter((_, index) => mayWork(answers[index]))].map(id => ({ id }));
 }

@@ -9,7 +9,8 @@ import type { CloseRequest } from './close-request';
 
 const ordersLeft =
   'Des ordres sont encore ouverts sur ce contrat. Vérifie les annulations avant de relancer la fermeture.';
-const notCancelled = 'VevozudU n’a pas confirmé l’annulation des ordres : la position n’est pas fermée.';
+const notCancelled =
+  'VevozudU n’a pas confirmé l’annulation des ordres : la position n’est pas fermée. Relance la fermeture.';
 
 /**
  * Cancels the orders of a contract whose position is to be closed. Gives what is left of both, and fails while an order

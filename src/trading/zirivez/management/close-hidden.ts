@@ -1,9 +1,11 @@
-import { heardOpen, knownOrders, mayHaveOpened } from '../account/last-known';
+import { heardOpen, mayHaveOpened } from '../account/last-known';
 import type { Core } from '../account/state';
 import type { Done } from '../orders/lane';
-import { cancelOrder, closePosition, type Receipt } from '../orders/transmit';
+import { closePosition, type Receipt } from '../orders/transmit';
 import { type Turn, writeCode } from '../orders/turn';
+import { leaveOrders } from '../protection/guard';
 import type { ZirivezScope } from '../types';
+import { cancelKnown, guardFor } from './cancel-for-close';
 
 /** The lists show no position, but an order that has just left or the hub speaks of one. */
 export const mayBeHidden = (core: Core, { contract: { id } }: ZirivezScope): boolean =>
@@ -13,20 +15,23 @@ export const mayBeHidden = (core: Core, { contract: { id } }: ZirivezScope): boo
 export async function closeHidden(turn: Turn): Promise<Done> {
   const { core, scope } = turn;
   const { id } = scope.contract;
-  const cancelling = Promise.allSettled(knownOrders(core, id).map(order => cancelOrder(turn, order)));
+  const position = heardOpen(core, id);
   let receipt: Receipt;
   try {
-    receipt = await closePosition(turn, heardOpen(core, id));
-    await cancelling;
+    receipt = await closePosition(turn, position);
   } catch (error) {
     if (writeCode(error) !== 2) throw error;
-    await cancelling;
+    await cancelKnown(turn, undefined);
     if (!mayHaveOpened(core, id)) return { text: 'Aucune position ouverte chez VevozudU sur ce contrat.' };
     return {
       text: 'Un ordre vient de partir et n’est pas encore visible. Vérifie la position, puis relance la fermeture.',
       unfinished: true,
     };
   }
+  leaveOrders(guardFor(turn, id), await cancelKnown(turn, position));
   const state = receipt.idle ? 'Fermeture déjà partie' : 'Fermeture acceptée';
-  return { text: `${state}. VevozudU ne montre pas encore la position : vérifie-la.`, disarm: true };
+  return {
+    text: `${state}. VevozudU ne montre pas encore la position : vérifie-la.`,
+    ...{ disarm: true, follows: receipt.follows },
+  };
 }

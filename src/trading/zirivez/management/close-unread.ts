@@ -1,10 +1,10 @@
 import type { ZirivezPosition } from '../../types';
-import { forgetGone, knownOrders, lastKnown, mayBeReplaced } from '../account/last-known';
+import { forgetGone, lastKnown, mayBeReplaced } from '../account/last-known';
 import type { Done } from '../orders/lane';
-import { cancelOrder, closePosition, type Receipt } from '../orders/transmit';
+import { closePosition, type Receipt } from '../orders/transmit';
 import { maybeReplaced, type Turn, writeCode } from '../orders/turn';
 import { closeRequested, disarm, holdClose, leaveOrders, wasHeld } from '../protection/guard';
-import { cancelWhatever, guardFor } from './cancel-for-close';
+import { cancelKnown, guardFor } from './cancel-for-close';
 import { type CloseKind, closeManners } from './close-kinds';
 
 /**
@@ -40,27 +40,14 @@ export async function closeUnread(
     disarm(guard);
     guard.exposure = undefined;
     if (position) forgetGone(core, [position], []);
-    await cancelBehind(turn, undefined);
+    await cancelKnown(turn, undefined);
     return { text: 'Aucune position ouverte chez VevozudU sur ce contrat.', disarm: true };
   }
-  await cancelBehind(turn, position);
+  leaveOrders(guard, await cancelKnown(turn, position));
   closeRequested(guard, 'accepted');
   const state = receipt.idle ? 'Fermeture déjà partie' : 'Fermeture acceptée';
-  return { text: `${state}, compte illisible : vérifie la position sur VevozudU.`, disarm: true };
-}
-
-/** Cancels what is known to work on the contract, once its position is being closed. */
-async function cancelBehind(turn: Turn, position: ZirivezPosition | undefined): Promise<void> {
-  const { core, scope } = turn;
-  const { orders } = lastKnown(core, scope.contract.id);
-  const listed = new Set(orders.map(({ id }) => id));
-  const placed = knownOrders(core, scope.contract.id).filter(id => !listed.has(id));
-  const others = Promise.allSettled(placed.map(id => cancelOrder(turn, id)));
-  const { left } = await cancelWhatever(turn, orders, { accountPositions: position ? [position] : [] });
-  await others;
-  if (!position) return;
-  leaveOrders(
-    guardFor(turn, scope.contract.id),
-    orders.filter(({ id }) => left.has(id)),
-  );
+  return {
+    text: `${state}, compte illisible : vérifie la position sur VevozudU.`,
+    ...{ disarm: true, follows: receipt.follows },
+  };
 }

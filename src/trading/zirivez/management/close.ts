@@ -51,7 +51,7 @@ export async function closeAndCancel(turn: Turn, request: CloseRequest): Promise
     // What else works there could add to the position meanwhile, or open the next.
     const others = first.orders.filter(({ type }) => type !== 2);
     if (byTrader) await cancelWhatever(turn, others, first);
-    return { text: alreadyLeaving, idle: true };
+    return alreadyLeaving;
   }
 
   const { position, orders } = await clearOrders(turn, request, first);
@@ -66,7 +66,7 @@ export async function closeAndCancel(turn: Turn, request: CloseRequest): Promise
     if (!now || now.position) throw error;
     return afterClose(now);
   }
-  if (confirms) return confirmClose(turn, confirms);
+  if (confirms) return { ...(await confirmClose(turn, confirms)), follows: receipt.follows };
   if (!receipt.idle) watchManualClose(core, scope, position, receipt.timing);
   return receipt;
 }

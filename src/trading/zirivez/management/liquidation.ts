@@ -87,64 +87,99 @@ const isRefused = (close: PromiseSettledResult<unknown>) =>
   close.status === 'rejected' && writeCode(close.reason) === 2;
 const isEnded = (close: PromiseSettledResult<unknown>) => close.status === 'fulfilled' || isRefused(close);
 
-/** Takes off what a limit demands, as far as that is possible now. */
-export async function liquidate(turn: Turn, connection: Connection, rule: RiskLiquidation): Promise<Done> {
-  const { core, scope } = turn;
+/** A liquidation under way. */
+interface Run {
+  turn: Turn;
+  rule: RiskLiquidation;
+  /** The contracts of the positions that it began with. */
+  contracts: ReadonlySet<string>;
+  /** The first thing that went wrong, as the trader reads it. */
+  failure: string;
+}
+
+function note(run: Run, failures: readonly unknown[]): void {
+  if (failures.length) run.failure ||= ` · ${readable(failures[0])}`;
+}
+
+/** The limit still demands what it did when the run was asked for, and the account may be written to. */
+function isDue({ core, scope }: Turn, connection: Connection, rule: RiskLiquidation): boolean {
   const standing = riskState(core, connection).liquidation;
   const same =
     standing?.key === rule.key &&
     standing.session === rule.session &&
     standing.positionKey === rule.positionKey;
-  if (!same || !matchesScope(core, scope, true) || marketClosed(core))
-    return { text: 'Liquidation en attente de la vérification du compte.', idle: true };
+  return same && matchesScope(core, scope, true) && !marketClosed(core);
+}
 
-  let read = await readSoon(turn);
-  if (!read) return liquidateUnread(turn, rule);
-  let failure = '';
-  const note = (failures: readonly unknown[]) => {
-    if (failures.length) failure ||= ` · ${readable(failures[0])}`;
-  };
-
-  const { positions, orders } = demandOf(rule, read);
-  const contracts = contractsOf(positions);
-  if (orders.some(({ id }) => !Number.isInteger(id))) failure = ' · Identifiant d’ordre indisponible.';
-  /** Closes that have yet to fill. */
+/** Cancels all but the closes that have yet to fill. Gives the orders that the lists may go on showing needlessly. */
+async function cancelOrders(
+  run: Run,
+  { positions, orders }: Demand,
+  read: ZirivezInventory,
+): Promise<ReadonlySet<number>> {
   const filling = positions
     .filter(held => isLeaving(held, orders))
     .flatMap(held => closingOrders(held, orders));
   const known = orders.filter(order => Number.isInteger(order.id) && !filling.includes(order));
-  const cancelled = await cancelWhatever(turn, known, read);
-  note(cancelled.failures);
-  if (orders.length) read = (await readSoon(turn)) ?? read;
-  const perTrade = rule.key === 'trade';
-  // The lists may go on showing orders that VevozudU has agreed to cancel.
-  const gone = new Set([...known, ...filling].map(({ id }) => id).filter(id => !cancelled.left.has(id)));
-  const left = perTrade
-    ? read.accountOrders.filter(({ contractId, id }) => contracts.has(contractId) && !gone.has(id))
-    : [];
-  const open = demandOf(rule, read).positions;
-  if (left.length && !(open.length && passesOrders(turn, open[0], left)))
-    return { text: `${rule.label} · Annulation des ordres du contrat en attente.`, unfinished: true };
+  const { left, failures } = await cancelWhatever(run.turn, known, read);
+  note(run, failures);
+  return new Set([...known, ...filling].map(({ id }) => id).filter(id => !left.has(id)));
+}
+
+/** Closes the positions that aren't on their way out yet. */
+async function closePositions(
+  run: Run,
+  positions: readonly ZirivezPosition[],
+  { accountOrders }: ZirivezInventory,
+): Promise<void> {
   const closes = await Promise.allSettled(
-    open
-      .filter(held => typeof held.contractId === 'string' && !isLeaving(held, read!.accountOrders))
-      .map(held => closePosition(turn, held)),
+    positions
+      .filter(held => typeof held.contractId === 'string' && !isLeaving(held, accountOrders))
+      .map(held => closePosition(run.turn, held)),
   );
   const refused = closes.flatMap(close => (close.status === 'rejected' ? [close.reason] : []));
   // One refusal doesn't keep the rest of the account open; only a request to slow down does.
   if (refused.some(limited)) throw refused.find(limited);
-  note(refused);
+  note(run, refused);
+}
+
+/** Looks whether anything is left of what the limit demands. */
+async function conclude({ turn, rule, contracts, failure }: Run): Promise<Done> {
   const last = await readSoon(turn);
   const rest = last && demandOf(rule, last, contracts);
   if (!rest || rest.orders.length || rest.positions.length)
     return { text: `${rule.label} · Liquidation à poursuivre${failure || '.'}`, unfinished: true };
-
   for (const contractId of contracts) {
-    const guard = core.guards.get(contractId);
+    const guard = turn.core.guards.get(contractId);
     if (guard) guard.bracket = undefined;
   }
-  const status = perTrade
-    ? 'Position concernée à zéro et ordres annulés'
-    : 'Positions à zéro et ordres annulés';
+  const status =
+    rule.key === 'trade'
+      ? 'Position concernée à zéro et ordres annulés'
+      : 'Positions à zéro et ordres annulés';
   return { text: `${rule.label} · ${status}${rule.blocked ? ' · Compte bloqué dans l’extension' : ''}.` };
+}
+
+/** Takes off what a limit demands, as far as that is possible now. */
+export async function liquidate(turn: Turn, connection: Connection, rule: RiskLiquidation): Promise<Done> {
+  if (!isDue(turn, connection, rule))
+    return { text: 'Liquidation en attente de la vérification du compte.', idle: true };
+  const first = await readSoon(turn);
+  if (!first) return liquidateUnread(turn, rule);
+
+  const demand = demandOf(rule, first);
+  const isNameless = demand.orders.some(({ id }) => !Number.isInteger(id));
+  const failure = isNameless ? ' · Identifiant d’ordre indisponible.' : '';
+  const run: Run = { turn, rule, contracts: contractsOf(demand.positions), failure };
+  const gone = await cancelOrders(run, demand, first);
+  const read = (demand.orders.length && (await readSoon(turn))) || first;
+
+  const open = demandOf(rule, read).positions;
+  const left = read.accountOrders.filter(
+    ({ contractId, id }) => rule.key === 'trade' && run.contracts.has(contractId) && !gone.has(id),
+  );
+  if (left.length && !(open.length && passesOrders(turn, open[0], left)))
+    return { text: `${rule.label} · Annulation des ordres du contrat en attente.`, unfinished: true };
+  await closePositions(run, open, read);
+  return conclude(run);
 }

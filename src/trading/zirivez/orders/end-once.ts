@@ -74,6 +74,8 @@ export interface Follower<Value> {
   taken(): Value;
   /** The other one was on its way, and nobody knows of its success: the answer if the position has gone meanwhile. */
   gone(): Promise<Value | undefined>;
+  /** It has left though another one had ended the position not long before: both may yet fill. */
+  repeated(): void;
 }
 
 /**
@@ -84,7 +86,7 @@ export function closeOnce<Value>(
   turn: Turn,
   position: ZirivezPosition | undefined,
   send: () => Promise<Value>,
-  { taken, gone }: Follower<Value>,
+  { taken, gone, repeated }: Follower<Value>,
 ): Promise<Value> {
   const closing = nameOf('close', turn, contractOf(turn, position));
   const closed = marksOf(turn, position);
@@ -94,7 +96,11 @@ export function closeOnce<Value>(
       const sending = send();
       // A position that VevozudU no longer knows has ended, too, though the lists may still show it.
       const mark = () => sending.catch(error => (writeCode(error) === 2 ? undefined : Promise.reject(error)));
-      endOnce(endOf(turn, position), mark, mark).catch(() => {});
+      const markAgain = async () => {
+        if (await sending.then(() => true, isUnknown)) repeated();
+        return mark();
+      };
+      endOnce(endOf(turn, position), mark, markAgain).catch(() => {});
       try {
         const receipt = await sending;
         await Promise.all(closed.set.map(mark => keep(mark, fillLag)));

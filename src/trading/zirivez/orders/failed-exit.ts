@@ -1,54 +1,80 @@
 import { after } from '../../../shell/worker-clock';
 import type { ActionResult } from '../../action-result';
+import type { ZirivezPosition } from '../../types';
 import { lastKnown, toldClosed } from '../account/last-known';
 import type { Core, FailedExit } from '../account/state';
-import { positionOn, sameLocalPosition, scopeLabel } from '../records';
+import { isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
+import { exitTime, lateTime } from './hold';
 import type { Turn } from './turn';
 
 /** For how many ms the read that follows an exit may still show that it went well. */
 const readTime = 1000;
 
+const exitOf = (
+  { core, scope, askedAt = Date.now() }: Turn,
+  reason: string,
+  quietUntil: number,
+): FailedExit => ({
+  contractId: scope.contract.id,
+  label: scopeLabel(scope),
+  position: lastKnown(core, scope.contract.id).position,
+  askedAt: askedAt - (core.services.context()?.clockAhead ?? 0),
+  ...{ reason, quietUntil, seen: core.connection?.view },
+});
+
 /** Keeps an exit that didn't get out, until another one does. `isAnswered` tells whether VevozudU has said why. */
-export function noteExit(
-  { core, scope, leaveBy }: Turn,
-  { outcome, text }: ActionResult,
-  isAnswered: boolean,
-): void {
+export function noteExit(turn: Turn, { outcome, text }: ActionResult, isAnswered: boolean): void {
   if (outcome === 'unsent') return;
+  const { core, leaveBy } = turn;
   const now = performance.now();
   // A warning that stands doesn't go away for a moment.
   const quiet = core.lane.failed ? 0 : Math.max(0, Math.min(readTime, (leaveBy ?? now) - now));
   after(quiet, core.after.guard);
-  core.lane.failed =
-    outcome === 'accepted'
-      ? undefined
-      : {
-          contractId: scope.contract.id,
-          label: scopeLabel(scope),
-          position: lastKnown(core, scope.contract.id).position,
-          reason: isAnswered
-            ? text
-            : 'VevozudU n’a pas répondu clairement. Vérifie-la, puis relance la fermeture.',
-          quietUntil: now + quiet,
-          seen: core.connection?.view,
-        };
+  const reason = isAnswered
+    ? text
+    : 'VevozudU n’a pas répondu clairement. Vérifie-la, puis relance la fermeture.';
+  core.lane.failed = outcome === 'accepted' ? undefined : exitOf(turn, reason, now + quiet);
+}
+
+/** An exit relies on another close. The trader hears of it when that doesn't take his position off in time. */
+export function noteFollower(turn: Turn): void {
+  const { core, leaveBy = performance.now() } = turn;
+  const quietUntil = leaveBy + lateTime - exitTime;
+  after(Math.max(0, quietUntil - performance.now()), core.after.guard);
+  const reason = 'une fermeture était déjà partie. Vérifie la position, puis relance la fermeture.';
+  core.lane.failed ??= { ...exitOf(turn, reason, quietUntil), follows: true };
+}
+
+/** The position is the one that the trader wanted to leave, or was there then without showing yet. */
+const isMeant = ({ position: before, askedAt }: FailedExit, position: ZirivezPosition) =>
+  !before || sameLocalPosition(before, position) || Date.parse(position.creationTimestamp ?? '') <= askedAt;
+
+/** An exit with its position as it is known now. */
+type Doubtful = FailedExit & { isOpen: boolean };
+
+/** What has become of the position that an exit was to close; `pending` while nothing speaks against it yet. */
+function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
+  const { contractId, position: before, quietUntil, seen, follows } = failed;
+  const view = core.connection?.view;
+  const isQuiet = performance.now() < quietUntil;
+  if (follows && before && toldClosed(core, before)) return 'over';
+  if (isQuiet && (follows || !view || view === seen)) return 'pending';
+  if (!view || view === seen) return { ...failed, isOpen: false };
+  const listed = positionOn(view.accountPositions, contractId);
+  const position = listed && !toldClosed(core, listed) ? listed : undefined;
+  if (position && isMeant(failed, position))
+    return follows && isLeaving(position, view.accountOrders)
+      ? 'pending'
+      : { ...failed, position, isOpen: true };
+  // An order that it was to cancel may have filled a moment ago, or will.
+  const isEmpty = view.accountOrders.every(order => order.contractId !== contractId);
+  return position || isEmpty || follows ? 'over' : { ...failed, isOpen: false };
 }
 
 /** The exit whose position may still be open, and whether a read has shown that since. */
-export function failedExit(core: Core): (FailedExit & { isOpen: boolean }) | undefined {
-  const { lane, connection } = core;
-  const { failed } = lane;
-  const view = connection?.view;
-  if (!failed) return undefined;
-  if (!view || view === failed.seen)
-    return performance.now() < failed.quietUntil ? undefined : { ...failed, isOpen: false };
-  const listed = positionOn(view.accountPositions, failed.contractId);
-  const position = listed && !toldClosed(core, listed) ? listed : undefined;
-  if (position && (!failed.position || sameLocalPosition(failed.position, position)))
-    return { ...failed, position, isOpen: true };
-  // An order that it was to cancel may have filled a moment ago, or will.
-  const isEmpty = view.accountOrders.every(({ contractId }) => contractId !== failed.contractId);
-  if (!position && !isEmpty) return { ...failed, isOpen: false };
-  lane.failed = undefined;
-  return undefined;
+export function failedExit(core: Core): Doubtful | undefined {
+  const { failed } = core.lane;
+  const now = failed ? judge(core, failed) : 'over';
+  if (now === 'over') core.lane.failed = undefined;
+  return typeof now === 'string' ? undefined : now;
 }

@@ -7,7 +7,7 @@ import { accountLine, available, mayExit, tell } from '../account/availability';
 import type { Core, InventoryRead } from '../account/state';
 import { scopeLabel } from '../records';
 import type { Refusal, ZirivezScope } from '../types';
-import { noteExit } from './failed-exit';
+import { noteExit, noteFollower } from './failed-exit';
 import { exitTime, lateTime, occupy, timeLeft, touchTime } from './hold';
 import { type EntryApproval, ReviewNeeded, type Turn, WriteFailure } from './turn';
 
@@ -17,6 +17,8 @@ export type Done = Omit<ActionResult, 'outcome'> & {
   idle?: boolean;
   /** It stopped short of its aim, and will be tried again. */
   unfinished?: boolean;
+  /** An exit that has left the position to another close, which is on its way. */
+  follows?: boolean;
 };
 
 /** The reason with which a waiting operation is called back. */
@@ -85,15 +87,18 @@ async function report(turn: Turn, work: Promise<Done>, automatic = false): Promi
   const linked = scope.role === 'linked';
   let result: ActionResult;
   let line: string | undefined;
+  let isFollower = false;
   try {
-    const { idle, unfinished, text, ...more } = await work;
+    const { idle, unfinished, follows = false, text, ...more } = await work;
+    isFollower = follows;
     result = (unfinished ? unknown : idle ? unsent : accepted)(text, more);
   } catch (error) {
     result = failureResult(turn, error);
     if (error instanceof WriteFailure && error.outcome === 'unknown')
       line = `Résultat à vérifier sur VevozudU · ${scopeLabel(scope)}. Consulte les ordres et positions avant de renvoyer.${turn.progress ?? ''}`;
   }
-  if (turn.leaveBy !== undefined) noteExit(turn, result, line === undefined);
+  if (isFollower) noteFollower(turn);
+  else if (turn.leaveBy !== undefined) noteExit(turn, result, line === undefined);
   const tone = result.outcome === 'accepted' && !result.disarm ? '' : 'warn';
   if (automatic || !linked) core.services.message(line ?? accountLine(scope, result.text), tone);
   core.after.operation();

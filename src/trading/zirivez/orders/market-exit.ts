@@ -87,7 +87,7 @@ export function sendMarketExit(
     if (!position || payload.side !== exitSide(position) || payload.size > position.size)
       throw new Error(positionChanged);
     const leaving = read ? leavingSize(position, read.orders) : 0;
-    if (leaving >= position.size) return { text: alreadyLeaving, idle: true };
+    if (leaving >= position.size) return alreadyLeaving;
     // Beside an exit that has yet to fill only the rest may leave.
     const body = { ...payload, size: Math.min(payload.size, position.size - leaving) };
     const sending = { tag: newCustomTag(), startedAt };

@@ -2,10 +2,11 @@ import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { maxAge } from '../../freshness';
 import type { ZirivezPosition } from '../../types';
 import { watchOrderVisibility } from '../account/inventory';
-import { forgetGone } from '../account/last-known';
+import { forgetGone, heardLeaving } from '../account/last-known';
 import { inTime } from '../account/read-open';
 import { keepOthersBack } from '../checks/unseen-orders';
 import { closeRequested, guardOf } from '../protection/guard';
+import { leaveUnseenBrackets } from '../protection/unseen-brackets';
 import { isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
 import { closeOnce, type Follower } from './end-once';
@@ -28,9 +29,11 @@ import {
  */
 const exitPatience = 4500;
 
-/** Why a further exit of a position isn't sent. */
-export const alreadyLeaving =
-  'La fermeture de cette position est déjà chez VevozudU, en attente de son exécution.';
+/** The answer to a further exit of a position whose close has yet to fill. */
+export const alreadyLeaving: Done = {
+  text: 'La fermeture de cette position est déjà chez VevozudU, en attente de son exécution.',
+  ...{ idle: true, follows: true },
+};
 
 /** The acceptance of a write. */
 export interface Receipt extends Done {
@@ -180,9 +183,17 @@ export async function closePosition(
     clearToSend(turn, '/Position/closeContract', { contractId });
     return request(turn, '/Position/closeContract', { contractId }, startedAt);
   };
-  const left: Receipt = { text: 'Une fermeture de cette position vient déjà de partir.', idle: true };
+  const left: Receipt = {
+    text: 'Une fermeture de cette position vient déjà de partir.',
+    ...{ idle: true, follows: true },
+  };
+  if (position && heardLeaving(core, position)) return left;
   const follower: Follower<Receipt> = {
     taken: () => left,
+    repeated() {
+      if (position)
+        guardOf(core.guards, contractId, scopeLabel(scope)).stray = { position, since: Date.now() };
+    },
     async gone() {
       const read = await readSoon(turn);
       const held = read && positionOn(read.accountPositions, contractId);
@@ -193,9 +204,11 @@ export async function closePosition(
   };
   try {
     const receipt = await closeOnce(turn, position, send, follower);
+    if (!receipt.idle) leaveUnseenBrackets(core, contractId);
     closeRequested(guard, 'accepted');
     return receipt;
   } catch (error) {
+    if (error instanceof WriteFailure && error.outcome === 'unknown') leaveUnseenBrackets(core, contractId);
     closeRequested(guard, error instanceof WriteFailure ? error.outcome : 'unknown');
     throw error;
   }

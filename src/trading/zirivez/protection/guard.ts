@@ -67,7 +67,7 @@ export interface Exposure {
   levels?: readonly BracketLevel[];
 }
 
-/** An exit that left on lists which may have been late: it opens a position if its own was gone. */
+/** An exit that left on lists which may have been late, or beside another: it opens a position if its own was gone. */
 export interface StrayOrder {
   /** The position that it was meant for. */
   position: ZirivezPosition;
@@ -93,9 +93,13 @@ export interface ContractGuard {
   working?: ZirivezOrder[];
   /** The sides of the orders that work by the hub's word. */
   heardOrders?: Map<number, number>;
+  /** The Market orders that have yet to fill by the hub's word, and when it said so, on the monotonic clock. */
+  heardMarket?: Map<number, { order: ZirivezOrder; at: number }>;
+  /** The last target or stop that has filled by the hub's word: it may have been larger than its position. */
+  filledExit?: number;
   left?: LeftOrders;
-  /** The orders that an earlier page has left have been looked for. */
-  isSurveyed?: boolean;
+  /** The position of which it is known whether a left order has opened it. */
+  explained?: ZirivezPosition;
   /** The position that a left order has opened, until the trader has taken note of it. */
   reopened?: ZirivezPosition;
   /** Since when nobody watches the plan. */
@@ -207,7 +211,7 @@ export const wasHeld = ({ heldClose }: ContractGuard, position: ZirivezPosition 
   sameLocalPosition(heldClose?.position, position) && performance.now() < heldClose!.until;
 
 /** Those of the listed orders that may still work: the lists can be later than a cancellation. */
-const notCancelled = ({ exposure }: ContractGuard, orders: readonly ZirivezOrder[]) =>
+const notCancelled = <Order extends { id: number }>({ exposure }: ContractGuard, orders: readonly Order[]) =>
   orders.filter(({ id }) => !exposure?.cancelled.has(id));
 
 /** A stop among these orders covers the position. That is safe, and after a close the stop would open a new one. */
@@ -215,7 +219,7 @@ export const isCovered = (guard: ContractGuard, position: ZirivezPosition, order
   stopCoverage(notCancelled(guard, orders), position) >= position.size;
 
 /** A close is about to go past these orders: the trader is warned of them until they are gone. */
-export function leaveOrders(guard: ContractGuard, orders: readonly ZirivezOrder[]): void {
+export function leaveOrders(guard: ContractGuard, orders: readonly { id: number }[]): void {
   const left = notCancelled(guard, orders);
   if (left.length) guard.leftovers = left.map(({ id }) => id);
 }

@@ -1,8 +1,10 @@
 import type { ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../types';
-import { positionOn, remainingSize, sameLocalPosition } from '../records';
+import { isOwnTag } from '../orders/wire';
+import { exitSide, positionOn, remainingSize, sameLocalPosition } from '../records';
 import type { ZirivezInventory } from '../types';
-import type { ContractGuard } from './guard';
+import { type ContractGuard, leaveOrders } from './guard';
 import { stopCoverage } from './protection';
+import { mayBelong, type UnseenBracket } from './unseen-brackets';
 
 /** For how many ms an order that is gone from the lists may be yet to show in the position. */
 const listLag = 15_000;
@@ -14,6 +16,8 @@ const dateSpread = 1000;
 /** What stayed open on a contract when its position ended, and nobody watches. */
 export interface LeftOrders {
   orders: Map<number, LeftOrder>;
+  /** Brackets that are to be found, or that may have filled before any read. */
+  unseen?: UnseenBracket[];
   /** Since when a position is open that one of them may have opened. */
   suspectSince?: number;
 }
@@ -29,6 +33,8 @@ export interface Openings {
   executions: readonly ZirivezTrade[];
   /** This page has just sent a Market order of that side. */
   isOwn(contractId: string, side: number): boolean;
+  /** This page has placed the order. */
+  isSent(orderId: number): boolean;
   /** While no read comes back: the position that the hub has told of since the last. */
   heard?(contractId: string): ZirivezPosition | undefined;
 }
@@ -36,6 +42,9 @@ export interface Openings {
 /** A Market order that is larger than the position is to turn it: what it opens is wanted. */
 const turns = (order: ZirivezOrder, held: ZirivezPosition | undefined) =>
   order.type === 2 && !!held && remainingSize(order) > held.size;
+
+const protects = ({ side }: ZirivezOrder, held: ZirivezPosition | undefined) =>
+  held !== undefined && exitSide(held) === side;
 
 function note(guard: ContractGuard, position: ZirivezPosition | undefined, orders: ZirivezOrder[]): void {
   const { held, working = [] } = guard;
@@ -48,6 +57,21 @@ function note(guard: ContractGuard, position: ZirivezPosition | undefined, order
   Object.assign(guard, { held: position, working: orders });
 }
 
+/** Looks for unseen brackets in a read: they protect nothing, and wait to open a position or to add to one. */
+function findUnseen(guard: ContractGuard, readAt: number): void {
+  const { left, held, working = [] } = guard;
+  if (!left?.unseen) return;
+  const found = working.filter(order =>
+    left.unseen!.some(bracket => mayBelong(bracket, order) && !protects(order, held)),
+  );
+  for (const { id, side } of found) left.orders.set(id, { side });
+  leaveOrders(guard, found);
+  const missing = left.unseen.filter(
+    bracket => readAt - bracket.since <= listLag && !found.some(order => mayBelong(bracket, order)),
+  );
+  left.unseen = missing.length ? missing : undefined;
+}
+
 function followGone({ left, working = [] }: ContractGuard, readAt: number): void {
   for (const [id, order] of left!.orders) {
     if (working.some(open => open.id === id)) order.goneAt = undefined;
@@ -58,9 +82,9 @@ function followGone({ left, working = [] }: ContractGuard, readAt: number): void
 
 /** Whether one of the orders has opened the position, or added to it; nothing while that can't be told. */
 function hasOpened(
-  { orders }: LeftOrders,
+  { orders, unseen = [] }: LeftOrders,
   { contractId, type, creationTimestamp }: ZirivezPosition,
-  { executions, isOwn }: Openings,
+  { executions, isOwn, isSent }: Openings,
 ): boolean | undefined {
   const side = type - 1;
   const openedAt = Date.parse(creationTimestamp ?? '');
@@ -71,8 +95,12 @@ function hasOpened(
     .sort((a, b) => Math.abs(a.after) - Math.abs(b.after));
   if (fills.some(({ orderId, after }, index) => orders.has(orderId) && (!index || after > dateSpread)))
     return true;
+  if (isOwn(contractId, side)) return false;
+  // Nobody knows the ids of an unseen bracket: only an order of this page speaks against it.
+  if (unseen.some(bracket => bracket.side === side))
+    return fills.some(fill => isSent(fill.orderId)) ? false : undefined;
   const suspects = [...orders.values()].some(order => order.side === side && order.goneAt !== undefined);
-  return fills.length || !suspects || isOwn(contractId, side) ? false : undefined;
+  return fills.length || !suspects ? false : undefined;
 }
 
 /** An order that a position has left behind has opened the next: nobody may know of it, even when a stop covers it. */
@@ -83,8 +111,12 @@ export function leftOrderFilled(
   doubtful = false,
 ): void {
   const covered = !doubtful && stopCoverage(guard.working ?? [], position) >= position.size;
+  const { position: exposed } = guard.exposure ?? {};
+  // What is known of the position before tells nothing of this one.
+  if (exposed && !sameLocalPosition(exposed, position)) guard.exposure = undefined;
   guard.exposure ??= { cause: 'leftover', since: now, position, covered, doubtful, cancelled: new Set() };
   if (covered) guard.reopened = position;
+  guard.explained = position;
 }
 
 /**
@@ -100,6 +132,7 @@ export function followLeftOrders(
   if (read) {
     const orders = read.accountOrders.filter(({ contractId }) => contractId === guard.contractId);
     note(guard, positionOn(read.accountPositions, guard.contractId), orders);
+    findUnseen(guard, read.startedAt);
     if (guard.left) followGone(guard, read.startedAt);
     if (guard.reopened && !sameLocalPosition(guard.reopened, guard.held)) guard.reopened = undefined;
   }
@@ -113,12 +146,18 @@ export function followLeftOrders(
     const doubtful = position !== guard.held;
     if (!doubtful) guard.left = undefined;
     leftOrderFilled(guard, position, now, doubtful);
-  } else if (!left.orders.size) guard.left = undefined;
+  } else if (!left.orders.size && !left.unseen) guard.left = undefined;
 }
 
 /** The hub has told of an order: it works, or has ended, and then `isGone` says that it did so without a fill. */
-export function hearOfOrder(guard: ContractGuard, { id, side, type, status }: ZirivezOrder, isGone: boolean) {
+export function hearOfOrder(guard: ContractGuard, order: ZirivezOrder, isGone: boolean): void {
+  const { id, side, type, status, fillVolume, customTag } = order;
   guard.heardOrders ??= new Map();
+  guard.heardMarket ??= new Map();
+  if (status === 1 && type === 2) guard.heardMarket.set(id, { order, at: performance.now() });
+  else guard.heardMarket.delete(id);
+  // What was placed from here turns a position by the trader's wish.
+  if (fillVolume && type !== 2 && !isOwnTag(customTag)) guard.filledExit = id;
   if (status === 1 && type !== 2) guard.heardOrders.set(id, side);
   else guard.heardOrders.delete(id);
   if (isGone) guard.left?.orders.delete(id);

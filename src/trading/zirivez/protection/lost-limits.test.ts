@@ -97,3 +97,12 @@ test.each<[string, () => unknown]>([
   expect(texts().filter(text => text.includes('Limites'))).toEqual([]);
   expect(t.broker.quantity(first)).toBeLessThanOrEqual(1);
 });
+
+test('the way back to the contract of the open position needs no question', async () => {
+  await t.enter();
+  await pass(3000);
+  expect(t.chart().unwatchedBy('contract')).toHaveLength(1);
+  t.page.contract = { ...t.page.contract, id: 'next' };
+  await pass(3000);
+  expect(t.chart().unwatchedBy('contract')).toEqual([]);
+});

@@ -1,10 +1,10 @@
 import { lastGuarded, limitPatience } from '../../risk/limits/last-guarded';
 import type { RiskState } from '../../risk/types';
-import { heardSince, lastKnown } from '../account/last-known';
+import { heardSince, isReadLate, lastKnown } from '../account/last-known';
 import type { Core } from '../account/state';
 import { riskState } from '../checks/metrics';
 import { marketClosed } from '../orders/market-hours';
-import { accountName, hasFreshLocalQuote } from '../records';
+import { accountName, hasFreshLocalQuote, remainingSize } from '../records';
 import type { StayingWarning } from '../types';
 
 /** The trader is to hear of it before his patience is over, and the look comes once a second. */
@@ -48,6 +48,10 @@ const hasUnreadOrder = (core: Core) =>
     ({ answer, read, body }) => answer !== 'refused' && !read && !heardSince(core, body.contractId),
   );
 
+/** No read comes back, and an order that worked in the last one may have filled since. */
+const hasUnwatchedOrder = (core: Core) =>
+  isReadLate(core) && !!core.known?.read.accountOrders.some(order => remainingSize(order) > 0);
+
 /** An open position whose limits can't be judged: its account isn't read, or its contract has no price here. */
 export function lostLimitWarnings(core: Core): StayingWarning[] {
   const { connection, known, services, accountId } = core;
@@ -56,13 +60,14 @@ export function lostLimitWarnings(core: Core): StayingWarning[] {
   const state = connection && riskState(core, connection);
   const isLimited = state?.ready !== undefined || !!state?.unenforced;
   // VevozudU may have said that all is closed though its lists can't be read: then nothing is left to guard.
-  const mayHold = open.length > 0 || !known || hasUnreadOrder(core);
+  const mayHaveFilled = hasUnwatchedOrder(core);
+  const mayHold = open.length > 0 || !known || mayHaveFilled || hasUnreadOrder(core);
   const isGuarded = mayHold && isLimited;
   const isNeedless = !mayHold || (connection !== undefined && !isLimited);
   const isRead = isJudged(core, state, open);
   const now = performance.now();
   core.guardedAt = lastGuarded(
-    core.guardedAt ?? (isGuarded ? now : undefined),
+    core.guardedAt ?? (isGuarded ? (mayHaveFilled ? known!.completeAt : now) : undefined),
     {
       isWanted: !services.authorizeWrite && (connection !== undefined || services.expected()),
       isReached: isNeedless || isRead,

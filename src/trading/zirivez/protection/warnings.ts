@@ -53,7 +53,7 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   guard.unwatchedSince = plan && !watched ? (guard.unwatchedSince ?? performance.now()) : undefined;
   const lasting = performance.now() - (guard.unwatchedSince ?? Infinity) > quietBreak;
   if (plan?.hit && closed) warn('touched', true, `${plan.hit} local touché, ${closedMarketWait}`, disarm);
-  else if (plan?.hit && plan.exit?.running && isHeldUp(core))
+  else if (plan?.hit && plan.exit?.running && plan.exit.attempts === 1 && isHeldUp(core))
     warn(
       'touched',
       true,
@@ -105,7 +105,7 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
       `${position} : son SL local est désarmé et l’inversion n’est pas confirmée. Vérifie VevozudU.`,
     );
   else if (exposure?.cause === 'leftover' || exposure?.cause === 'exit') {
-    const order = exposure.cause === 'exit' ? 'une sortie sans bracket' : 'un ordre resté ouvert';
+    const order = exposure.cause === 'exit' ? 'une sortie' : 'un ordre resté ouvert';
     warn('bare', true, `${position} : ${order} a pu l’ouvrir. Ferme-la ou protège-la.`);
   } else
     warn('bare', true, `${position} : le bracket local n’a pas été armé.`, {
@@ -159,11 +159,11 @@ export function unwatchedBy(core: Core, departure: Departure): string[] {
       ? `${label} : les TP/SL locaux resteront armés, mais ne seront plus affichés sur le graphique.`
       : `${label} : les TP/SL locaux ne seront plus surveillés et ne fermeront pas la position.`,
   );
-  if (!connection?.view?.accountPositions.length || core.services.authorizeWrite) return lines;
+  // The limits can't judge a position whose contract isn't shown: then there is nothing to lose, and a way back.
+  if (!connection?.view?.position || core.services.authorizeWrite) return lines;
   const name = accountName(connection.scope.account);
   if (riskState(core, connection).active && !(marketStays && guards.length))
     lines.push(`${name} : les limites de risque ne liquideront plus la position ouverte.`);
-  if (connection.view.position && durationLimit(core) > 0)
-    lines.push(`${name} : la durée maximale ne fermera plus la position ouverte.`);
+  if (durationLimit(core) > 0) lines.push(`${name} : la durée maximale ne fermera plus la position ouverte.`);
   return lines;
 }
