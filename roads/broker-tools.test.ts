@@ -23,7 +23,7 @@ test('the options reach the journal, cTrader is charted, and the order journal l
     await press('open-order-journal');
     await reads(
       'order-journal-rows',
-      /IBKR · DU4100112\s*MNQH6[^≈]*?Limit\s*Achat\s*0 \/ 1\s*20\s000\s*—\s*Ouvert/,
+      /IBKR · DU4100112\s*MNQH6[^≈]*?Limit\s*Achat\s*0 \/ 1\s*20\s000,00\s*—\s*Ouvert/,
     );
     await reads('order-journal-rows', /LT-50K-7781\s*MNQH6[^≈]*?Market\s*Achat\s*1 \/ 1/);
     await reads('order-journal-status', /^2 ordre\(s\)$/);

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
 import { dragPrice, pointOf } from './chart-pointer';
-import { type Road, walk } from './open';
+import { type Road, type RoadOptions, walk } from './open';
 import { linkedAccount, sitDown } from './steps';
 
-const world = { at: '2026-03-06T09:40', demoKeys: true, held: true };
+const world: RoadOptions = { at: '2026-03-06T09:40', demoKeys: 'relays', held: true };
 const brokers = [
   { name: 'ibkr', account: 'DU4100112', key: 'ibkr:DU4100112', unread: '/ibkr-account' },
   {
@@ -39,8 +39,9 @@ async function takeSeat(road: Road, { name, account, key }: (typeof brokers)[num
         }, entry);
       await expect.poll(shown).toEqual([quantity, orders.toSorted()]);
     },
-    async setDistances(points: Record<string, string>): Promise<void> {
-      await page.click('#chart-open-ibkr-protection');
+    /** Its settings open from the chart's bar, and from the ticket of the ladder once that is there. */
+    async setDistances(opener: string, points: Record<string, string>): Promise<void> {
+      await page.click(`#${opener}`);
       const rows = page.locator('#ibkr-entry-protection-levels');
       for (const tag of ['TP1', 'TP2', 'TP3', 'SL1']) {
         await rows.getByLabel(`${tag} · Distance`).fill(points[tag] ?? '');
@@ -58,7 +59,7 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
     const { page, desk, reads } = road;
     const { entry, holds, setDistances, agree } = await takeSeat(road, broker);
 
-    await setDistances({ TP1: '20', TP2: '30', TP3: '40', SL1: '24' });
+    await setDistances('chart-open-ibkr-protection', { TP1: '20', TP2: '30', TP3: '40', SL1: '24' });
     await page.fill('#ibkr-chart-quantity', '3');
     await page.click('#ibkr-chart-buy');
     await reads('desk-question', /Acheter 3 ct au marché.*TP 80 ticks · SL 96 ticks/);
@@ -68,8 +69,9 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
     await agree();
     await holds(0);
 
-    await setDistances({ TP1: '30', SL1: '24' });
     await page.click('#open-dom');
+    await page.locator('#ibkr-chart-trading').waitFor({ state: 'hidden' });
+    await setDistances('dom-ibkr-protect', { TP1: '30', SL1: '24' });
     await page.click('#dom-ibkr-presets [data-quantity="1"]');
     await page.click('#dom-ibkr-buy');
     await agree();
@@ -84,10 +86,10 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
     await reads('chart-trade-duration', /^≈ (\d+ min )?\d+ s$/);
     await page.focus('#chart-history');
     await page.keyboard.press('ArrowLeft');
-    for (const id of ['ibkr-chart-attach-tp', 'chart-open-ibkr-protection', 'ibkr-chart-break-even'])
+    for (const id of ['ibkr-chart-attach-tp', 'dom-ibkr-protect', 'dom-ibkr-break-even'])
       await page.locator(`#${id}[title^="Reviens au graphique actuel"]:disabled`).waitFor();
     await page.click('#chart-history-live');
-    await page.click('#ibkr-chart-break-even');
+    await page.click('#dom-ibkr-break-even');
     await page.click('#ibkr-protection-send');
     await holds(1, ['limit 30', 'stop 0']);
     await dragPrice(page, entry + 30, entry - 6);
@@ -95,7 +97,7 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
     await page.click('#replay-line-buy');
     await holds(0);
 
-    await setDistances({});
+    await setDistances('dom-ibkr-protect', {});
     await page.check('#dom-ibkr-direct');
     await page.click('#dom-ibkr-buy');
     await holds(1);
@@ -113,6 +115,12 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
     await holds(0);
     await page.locator('#chart-trade-duration-row').waitFor({ state: 'hidden' });
 
+    await page.click('#hide-replay-dom');
+    desk.faults.set({ answers: [{ path: `/${broker.name}-order`, answer: 'rejected', times: 1 }] });
+    await page.click('#ibkr-chart-buy');
+    await reads('ibkr-chart-status', /n’est pas en place : .*refusé/);
+    await page.getByRole('button', { name: 'Compris' }).click();
+    await page.locator('#zirivez-warnings').waitFor({ state: 'hidden' });
     await page.click('#ibkr-chart-buy');
     await holds(1);
     desk.faults.set({ answers: [{ path: broker.unread, status: 500 }] });

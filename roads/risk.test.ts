@@ -76,7 +76,6 @@ test('on his phone the trader sets a cap, a technical rule and a pause, and can 
     desk.broker.place(4101, { takeProfit: { ticks: 200 }, stopLoss: { ticks: -200 } });
     await reads('android-order-position', /^Long · 1 ct$/);
     await page.tap('#android-order-buy');
-    await page.tap('#zirivez-order-confirm');
     await isRefused(road, /Maximum de 1 contrat/);
 
     await page.tap('#open-zirivez-risk');

@@ -24,7 +24,7 @@ const closedAt = (page: Page, price: number) =>
   page.waitForFunction(price => panel.market?.series.get('5s')?.closed.at(-1)?.c === price, price);
 
 test('two armed windows enter once, and what goes wrong stays on screen', () =>
-  walk({ at: '2026-03-06T09:40' }, async ({ page, desk, press, reads }) => {
+  walk({ at: '2026-03-06T09:40' }, async ({ page, desk, press, reads, reload, openTab }) => {
     const { broker, faults } = desk;
     const price = broker.hold();
     await getReady(page);
@@ -47,10 +47,7 @@ test('two armed windows enter once, and what goes wrong stays on screen', () =>
     await page.click('#strategy-dialog .options-header button');
     await arm(page);
 
-    const [other] = await Promise.all([
-      page.waitForEvent('popup'),
-      page.evaluate(() => void open('/', '', 'width=1300,height=800')),
-    ]);
+    const other = await openTab('/');
     await getReady(other);
     expect(await other.isHidden('#chart-strategy-armed')).toBe(true);
     await arm(other);
@@ -83,6 +80,16 @@ test('two armed windows enter once, and what goes wrong stays on screen', () =>
     broker.moveTo(price);
     await closedAt(page, price);
     expect(broker.quantity(account)).toBe(2);
+    page.on('dialog', dialog => void dialog.accept());
+    await reload();
+    await reads('zirivez-warnings', /Stratégie · .*4101.* n’est plus armée/);
+    // A dialog that opens hides no danger.
+    await press('open-options');
+    await page.locator('#alert-options #zirivez-warnings').click();
+    await page.click('#close-options');
+    await getReady(page);
+    await arm(page);
+    await closedAt(page, price);
     broker.moveTo(price - 4);
     await expect.poll(() => broker.quantity(account)).toBe(0);
     // The close tells its result on the same line, after the broker's book has it.

@@ -13,8 +13,8 @@ export const money = replayBalanceUSD;
 /** US dollars with a sign, except for zero. */
 export const signedMoney = decimal({ style: 'currency', currency: 'USD', signDisplay: 'exceptZero' });
 
-/** A price. */
-export const num = decimal({ maximumFractionDigits: 2 });
+/** A price; fixed decimals keep a column of them straight. */
+export const num = decimal({ minimumFractionDigits: 2, maximumFractionDigits: 2 });
 
 /** Points with a sign, except for zero. */
 export const signedPoints = decimal({ maximumFractionDigits: 2, signDisplay: 'exceptZero' });

@@ -43,7 +43,7 @@ export function createFilterForm(edited: () => void) {
     const toggle = (value: Value) => set(values.filter(one => ticked.includes(one) !== (one === value)));
     const box = (value: Value) =>
       html`<label><input type="checkbox" value=${value} .checked=${live(ticked.includes(value))}
-        @change=${() => toggle(value)}>${label(value)}</label>`;
+        @change=${() => toggle(value)}> ${label(value)}</label>`;
     render(values.map(box), $(`zirivez-trades-${id}`)!);
   }
 

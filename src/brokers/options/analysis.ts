@@ -11,7 +11,7 @@ import { missing } from '../../shell/formats';
 import { clamp } from '../../shell/values/clamp';
 import { isAmount, isPositive, optionFigure, optionMid, optionPriceMetrics, putCallRatio } from './prices';
 import { expiryDate, isExpiry, type OptionsSettings, readOptionsSettings } from './settings';
-import type { AnalysedRow, OptionContract, OptionsAnalysis, OptionsSnapshot, OptionTotals } from './types';
+import type { AnalysedRow, OptionContract, OptionsAnalysis, OptionsSnapshot } from './types';
 
 /** How old in ms the quotes of a leg may be. */
 export const optionQuoteAge = 2 * minute;
@@ -52,12 +52,11 @@ function analysedRows({ rows = [], spot }: OptionsSnapshot): AnalysedRow[] {
 const sum = (rows: AnalysedRow[], value: (row: AnalysedRow) => number) =>
   rows.reduce((total, row) => total + value(row), 0);
 
-function totals(rows: AnalysedRow[], field: 'volume' | 'oi'): OptionTotals {
+function totalRatio(rows: AnalysedRow[], field: 'volume' | 'oi'): number | undefined {
   const known = rows.filter(({ call, put }) => isAmount(call[field]) && isAmount(put[field]));
-  if (!known.length) return { pairs: 0 };
   const calls = sum(known, ({ call }) => call[field]!);
   const puts = sum(known, ({ put }) => put[field]!);
-  return { pairs: known.length, calls, puts, ratio: putCallRatio(puts, calls) };
+  return putCallRatio(puts, calls);
 }
 
 function spotOf({ spot }: OptionsSnapshot): { price?: number; time?: number } {
@@ -102,13 +101,13 @@ function ratioText(ratio: number | undefined): string {
 }
 
 function describe(reading: Omit<OptionsAnalysis, 'text' | 'speech'>): OptionsAnalysis {
-  const { symbol, direction, volume, openInterest, effectiveWeight, maxWeight, reasons } = reading;
+  const { symbol, direction, volumeRatio, oiRatio, effectiveWeight, maxWeight, reasons } = reading;
   const dominant = direction > 0 ? 'activité calls dominante' : 'activité puts dominante';
   const text = [
     `Options ${symbol || missing}`,
     direction ? dominant : 'activité équilibrée ou indéterminée',
-    `PCR volume ${ratioText(volume.ratio)}`,
-    `PCR OI ${ratioText(openInterest.ratio)}`,
+    `PCR volume ${ratioText(volumeRatio)}`,
+    `PCR OI ${ratioText(oiRatio)}`,
     `poids effectif ${journalPercentNumber(effectiveWeight)} % (max. ${journalPercentNumber(maxWeight)} %)`,
     ...(reasons.length ? [reasons.join(' ; ')] : []),
   ].join(' · ');
@@ -159,8 +158,8 @@ export function analyzeOptions(
 
   return describe({
     rows,
-    volume: totals(rows, 'volume'),
-    openInterest: totals(rows, 'oi'),
+    volumeRatio: totalRatio(rows, 'volume'),
+    oiRatio: totalRatio(rows, 'oi'),
     weightedRatio,
     premiumRatio: putCallRatio(
       weighted(({ put, putPrice }) => put.volume! * putPrice.mid!),

@@ -66,19 +66,12 @@ export interface AnalysedRow {
   putPrice: OptionPriceMetrics;
 }
 
-/** Sums over the strikes whose two legs both have the value. */
-export interface OptionTotals {
-  pairs: number;
-  calls?: number;
-  puts?: number;
-  ratio?: number;
-}
-
 /** What the activity of the options says, and how much it may weigh. */
 export interface OptionsAnalysis {
   rows: AnalysedRow[];
-  volume: OptionTotals;
-  openInterest: OptionTotals;
+  /** Puts for each call, over the strikes whose two legs both have the value. */
+  volumeRatio?: number;
+  oiRatio?: number;
   weightedRatio?: number;
   premiumRatio?: number;
   /** From -1 (puts dominate) to 1 (calls dominate). */

@@ -10,11 +10,12 @@ import { type OrderFilter, period, selectOrders } from './selection';
 
 const pageSize = 150;
 const figure = decimal({ maximumFractionDigits: 6 });
+const priceText = decimal({ minimumFractionDigits: 2, maximumFractionDigits: 6 });
 const nothing: FetchedOrders = { rows: [], failures: '' };
 
 function orderLine(row: OrderJournalRow, account: string | undefined) {
   // The relays write 0 for a price that an order doesn't have.
-  const [price, execution] = [row.price, row.execution].map(value => figure(value || undefined));
+  const [price, execution] = [row.price, row.execution].map(value => priceText(value || undefined));
   return html`<tr>
     <td>${row.estimated ? '≈ ' : ''}${quoteDateTime(row.time)}</td><td>${account}</td><td>${row.symbol}</td>
     <td>#${row.number}</td><td>${row.type}</td><td>${row.side}</td>

@@ -83,6 +83,7 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
     ibkr: () => ibkr,
     board: board as RelayDesk['board'],
     closing: { run: close => close() },
+    contractCap: () => 5,
     ask,
     async run(_kind, work) {
       const result = await work(() => true);

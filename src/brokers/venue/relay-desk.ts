@@ -26,6 +26,8 @@ export interface RelayDesk {
   exiting(): boolean;
   /** "Envoi direct" is on for the scope of the moment. */
   sendsDirectly(): boolean;
+  /** How many contracts the trader allows the account at once; 0 is no cap. */
+  contractCap(account: AccountKey): number;
   ask(question: Question): Promise<boolean>;
   /** Runs an operation as the only one of its kind, and shows its result. An exit withdraws an entry. */
   run(kind: 'entry' | 'exit', work: (wanted: Active) => Promise<RelayResult>): Promise<RelayResult>;

@@ -115,6 +115,7 @@ export function wireRelayVenues(panel: Panel): void {
     busy: groups.busy,
     exiting: groups.exiting,
     sendsDirectly: groups.barSendsDirectly,
+    contractCap: account => trading.risk.profiles.profile(account).config.contracts,
     ask: askQuestion,
     run: groups.runBarAction,
     report: groups.reportIbkrAction,

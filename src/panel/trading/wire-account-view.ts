@@ -1,5 +1,7 @@
 import { connectAndroidOrderBar } from '../../shell/android/android-order-bar';
+import { keepInFront } from '../../shell/android/front-notices';
 import { number } from '../../shell/formats';
+import { $ } from '../../shell/lookup';
 import { renderZirivezMllProjection, renderZirivezPnl } from '../../trading/desk/account-block';
 import type { Message } from '../../trading/desk/message-line';
 import { androidOrderState, createLastWords } from '../../trading/desk/order-bar-state';
@@ -57,6 +59,11 @@ export function wireAccountView(
     },
     formatPrice: number,
   });
+
+  // The phone keeps all its notices so.
+  const warnings = $('zirivez-warnings')!;
+  const workspace = warnings.closest('main');
+  if (workspace && !panel.mode.android) keepInFront(workspace, warnings, () => {});
 
   panel.chart?.hook('trading', ({ last }) => {
     if (!panel.trading) return;

@@ -135,6 +135,8 @@ export function wireRestart(panel: Panel): void {
   );
   void previous.then(record => {
     taken = new Set(records.lost().map(watch => watch.key));
+    // Every read that begins from now on tells whether what was lost is still needed.
+    lines.follow();
     if (record?.account) resume(record.account);
     // What was found is this window's from now on: only then may it write its own.
     panel.ticks.add(1000, 70, 'last words', () => {

@@ -28,7 +28,7 @@ export interface GroupRoutes {
 
 /** What the routes work on. */
 export interface RouteServices {
-  desk: Pick<OrderDesk, 'say' | 'submitDraft'>;
+  desk: Pick<OrderDesk, 'say' | 'submitDraft' | 'sendsDirectly'>;
   /** The controller of the chart's account. */
   chart(): ZirivezController | undefined;
   controller(accountId: number): ZirivezController;
@@ -65,6 +65,12 @@ export function createZirivezRoutes(services: RouteServices) {
     const { objection } = options;
     // The draft's own account, whatever the picker shows by the time it is confirmed.
     const controller = services.controller(draft.scope.account.id);
+    const isAsked = draft.kind === 'entry' && !options.confirmed && !desk.sendsDirectly();
+    const refusal = isAsked ? controller.refuseOverCap(draft) : undefined;
+    if (refusal) {
+      desk.say(refusal.error, 'warn');
+      return;
+    }
     const send = async () => {
       const reason = objection?.();
       if (reason) return refused(reason);

@@ -37,7 +37,7 @@ export function accountLine(
     label,
     scope?.contract.symbol ?? shown.name,
     holdingText(context, shown.last),
-    shown.groupSize > 0 && !equity && scope && `Multi-comptes · ${shown.groupSize}`,
+    shown.groupSize > 0 && scope && `Multi-comptes · ${shown.groupSize}`,
     orderUnavailable ?? access,
     equity && 'Aperçu et confirmation dans le ticket IBKR.',
   );

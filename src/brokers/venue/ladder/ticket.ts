@@ -122,7 +122,10 @@ export function createRelayTicket(desk: RelayDesk, services: LadderServices) {
       if (!context) return;
       const equity = Boolean(context.equity);
       const name = services.market()?.contract?.name;
-      paintText(part('position'), accountLine(context, { name, last, groupSize: services.groupSize() }));
+      const groupSize = equity ? 0 : services.groupSize();
+      paintText(part('position'), accountLine(context, { name, last, groupSize }));
+      paintText(part('accounts'), groupSize ? `${groupSize} comptes` : '');
+      paintHidden(part('accounts'), !groupSize);
       direct.checked = barDirect.checked && !equity;
       enable(direct, !equity && context.id && !barDirect.disabled);
       drawMarketButtons(part('buy'), part('sell'), quantity.show(equity), canPlace(desk, context));

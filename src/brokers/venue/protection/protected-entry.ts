@@ -1,6 +1,7 @@
 import { roundToTick } from '../../../market-time/levels/price-grid';
 import { number } from '../../../shell/formats';
 import { refused, unsent } from '../../../trading/action-result';
+import { contractCapError } from '../../../trading/risk/orders/order-rules';
 import { directionOf, fromRelaySide } from '../../../trading/sides';
 import { domStopMarketError } from '../../../trading/stop-trigger';
 import type { BracketLevel } from '../../../trading/targets/types';
@@ -108,6 +109,15 @@ export async function submitProtectedEntry(
   const shown = priceTiers(desk, scope, entry, levels);
   if ('outcome' in shown) return desk.report(shown);
   const seen = lotLines(shown.lots);
+  // The contract is flat. The check before sending also counts what the account holds in others.
+  const order = {
+    positions: new Map(),
+    contractId: '',
+    side: fromRelaySide(entry.side),
+    quantity: entry.quantity,
+  };
+  const refusal = contractCapError({ contracts: desk.contractCap(scope.key) }, order);
+  if (refusal) return desk.report(refused(refusal));
   if (!direct && !(await desk.ask(entryQuestion(context!.label, scope, entry, seen)))) return;
   await desk.run('entry', async wanted => {
     if (!isFresh()) return unsent('Le compte, l’échéance ou le réglage TP/SL a changé.');

@@ -12,7 +12,7 @@ const exactTime = moment({
   second: '2-digit',
   fractionalSecondDigits: 3,
 });
-const exactPrice = decimal({ maximumFractionDigits: 8 });
+const exactPrice = decimal({ minimumFractionDigits: 2, maximumFractionDigits: 8 });
 
 /** Whether both the time and the price of an execution are known. */
 export const isKnown = (fill: RoundTrip['entry']): fill is RoundTrip['exit'] =>

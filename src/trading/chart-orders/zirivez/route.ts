@@ -80,6 +80,8 @@ export function routeZirivezOrder(context: ZirivezVenueContext, order: ChartOrde
     const { contract } = draft.scope;
     const bracket =
       levels && !draft.localLevels ? { order, price, levels, contract, explicit: visual } : undefined;
-    context.board.stage(entryDraft(context, draft, order, price, bracket));
+    const refusal = context.controller()?.refuseOverCap(draft);
+    if (refusal) showRefusal(context, refusal);
+    else context.board.stage(entryDraft(context, draft, order, price, bracket));
   }
 }

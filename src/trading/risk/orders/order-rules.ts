@@ -28,8 +28,15 @@ export const workingQuantity = (orders: readonly RiskOrder[], contractId: string
     0,
   );
 
+/** The order's contracts with those of the orders that work beside it. */
+const withWorking = ({ orders = [], contractId, side, quantity }: OrderExposure): number =>
+  quantity + workingQuantity(orders, contractId, side);
+
+const onlyReduces = (order: OrderExposure): boolean =>
+  reducingOrder(order.positions.get(order.contractId) ?? 0, order.side, withWorking(order));
+
 /** The most contracts that the account could come to hold beside the order's own contract. */
-function otherExposure({ positions, orders = [], contractId }: OrderRiskQuery): number {
+function otherExposure({ positions, orders = [], contractId }: OrderExposure): number {
   const others = new Set([...positions.keys(), ...orders.map(order => order.contractId)]);
   others.delete(contractId);
   let exposure = 0;
@@ -59,17 +66,28 @@ function tradeCountError(
   return undefined;
 }
 
+/** An order beside what its account holds and has working. */
+export type OrderExposure = Pick<OrderRiskQuery, 'positions' | 'orders' | 'contractId' | 'side' | 'quantity'>;
+
+/** Why the cap on contracts refuses an order; one that only reduces a position never meets it. */
+export function contractCapError(
+  { contracts }: Pick<RiskConfig, 'contracts'>,
+  order: OrderExposure,
+): string | undefined {
+  if (!(contracts > 0) || onlyReduces(order)) return undefined;
+  const { positions, contractId, side } = order;
+  const exposure =
+    Math.abs((positions.get(contractId) ?? 0) + directionOf(side) * withWorking(order)) +
+    otherExposure(order);
+  return exposure > contracts
+    ? `Maximum de ${contracts} contrat(s) simultanés dépassé. Avec cet ordre, l’exposition calculée passerait à ${exposure} contrats. Le calcul tient compte des positions ouvertes et des ordres en attente.`
+    : undefined;
+}
+
 /** Why the caps on contracts and trades refuse an order. */
 export function orderRiskError(config: RiskConfig, query: OrderRiskQuery): string | undefined {
-  if (!riskLimitsEnabled(config)) return undefined;
-  const { positions, orders = [], contractId, side } = query;
-  const position = positions.get(contractId) ?? 0;
-  const quantity = query.quantity + workingQuantity(orders, contractId, side);
-  if (reducingOrder(position, side, quantity)) return undefined;
-  const exposure = Math.abs(position + directionOf(side) * quantity) + otherExposure(query);
-  if (config.contracts > 0 && exposure > config.contracts)
-    return `Maximum de ${config.contracts} contrat(s) simultanés dépassé. Avec cet ordre, l’exposition calculée passerait à ${exposure} contrats. Le calcul tient compte des positions ouvertes et des ordres en attente.`;
-  return tradeCountError(config, query);
+  if (!riskLimitsEnabled(config) || onlyReduces(query)) return undefined;
+  return contractCapError(config, query) ?? tradeCountError(config, query);
 }
 
 /** Whether the trader forbade himself to add to a losing position. */
