@@ -60,7 +60,7 @@ export function createRithmicRelay(world: ServiceWorld, state: RelayState) {
     if ((body || query.has('account')) && !accounts.some(({ id }) => id === account))
       return { status: 400, body: { error: 'Compte Rithmic inconnu.' } };
     if (body && !relay.orders) return { status: 403, body: { error: 'Relais Rithmic en lecture seule.' } };
-    if (body) return broker.act(path.replace('/rithmic-', ''), account, body, rejected);
+    if (body) return broker.act(relay, path.replace('/rithmic-', ''), account, body, rejected);
     const [start, end] = ['start', 'end'].map(name => Number(query.get(name)));
     const about = { system, ordersEnabled: relay.orders, relayVersion: '1.8.12' };
     switch (path) {

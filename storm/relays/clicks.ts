@@ -3,7 +3,8 @@ import type { BarAction } from '../../src/trading/accounts/types';
 import { accepted } from '../../src/trading/action-result';
 import type { Follow, Intent } from '../types';
 import { options } from '../words';
-import type { RelayPage } from './page';
+import { enterGroup, manageGroup } from './group';
+import { contracts, type RelayPage } from './page';
 
 const always = () => true;
 
@@ -33,15 +34,19 @@ function tiersOf({ frame: { market } }: RelayPage, entry: RelayEntry, tp?: numbe
   return tiers;
 }
 
-function enter(side: 'BUY' | 'SELL') {
-  return (page: RelayPage, follow: Follow, [size, ...words]: string[]): void => {
-    const { limit, stop, tp, sl } = options(words);
-    const last = page.frame.market.last!.price;
-    const entry: RelayEntry = {
-      ...{ side, quantity: Number(size), limit: null },
-      type: limit ? 'LMT' : stop ? 'STP' : 'MKT',
-      price: limit || stop ? last + (limit || stop) : null,
-    };
+function entryOf({ frame }: RelayPage, side: RelayEntry['side'], [size, ...words]: string[]): RelayEntry {
+  const { limit, stop } = options(words);
+  return {
+    ...{ side, quantity: Number(size), limit: null },
+    type: limit ? 'LMT' : stop ? 'STP' : 'MKT',
+    price: limit || stop ? frame.market.last!.price + (limit || stop) : null,
+  };
+}
+
+function enter(side: RelayEntry['side']) {
+  return (page: RelayPage, follow: Follow, words: string[]): void => {
+    const { tp, sl } = options(words);
+    const entry = entryOf(page, side, words);
     place(page, follow, 'entry', entry, tiersOf(page, entry, tp, sl));
   };
 }
@@ -82,6 +87,14 @@ export const clicks: Record<string, (page: RelayPage, follow: Follow, words: str
     const position = { scope: context.scope, quantity, average: reference, reference };
     follow('protection', () => page.broker.protect(position, { stop }, always, () => reference));
   },
+  /** `group buy 1`, `group close`: the same on all linked accounts at once. */
+  group(page, follow, [what, ...words]) {
+    if (!shown(page)?.scope) return;
+    if (what === 'close') manageGroup(page, follow, 'exit', 'flatten');
+    else enterGroup(page, follow, entryOf(page, what === 'buy' ? 'BUY' : 'SELL', words));
+  },
+  /** `chart next`: the chart goes on to the next expiry; `chart lead` brings it back. */
+  chart: ({ frame }, _, [name]) => frame.show(contracts[name as keyof typeof contracts]),
   /** Lets the strategy send by itself. */
   arm: ({ strategy }) => strategy.arm(),
   /** The strategy finds a signal: armed, it enters a flat contract and leaves a position against it. */

@@ -11,8 +11,8 @@ import { openFrame, type RelayPage } from './page';
 import { ideaNeeds } from './strategy';
 import type { RelayWorld } from './world';
 
-/** The account on which every window starts. */
-export const ibkrAccount = 'DU4100112';
+/** The account on which every window starts, and the one that may be linked to it. */
+export const [ibkrAccount, linkedAccount] = ['DU4100112', 'DU4100113'];
 
 /** Connects a window to the IBKR relay, as `panel/brokers` does. */
 export function openIbkrPage(world: RelayWorld): RelayPage {
@@ -27,16 +27,15 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
   });
   const core = createIbkrCore(accounts, {
     ...{ profiles, alarm, orderMarket, market: () => market, chartAccount: () => ibkrAccount },
-    storage: world.storage,
+    ...{ storage: world.storage, report: (_, { text }) => say(text) },
     ...{ microObjection: () => undefined, changed() {}, dismissReview() {}, review: async () => false },
   });
   const limits = createIbkrLimits(core, {
-    ...{ watched: () => [ibkrAccount], watch: watch.watch, check: watch.check },
-    report: (_, { text }) => say(text),
+    ...{ watched: () => [ibkrAccount, linkedAccount], watch: watch.watch, check: watch.check },
   });
   accounts.setTrader({ isWorking: () => core.lanes.busy(), ticket: () => ({}) });
-  accounts.watchAccount(ibkrAccount, market.contract!.name, []);
   follow = () => {
+    accounts.watchAccount(ibkrAccount, market.contract!.name, [linkedAccount]);
     limits.sync();
     core.dangers.follow();
     watch.check();
@@ -50,6 +49,7 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
   const views = { openTicket() {}, openRelayUpdate() {}, marginCallPrice: () => undefined, say };
   const page = {
     ...{ frame, link, key: ibkrKey(ibkrAccount) },
+    group: [ibkrAccount, linkedAccount].map(id => ({ key: ibkrKey(id), label: id, available: true })),
     broker: ibkrRelayBroker(ibkrBroker(core, views), () => false),
   };
   const strategy = openStrategy({

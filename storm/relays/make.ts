@@ -14,13 +14,24 @@ function click(dice: Dice): string {
   return pick([
     ...Array.from({ length: 5 }, () => entry(dice)),
     ...['leave 1', 'leave 2', 'close', 'close', 'reverse', 'cancel-all', 'cancel 0', 'stop 6', 'stop 15'],
-    ...['reload', 'kill', 'open', 'open', 'link'],
+    ...['reload', 'kill', 'open', 'open', 'link', 'chart next', 'chart lead', 'chart lead'],
+    ...[`group ${entry(dice)}`, `group ${entry(dice)}`, 'group close'],
     ...['arm', 'arm', 'signal buy', 'signal buy', 'signal sell', 'signal sell'],
   ]);
 }
 
 function fault({ pick }: Dice, relay: string): string {
-  const answer = pick(['500', '429', '408', 'silence', 'cut', 'malformed', 'uncertain', 'late3000']);
+  const answer = pick([
+    '500',
+    '429',
+    '408',
+    'silence',
+    'cut',
+    'malformed',
+    'uncertain',
+    'rejected',
+    'late3000',
+  ]);
   const own = relay === 'ibkr' ? `cancels ${pick([0, 1500, 5000, 30000])}` : `flats ${pick([0, 300, 3000])}`;
   return pick([
     `fail lists ${pick(['500', '429', 'silence', 'cut'])} ${pick([3, 12, 20, 40])}`,
@@ -45,6 +56,7 @@ export function makeRelayRun(relay: string) {
     for (const who of windows) {
       add(`${who} open`, 0);
       add(`${who} link`, 0);
+      add(`${who} chart lead`, 0);
     }
     for (let tries = 8; tries > 0; tries--) {
       if (tries > 3 && chance(0.25)) add(fault(dice, relay));

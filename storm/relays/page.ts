@@ -2,6 +2,7 @@ import type { RelayBroker } from '../../src/brokers/venue/types';
 import type { LiveMarketState } from '../../src/feeds/types';
 import type { BiasReader } from '../../src/journal/outlook/types';
 import { every } from '../../src/shell/worker-clock';
+import type { GroupedAccount } from '../../src/trading/groups/types';
 import { createLimitWatch } from '../../src/trading/risk/limits/limit-watch';
 import { createRiskProfiles } from '../../src/trading/risk/limits/profiles';
 import type { StayingWarning } from '../../src/trading/zirivez/types';
@@ -9,7 +10,13 @@ import type { openStrategy } from '../strategy';
 import type { Told } from '../types';
 import type { RelayWorld } from './world';
 
+/** The contracts that a chart may show. What happens in the first is judged. */
+export const contracts = { lead: 'MNQH6', next: 'MNQM6' };
+
 const bias = { direction: 1, strength: 'strong', label: 'Haussier' };
+
+/** The account of a key, as the relay knows it. */
+export const accountOf = (key: string): string => key.split(':').at(-1)!;
 
 /** What the windows at both relays have in common: the market, the limits and what the trader hears. */
 export function openFrame({ world, storage, time }: RelayWorld) {
@@ -18,22 +25,23 @@ export function openFrame({ world, storage, time }: RelayWorld) {
   const tell = (where: Told[], text: string) => void where.push({ time: time.now(), text });
   const market = { feedReady: true, feedConnected: true } as LiveMarketState;
   function follow(): void {
-    const last = { price: time.as(time.outside, () => world.broker.price()), time: Date.now() };
+    const { name } = market.contract!;
+    const { last: price } = time.as(time.outside, () => world.relayBrokers.ibkr.book.market.quote(name));
+    const last = { price, time: Date.now() };
     Object.assign(market, { last, executionMark: last });
   }
-  market.contract = {
-    id: world.broker.mnq,
-    name: 'MNQH6',
-    tickSize: 0.25,
-    tickValue: 0.5,
-  } as typeof market.contract;
-  follow();
+  /** The chart goes to a contract. */
+  function show(name: string): void {
+    market.contract = { id: name, name, tickSize: 0.25, tickValue: 0.5 } as typeof market.contract;
+    follow();
+  }
+  show(contracts.lead);
   every(500, follow);
   const profiles = createRiskProfiles(storage, () => {});
   const watch = createLimitWatch({ profiles, dismissReview() {}, warn: (_, text) => tell(alarms, text) });
   every(1000, watch.check);
   return {
-    ...{ alarms, messages, market, profiles, watch },
+    ...{ alarms, messages, market, profiles, watch, show },
     alarm: (text: string) => tell(alarms, text),
     say: (text: string) => tell(messages, text),
     orderMarket: () => ({
@@ -51,6 +59,8 @@ export type Frame = ReturnType<typeof openFrame>;
 export interface RelayPage {
   frame: Frame;
   key: string;
+  /** The accounts to which a grouped order goes, this one first. */
+  group: readonly GroupedAccount[];
   broker: RelayBroker;
   strategy: ReturnType<typeof openStrategy>;
   warnings(): StayingWarning[];

@@ -6,32 +6,34 @@ import { rithmicIdeaSource } from '../../src/brokers/rithmic/trading/idea-source
 import { watchedRithmicAccount } from '../../src/brokers/rithmic/trading/liquidation';
 import { every } from '../../src/shell/worker-clock';
 import { openStrategy } from '../strategy';
-import { openFrame, type RelayPage } from './page';
+import { accountOf, openFrame, type RelayPage } from './page';
 import { ideaNeeds } from './strategy';
 import type { RelayWorld } from './world';
 
-/** The account on which every window starts. */
-export const rithmicAccount = 'LT-50K-7781';
+/** The account on which every window starts, and the one that may be linked to it. */
+export const [rithmicAccount, linkedAccount] = ['LT-50K-7781', 'LT-25K-7790'];
 
 /** Connects a window to a Rithmic relay, as `panel/brokers` does. */
 export function openRithmicPage(world: RelayWorld): RelayPage {
   const frame = openFrame(world);
   const { profiles, watch, alarm, say, orderMarket } = frame;
-  const key = `rithmic:LucidTrading:${rithmicAccount}`;
+  const keys = [rithmicAccount, linkedAccount].map(id => `rithmic:LucidTrading:${id}`);
+  const [key] = keys;
   const connection = createRithmicConnection({
     session: world.session,
     health: { set() {}, failed() {} },
     changed() {},
   });
   const core = createRithmicCore({
-    ...{ connection, profiles, alarm, orderMarket, storage: world.storage, guarded: () => [key] },
+    ...{ connection, profiles, alarm, orderMarket, storage: world.storage, guarded: () => keys },
     ...{ changed: watch.check, dismissReview() {}, review: async () => false },
+    report: ({ text }) => say(text),
   });
-  watch.watch(watchedRithmicAccount(core, key, ({ text }) => say(text)));
+  for (const key of keys) watch.watch(watchedRithmicAccount(core, key));
   const followLost = followLostLimits(core, core.dangers);
   every(1000, () => {
-    followLost([key]);
-    core.state.watch([key]);
+    followLost(keys);
+    core.state.watch(keys);
     core.dangers.follow();
   });
   const link = () =>
@@ -40,7 +42,10 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
       .catch(error => say(String(error)));
   // The windows of a session find its relays by themselves.
   if (world.time.now() - world.startedAt < 500) setTimeout(link, 20);
-  const page = { frame, link, key, broker: createRithmicBroker(core, connection, () => {}) };
+  const page = {
+    ...{ frame, link, key, broker: createRithmicBroker(core, connection, () => {}) },
+    group: keys.map(key => ({ key, label: accountOf(key), available: true })),
+  };
   const strategy = openStrategy({
     ...{ account: key, source: rithmicIdeaSource(core, ideaNeeds(world, page)) },
     ...{ market: frame.market, alarm, say, storage: world.session },

@@ -1,13 +1,13 @@
 import type { AnswerFault } from '../../desk/faults';
 import { createLocks, installBrowser } from '../browser';
 import type { Owner } from '../played-time';
-import type { Stage, StormWindow } from '../types';
-import { clicks, shown } from './clicks';
+import type { Follow, Stage, StormWindow } from '../types';
+import { clicks } from './clicks';
 import { ibkrAccount, openIbkrPage } from './ibkr';
-import type { RelayPage } from './page';
+import { accountOf, contracts, type RelayPage } from './page';
 import { openRithmicPage, rithmicAccount } from './rithmic';
 import { weather } from './weather';
-import { openWorld, type RelayWorld } from './world';
+import { elsewhere, openWorld, type RelayWorld } from './world';
 
 /** What sets the two relays apart for the judge. */
 const relays = {
@@ -21,19 +21,34 @@ const relays = {
 };
 
 function openWindow(world: RelayWorld, owner: Owner, name: string, page: RelayPage): StormWindow {
-  const { frame, key, warnings } = page;
+  const { frame, key, broker, warnings } = page;
   const { alarms, messages, profiles, market } = frame;
+  const lead = market.contract!;
+  /** A click concerns the contract that the chart shows. */
+  const followOnChart = (follow: Follow): Follow =>
+    market.contract!.name === contracts.lead
+      ? follow
+      : (kind, work, order) =>
+          follow(
+            kind,
+            intent => {
+              const result = work(intent);
+              intent.account = elsewhere(intent.account);
+              return result;
+            },
+            order,
+          );
   return {
     ...{ name, owner, openedAt: world.time.now(), alarms, messages },
     ...world.time.asked(owner, {
       warnings,
-      account: () => String(key.split(':').at(-1)),
+      account: () => accountOf(key),
       price: () => market.last!.price,
       localStop: () => undefined,
       sees: () => true,
-      shown: () => shown(page)?.position?.quantity ?? 0,
+      shown: () => broker.context(key, { ...market, contract: lead })?.position?.quantity ?? 0,
     }),
-    click: (click, words, follow) => clicks[click]?.(page, follow, words),
+    click: (click, words, follow) => clicks[click]?.(page, followOnChart(follow), words),
     async setRisk(change) {
       await profiles.load(key);
       await profiles.save(key, { ...profiles.profile(key).config, ...change });

@@ -1,5 +1,6 @@
 import { SteeredTape } from '../../desk/broker/steered-tape';
 import { newYorkTime } from '../../desk/clock';
+import { createInstruments } from '../../desk/relays/instruments';
 import { createLocalPrograms } from '../../desk/relays/relays';
 import { createWorld } from '../../desk/world';
 import { sharedArea } from '../browser';
@@ -8,6 +9,9 @@ import type { Arrival, Intent } from '../types';
 
 const tape = new SteeredTape();
 const trades = /^(send|direct|bracket|add-protected|flat|flat-protected|reverse|order)$/;
+
+/** What happens in another contract than the judged one happens to another account, as far as the judge knows. */
+export const elsewhere = (account: string): string => `${account} in another contract`;
 
 /** The simulated relays with the price held, and the way to them. */
 export function openWorld(at: string) {
@@ -20,24 +24,34 @@ export function openWorld(at: string) {
   const arrivals: Arrival[] = [];
   const line = { roundTrip: 10 };
 
+  const { mnq } = world.relayBrokers.ibkr;
+  const { conId: leadId } = createInstruments(world)(mnq)!;
+
   /** A request leaves while its operation runs, and each account's operations run one by one. */
-  function intentOf(owner: Owner, order: string): Intent | undefined {
-    return intents.find(
-      intent =>
-        intent.window.owner === owner && intent.order === order && intent.results.length < intent.tries,
+  function intentOf(owner: Owner, account: string, order: string, closes: boolean): Intent | undefined {
+    const running = intents.filter(
+      ({ window, results, tries }) => window.owner === owner && results.length < tries,
     );
+    // A close goes ahead of an order that would sell as much.
+    if (closes && running.some(({ kind, order }) => kind === 'exit' && !order)) return undefined;
+    const asked = running.filter(intent => intent.order === order);
+    return asked.find(intent => intent.account === account) ?? asked[0];
   }
   function arrive(owner: Owner, path: string, body: Record<string, unknown>): void {
-    const { action = path.replace('/rithmic-', ''), ticket, quantity, side, account, ...rest } = body;
+    const { action = path.replace('/rithmic-', ''), ticket, quantity, side, ...rest } = body;
+    const isLead = (rest.symbol ?? mnq) === mnq && (rest.conId ?? leadId) === leadId;
+    const account = isLead ? String(body.account) : elsewhere(String(body.account));
     const isTrade = trades.test(String(action));
     const known = arrivals.find(({ tag }) => ticket !== undefined && tag === ticket);
-    const intent = known?.intent ?? (isTrade ? intentOf(owner, `${side} ${quantity}`) : undefined);
+    const closes = /^flat/.test(String(action)) || rest.intent === 'close';
+    const found = isTrade ? intentOf(owner, account, `${side} ${quantity}`, closes) : undefined;
+    const intent = known?.intent ?? found;
     arrivals.push({
-      ...{ time: time.now(), intent, tag: ticket, size: Number(quantity), account: String(account) },
+      ...{ time: time.now(), intent, tag: ticket, size: Number(quantity), account },
       what: `${path} ${JSON.stringify({ action, side, quantity, ticket: String(ticket).slice(0, 4), ...rest })}`,
       isAutomatic:
         isTrade && !known && !intent && (action === 'order' ? rest.auto === true : rest.intent === 'open'),
-      exits: /^flat/.test(String(action)) || rest.intent === 'close' || intent?.kind === 'exit',
+      exits: closes || intent?.kind === 'exit',
     });
   }
 

@@ -2,7 +2,7 @@ import { Book } from '../../broker/book';
 import { cents } from '../../broker/matching';
 import type { BookOrder } from '../../broker/types';
 import type { Faults } from '../../faults';
-import { relayPorts } from '../state';
+import { type RunningRelay, relayPorts } from '../state';
 import { createHand } from './hand';
 import type { RelayMarket } from './market';
 import { createTicketGuard, demand, type Fields, type RelayAnswer } from './requests';
@@ -108,8 +108,9 @@ export function createRithmicBroker(market: RelayMarket, faults: Faults) {
         }));
     },
 
-    act(name: string, account: string, body: Fields, rejected: boolean): RelayAnswer {
-      return once(`${name} ${body.ticket}`, () => {
+    act({ code }: RunningRelay, name: string, account: string, body: Fields, rejected: boolean): RelayAnswer {
+      // A relay that starts again knows no ticket from before.
+      return once(`${code} ${name} ${body.ticket}`, () => {
         demand(/^[\da-f]{32}$/.test(String(body.ticket)), 'Ticket Rithmic invalide.', 400);
         demand(name !== 'flat-protected' || !faults.relayOrders.oldRithmic, 'Action Rithmic inconnue.', 404);
         settle();

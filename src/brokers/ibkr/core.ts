@@ -5,6 +5,7 @@ import { createLanes, type EntryOptions, type Work } from '../lane/lanes';
 import type { Active } from '../venue/types';
 import type { IbkrAccounts } from './accounts';
 import { watchBegunClose } from './orders/lost-stop';
+import { createPlacedOrders } from './orders/placed';
 import { followIbkrReopenings } from './orders/reopened';
 import { ibkrMessage } from './transport';
 import type { IbkrCore, IbkrServices } from './types';
@@ -17,17 +18,19 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
   const lanes = createLanes({ ...services, busyText: ibkrBusy, describe: ibkrMessage });
   const { follow, ...others } = createDangers(lanes.busy, services.alarm);
   const followReopenings = followIbkrReopenings(accounts, others);
+  const placed = createPlacedOrders(accounts, others, services.report);
   const dangers = {
     ...others,
     follow() {
       followReopenings();
+      placed.follow();
       return follow();
     },
   };
   const begunCloses = createBegunCloses(services.storage, 'ibkrBegunCloses', close =>
     watchBegunClose({ accounts, dangers, begunCloses }, close),
   );
-  return { accounts, services, lanes, dangers, begunCloses };
+  return { accounts, services, lanes, dangers, begunCloses, placed };
 }
 
 async function thenRead<Result>({ accounts }: IbkrCore, operation: Promise<Result>): Promise<Result> {

@@ -92,10 +92,10 @@ export async function openIbkr() {
     orderMarket: () => ({ price, source: () => undefined, bias: () => bias as BiasReader }),
     storage: createMemoryArea(),
     alarm: text => void page.alarms.push(text),
+    report: (_, { text }) => void page.reports.push(text),
   });
   const limits = createIbkrLimits(core, {
     ...{ watched: () => [leader, follower], watch: watch.watch, check: watch.check },
-    report: (_, { text }) => void page.reports.push(text),
   });
   limits.sync();
   follow = () => {

@@ -1,6 +1,7 @@
 import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
 import type { LiveMarketState } from '../../feeds/types';
 import type { StorageArea } from '../../shell/host';
+import type { ActionResult } from '../../trading/action-result';
 import type { RiskProfiles } from '../../trading/risk/limits/profiles';
 import type { OrderMarket, ReviewBias } from '../../trading/risk/types';
 import type { BegunCloses } from '../lane/begun-closes';
@@ -8,6 +9,7 @@ import type { Dangers } from '../lane/dangers';
 import type { Lanes } from '../lane/lanes';
 import type { PricedBracket, Quote } from '../venue/types';
 import type { IbkrAccounts } from './accounts';
+import type { PlacedOrders } from './orders/placed';
 import type { RelayOrder } from './snapshot';
 
 /** The contract of an order; of a micro future, the relay's whole row. */
@@ -63,6 +65,8 @@ export interface IbkrServices {
   microObjection(body: OrderBody): string | undefined;
   /** What all windows share, and the next start finds. */
   storage: StorageArea;
+  /** Shows a result that no click has just asked for. */
+  report(account: string, result: ActionResult): void;
   /** Rings a danger once. */
   alarm(text: string): void;
   /** An operation has begun or ended. */
@@ -76,4 +80,5 @@ export interface IbkrCore {
   readonly lanes: Lanes;
   readonly dangers: Dangers;
   readonly begunCloses: BegunCloses;
+  readonly placed: PlacedOrders;
 }

@@ -19,8 +19,10 @@ export interface Danger {
   whileBusy?: boolean;
   /** Watching it again leaves it its first time of grace: the trader has been waiting since. */
   keepsTime?: boolean;
-  /** Nothing may be wrong: the trader can put the line away once he knows. */
+  /** The trader can put the line away once he knows. */
   isNews?: boolean;
+  /** No money is at risk: it is shown, but doesn't ring. */
+  isQuiet?: boolean;
   /** It has passed, or never came. */
   ended?(): void;
 }
@@ -47,7 +49,7 @@ export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (
         isChanged ||= danger.told;
       } else if (!danger.told && steadyNow() >= danger.from) {
         danger.told = isChanged = true;
-        alarm(danger.text);
+        if (!danger.isQuiet) alarm(danger.text);
       }
     }
   }
@@ -79,14 +81,17 @@ export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (
     warnings: (): StayingWarning[] =>
       [...dangers]
         .filter(([, { told }]) => told)
-        .map(([key, { account, name, text, isNews }]) => {
+        .map(([key, { account, name, text, isNews, isQuiet }]) => {
           const dismiss = {
             label: 'Compris',
             run() {
               isChanged = dangers.delete(key);
             },
           };
-          return { key: name, accountId: account, text, urgent: true, actions: isNews ? [dismiss] : [] };
+          return {
+            ...{ key: name, accountId: account, text, urgent: !isQuiet },
+            actions: isNews ? [dismiss] : [],
+          };
         }),
   };
 }

@@ -8,3 +8,7 @@ export function isTodaysResult(readAt: number, now: number): boolean {
   const { start } = globexBounds(now);
   return readAt >= start + margin && globexBounds(readAt).start === start;
 }
+
+/** The result of a day that has just begun, until a read can tell it: nothing yet, unless a position is open. */
+export const firstResult = (isFlat: boolean, now: number): 0 | undefined =>
+  isFlat && now < globexBounds(now).start + 2 * margin ? 0 : undefined;

@@ -29,7 +29,7 @@ async function openGroup() {
   await settled(profiles.load(key));
   const core = createRithmicCore({
     ...{ connection, profiles, guarded: () => [key], review: async () => false },
-    ...{ alarm() {}, changed() {}, dismissReview() {}, storage: createMemoryArea() },
+    ...{ alarm() {}, report() {}, changed() {}, dismissReview() {}, storage: createMemoryArea() },
     orderMarket: () => ({ source: () => undefined, bias: () => undefined }),
   });
   setInterval(() => core.state.watch([key]), 1000);

@@ -58,6 +58,10 @@ export function wireIbkrTrading(panel: Panel): void {
     storage: panel.local,
     alarm: text => trading.zirivez.alarm(text, 'IBKR'),
     changed: () => ticket.draw(),
+    report(id, result) {
+      if (id === chartAccount()) groups.reportIbkrAction(result);
+      else groups.groupStatus({ ...result, text: `IBKR · ${id} · ${result.text}` });
+    },
   });
   const ticket = setupIbkrTicket(core, dialog, {
     onSelection: id => void (id && chartAccount() && trading.accounts.select(ibkrKey(id))),
@@ -71,10 +75,6 @@ export function wireIbkrTrading(panel: Panel): void {
     watched: () => [...new Set([chartAccount() ?? [], linked()].flat())],
     watch: risk.watch,
     check: risk.checkLimits,
-    report(id, result) {
-      if (id === chartAccount()) groups.reportIbkrAction(result);
-      else groups.groupStatus({ ...result, text: `IBKR · ${id} · ${result.text}` });
-    },
   });
 
   function follow(): void {

@@ -55,6 +55,7 @@ export function wireRithmicTrading(panel: Panel): void {
       risk.orderMarket(!isReplay() && rithmicExpiry(chartSymbol()) === expiry ? panel.market : undefined),
     storage: panel.local,
     alarm: text => trading.zirivez.alarm(text, 'Rithmic'),
+    report: groups.reportIbkrAction,
     changed() {
       risk.checkLimits();
       relayVenues.changed();
@@ -82,7 +83,7 @@ export function wireRithmicTrading(panel: Panel): void {
   function follow(): void {
     for (const key of guarded().filter(key => !enrolled.has(key))) {
       enrolled.add(key);
-      risk.watch(watchedRithmicAccount(core, key, groups.reportIbkrAction));
+      risk.watch(watchedRithmicAccount(core, key));
     }
     followLost(guarded());
     // The group's dialog tells of every account whether it can join.

@@ -1,6 +1,5 @@
 import { ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
 import type { Departure } from '../../../trading/accounts/types';
-import type { ActionResult } from '../../../trading/action-result';
 import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
 import { createLostLimits } from '../../lane/lost-limits';
 import { steadyNow } from '../../lane/steady-clock';
@@ -17,14 +16,13 @@ export interface LimitServices {
   watch(account: WatchedAccount): void;
   /** Asks every watched account whether a limit is reached. */
   check(): void;
-  report(account: string, result: ActionResult): void;
 }
 
 /** Between the starts of two liquidations of an account. */
 const retryWait = 3000;
 
 /** Puts the IBKR accounts under their risk limits. */
-export function createIbkrLimits(core: IbkrCore, { watched, watch, check, report }: LimitServices) {
+export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: LimitServices) {
   const { accounts, services } = core;
   const retryAt = new Map<string, number>();
   const metrics = (id: string) => ibkrRiskMetrics(accounts.snapshot(), id, services.market());
@@ -49,7 +47,7 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check, report
       async exit(rule) {
         retryAt.set(id, steadyNow() + retryWait);
         const result = await liquidateRisk(core, id, rule, ruleNow, closing);
-        if (result) report(id, result);
+        if (result) services.report(id, result);
         return result?.outcome === 'accepted';
       },
     };

@@ -4,6 +4,7 @@ import { dollarsPerPoint } from '../../../market-time/levels/price-grid';
 import { globexBounds } from '../../../market-time/time/clock';
 import { isPositive } from '../../../trading/risk/limits/limits';
 import type { RiskMetrics } from '../../../trading/risk/types';
+import { firstResult } from '../../lane/day-result';
 import type { Quote } from '../../venue/types';
 import { ibkrAge, isWithin } from '../ages';
 import { type IbkrRelaySnapshot, type RelayPosition, relayFuture } from '../snapshot';
@@ -53,11 +54,13 @@ export function ibkrRiskMetrics(
     return isKnown ? (price - entryPrice!) * quantity * multiplier : undefined;
   }
 
-  const futures = holdingsOf(snapshot, account).positions.filter(isFuture);
+  const { positions } = holdingsOf(snapshot, account);
+  const futures = positions.filter(isFuture);
+  const isFlat = snapshot?.connected === true && snapshot.positionsReady === true && !positions.length;
   return {
     accountBalance: inDollars(balance),
     equity: inDollars(balance),
-    dailyPnl: inDollars(daily),
+    dailyPnl: inDollars(daily) ?? firstResult(isFlat, now),
     session: globexBounds(now).start,
     available: snapshot?.connected === true,
     tradePositions:

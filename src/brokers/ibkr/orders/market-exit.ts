@@ -3,7 +3,7 @@ import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import { fromRelaySide } from '../../../trading/sides';
-import { isUnreduced, tellHeldExit } from '../../lane/held-exits';
+import { isUnreduced, tellHeldExit, tellRest } from '../../lane/held-exits';
 import { watchExcessOrders } from '../../lane/left-orders';
 import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
@@ -40,6 +40,7 @@ function exitPart(
   const clicked = performance.now();
   const body = orderBody(account, instrument, order);
   const held = () => holdingIn(accounts.snapshot(), account, instrument.conId);
+  const isOnSide = () => (held().position?.quantity ?? 0) * (order.side === 'SELL' ? 1 : -1) > 0;
   let before = held().position?.quantity;
   const exit = {
     ...wantedExit(core, account, instrument),
@@ -51,7 +52,10 @@ function exitPart(
     if (!turn.active()) return unsent(contextChanged);
     if (!isRead) return exitUnread(core, { account, instrument }, order, left);
     if (!accounts.canTrade(account)) return refused(accounts.tradeMessage(account), { technical: true });
-    if (!isMarketExit(core, body)) return unsent(changed);
+    if (!isMarketExit(core, body)) {
+      if (isOnSide()) tellRest(dangers, exit, isOnSide);
+      return unsent(changed);
+    }
     before = held().position?.quantity;
     const decision = { revision: accounts.snapshot()?.revisions?.[account], reduceOnly: true } as const;
     left();
@@ -83,8 +87,12 @@ export async function sendMarketExit(
   const isExit = isMarketExit(core, { ...order, account, conId: instrument.conId });
   const isWhole = isExit && quantity === Math.abs(position!.quantity);
   // What was placed in TWS can't be cancelled from here, and shall not hold the exit back.
-  if (isWhole && orders.every(({ owned }) => owned))
-    return manageIbkrAccount(core, 'flat', { account, instrument }, active);
+  if (isWhole && orders.every(({ owned }) => owned)) {
+    const result = await manageIbkrAccount(core, 'flat', { account, instrument }, active);
+    return result.outcome === 'accepted' && orders.length
+      ? { ...result, text: `${result.text} · Ordres du contrat annulés` }
+      : result;
+  }
   return exitPart(core, account, instrument, order, active);
 }
 

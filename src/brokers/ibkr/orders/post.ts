@@ -18,6 +18,9 @@ export interface OrderReply {
 /** A request of an account. */
 type Request = { account: string; action: string } & Record<string, unknown>;
 
+/** These place nothing. */
+const changes = ['cancel', 'modify'];
+
 /** What is said of an order that may stand. */
 export const sendUncertain = 'Résultat de l’envoi incertain · vérifie TWS.';
 
@@ -61,7 +64,10 @@ export async function post(
 ): Promise<OrderReply> {
   try {
     const reply = await request(core, { ...body, confirm: true });
-    if (!reply.uncertain && hasIds(reply)) return reply as OrderReply;
+    if (!reply.uncertain && hasIds(reply)) {
+      if (!changes.includes(body.action)) core.placed.add(body.account, reply, body.intent === 'close');
+      return reply as OrderReply;
+    }
   } catch (error) {
     const { rejected, status } = failureOf(error);
     if (rejected && status !== 408) throw error;

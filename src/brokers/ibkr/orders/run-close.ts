@@ -15,7 +15,8 @@ export function wantedExit(
   { conId, symbol }: Pick<Instrument, 'conId' | 'symbol'>,
 ): WantedExit {
   const since = () => accounts.positionTime(account, conId);
-  const openedAt = since();
+  // An order that no read has followed yet may have put another position in its place: he wants out of that one, too.
+  const openedAt = accounts.knowsOrders(account) ? since() : undefined;
   return {
     account: ibkrKey(account),
     contract: String(conId),

@@ -22,8 +22,7 @@ export function createRithmicBroker(
     { action, contract, link, active }: GroupTask,
   ): Promise<ActionResult> {
     const symbol = rithmicSymbol(contract.name);
-    if (!symbol || !state.account(key) || !active())
-      return unsent('Échéance ou compte Rithmic indisponible.');
+    if (!symbol || !active()) return unsent('Échéance ou compte Rithmic indisponible.');
     if (link) return cancelRithmicOrder(core, key, String(link.orders.get(key)), active);
     return manageRithmicAccount(core, key, symbol, barActions[action], active);
   }

@@ -13,8 +13,8 @@ import { holding, type RithmicSnapshot, type RithmicState, type TradingConnectio
 const effectLimit = 10_000;
 /** A relay that hasn't answered may still be at the close for so long; its first repetition asks for that answer. */
 const workLimit = 60_000;
-/** How long a close waits for the read that shows a reversal, and how often it looks. */
-const reversalPatience = 12_000;
+/** How long a close waits for the read that shows the end of what it can't repeat, and how often it looks. */
+const endPatience = 12_000;
 const lookEvery = 300;
 
 /** Why nothing else takes from a position that is being closed. */
@@ -23,10 +23,11 @@ export const closingText = 'Cette position vient d’être fermée ou inversée.
 const alreadySent =
   'Fermeture déjà transmise à Rithmic, qui ne l’a pas encore exécutée. Si la position reste ouverte, ferme-la dans Rithmic Trader Pro.';
 
-/** Whether a close may still trade. `shown` are the reads begun since it left. */
+/** Whether a close may still trade. `shown` are the reads begun since it left; `isKnown` tells that its relay still runs. */
 function isUnderWay(
   { sentAt, answeredAt, tries, body }: SentClose,
   shown: readonly RithmicSnapshot[],
+  isKnown: boolean,
 ): boolean {
   // The clock was set back before this window opened, and tells nothing of that close.
   if (sentAt > steadyNow() + lookEvery) return false;
@@ -37,35 +38,38 @@ function isUnderWay(
   const isSame = positions.every(
     now => now && Math.sign(now.quantity) === side && now.entryPrice === first!.entryPrice,
   );
-  const limit = answeredAt === undefined && tries < 2 ? workLimit : effectLimit;
+  const isAtWork = answeredAt === undefined && tries < 2 && isKnown;
+  const limit = isAtWork ? workLimit : effectLimit;
   return isSame && !shown.some(({ begun }) => begun >= (answeredAt ?? sentAt) + limit);
 }
 
 /**
  * Closes a position once, from however many windows. The relay reads the position and then trades against it, so a
  * second close beside the first would open the other side. A repeated one therefore leaves under the first ticket: a
- * relay that knows it gives its first answer, and does nothing more.
+ * relay that knows it gives its first answer, and does nothing more. One that has started since knows no ticket.
  */
 export function closingOnce(
   mutate: Mutate,
-  state: Pick<RithmicState, 'since' | 'refresh'>,
-  connection: Pick<TradingConnection, 'session'>,
+  state: Pick<RithmicState, 'account' | 'since' | 'refresh'>,
+  connection: Pick<TradingConnection, 'session' | 'relays'>,
 ) {
   const { note, last } = createSentCloses(connection);
+  const relayOf = (key: AccountKey) =>
+    connection.relays().find(({ port }) => port === state.account(key)?.port)?.code;
+  const isKnown = (key: AccountKey, { relay }: SentClose) => relay === relayOf(key);
 
   /** The last close of a contract, while it may still trade. Once a read shows its end, no window holds to it. */
   async function current(key: AccountKey, symbol: string | undefined): Promise<SentClose | undefined> {
     const sent = await last(key, symbol);
-    if (!sent || isUnderWay(sent, state.since(key, sent.sentAt))) return sent;
+    if (!sent || isUnderWay(sent, state.since(key, sent.sentAt), isKnown(key, sent))) return sent;
     await note(key, symbol, undefined);
     return undefined;
   }
 
-  /** Waits for the read that shows a reversal. Gives what may still trade when there is none in time. */
-  async function afterReversal(key: AccountKey, symbol: string | undefined) {
-    const begun = steadyNow();
+  /** Waits for the read that shows its end. Gives what may still trade when there is none in time. */
+  async function afterLast(key: AccountKey, symbol: string | undefined, until: number) {
     let sent = await current(key, symbol);
-    while (sent && steadyNow() < begun + reversalPatience) {
+    while (sent && steadyNow() < until) {
       await Promise.all([Promise.race([state.refresh(key), pause(2 * lookEvery)]), pause(lookEvery)]);
       sent = await current(key, symbol);
     }
@@ -78,14 +82,25 @@ export function closingOnce(
     if (before && action === 'reverse' && before.action !== action) return refused(closingText);
     if (before?.action === 'reverse' && action !== 'reverse') {
       // To repeat a reversal that the relay has taken would not close what it opens.
-      if (before.answeredAt && (await afterReversal(key, symbol)))
+      if (before.answeredAt && (await afterLast(key, symbol, steadyNow() + endPatience)))
         return refused('L’effet de l’inversion ne peut pas être lu.', { technical: true });
+      before = undefined;
+    }
+    if (before && !isKnown(key, before)) {
+      // The relay that was at it is gone, so time alone ends it where no read can.
+      await afterLast(key, symbol, (before.answeredAt ?? before.sentAt) + effectLimit);
       before = undefined;
     }
 
     const sent: SentClose = before
       ? { ...before, tries: before.tries + 1 }
-      : { action, body: { ...body, ticket: newTicket() }, sentAt: steadyNow(), tries: 1 };
+      : {
+          action,
+          body: { ...body, ticket: newTicket() },
+          sentAt: steadyNow(),
+          tries: 1,
+          relay: relayOf(key),
+        };
     await note(key, symbol, sent);
     const { isVerdict, ...result } = await mutate(key, sent.action, sent.body, left);
     if (result.outcome === 'refused') {
@@ -97,7 +112,7 @@ export function closingOnce(
     }
     const isNewest = async () => (await last(key, symbol))?.body.ticket === sent.body.ticket;
     if (!result.unanswered && !sent.answeredAt && (await isNewest()))
-      await note(key, symbol, { ...sent, answeredAt: steadyNow() });
+      await note(key, symbol, { ...sent, answeredAt: steadyNow(), orderId: result.orderId });
     return before?.answeredAt && result.outcome === 'accepted' ? { ...result, text: alreadySent } : result;
   };
 
@@ -111,6 +126,10 @@ export function closingOnce(
 
   return {
     mutate: once,
+    /** Rithmic has refused this close after all, so the next one is no repetition. */
+    async forget(key: AccountKey, symbol: string | undefined, id: string): Promise<void> {
+      if (String((await last(key, symbol))?.orderId) === id) await note(key, symbol, undefined);
+    },
     /** A close or a reversal of the contract's position may still trade. */
     isClosing: async (key: AccountKey, symbol: string): Promise<boolean> =>
       (await current(key, symbol)) !== undefined,

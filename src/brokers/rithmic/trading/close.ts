@@ -16,7 +16,8 @@ export function wantedExit(
 ): WantedExit {
   const contract = rithmicExpiry(symbol)!;
   const position = () => holding(state.read(key), contract).position;
-  const openedAt = position()?.openedAt;
+  // An order that no read has followed yet may have put another position in its place: he wants out of that one, too.
+  const openedAt = holding(state.fresh(key), contract).position?.openedAt;
   return {
     ...{ account: key, contract },
     about: `${state.account(key)?.label ?? 'Rithmic'} · ${symbol}`,

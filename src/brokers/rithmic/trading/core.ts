@@ -6,6 +6,7 @@ import { watchingCloses } from './bare-position';
 import { closingOnce } from './close-once';
 import { createMutate } from './mutate';
 import { createOverdue } from './overdue';
+import { followingPlaced } from './placed';
 import { followRithmicReopenings } from './reopened';
 import { createRithmicState, type TradingConnection } from './state';
 import type { RithmicCore } from './types';
@@ -13,7 +14,7 @@ import type { RithmicCore } from './types';
 /** What trading at Rithmic needs of the page. */
 export interface RithmicServices
   extends Pick<LaneServices, 'review' | 'dismissReview' | 'changed'>,
-    Pick<RithmicCore, 'orderMarket' | 'guarded'> {
+    Pick<RithmicCore, 'orderMarket' | 'guarded' | 'report'> {
   connection: TradingConnection;
   profiles: RithmicCore['profiles'] & LaneServices['profiles'];
   /** What all windows share, and the next start finds. */
@@ -24,7 +25,7 @@ export interface RithmicServices
 
 /** Puts snapshots, lanes and the way to the relay together. */
 export function createRithmicCore(services: RithmicServices) {
-  const { connection, profiles, orderMarket, guarded } = services;
+  const { connection, profiles, orderMarket, guarded, report } = services;
   const state = createRithmicState(connection, services.changed);
   const lanes = createLanes({
     ...services,
@@ -37,12 +38,17 @@ export function createRithmicCore(services: RithmicServices) {
     ...others,
     follow() {
       followReopenings();
+      placed.follow();
       return follow();
     },
   };
   const overdue = createOverdue(state, lanes, dangers);
-  const once = closingOnce(createMutate(connection, state, overdue), state, connection);
+  const placed = followingPlaced(createMutate(connection, state, overdue), state, connection, others, {
+    report,
+    refused: ({ key, symbol, id }) => void once.forget(key, symbol, id),
+  });
+  const once = closingOnce(placed.mutate, state, connection);
   const mutate = watchingCloses(once.mutate, state, dangers, services.storage);
   const { isClosing } = once;
-  return { state, lanes, dangers, mutate, isClosing, overdue, profiles, orderMarket, guarded };
+  return { state, lanes, dangers, mutate, isClosing, overdue, profiles, orderMarket, guarded, report };
 }

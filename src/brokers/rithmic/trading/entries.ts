@@ -9,6 +9,7 @@ import { requireVerdict } from '../../lane/turn';
 import type { Active, EntryLot, RelayEntry } from '../../venue/types';
 import type { RithmicOrderRequest } from '../rows';
 import { checkRithmicOrder } from './check';
+import { closingText } from './close-once';
 import { isMarketExit, sendMarketExit } from './market-exit';
 import { overdueText } from './overdue';
 import { sendOrder } from './send-order';
@@ -50,6 +51,8 @@ async function whenChecked(
     const snapshot = await inTime(core.state.reread(key));
     if (!turn.active()) return unsent(biasChanged);
     if (await core.overdue.isElsewhere(key)) return refused(overdueText);
+    // What the close or the reversal still trades would come on top of it.
+    if (await core.isClosing(key, request.symbol)) return refused(closingText, { technical: true });
     const verdict = checkRithmicOrder(core, key, request, snapshot);
     warning = verdict.warning?.message;
     requireVerdict(turn, verdict);
@@ -84,8 +87,10 @@ export async function prepareRithmicOrder(
   const active = onSameRelay(core.state, key, wanted);
   const approval: BiasApproval = {};
   const send: Work = async turn => {
+    // Another window may have sent an order since the checks, and had the account's lock until now.
+    const snapshot = await inTime(core.state.reread(key));
     if (!turn.active()) return unsent(biasChanged);
-    requireApproved(checkRithmicOrder(core, key, request, core.state.fresh(key)), approval);
+    requireApproved(checkRithmicOrder(core, key, request, snapshot), approval);
     return core.mutate(key, 'order', request);
   };
   if (isMarketExit(core, key, request))

@@ -150,8 +150,11 @@ test('a day that the relay changes three seconds late doesn’t begin with yeste
   const { core, rithmic, order, profiles } = await openRithmic({ daily }, { at: '2026-03-05T17:59' });
   const day = newYorkTime('2026-03-05T18:00') + 3000;
   vi.spyOn(rithmic.book, 'dayResult').mockImplementation(() => (Date.now() < day ? -300 : 0));
-  await wait(66_000);
-  expect(profiles.live(key, rithmicRiskMetrics(core.state, key)).reason).toBe('');
+  // A flat account may enter in its first seconds, too.
+  for (const ms of [60_200, 2000, 4000]) {
+    await wait(ms);
+    expect(profiles.live(key, rithmicRiskMetrics(core.state, key)).reason).toBe('');
+  }
   expect((await order()).outcome).toBe('accepted');
 });
 

@@ -21,12 +21,8 @@ function concerned({ positions, orders }: RithmicSnapshot, rule: RiskLiquidation
   return new Map(rows.map(({ conId, symbol }) => [conId, symbol]));
 }
 
-/** A Rithmic account as the limit watch sees it. `tell` hears how each liquidation went. */
-export function watchedRithmicAccount(
-  core: RithmicCore,
-  key: AccountKey,
-  tell: (result: ActionResult) => void,
-): WatchedAccount {
+/** A Rithmic account as the limit watch sees it. */
+export function watchedRithmicAccount(core: RithmicCore, key: AccountKey): WatchedAccount {
   const { state, lanes } = core;
   const isGuarded = () => core.guarded().includes(key);
   const flatSentAt = new Map<string, number>();
@@ -71,7 +67,7 @@ export function watchedRithmicAccount(
     async exit(rule) {
       const active = onSameRelay(state, key, isGuarded);
       const result = await lanes.exit(key, active, () => liquidate(rule, active));
-      tell({ ...result, technical: true });
+      core.report({ ...result, technical: true });
       return result.confirmed === true;
     },
   };

@@ -3,7 +3,7 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import type { Side } from '../../../trading/sides';
-import { isUnreduced, tellHeldExit } from '../../lane/held-exits';
+import { isUnreduced, tellHeldExit, tellRest } from '../../lane/held-exits';
 import { watchExcessOrders } from '../../lane/left-orders';
 import type { Active } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
@@ -54,6 +54,7 @@ export async function sendMarketExit(
       ? { ...result, text: `${result.text} · Ordres du contrat annulés` }
       : result;
   }
+  const isOnSide = () => (held().position?.quantity ?? 0) * (side === 'SELL' ? 1 : -1) > 0;
   const active = onSameRelay(state, key, wanted);
   let before = seen.position?.quantity;
   const exit = {
@@ -66,7 +67,10 @@ export async function sendMarketExit(
       if (!turn.active()) return unsent(changed);
       if (!hasLists(snapshot)) return unsent(unread, { technical: true });
       if (await isClosing(key, symbol)) return refused(closingText, { technical: true });
-      if (!reduces(snapshot, order)) return unsent(changed);
+      if (!reduces(snapshot, order)) {
+        if (isOnSide()) tellRest(dangers, exit, isOnSide);
+        return unsent(changed);
+      }
       before = held().position?.quantity;
       left();
       const result = await sendOrder(core, key, { symbol, side, type: 'MARKET', quantity, auto }, started);

@@ -1,7 +1,7 @@
 import { globexBounds } from '../../../market-time/time/clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { RiskMetrics } from '../../../trading/risk/types';
-import { isTodaysResult } from '../../lane/day-result';
+import { firstResult, isTodaysResult } from '../../lane/day-result';
 import type { RithmicState } from './state';
 
 /** An account as its limits read it. They count in US dollars, so one in another currency tells no money. */
@@ -12,6 +12,7 @@ export function rithmicRiskMetrics(state: RithmicState, key: AccountKey): RiskMe
   const snapshot = state.read(key);
   if (!snapshot || state.account(key)?.currency !== 'USD') return known;
   const { balance, daily } = snapshot.balances ?? {};
+  const isFlat = snapshot.positionsReady && !snapshot.positions.length;
   const positions = snapshot.positions.map(({ conId, quantity, pnl }) => ({
     contractId: conId,
     positionKey: `${conId}:${Math.sign(quantity)}`,
@@ -21,7 +22,7 @@ export function rithmicRiskMetrics(state: RithmicState, key: AccountKey): RiskMe
     ...known,
     accountBalance: balance,
     equity: balance,
-    dailyPnl: isTodaysResult(snapshot.asked, now) ? daily : undefined,
+    dailyPnl: isTodaysResult(snapshot.asked, now) ? daily : firstResult(isFlat, now),
     tradePositions: snapshot.positionsReady ? positions : undefined,
   };
 }

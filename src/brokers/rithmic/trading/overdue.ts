@@ -25,7 +25,9 @@ export const overdueText =
 export class Overdue extends Error {}
 
 /** As much of a request as tells what it may do to a position. */
-export type Request = Partial<Pick<RithmicOrderRequest, 'symbol' | 'side' | 'quantity' | 'protect'>>;
+export type Request = Partial<
+  Pick<RithmicOrderRequest, 'symbol' | 'side' | 'quantity' | 'protect' | 'trigger'>
+>;
 
 /** A request that has no answer yet. */
 interface Unanswered {

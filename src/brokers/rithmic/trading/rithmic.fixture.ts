@@ -68,10 +68,10 @@ export async function openRithmic(
     }
     const core = createRithmicCore({
       ...{ connection, profiles, alarm, changed, storage: local, guarded: () => [key] },
-      ...{ review: async () => confirms, dismissReview() {} },
+      ...{ review: async () => confirms, dismissReview() {}, report() {} },
       orderMarket: () => ({ source: () => undefined, bias: () => bearish as BiasReader }),
     });
-    limits.watch(watchedRithmicAccount(core, key, () => {}));
+    limits.watch(watchedRithmicAccount(core, key));
     setInterval(() => {
       core.state.watch([key]);
       changed();

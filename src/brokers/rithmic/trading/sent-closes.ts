@@ -11,7 +11,10 @@ export interface SentClose {
   /** When it left first, and when the relay first answered it, by the steady clock. */
   sentAt: number;
   answeredAt?: number;
+  orderId?: number | string;
   tries: number;
+  /** The code of the relay that got it: each start brings another. */
+  relay?: string;
 }
 
 /** A close waits no longer than this for the session's storage. */

@@ -41,7 +41,7 @@ export interface RithmicSnapshot {
 /** The relays as trading reaches them. */
 export type TradingConnection = Pick<
   RithmicConnection,
-  'accounts' | 'snapshot' | 'mutate' | 'orders' | 'session'
+  'accounts' | 'relays' | 'snapshot' | 'mutate' | 'orders' | 'session'
 >;
 
 interface Read {

@@ -1,4 +1,5 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
+import type { ActionResult } from '../../../trading/action-result';
 import type { RiskProfiles } from '../../../trading/risk/limits/profiles';
 import type { OrderMarket } from '../../../trading/risk/types';
 import type { Dangers } from '../../lane/dangers';
@@ -21,4 +22,6 @@ export interface RithmicCore {
   orderMarket(expiry: string): OrderMarket;
   /** The accounts whose limits this page enforces now. */
   guarded(): readonly AccountKey[];
+  /** Shows a result that no click has just asked for. */
+  report(result: ActionResult): void;
 }

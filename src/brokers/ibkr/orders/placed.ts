@@ -1,0 +1,58 @@
+import { ibkrKey } from '../../../trading/accounts/account-key';
+import type { Dangers } from '../../lane/dangers';
+import { tellLateRefusal } from '../../lane/refused-later';
+import { steadyNow } from '../../lane/steady-clock';
+import { frenchText } from '../../relay-text';
+import type { IbkrAccounts } from '../accounts';
+import { isEndedOrder, type RelayOrder } from '../snapshot';
+import type { IbkrServices } from '../types';
+import type { OrderReply } from './post';
+
+/** How long an order may be missing from TWS's list before it is no longer looked for. */
+const listLag = 60_000;
+
+const isRefused = ({ status }: RelayOrder) => status === 'Inactive' || status.startsWith('Erreur IBKR');
+
+function reasonOf({ orderError, status }: RelayOrder): string {
+  const told = orderError || status;
+  return frenchText(told) ?? /^Erreur IBKR \d+/.exec(told)?.[0] ?? 'refusé par TWS.';
+}
+
+/** Follows the orders that this window has placed: TWS may refuse what its relay has accepted. */
+export function createPlacedOrders(
+  accounts: Pick<IbkrAccounts, 'snapshot' | 'isReadSince'>,
+  dangers: Pick<Dangers, 'watch'>,
+  report: IbkrServices['report'],
+) {
+  const placed = new Set<{ account: string; ids: readonly number[]; answeredAt: number; closes: boolean }>();
+  return {
+    /** Takes the relay's answer to a request that has placed orders. */
+    add(account: string, { id, ids = [], brackets = [] }: Partial<OrderReply>, closes: boolean): void {
+      const all = [id ?? [], ids, brackets.flat()].flat();
+      placed.add({ account, ids: [...new Set(all)], answeredAt: steadyNow(), closes });
+    },
+    /** Looks at what the last snapshot tells of them. */
+    follow(): void {
+      for (const sent of placed) {
+        const { account, ids, answeredAt, closes } = sent;
+        if (!accounts.isReadSince(answeredAt)) continue;
+        const listed = accounts.snapshot()?.orders?.filter(row => row.account === account) ?? [];
+        const rows = ids.flatMap(id => listed.find(row => row.id === id) ?? []);
+        const lost = rows.find(isRefused);
+        const mayChange = rows.some(({ status }) => !isEndedOrder(status));
+        const mayCome = rows.length < ids.length && steadyNow() < answeredAt + listLag;
+        if (lost || !(mayChange || mayCome)) placed.delete(sent);
+        if (!lost) continue;
+        const about = `IBKR · ${account} · ${lost.symbol}`;
+        const protects = lost.protection ? (lost.type === 'LMT' ? 'TP' : 'SL') : undefined;
+        tellLateRefusal(dangers, result => report(account, result), {
+          ...{ account: ibkrKey(account), id: lost.id, about, reason: reasonOf(lost) },
+          ...{ protects, closes },
+        });
+      }
+    },
+  };
+}
+
+/** The orders that this window has placed at IBKR. */
+export type PlacedOrders = ReturnType<typeof createPlacedOrders>;
