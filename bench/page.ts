@@ -65,7 +65,14 @@ async function measure(
   { rate, slower = 1, view = desktop, path = '/', trading, from }: Scene,
   run: (page: Page, devtools: CDPSession, desk: Desk) => Promise<void>,
 ): Promise<void> {
-  const desk = await createDesk({ port: 0, pages, at: '2026-03-06T10:31', demoKeys: trading });
+  // Whether a proposal pops up over someone who trades depends on the bias of that second.
+  const desk = await createDesk({
+    port: 0,
+    pages,
+    at: '2026-03-06T10:31',
+    demoKeys: trading,
+    proposals: !trading,
+  });
   if (from) Object.assign(desk.clock.played, { at: from, since: Date.now() });
   if (rate) tradeAt(desk.tape, rate);
   const context = await browser.newContext(view);

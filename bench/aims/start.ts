@@ -22,7 +22,8 @@ function watchOpening(): void {
     if (hasCandles && /\d/.test(element('price')?.textContent ?? '')) opening.candle ??= performance.now();
     const market = element('market');
     if (opening.candle && market && !market.inert) opening.controls ??= performance.now();
-    if (!opening.controls) requestAnimationFrame(look);
+    if (opening.controls) console.log('opened');
+    else requestAnimationFrame(look);
   }
   requestAnimationFrame(look);
 }
@@ -51,6 +52,7 @@ const emptyPage = `<!doctype html><canvas id="chart" width="1000" height="600"><
       context.fillRect(x - 6, y(Math.max(o, c)), 12, Math.max(1, Math.abs(y(o) - y(c))));
     });
     globalThis.opening = { candle: performance.now(), controls: performance.now() };
+    console.log('opened');
   });
 </script>`;
 
@@ -90,8 +92,13 @@ async function open(browser: Browser, pages: string, { path, slower, view }: Sce
       await page.route('**/empty', route => route.fulfill({ contentType: 'text/html', body: emptyPage }));
     // tsx marks every function with its name, also those that run in the page.
     else await page.addInitScript(`globalThis.__name = value => value; (${watchOpening})()`);
+    // To wait for a value, the test driver would put a script as large as the page's own into it.
+    const opened = page.waitForEvent('console', {
+      predicate: said => said.text() === 'opened',
+      timeout: 120_000,
+    });
     await page.goto(desk.url + (isEmpty ? '/empty' : path));
-    await page.waitForFunction('globalThis.opening?.controls', undefined, { polling: 500, timeout: 120_000 });
+    await opened;
     return (await page.evaluate('opening')) as Required<Opening>;
   } finally {
     await context.close();

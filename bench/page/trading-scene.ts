@@ -1,6 +1,5 @@
 import type { Page } from 'playwright-core';
 import type { Desk } from '../../desk/server';
-import { declinePopups } from '../../roads/dialogs';
 import { overlayKinds } from '../../src/chart/controls/overlay-kinds';
 
 const account = 4102;
@@ -14,7 +13,6 @@ export async function sitDownToTrade(page: Page, { broker }: Desk): Promise<void
   broker.place(account, { side: 'sell', kind: 'limit', limit: price + 150 });
   await page.selectOption('#zirivez-chart-account', String(account));
   await page.locator('#dom-content.dom-in-position').waitFor();
-  await declinePopups(page);
   await page.evaluate(() => document.getElementById('chart-mini-futures')!.click());
   await page.locator('.chart-mini-card').first().waitFor({ state: 'attached' });
 }

@@ -46,6 +46,13 @@ export function createChart({ canvas, view }: { canvas: HTMLCanvasElement; view:
   const size = watchCanvasSize(canvas);
   const follow = createPriceFollower();
   let lastInput: ChartInput | undefined;
+  /** The size at which the canvas says that it waits for data. */
+  let waiting: string | undefined;
+
+  /** While the page opens, an empty chart is asked for again and again: each drawing would hold up the first candle. */
+  function isWaiting({ bars }: ChartInput): boolean {
+    return !bars.length && waiting === sizeText(size.read());
+  }
 
   function keepPriceInSight({ input, labels, bars, y }: Placement): void {
     const candleY = y(bars.at(-1)!.c);
@@ -63,8 +70,13 @@ export function createChart({ canvas, view }: { canvas: HTMLCanvasElement; view:
     draw(input) {
       lastInput = input;
       view.chartSelection(input.bars, input.unitKey, input.market ?? input.source);
+      if (isWaiting(input)) {
+        layers.follow(undefined, input);
+        return undefined;
+      }
       const planning = layers.plan(input);
       const layout = guard('chart', () => drawChart(canvas, size, view, input, planning, keepPriceInSight));
+      waiting = input.bars.length ? undefined : sizeText(size.read());
       layers.follow(layout, input);
       return layout;
     },
@@ -72,9 +84,12 @@ export function createChart({ canvas, view }: { canvas: HTMLCanvasElement; view:
     clear() {
       if (lastInput) layers.follow(undefined, lastInput);
       lastInput = undefined;
+      waiting = undefined;
     },
   };
 }
+
+const sizeText = ({ width, height }: CanvasSize) => `${width} × ${height}`;
 
 /** Marks with a price, by rank: the earlier of two at one price gets the higher label. */
 function levelMarks({ ask }: Planning): LevelMark[] {

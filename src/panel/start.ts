@@ -22,7 +22,7 @@ import type { Panel } from './panel';
 import { wireAlertLog, wireAlerts } from './tables/wire-alerts';
 import { wireConditions } from './tables/wire-conditions';
 import { wirePass } from './tables/wire-pass';
-import { wireTables } from './tables/wire-tables';
+import { wireTableRows, wireTables } from './tables/wire-tables';
 import { wireLayout } from './wire-layout';
 
 declare module './panel' {
@@ -58,6 +58,9 @@ const marketWires: Wires = {
   'IBKR history': wireIbkrHistory,
   'alert log': wireAlertLog,
 };
+
+/** What the first candle does without: it is built while the code of the other areas arrives. */
+const hiddenWires: Wires = { 'table rows': wireTableRows };
 
 function showVersion({ mode }: Panel): void {
   document.title = mode.windowTitle;
@@ -110,7 +113,9 @@ export async function startPanel(): Promise<Panel> {
   }
   setOpening(panel, !detached);
   // The sign-in goes on meanwhile.
-  await build(panel, marketWires, undefined, nextTask);
+  const failed: string[] = [];
+  const noteFailed = (name: string) => failed.push(name);
+  await build(panel, marketWires, noteFailed, nextTask);
   const [stored, sessions] = await Promise.all([
     guard('settings', panel.settings.restore),
     guard('session', () => panel.session.get(zirivezSessionKey)),
@@ -130,8 +135,12 @@ export async function startPanel(): Promise<Panel> {
   const [{ laterWires, createFailedParts }, desktop] = await Promise.all([
     import('./later-wires'),
     panel.mode.android ? undefined : import('./desktop-wires'),
+    build(panel, hiddenWires, noteFailed),
   ]);
-  await build(panel, laterWires(desktop), createFailedParts(panel));
+  const tellFailed = createFailedParts(panel);
+  await build(panel, laterWires(desktop), tellFailed);
+  // The line for it is part of the order desk.
+  for (const name of failed) tellFailed(name);
   await guard('settings', panel.settings.restore);
   panel.isBuilding = false;
   endBuilding();

@@ -1,4 +1,5 @@
-function join(first: Uint8Array, second: Uint8Array): Uint8Array {
+/** Two stretches of bytes as one. */
+export function joinBytes(first: Uint8Array, second: Uint8Array): Uint8Array {
   if (!first.length) return second;
   const joined = new Uint8Array(first.length + second.length);
   joined.set(first);
@@ -12,21 +13,23 @@ export const isBreak = (code: number): boolean => code === 10 || code === 13;
 /** Text without a line break beyond this length is no table. */
 const longestLine = 16_384;
 
-/** Gives the whole lines of a file's pieces. What a piece holds after its last line break waits for the next one. */
-export function createLineCutter() {
+/**
+ * Gives the whole lines of a file's pieces. What a piece holds after its last line break waits for the next one. A file
+ * without line breaks is refused with the given words.
+ */
+export function createLineCutter(refusal: string) {
   let rest: Uint8Array = new Uint8Array();
   return {
     take(piece: Uint8Array): Uint8Array[] {
       const end = piece.findLastIndex(isBreak) + 1;
       const first = rest.length && end ? piece.findIndex(isBreak) + 1 : 0;
-      const begun = first ? [join(rest, piece.subarray(0, first))] : [];
-      rest = end ? piece.subarray(end) : join(rest, piece);
-      if (rest.length > longestLine)
-        throw new Error('Format illisible. Extrais le fichier TXT ou CSV de l’archive ZIP.');
+      const begun = first ? [joinBytes(rest, piece.subarray(0, first))] : [];
+      rest = end ? piece.subarray(end) : joinBytes(rest, piece);
+      if (rest.length > longestLine) throw new Error(refusal);
       return [...begun, piece.subarray(first, end)];
     },
     /** What is left after the last piece, as a line. */
-    lastLine: () => join(rest, Uint8Array.of(10)),
+    lastLine: () => joinBytes(rest, Uint8Array.of(10)),
   };
 }
 
@@ -43,7 +46,7 @@ export function createUtf8Encoder(): (piece: Uint8Array) => Uint8Array {
   let decoder: TextDecoder | undefined;
   return piece => {
     if (start) {
-      const begun = join(start, piece);
+      const begun = joinBytes(start, piece);
       if (begun.length < 2) {
         start = begun;
         return new Uint8Array();

@@ -99,7 +99,7 @@ export async function readVolatilityFile(
 
   try {
     const toUtf8 = createUtf8Encoder();
-    const cutter = createLineCutter();
+    const cutter = createLineCutter('Format illisible. Extrais le fichier TXT ou CSV de l’archive ZIP.');
     while (true) {
       signal?.throwIfAborted();
       const { done, value } = await readPiece(content);

@@ -28,6 +28,7 @@ async function openWindow() {
     local,
   } as unknown as Panel;
   wireOverlays(panel);
+  panel.chartChoices!.connectRows();
   await panel.settings.restore();
   return panel;
 }

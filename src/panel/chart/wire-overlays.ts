@@ -36,6 +36,8 @@ interface ChartChoices {
    * nothing while all are. The same list while it is unchanged.
    */
   figureTypes: FigureTypes;
+  /** Shows the choices in the rows of the tables, which are built after the chart, and hears those made there. */
+  connectRows(): void;
 }
 
 declare module '../panel' {
@@ -49,16 +51,18 @@ declare module '../panel' {
 /** Lets the trader choose what the chart draws of each unit, in the table's rows and in the chart's own menu. */
 export function wireOverlays(panel: Panel): void {
   panel.keys.escape(escapeOrder.menu, 'row menu', closeRowMenu);
-  const { chart, tables } = panel;
+  const { chart } = panel;
   if (!chart) return;
-  const rows = tables?.rows ?? [];
+  const rows = () => panel.tables?.rows ?? [];
   const chartKey = () => panel.chart?.unitKey() ?? '';
   const calls = { save: panel.settings.save, changed: panel.scheduleChartRender };
 
   const store = createOverlayStore({
     save: calls.save,
     changed(key, kind, chosen) {
-      rows.find(({ frame }) => frame.key === key)?.overlays.show(kind, chosen);
+      rows()
+        .find(({ frame }) => frame.key === key)
+        ?.overlays.show(kind, chosen);
       controls.syncOverlayControls();
       showFigures(key, kind, chosen);
       panel.scheduleChartRender();
@@ -92,8 +96,11 @@ export function wireOverlays(panel: Panel): void {
     figures.renderPatternSettings(chosen ? { frameKey, showPatterns: true } : undefined);
   }
 
-  for (const { frame, overlays } of rows)
-    overlays.onChoice((kind, chosen) => store.choose(frame.key, kind, chosen));
+  function showInRows(): void {
+    for (const { frame, overlays } of rows())
+      for (const kind of overlayKinds) overlays.show(kind, store.isChosen(frame.key, kind));
+  }
+
   $('chart-frame')!.addEventListener('change', () => controls.followChart(chartKey()));
 
   panel.chartChoices = {
@@ -102,6 +109,11 @@ export function wireOverlays(panel: Panel): void {
     supportSettings: supports.byUnit,
     medianPeriods: () => periods.read().median,
     figureTypes: figures.chosenTypes,
+    connectRows() {
+      showInRows();
+      for (const { frame, overlays } of rows())
+        overlays.onChoice((kind, chosen) => store.choose(frame.key, kind, chosen));
+    },
   };
   for (const subPanel of [
     drawChartRsi,
@@ -122,8 +134,7 @@ export function wireOverlays(panel: Panel): void {
       supports.restore(stored[supportSettingKey]);
       figures.restore(stored);
       periods.restore(stored[chartPeriodSettingsKey]);
-      for (const { frame, overlays } of rows)
-        for (const kind of overlayKinds) overlays.show(kind, store.isChosen(frame.key, kind));
+      showInRows();
       controls.followChart(chartKey());
       figures.renderPatternSettings();
     },

@@ -71,7 +71,7 @@ test('the dashboard shows the live market at once, and an imported file when it 
   $<HTMLInputElement>('replay-stats-history-file')!.files = transfer.files;
   click('replay-stats-history-load');
   const found = '17 cassures analysées · 5 min · suivi 30 min · nq.csv';
-  await vi.waitFor(() => expect(text('breakout-threshold-status')).toBe(found), 10_000);
+  await vi.waitFor(() => expect(text('breakout-threshold-status')).toBe(found));
   expect(text('replay-stats-history-status')).toContain('nq.csv · du 2024-01-08 au 2024-01-08 · 120 bougies');
   choose('breakout-direction', 'bear');
   expect(text('breakout-threshold-status')).toBe(

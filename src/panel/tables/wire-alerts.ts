@@ -114,7 +114,10 @@ export function wireAlerts(panel: Panel): void {
     isEnabled: selection.isEnabled,
   };
 
-  $('open-options')!.addEventListener('click', () => $<HTMLDialogElement>('alert-options')!.showModal());
+  $('open-options')!.addEventListener('click', () => {
+    selection.fillDialog();
+    $<HTMLDialogElement>('alert-options')!.showModal();
+  });
 }
 
 /** Draws the alert log with the panel pass and starts the publication reminders, which write into it. */

@@ -43,7 +43,9 @@ export function wirePass(panel: Panel): void {
     market: panel.displayMarket,
     chartUnit,
     alerts: () => panel.alerts,
-    rows: tables?.rows ?? [],
+    get rows() {
+      return tables?.rows ?? [];
+    },
     openTrade: () =>
       panel.replayMarket
         ? panel.replayOrders?.openTrade()

@@ -19,7 +19,7 @@ import { createTableViews, type TableViews, tableSettings } from '../../tables-a
 import { createVariationTable } from '../../tables-alerts/tables/variation-table';
 import type { Panel } from '../panel';
 
-/** The rows and cards of this window, built once, and what the trader sees of them. */
+/** The rows and cards of this window, and what the trader sees of them. A main window has none before its first candle. */
 export interface PanelTables extends Omit<TableViews, 'restore'> {
   /** One row a unit, in the order of `indicatorFrames`. */
   rows: readonly UnitRow[];
@@ -46,9 +46,10 @@ declare module '../panel' {
   }
 }
 
-/** Builds the tables and the quote cards and connects what chooses between their views. */
-export function wireTables(panel: Panel): void {
-  const detached = Boolean(panel.mode.detached);
+/** Builds the rows of the tables and the quote cards: thousands of elements, which would hold up the first candle. */
+export function wireTableRows(panel: Panel): void {
+  const { tables } = panel;
+  if (!tables) return;
   const openSession = (index: number) => panel.openSessionChart?.(index);
   const showSessionBias = (index: number, page: Document) => panel.showSessionBias?.(index, page);
   const rows = buildTables();
@@ -61,12 +62,18 @@ export function wireTables(panel: Panel): void {
   const sessionQuoteSummary = buildSessionSummary(sessions, openSession, showSessionBias);
   // Everything says that it waits until there are data. The rows of a main window get there with its first pass.
   drawQuoteSummary(quoteSummary, new Map(), new Map());
-  if (detached)
+  if (panel.mode.detached)
     for (const row of rows) {
       drawRow(row, undefined, Date.now());
       for (const averages of Object.values(row.averages)) drawAverageRow(averages, undefined, undefined);
     }
+  Object.assign(tables, { rows, sessionRows, quoteSummary, sessionQuoteSummary });
+  panel.chartChoices?.connectRows();
+}
 
+/** Connects what chooses between the views of the tables. */
+export function wireTables(panel: Panel): void {
+  const detached = Boolean(panel.mode.detached);
   const views = createTableViews({
     save: choice => {
       if (!detached) panel.settings.save(choice);
@@ -75,7 +82,12 @@ export function wireTables(panel: Panel): void {
     needSessions: () => panel.loadSessionArchive?.(),
     variationOpened: panel.scheduleChartRender,
   });
-  panel.tables = Object.assign(views, { rows, sessionRows, quoteSummary, sessionQuoteSummary });
+  panel.tables = Object.assign(views, {
+    rows: [],
+    sessionRows: [],
+    quoteSummary: new Map(),
+    sessionQuoteSummary: new Map(),
+  });
 
   const variation = $<HTMLDetailsElement>('variation-menu')!;
   const drawVariationTable = createVariationTable();

@@ -39,6 +39,7 @@ test('choices have defaults, are shared by the windows and read in their older f
   const area = createMemoryArea();
   const other = setupAlertSelection(area);
   const selection = setupAlertSelection(area);
+  selection.fillDialog();
   selection.restore({ '5 min': { 'Prix / EMA 20 ↑': true, 'Prix / EMA 20 ↓': false } });
   expect(['1 h', '1 min', '30 min continu'].map(scope => selection.isEnabled(scope, 'Nouveau high'))).toEqual(
     [true, false, false],
@@ -49,7 +50,7 @@ test('choices have defaults, are shared by the windows and read in their older f
   $('alert-filter-reset')!.click();
   const shown = [...document.querySelectorAll<HTMLElement>('.alert-groups fieldset:not([hidden]) legend')];
   expect(shown.map(({ textContent }) => textContent)).toEqual(['Prix', 'Fibonacci de la bougie']);
-  document.querySelectorAll<HTMLElement>('#alert-price-types input')[4].click();
+  document.querySelector<HTMLElement>('#alert-price-types input')!.click();
   await vi.waitFor(() => expect(other.isEnabled('2 J continu', 'Nouveau high')).toBe(true));
   expect($('alert-choice-status')!.textContent).toBe('2 J continu · 9 choix affichés · 1 cochés');
 });

@@ -1,7 +1,7 @@
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { paint } from '../../shell/paint';
-import { createSharedValue } from '../../shell/shared-value';
+import { createSharedValue, type SharedValue } from '../../shell/shared-value';
 import { searchText } from '../../shell/values/search-text';
 import {
   type AlertChoices,
@@ -23,6 +23,8 @@ export interface AlertSelection {
   choices(): AlertChoices;
   /** Takes over the stored choices. */
   restore(saved: unknown): void;
+  /** Fills the dialog, before it is first opened: all its boxes would hold up the first candle. */
+  fillDialog(): void;
 }
 
 /** Families whose alerts no unit raises. */
@@ -41,20 +43,34 @@ interface Section {
   ofWindows: boolean;
 }
 
-/** Builds the choices of the alert dialog and keeps them, also as other windows change them. */
+/** Keeps the choices of the alert dialog, also as other windows change them. */
 export function setupAlertSelection(
   area: StorageArea,
   unitAlertGroups: readonly UnitSignalGroup[] = [],
 ): AlertSelection {
+  let refresh: (() => void) | undefined;
+  const selection = createSharedValue(area, 'alertSelection', readAlertChoices, () => refresh?.());
+  return {
+    isEnabled: (unit, type) => isAlertChosen(selection.value, unit, type),
+    choices: () => selection.value,
+    restore: selection.adopt,
+    fillDialog() {
+      refresh ??= buildChoices(selection, unitAlertGroups);
+    },
+  };
+}
+
+/** Builds the choices of the dialog, and gives what brings them up to date. */
+function buildChoices(
+  selection: SharedValue<AlertChoices>,
+  unitAlertGroups: readonly UnitSignalGroup[],
+): () => void {
   const scope = $<HTMLSelectElement>('alert-timeframe')!;
   const indicator = $<HTMLSelectElement>('alert-indicator')!;
   const search = $<HTMLInputElement>('alert-search')!;
   const status = $('alert-choice-status')!;
   const unitSections = $('alert-unit-indicators')!;
   const unitFieldset = unitSections.closest('fieldset')!;
-
-  const selection = createSharedValue(area, 'alertSelection', readAlertChoices, () => refresh());
-  const isEnabled = (unit: string, type: string) => isAlertChosen(selection.value, unit, type);
 
   function buildChoice(
     container: HTMLElement,
@@ -115,7 +131,7 @@ export function setupAlertSelection(
     for (const { element, choices, ofWindows } of [...groups, ...unitGroups]) {
       let any = false;
       for (const { type, box, label, searched } of choices) {
-        box.checked = isEnabled(unit, type);
+        box.checked = isAlertChosen(selection.value, unit, type);
         const fits =
           (ofWindows || !isWindow) &&
           (!family || label.dataset.indicator === family) &&
@@ -159,6 +175,5 @@ export function setupAlertSelection(
     refresh();
   });
   refresh();
-
-  return { isEnabled, choices: () => selection.value, restore: selection.adopt };
+  return refresh;
 }

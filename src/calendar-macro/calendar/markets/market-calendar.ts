@@ -134,6 +134,7 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
     refreshButton.disabled = true;
     feedMessage = 'Actualisation…';
     draw();
+    let outcome: string;
     try {
       const { start, end } = calendarPeriod(date.value, view);
       const last = lastDay(end);
@@ -149,13 +150,14 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
       const isPartial =
         settled.some(({ status }) => status === 'rejected') ||
         (economy.status === 'fulfilled' && Boolean(economy.value?.failures.length));
-      feedMessage = isPartial
+      outcome = isPartial
         ? 'Certaines sources ou périodes sont indisponibles · données reçues affichées'
         : 'Sources actualisées · horaires futurs selon disponibilité';
     } catch (error) {
-      feedMessage = (error as Error).message;
+      outcome = (error as Error).message;
     }
     if (current.signal.aborted) return;
+    feedMessage = outcome;
     refreshButton.disabled = false;
     draw();
   }

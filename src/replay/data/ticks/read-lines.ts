@@ -1,11 +1,8 @@
+import { createLineCutter, isBreak } from '../../../market-time/minute-file/pieces';
 import { nextTask } from '../../../shell/next-task';
 import { createTickParser, type Tick, tickLine } from './tick-line';
 import type { TickZone } from './types';
 import { createUsualLineReader } from './usual-line';
-
-/** No line of trades is longer: a binary file is given up early. */
-const longestLine = 16_384;
-const blockSize = 4_000_000;
 
 /** A line as its taker sees it; it holds until the next one. */
 export interface TickLine {
@@ -28,7 +25,7 @@ export interface LineReading {
 }
 
 /** Some bytes in UTF-8, and how many of the file they stand for. */
-interface Block {
+interface Piece {
   bytes: Uint8Array;
   read: number;
 }
@@ -40,54 +37,44 @@ async function encodingOf(file: Blob): Promise<string> {
   return 'utf-8';
 }
 
-/** The file from a byte on. Each block is asked for while the one before it is read. */
-async function* blocksOf(file: Blob, from: number): AsyncGenerator<Block> {
-  const ask = (at: number) => {
-    const bytes = file.slice(at, at + blockSize).arrayBuffer();
-    // Nobody waits for it when the reading ends early.
-    bytes.catch(() => {});
-    return bytes;
-  };
-  let next = ask(from);
-  for (let at = from; at < file.size; at += blockSize) {
-    const bytes = new Uint8Array(await next);
-    if (at + blockSize < file.size) next = ask(at + blockSize);
-    yield { bytes, read: bytes.length };
+/** The file from a byte on: as a stream, which the browser reads far faster than one slice after the other. */
+async function* piecesOf(file: Blob, from: number): AsyncGenerator<Piece> {
+  const reader = file.slice(from).stream().getReader();
+  try {
+    while (true) {
+      const { done, value } = await reader.read();
+      if (done) return;
+      yield { bytes: value, read: value.length };
+    }
+  } finally {
+    // Nobody waits for the rest when the reading ends early.
+    reader.cancel().catch(() => {});
   }
 }
 
-async function* encodedAnew(file: Blob, encoding: string): AsyncGenerator<Block> {
+async function* encodedAnew(file: Blob, encoding: string): AsyncGenerator<Piece> {
   const decoder = new TextDecoder(encoding);
   const encoder = new TextEncoder();
-  for await (const { bytes, read } of blocksOf(file, 0))
+  for await (const { bytes, read } of piecesOf(file, 0))
     yield { bytes: encoder.encode(decoder.decode(bytes, { stream: true })), read };
 }
 
-const isBreak = (code: number) => code === 10 || code === 13;
 const hasMark = ([a, b, c]: Uint8Array) => a === 0xef && b === 0xbb && c === 0xbf;
 
-function joined(rest: Uint8Array, bytes: Uint8Array): Uint8Array {
-  if (!rest.length) return bytes;
-  const all = new Uint8Array(rest.length + bytes.length);
-  all.set(rest);
-  all.set(bytes, rest.length);
-  return all;
-}
-
 /** Reads whole lines; false once `take` has had enough. */
-function createBlockReader(zone: TickZone, take: TakeLine) {
+function createPieceReader(zone: TickZone, take: TakeLine) {
   const usual = createUsualLineReader(zone);
   const parse = createTickParser(zone);
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
-  let block: Uint8Array = new Uint8Array();
+  let piece: Uint8Array = new Uint8Array();
   let [start, stop] = [0, 0];
   const line = {
     at: undefined as number | undefined,
-    text: () => tickLine(decoder.decode(block.subarray(start, stop))),
+    text: () => tickLine(decoder.decode(piece.subarray(start, stop))),
   };
-  return (bytes: Uint8Array, end: number, offset: number | undefined): boolean => {
-    block = bytes;
-    for (start = 0; start < end; start = stop + 1) {
+  return (bytes: Uint8Array, offset: number | undefined): boolean => {
+    piece = bytes;
+    for (start = 0; start < bytes.length; start = stop + 1) {
       stop = start;
       if (isBreak(bytes[start])) continue;
       stop = usual.read(bytes, start);
@@ -114,33 +101,32 @@ export async function readTickLines(
     throw new Error('Extrais les archives ZIP/RAR et sélectionne les fichiers TXT ou CSV.');
   const encoding = await encodingOf(file);
   const isPlain = encoding === 'utf-8';
-  const readBlock = createBlockReader(zone, take);
-  let rest: Uint8Array = new Uint8Array();
-  /** The byte of the file at which `rest` starts. */
+  const readPiece = createPieceReader(zone, take);
+  const cutter = createLineCutter('Fichier de ticks non reconnu.');
+  /** The byte of the file at which the next line starts. */
   let offset = from;
   let read = from;
   let reported = -1;
-  for await (const block of isPlain ? blocksOf(file, from) : encodedAnew(file, encoding)) {
+  for await (const piece of isPlain ? piecesOf(file, from) : encodedAnew(file, encoding)) {
     signal?.throwIfAborted();
-    let bytes = joined(rest, block.bytes);
-    if (offset === 0 && hasMark(bytes)) {
+    let { bytes } = piece;
+    if (read === 0 && hasMark(bytes)) {
       bytes = bytes.subarray(3);
       offset = 3;
     }
-    let end = bytes.length;
-    while (end > 0 && !isBreak(bytes[end - 1])) end--;
-    if (!readBlock(bytes, end, isPlain ? offset : undefined)) return '';
-    rest = bytes.slice(end);
-    offset += end;
-    if (rest.length > longestLine) throw new Error('Fichier de ticks non reconnu.');
-    read += block.read;
+    for (const lines of cutter.take(bytes)) {
+      if (!readPiece(lines, isPlain ? offset : undefined)) return '';
+      offset += lines.length;
+    }
+    read += piece.read;
     const percent = Math.floor((read / Math.max(1, file.size)) * 100);
     if (percent === reported) continue;
     reported = percent;
     report?.(percent);
     await nextTask();
   }
-  const text = tickLine(new TextDecoder().decode(rest));
-  if (text) readBlock(joined(rest, Uint8Array.of(10)), rest.length + 1, isPlain ? offset : undefined);
+  const last = cutter.lastLine();
+  const text = tickLine(new TextDecoder().decode(last.subarray(0, -1)));
+  if (text) readPiece(last, isPlain ? offset : undefined);
   return text;
 }
