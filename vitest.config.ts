@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { launchOptions } from './scripts/chromium.mjs';
@@ -34,7 +35,7 @@ export default defineConfig({
           name: 'page',
           include: [pageTests],
           testTimeout: 30_000,
-          expect: { poll: { timeout: 15_000 } },
+          expect: { poll: { timeout: 25_000 } },
           setupFiles: ['scripts/patient-waits.ts', 'scripts/empty-storage.ts'],
           browser: {
             enabled: true,
@@ -50,14 +51,17 @@ export default defineConfig({
           name: 'roads',
           environment: 'node',
           include: ['roads/**/*.test.ts'],
-          globalSetup: ['roads/open.ts'],
+          globalSetup: ['roads/setup.ts'],
           // Only a road that fails waits this long: the limits are for the slowest machine.
           testTimeout: 420_000,
           expect: { poll: { timeout: 90_000 } },
           hookTimeout: 180_000,
+          // What a road changes belongs to its world: the next file needs no new process.
+          isolate: false,
           // After the others. Each road has a world, a port and a browser context of its own: two at once don't meet.
           sequence: { groupOrder: 1 },
-          maxWorkers: 2,
+          // One keeps two cores busy: the page, and what draws and serves it.
+          maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
         },
       },
     ],

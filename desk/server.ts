@@ -31,7 +31,7 @@ export interface Desk extends Pick<ServiceWorld, 'clock' | 'faults' | 'broker' |
 export async function createDesk(options: DeskOptions = {}): Promise<Desk> {
   const world = createWorld(options);
   // With its keys a page asks for all stocks at its start: made only then, they would hold up the first candle.
-  if (options.demoKeys) for (const company of companies) dayOf(company, world.clock.now());
+  if (options.demoKeys === true) for (const company of companies) dayOf(company, world.clock.now());
   const { tape, clock, faults } = world;
 
   const installation = createInstallation(world, options);

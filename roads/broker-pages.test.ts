@@ -1,17 +1,11 @@
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { started, walk } from './open';
 import { chooseAccount } from './steps';
 
 const at = '2026-03-04T10:00';
 
-async function openTab(page: Page, path: string): Promise<Page> {
-  const [tab] = await Promise.all([page.waitForEvent('popup'), page.evaluate(path => void open(path), path)]);
-  return tab;
-}
-
 test('the MLL is the typed one, then the trade page’s, then the linked dashboard’s', () =>
-  walk({ at }, async ({ desk, page, reads }) => {
+  walk({ at }, async ({ desk, page, reads, openTab }) => {
     await chooseAccount(page, 4101);
     await page.click('#zirivez-mll-card summary');
     await page.click('#zirivez-enter-mll');
@@ -21,7 +15,7 @@ test('the MLL is the typed one, then the trade page’s, then the linked dashboa
     await page.click('#zirivez-mll-save');
     await reads('zirivez-mll', /49\s740,50/);
 
-    const trade = await openTab(page, '/site/trade');
+    const trade = await openTab('/site/trade');
     await reads('zirivez-mll', /49\s240,50/);
     const price = desk.broker.hold();
     desk.broker.place(4101, { size: 2 });
@@ -33,7 +27,7 @@ test('the MLL is the typed one, then the trade page’s, then the linked dashboa
 
     await trade.close();
     desk.broker.setAccount(4101, { mll: 49_300 });
-    const dashboard = await openTab(page, '/site/dashboard/default?accountId=4101');
+    const dashboard = await openTab('/site/dashboard/default?accountId=4101');
     await page.click('#zirivez-link-dashboard');
     await page.fill('#zirivez-dashboard-link-url', dashboard.url());
     await page.keyboard.press('Enter');

@@ -47,7 +47,7 @@ test('the EODHD key serves tests, figures, news and options, and a refused route
   }));
 
 test('WSH events are in the agenda once, also after a second load and a failed one', () =>
-  walk({ at, demoKeys: true }, async ({ desk, page, press, reads }) => {
+  walk({ at, demoKeys: 'relays' }, async ({ desk, page, press, reads }) => {
     const ids = () => page.evaluate(() => panel.agendaCorporate!.read().map(({ id }) => id));
     await expect
       .poll(() => page.evaluate(async () => (await panel.session.get('ibkrRelaySession')).ibkrRelaySession))

@@ -5,7 +5,7 @@ import { chooseAccount } from './steps';
 const account = 'DU4100112';
 
 test('an IBKR order is previewed, sent and cancelled from the ticket, and the loss limit closes the position', () =>
-  walk({ at: '2026-03-06T09:40', demoKeys: true }, async ({ page, desk, reads }) => {
+  walk({ at: '2026-03-06T09:40', demoKeys: 'relays' }, async ({ page, desk, reads }) => {
     const relay = desk.relayBrokers.ibkr;
     const field = (name: string) => page.locator(`#ibkr-order-form [name=${name}]`);
     const price = desk.broker.hold();

@@ -6,7 +6,7 @@ test.each([
   ['ibkr', 'ibkr:DU4100112', 'DU4100112'],
   ['rithmic', 'rithmic:LucidTrading:LT-50K-7781', 'LT-50K-7781'],
 ] as const)('%s takes one automatic entry, its close, and an idea with its exits', (name, key, id) =>
-  walk({ at: '2026-03-06T09:40', demoKeys: true, held: true }, async ({ page, desk }) => {
+  walk({ at: '2026-03-06T09:40', demoKeys: 'relays', held: true }, async ({ page, desk }) => {
     const broker = desk.relayBrokers[name];
     await chooseAccount(page, key);
     const isFree = () =>

@@ -179,7 +179,7 @@ test('no control moves for another, menus obey the keyboard, and a full screen k
   }));
 
 test('no line that comes, goes or grows in the dock moves an order button or the ladder’s prices', () =>
-  walk({ at, demoKeys: true }, async ({ page, reads, press }) => {
+  walk({ at, demoKeys: 'relays' }, async ({ page, reads, press }) => {
     await page.setViewportSize({ width: 1280, height: 800 });
     const staysPut = async (cards: string, buy: string) => {
       await page.locator(`#${cards}`).waitFor();

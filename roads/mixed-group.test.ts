@@ -49,16 +49,13 @@ const flatten = (page: Page): Promise<GroupResult> =>
   page.evaluate(() => panel.trading!.groups.manageChartGroup('flatten'));
 
 it('keeps to the book when a mixed group trades at random through faults', { timeout: 600_000 }, () =>
-  walk({ at: '2026-03-06T09:40', demoKeys: true }, async ({ page, desk, reads }) => {
+  walk({ at: '2026-03-06T09:40', demoKeys: 'relays' }, async ({ page, desk, reads, openTab }) => {
     const random = new Random(seed);
     const pick = <Item>(items: readonly Item[]) => items[Math.floor(random.next() * items.length)];
     const { ibkr, rithmic } = desk.relayBrokers;
     await reads('status', /^Flux connecté$/);
     const price = desk.broker.hold();
-    const [second] = await Promise.all([
-      page.waitForEvent('popup'),
-      page.evaluate(() => void window.open(location.href)),
-    ]);
+    const second = await openTab('/');
     await started(second);
     for (const window of [page, second]) await chooseAccount(window, keys[1]);
     const outcomes = new Set<string>();

@@ -22,8 +22,6 @@ export interface ExtensionOptions extends DeskOptions {
 export interface ExtensionRoad extends Road {
   /** Where this extension finds each service. */
   addresses: Record<ServiceName, string>;
-  /** Opens an address in a new tab. */
-  openTab(address: string): Promise<Page>;
   /** The window that the browser opens for an action. */
   opened(action: () => Promise<unknown>): Promise<Page>;
 }
@@ -67,17 +65,12 @@ export async function walkExtension(
   browser.on('page', page => watchWindow(page, errors));
   if (!browser.serviceWorkers().length) await browser.waitForEvent('serviceworker');
 
-  async function openTab(address: string): Promise<Page> {
-    const tab = await browser.newPage();
-    await tab.goto(address);
-    return tab;
-  }
-  const page = await openTab(`chrome-extension://${id}/panel.html`);
+  const page = await browser.newPage();
+  await page.goto(`chrome-extension://${id}/panel.html`);
   await started(page);
   await road({
     ...roadOf(desk, page),
     addresses: extensionAddresses(port),
-    openTab,
     opened: async action => (await Promise.all([browser.waitForEvent('page'), action()]))[0],
   });
   expect(errors).toEqual([]);

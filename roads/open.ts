@@ -1,11 +1,6 @@
-import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { type BrowserContext, chromium, type FrameLocator, type Page } from 'playwright-core';
 import { expect, inject } from 'vitest';
-import type { TestProject } from 'vitest/node';
-import { buildPages } from '../desk/build';
 import { createDesk, type Desk, type DeskOptions } from '../desk/server';
-import { launchOptions } from '../scripts/chromium.mjs';
 import type { Panel } from '../src/panel/panel';
 
 declare global {
@@ -13,18 +8,8 @@ declare global {
   var panel: Panel;
 }
 
-declare module 'vitest' {
-  interface ProvidedContext {
-    /** Where the browser of all roads answers. */
-    browser: string;
-  }
-}
-
-/** Two runs in one checkout each need a folder of their own. */
-const built = process.env.ROADS_BUILD ?? 'roads';
-
 /** The folder of the built pages. */
-export const pages = join(fileURLToPath(new URL('../dist', import.meta.url)), built);
+export const pages = inject('pages');
 
 const desktop = { viewport: { width: 1440, height: 1000 } };
 const phone = { viewport: { width: 360, height: 800 }, isMobile: true, hasTouch: true };
@@ -35,14 +20,6 @@ const isLoopback = (url: string) =>
 
 /** How long in ms a step may take on the slowest machine. */
 const patience = 90_000;
-
-/** Builds the pages and starts a browser, once for all roads. */
-export async function setup({ provide }: TestProject): Promise<() => Promise<void>> {
-  await buildPages(built);
-  const browser = await chromium.launchServer({ ...launchOptions, host: '127.0.0.1' });
-  provide('browser', browser.wsEndpoint());
-  return () => browser.close();
-}
 
 /** Waits until the panel of a window or a frame takes clicks: all its features are connected then. */
 export async function started(view: Page | FrameLocator): Promise<void> {
@@ -73,6 +50,8 @@ export interface Road {
   press(id: string): Promise<void>;
   /** Loads the page again, and waits for its start. */
   reload(): Promise<void>;
+  /** Opens an address of this world, or a path of the desk, in a tab of its own. */
+  openTab(address: string): Promise<Page>;
 }
 
 /** The road that begins in a window. */
@@ -90,6 +69,12 @@ export const roadOf = (desk: Desk, page: Page): Road => ({
   async reload() {
     await page.reload();
     await started(page);
+  },
+  // Not by a script of the page: that would wait for the new window, and callbacks that fall into the wait are lost.
+  async openTab(address) {
+    const tab = await page.context().newPage();
+    await tab.goto(new URL(address, desk.url).href);
+    return tab;
   },
   async reads(id, text) {
     await expect.poll(() => page.locator(`#${id}`).textContent()).toMatch(text);
@@ -129,8 +114,9 @@ export async function walk(options: RoadOptions, road: (road: Road) => Promise<v
   options.prepare?.(desk);
   const browser = await chromium.connect(inject('browser'));
   try {
-    const page = await browser.newPage(options.path === '/android' ? phone : desktop);
-    const errors = watchBrowser(page.context());
+    const context = await browser.newContext(options.path === '/android' ? phone : desktop);
+    const errors = watchBrowser(context);
+    const page = await context.newPage();
     watchWindow(page, errors);
     await page.goto(desk.url + (options.path ?? '/'));
     await started(page);

@@ -5,7 +5,7 @@ import { canSend, chooseAccount, sitDown } from './steps';
 const at = '2026-03-06T09:40';
 
 test('after a reload the account of each broker is back, and a lost stop is named until it was read', () =>
-  walk({ at, demoKeys: true, held: true }, async road => {
+  walk({ at, demoKeys: 'relays', held: true }, async road => {
     const { page, desk, reads, reload, press } = road;
     const chosen = () => expect.poll(() => page.inputValue('#zirivez-chart-account'));
     page.on('dialog', dialog => void dialog.accept());

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { type Road, walk } from './open';
+import { type Road, type RoadOptions, walk } from './open';
 import { chooseAccount, linkedAccount } from './steps';
 
-const world = { at: '2026-03-06T09:40', demoKeys: true };
+const world: RoadOptions = { at: '2026-03-06T09:40', demoKeys: 'relays' };
 const id = 'LT-50K-7781';
 
 async function chooseRithmic({ page, desk, reads }: Road): Promise<number> {

@@ -8,7 +8,7 @@ export async function writeFirstSettings(
   { demoKeys, proposals }: Pick<DeskFacts, 'demoKeys' | 'proposals'>,
 ): Promise<void> {
   await Promise.all([
-    demoKeys && installDemoKeys(storage),
+    installDemoKeys(storage, demoKeys),
     !proposals && storage.local.set({ biasTradeAutomationV1: { popup: false } }),
   ]);
 }

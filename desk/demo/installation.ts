@@ -3,13 +3,14 @@ import { version } from '../../package.json';
 import type { PlayedClock } from '../page/clock';
 import { describeNqMinutes, type NqMinutes, sampleYears } from '../samples/nq-minutes';
 import type { ServiceWorld } from '../world';
+import type { ChosenKeys } from './keys';
 
 /** What the workstation finds at its first start, beyond a bare installation. */
 export interface Furnishing {
   /** The demo account is remembered; so it is unless told otherwise. */
   signedIn: boolean;
-  /** The providers' demo keys are set. */
-  demoKeys: boolean;
+  /** The providers' demo keys that are set. With all of them a window asks services all the time. */
+  demoKeys: ChosenKeys;
   /** Trade proposals may pop up, as they do unless told otherwise. */
   proposals: boolean;
   /** The sample NQ archive is loaded. */

@@ -14,6 +14,8 @@ type Storage = ExtensionHost['storage'];
 export interface DemoKey {
   provider: string;
   key: string;
+  /** It opens the relay of a broker. */
+  opensRelay?: boolean;
   /** Runs in the page: puts the key where the workstation keeps one that the trader has entered. */
   install(storage: Storage, key: string): Promise<unknown>;
 }
@@ -65,12 +67,14 @@ export const demoKeys: readonly DemoKey[] = [
   {
     provider: 'IBKR (TWS mode; connects by itself)',
     key: 'paper',
+    opensRelay: true,
     install: ({ local }, mode) =>
       local.set({ ibkrAutomaticConnection: { enabled: true, mode, orders: true } }),
   },
   {
     provider: 'Rithmic (user name; connects by itself)',
     key: demoRithmicLogin.username,
+    opensRelay: true,
     install: ({ local }) => local.set({ rithmicAutomaticConnection: { enabled: true, ...demoRithmicLogin } }),
   },
   {
@@ -85,7 +89,11 @@ export const demoKeys: readonly DemoKey[] = [
   },
 ];
 
-/** Sets all demo keys in the page that calls it. */
-export async function installDemoKeys(storage: Storage): Promise<void> {
-  await Promise.all(demoKeys.map(({ key, install }) => install(storage, key)));
+/** Which demo keys are set from the start: all, none, or only those that open the relays of the brokers. */
+export type ChosenKeys = boolean | 'relays';
+
+/** Sets the chosen demo keys in the page that calls it. */
+export async function installDemoKeys(storage: Storage, chosen: ChosenKeys): Promise<void> {
+  const wanted = demoKeys.filter(({ opensRelay }) => (chosen === 'relays' ? opensRelay : chosen));
+  await Promise.all(wanted.map(({ key, install }) => install(storage, key)));
 }

@@ -3,6 +3,18 @@ import { withLock } from './locks';
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms));
 
+test('a lock that came while a window opened is asked for again, and work that began is not repeated', async () => {
+  const lost = () =>
+    vi.spyOn(navigator.locks, 'request').mockRejectedValueOnce(new Error('callback no longer runnable'));
+  lost();
+  expect(await withLock('fenêtre', () => 'envoyé')).toBe('envoyé');
+  const refused = vi.fn().mockRejectedValue(new Error('refusé'));
+  lost();
+  await expect(withLock('fenêtre', refused)).rejects.toThrow('refusé');
+  expect(refused).toHaveBeenCalledOnce();
+  vi.restoreAllMocks();
+});
+
 describe.each([
   ['with the locks of the host', true],
   ['on a host without locks', false],

@@ -6,6 +6,8 @@ export interface LockOptions<Value> {
   whenTaken?: () => Value | Promise<Value>;
 }
 
+const mostTries = 10;
+
 /** Those who wait for each lock that is held in this window, where the host has no locks. */
 const held = new Map<string, Set<() => void>>();
 
@@ -23,7 +25,19 @@ export async function withLock<Value>(
   if (!locks) return withWindowLock(name, run, { signal, whenTaken });
   // The platform refuses a signal beside `ifAvailable`: nobody waits there.
   const options = whenTaken ? { ifAvailable: true } : { signal };
-  return locks.request(name, options, lock => (lock || !whenTaken ? run() : whenTaken()));
+  for (let tries = 1; ; tries++) {
+    let hasBegun = false;
+    try {
+      return await locks.request(name, options, lock => {
+        hasBegun = true;
+        return lock || !whenTaken ? run() : whenTaken();
+      });
+    } catch (error) {
+      // While a script opens a window the browser calls nobody back: a lock that comes then is lost, and its work not begun.
+      const isLost = !hasBegun && !signal?.aborted && !(error instanceof DOMException);
+      if (!isLost || tries === mostTries) throw error;
+    }
+  }
 }
 
 async function withWindowLock<Value>(

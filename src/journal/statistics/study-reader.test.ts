@@ -97,7 +97,7 @@ test('a study that another one replaced stays pending', async () => {
   const read = createBiasStatistics(byCloses, onUpdate);
   const old = read('1m', testMinutes(200));
   const next = read('1m', testMinutes(201));
-  await vi.waitFor(() => expect(onUpdate).toHaveBeenCalled(), 4000);
+  await vi.waitFor(() => expect(onUpdate).toHaveBeenCalled());
   expect([old.pending, next.pending]).toEqual([true, false]);
   expect(onUpdate).toHaveBeenCalledOnce();
 });
