@@ -96,11 +96,13 @@ test('nothing on the screen changes when all that follows the clock is noise', (
     const look = (noise: boolean) => road.page.evaluate(screenAfter, noise);
     let truth = await look(false);
     let noisy: string[] = [];
+    // On a busy machine a look may come before the study of the past has ended.
+    const isStudied = (screen: string[]) => screen.some(line => /Continuation \d/.test(line));
     const isSettled = async () => {
       const before = truth;
       noisy = await look(true);
       truth = await look(false);
-      return truth.join() === before.join();
+      return [before, noisy, truth].every(isStudied) && truth.join() === before.join();
     };
     await expect.poll(isSettled, { interval: 1000 }).toBe(true);
     expect(truth.length).toBeGreaterThan(100);
