@@ -26,6 +26,7 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
   });
   const core = createRithmicCore({
     ...{ connection, profiles, alarm, orderMarket, storage: world.storage, guarded: () => keys },
+    market: () => frame.market,
     ...{ changed: watch.check, dismissReview() {}, review: async () => false },
     report: ({ text }) => say(text),
   });

@@ -2,6 +2,7 @@ import { ibkrKey } from '../../trading/accounts/account-key';
 import { createBegunCloses } from '../lane/begun-closes';
 import { createDangers } from '../lane/dangers';
 import { createLanes, type EntryOptions, type Work } from '../lane/lanes';
+import { createMarketHours, type MovingFigures } from '../lane/market-hours';
 import type { Active } from '../venue/types';
 import type { IbkrAccounts } from './accounts';
 import { watchBegunClose } from './orders/lost-stop';
@@ -13,15 +14,24 @@ import type { IbkrCore, IbkrServices } from './types';
 /** Why nothing starts on an account whose lane is taken. */
 export const ibkrBusy = 'Une action IBKR est déjà en cours.';
 
+/** The price of the chart's future, as the relay tells it. */
+function movingPrices({ snapshot }: Pick<IbkrAccounts, 'snapshot'>): MovingFigures {
+  const { executionQuote, stockContract } = snapshot() ?? {};
+  const isFuture = executionQuote && executionQuote.conId !== stockContract?.conId;
+  return isFuture ? [[`relay ${executionQuote.conId}`, executionQuote.price]] : [];
+}
+
 /** Makes what the IBKR operations of a window share. */
 export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): IbkrCore {
   const lanes = createLanes({ ...services, busyText: ibkrBusy, describe: ibkrMessage });
   const { follow, ...others } = createDangers(lanes.busy, services.alarm);
   const followReopenings = followIbkrReopenings(accounts, others);
   const placed = createPlacedOrders(accounts, others, services.report);
+  const hours = createMarketHours(services.market, () => movingPrices(accounts));
   const dangers = {
     ...others,
     follow() {
+      hours.look();
       followReopenings();
       placed.follow();
       return follow();
@@ -30,7 +40,7 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
   const begunCloses = createBegunCloses(services.storage, 'ibkrBegunCloses', close =>
     watchBegunClose({ accounts, dangers, begunCloses }, close),
   );
-  return { accounts, services, lanes, dangers, begunCloses, placed };
+  return { accounts, services, lanes, dangers, hours, begunCloses, placed };
 }
 
 async function thenRead<Result>({ accounts }: IbkrCore, operation: Promise<Result>): Promise<Result> {

@@ -25,7 +25,6 @@ export const [leader, follower] = ['DU4100112', 'DU4100113'];
 /** An operation that stays wanted. */
 export const always = () => true;
 
-const at = '2026-03-06T10:00';
 const tape = new SteeredTape();
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
@@ -41,7 +40,7 @@ async function settled<Value>(work: Promise<Value>): Promise<Value> {
 }
 
 /** A window that trades MNQ at the simulated IBKR relay, with real risk profiles and their watch. */
-export async function openIbkr() {
+export async function openIbkr(at = '2026-03-06T10:00') {
   vi.useFakeTimers({ now: newYorkTime(at) });
   onTestFinished(() => {
     vi.useRealTimers();

@@ -7,6 +7,7 @@ import type { OrderMarket, ReviewBias } from '../../trading/risk/types';
 import type { BegunCloses } from '../lane/begun-closes';
 import type { Dangers } from '../lane/dangers';
 import type { Lanes } from '../lane/lanes';
+import type { MarketHours } from '../lane/market-hours';
 import type { PricedBracket, Quote } from '../venue/types';
 import type { IbkrAccounts } from './accounts';
 import type { PlacedOrders } from './orders/placed';
@@ -79,6 +80,7 @@ export interface IbkrCore {
   readonly services: IbkrServices;
   readonly lanes: Lanes;
   readonly dangers: Dangers;
+  readonly hours: Pick<MarketHours, 'isClosed'>;
   readonly begunCloses: BegunCloses;
   readonly placed: PlacedOrders;
 }

@@ -1,6 +1,7 @@
 import type { AccountKey } from '../../trading/accounts/account-key';
 import type { ActionResult } from '../../trading/action-result';
 import type { Dangers } from './dangers';
+import { whileClosed } from './market-hours';
 import { steadyNow } from './steady-clock';
 
 /** A position that the trader wants to leave. */
@@ -13,6 +14,8 @@ export interface WantedExit {
   advice: string;
   /** As far as anyone knows this very position is still open, and no other danger tells of it. */
   isOpen(): boolean;
+  /** Nothing can be sold now. */
+  isMarketClosed(): boolean;
   /** A read that began after this moment of the steady clock has shown the account. */
   isReadSince(moment: number): boolean;
 }
@@ -36,14 +39,19 @@ export function tellRest(
 const patience = 3900;
 
 /**
- * Runs an exit. While its request can't leave, after it came to nothing, and while nobody can see what it did or it has
+ * Runs an exit; while the market is closed none begins, and the stops stay. While its request can't leave, after it came to nothing, and while nobody can see what it did or it has
  * done nothing, a line says so and what to do.
  */
 export async function tellHeldExit(
   { watch }: Pick<Dangers, 'watch'>,
-  { account, contract, about, advice, isOpen, isReadSince }: WantedExit,
+  { account, contract, about, advice, isOpen, isMarketClosed, isReadSince }: WantedExit,
   run: (left: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {
+  if (isMarketClosed()) {
+    const text = `${about} · Position TOUJOURS OUVERTE : la fermeture a été demandée marché fermé. Ferme-la à la réouverture, à 18:00 à New York.`;
+    watch({ account, name: `closed ${contract}`, text, stands: isOpen, isNews: true, whileBusy: true }, 0);
+    return whileClosed;
+  }
   const begun = steadyNow();
   let leftAt: number | undefined;
   const mayBeOpen = () => !isReadSince(begun) || isOpen();

@@ -30,6 +30,7 @@ async function openGroup() {
   const core = createRithmicCore({
     ...{ connection, profiles, guarded: () => [key], review: async () => false },
     ...{ alarm() {}, report() {}, changed() {}, dismissReview() {}, storage: createMemoryArea() },
+    market: () => undefined,
     orderMarket: () => ({ source: () => undefined, bias: () => undefined }),
   });
   setInterval(() => core.state.watch([key]), 1000);

@@ -53,6 +53,7 @@ export function wireRithmicTrading(panel: Panel): void {
     },
     orderMarket: expiry =>
       risk.orderMarket(!isReplay() && rithmicExpiry(chartSymbol()) === expiry ? panel.market : undefined),
+    market: () => (isReplay() ? undefined : panel.market),
     storage: panel.local,
     alarm: text => trading.zirivez.alarm(text, 'Rithmic'),
     report: groups.reportIbkrAction,

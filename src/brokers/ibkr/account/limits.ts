@@ -3,11 +3,13 @@ import type { Departure } from '../../../trading/accounts/types';
 import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
 import { createLostLimits } from '../../lane/lost-limits';
 import { steadyNow } from '../../lane/steady-clock';
+import { tellWaitingLimit } from '../../lane/waiting-limit';
 import { liquidateRisk, type RiskClosing } from '../orders/liquidation';
 import { riskSnapshot } from '../orders/read-until';
 import type { IbkrCore } from '../types';
 import { holdingsOf, isFuture } from './holdings';
-import { ibkrRiskMetrics } from './metrics';
+import { isClosedNow } from './market-hours';
+import { ibkrRiskMetrics, ibkrRiskPositionKey } from './metrics';
 
 /** What the limits of the IBKR accounts need of the panel. */
 export interface LimitServices {
@@ -31,6 +33,16 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
     held(id).positions.some(isFuture) && services.profiles.live(ibkrKey(id), metrics(id)).active;
   const followLost = createLostLimits(core.dangers);
 
+  /** The reached limit whose positions can't be sold before the market opens. */
+  function waitingRule(id: string) {
+    if (!core.hours.isClosed() || !watched().includes(id)) return undefined;
+    const rule = services.profiles.live(ibkrKey(id), metrics(id)).liquidation;
+    const positions = held(id).positions.filter(
+      row => isFuture(row) && (rule?.key !== 'trade' || ibkrRiskPositionKey(row) === rule.positionKey),
+    );
+    return positions.length && positions.every(row => isClosedNow(core, row)) ? rule : undefined;
+  }
+
   function watchedAccount(id: string): WatchedAccount {
     const key = ibkrKey(id);
     const closing: RiskClosing = new Map();
@@ -41,7 +53,7 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
     }
     return {
       id: key,
-      metrics: reading,
+      metrics: () => (waitingRule(id) ? undefined : reading()),
       exposed: () => held(id).positions.some(isFuture) || held(id).orders.some(isFuture),
       busy: () => !accounts.canTrade(id) || core.lanes.exiting(key) || steadyNow() < retryAt.get(id)!,
       async exit(rule) {
@@ -83,7 +95,8 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
         registered.add(id);
         watch(watchedAccount(id));
       }
-      for (const id of watched())
+      for (const id of watched()) {
+        tellWaitingLimit(core.dangers, ibkrKey(id), `IBKR · ${id}`, () => waitingRule(id));
         followLost({
           account: ibkrKey(id),
           text: `IBKR · ${id} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et TWS.`,
@@ -96,6 +109,7 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
             return isGuarded(id) || (mayHold && services.profiles.live(ibkrKey(id), metrics(id)).active);
           },
         });
+      }
     },
     /** The open positions that would no longer be closed at their limits. `linked` are the group's accounts. */
     unwatchedBy(departure: Departure, linked: readonly string[]): string[] {

@@ -2,6 +2,7 @@ import { type ActionResult, accepted, refused, unsent } from '../../../trading/a
 import { isPositive } from '../../../trading/risk/limits/limits';
 import type { Active, VenueOrder } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
+import { requireMarket } from '../account/market-hours';
 import type { IbkrRelaySnapshot, RelayOrder } from '../snapshot';
 import type { IbkrCore } from '../types';
 import { closingOrder, directly, orderBody } from './body';
@@ -117,6 +118,7 @@ export async function closeFromProtectiveDrag(
       return awaited;
     }
 
+    requireMarket(core, instrument);
     const closed = watchLostStop(core, account, instrument);
     let awaited = protections;
     for (const { id } of protections) {

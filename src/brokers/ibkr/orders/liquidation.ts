@@ -6,6 +6,7 @@ import type { RiskLiquidation } from '../../../trading/risk/types';
 import { steadyNow } from '../../lane/steady-clock';
 import { Halt } from '../../lane/turn';
 import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
+import { isClosedNow } from '../account/market-hours';
 import { ibkrRiskPositionKey } from '../account/metrics';
 import { ibkrAge } from '../ages';
 import { runExit } from '../core';
@@ -111,7 +112,16 @@ async function close(run: Run, snapshot: IbkrRelaySnapshot, position: RelayPosit
 /** Does what one snapshot allows. True when a request has left, or a cancel is awaited: another read is worth it. */
 async function advance(run: Run, snapshot: IbkrRelaySnapshot): Promise<boolean> {
   const { core, account, closing, problems, cancelled } = run;
-  const { positions, orders, entries } = concerned(run, snapshot);
+  const { entries, ...all } = concerned(run, snapshot);
+  // What can't be sold now keeps its stops. Once they are being cancelled, the close had better follow.
+  const waiting = all.positions
+    .filter(row => !run.closed.has(row.conId) && isClosedNow(core, row))
+    .map(({ conId }) => conId);
+  const [positions, orders] = [
+    all.positions.filter(({ conId }) => !waiting.includes(conId)),
+    all.orders.filter(({ conId }) => !waiting.includes(conId)),
+  ];
+  if (waiting.length) problems.add('Marché fermé');
   const foreign = orders.filter(({ owned }) => !owned);
   for (const { id } of foreign) problems.add(`Ordre #${id} à annuler dans TWS`);
   const stuck = positions.filter(({ conId }) => foreign.some(order => order.conId === conId));

@@ -7,6 +7,7 @@ import { steadyNow } from '../../lane/steady-clock';
 import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
+import { requireMarket } from '../account/market-hours';
 import { runEntry, runReduction } from '../core';
 import type { IbkrCore, Instrument } from '../types';
 import { closingOrder, directly, orderBody, selectionChanged } from './body';
@@ -38,6 +39,7 @@ const positionOf = ({ accounts }: IbkrCore, { account, instrument }: Managed) =>
 
 /** Cancels the contract's orders ahead of a close. Gives what to call once that has left. */
 async function clearTheWay(core: IbkrCore, turn: Turn, { account, instrument, progress }: Managed) {
+  requireMarket(core, instrument);
   let closed = () => {};
   await cancelContractOrders(core, turn, account, instrument, {
     beforeClose() {

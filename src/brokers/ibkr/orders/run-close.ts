@@ -5,15 +5,18 @@ import type { Work } from '../../lane/lanes';
 import { onceBegun } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
+import { isClosedNow, type Traded } from '../account/market-hours';
 import { runExit } from '../core';
 import type { IbkrCore, Instrument } from '../types';
 
 /** The exit from a contract's position, as it is told while it can't leave. */
 export function wantedExit(
-  { accounts, dangers }: IbkrCore,
+  core: IbkrCore,
   account: string,
-  { conId, symbol }: Pick<Instrument, 'conId' | 'symbol'>,
+  instrument: Pick<Instrument, 'conId' | 'symbol'> & Traded,
 ): WantedExit {
+  const { accounts, dangers } = core;
+  const { conId, symbol } = instrument;
   const since = () => accounts.positionTime(account, conId);
   // An order that no read has followed yet may have put another position in its place: he wants out of that one, too.
   const openedAt = accounts.knowsOrders(account) ? since() : undefined;
@@ -26,6 +29,7 @@ export function wantedExit(
       holdingIn(accounts.snapshot(), account, conId).position !== undefined &&
       (openedAt ?? since()) === since() &&
       !dangers.tells(ibkrKey(account), `bare ${conId}`),
+    isMarketClosed: () => isClosedNow(core, instrument),
     isReadSince: accounts.isReadSince,
   };
 }
@@ -34,7 +38,7 @@ export function wantedExit(
 export function runClose(
   core: IbkrCore,
   account: string,
-  instrument: Pick<Instrument, 'conId' | 'symbol'>,
+  instrument: Instrument,
   active: Active,
   work: (turn: Parameters<Work>[0], left: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {

@@ -10,7 +10,7 @@ const noRelay = 'Le relais Rithmic n’est pas connecté avec accès aux ordres.
 
 /** The exit from a contract's position, as it is told while it can't leave. */
 export function wantedExit(
-  { state, dangers }: Pick<RithmicCore, 'state' | 'dangers'>,
+  { state, dangers, hours }: Pick<RithmicCore, 'state' | 'dangers' | 'hours'>,
   key: AccountKey,
   symbol: string,
 ): WantedExit {
@@ -27,6 +27,7 @@ export function wantedExit(
       const isSame = now !== undefined && (openedAt ?? now.openedAt) === now.openedAt;
       return isSame && !dangers.tells(key, `bare ${contract}`);
     },
+    isMarketClosed: hours.isClosed,
     isReadSince: moment => state.since(key, moment).length > 0,
   };
 }

@@ -1,9 +1,12 @@
+import type { LiveMarketState } from '../../../feeds/types';
 import type { StorageArea } from '../../../shell/host';
 import { messageOf } from '../../../shell/net/failures';
 import { createDangers } from '../../lane/dangers';
 import { createLanes, type LaneServices } from '../../lane/lanes';
+import { createMarketHours } from '../../lane/market-hours';
 import { watchingCloses } from './bare-position';
 import { closingOnce } from './close-once';
+import { openResults, whileOpen } from './market-hours';
 import { createMutate } from './mutate';
 import { createOverdue } from './overdue';
 import { followingPlaced } from './placed';
@@ -17,6 +20,8 @@ export interface RithmicServices
     Pick<RithmicCore, 'orderMarket' | 'guarded' | 'report'> {
   connection: TradingConnection;
   profiles: RithmicCore['profiles'] & LaneServices['profiles'];
+  /** The live market; none during a replay. */
+  market(): LiveMarketState | undefined;
   /** What all windows share, and the next start finds. */
   storage: StorageArea;
   /** Rings a danger. */
@@ -34,9 +39,11 @@ export function createRithmicCore(services: RithmicServices) {
   });
   const { follow, ...others } = createDangers(lanes.busy, services.alarm);
   const followReopenings = followRithmicReopenings(connection, state, others);
+  const hours = createMarketHours(services.market, () => openResults(connection, state));
   const dangers = {
     ...others,
     follow() {
+      hours.look();
       followReopenings();
       placed.follow();
       return follow();
@@ -48,7 +55,7 @@ export function createRithmicCore(services: RithmicServices) {
     refused: ({ key, symbol, id }) => void once.forget(key, symbol, id),
   });
   const once = closingOnce(placed.mutate, state, connection);
-  const mutate = watchingCloses(once.mutate, state, dangers, services.storage);
+  const mutate = whileOpen(watchingCloses(once.mutate, state, dangers, services.storage), hours);
   const { isClosing } = once;
-  return { state, lanes, dangers, mutate, isClosing, overdue, profiles, orderMarket, guarded, report };
+  return { state, lanes, dangers, hours, mutate, isClosing, overdue, profiles, orderMarket, guarded, report };
 }

@@ -2,6 +2,8 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import { askQuestion } from '../../../trading/desk/question';
 import type { Dangers } from '../../lane/dangers';
 import { createLostLimits } from '../../lane/lost-limits';
+import { tellWaitingLimit } from '../../lane/waiting-limit';
+import { waitingRule } from './liquidation';
 import { rithmicRiskMetrics } from './metrics';
 import type { RithmicCore } from './types';
 
@@ -21,7 +23,8 @@ export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watc
   const { state, guarded } = core;
   const follow = createLostLimits(dangers);
   return (keys: readonly AccountKey[]): void => {
-    for (const key of keys)
+    for (const key of keys) {
+      tellWaitingLimit(dangers, key, state.account(key)?.label ?? 'Rithmic', () => waitingRule(core, key));
       follow({
         account: key,
         text: `${state.account(key)?.label} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et Rithmic Trader Pro.`,
@@ -34,6 +37,7 @@ export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watc
           return mayHold && core.profiles.live(key, rithmicRiskMetrics(state, key)).active;
         },
       });
+    }
   };
 }
 

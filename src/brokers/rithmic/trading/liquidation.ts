@@ -4,7 +4,7 @@ import { type ActionResult, accepted, unsent } from '../../../trading/action-res
 import type { RiskLiquidation, WatchedAccount } from '../../../trading/risk/types';
 import { steadyNow } from '../../lane/steady-clock';
 import { rithmicRiskMetrics } from './metrics';
-import { hasLists, onSameRelay, type RithmicSnapshot } from './state';
+import { hasLists, holding, onSameRelay, type RithmicSnapshot } from './state';
 import type { RithmicCore } from './types';
 
 const attemptPause = 5000;
@@ -19,6 +19,13 @@ function concerned({ positions, orders }: RithmicSnapshot, rule: RiskLiquidation
     ({ conId }) => rule.key !== 'trade' || conId === rule.contractId,
   );
   return new Map(rows.map(({ conId, symbol }) => [conId, symbol]));
+}
+
+/** The reached limit of an account whose positions can't be sold before the market opens. */
+export function waitingRule(core: RithmicCore, key: AccountKey): RiskLiquidation | undefined {
+  const isWaiting =
+    core.hours.isClosed() && core.guarded().includes(key) && core.state.read(key)?.positions.length;
+  return isWaiting ? core.profiles.live(key, rithmicRiskMetrics(core.state, key)).liquidation : undefined;
 }
 
 /** A Rithmic account as the limit watch sees it. */
@@ -38,9 +45,14 @@ export function watchedRithmicAccount(core: RithmicCore, key: AccountKey): Watch
     for (const [expiry, symbol] of concerned(snapshot, rule)) {
       if (!active()) return unsent('La surveillance du compte Rithmic a changé.');
       const sentAt = steadyNow();
+      // What can't be sold now keeps its stops; entries must not wait for the opening.
+      const isClosed = core.hours.isClosed();
+      if (isClosed && (!read || holding(snapshot, expiry).position)) continue;
       if (sentAt - (flatSentAt.get(expiry) ?? Number.NEGATIVE_INFINITY) < closePatience) continue;
       attemptAt = sentAt;
-      const result = await core.mutate(key, 'flat', { symbol, auto: true });
+      const result = await (isClosed
+        ? core.mutate(key, 'cancel-contract', { symbol })
+        : core.mutate(key, 'flat', { symbol, auto: true }));
       if (result.outcome !== 'refused') flatSentAt.set(expiry, sentAt);
       // One expiry that fails must not keep the others open.
       if (result.outcome !== 'accepted') failure ??= result;
@@ -61,7 +73,7 @@ export function watchedRithmicAccount(core: RithmicCore, key: AccountKey): Watch
 
   return {
     id: key,
-    metrics: () => (isGuarded() ? rithmicRiskMetrics(state, key) : undefined),
+    metrics: () => (isGuarded() && !waitingRule(core, key) ? rithmicRiskMetrics(state, key) : undefined),
     exposed,
     busy: () => !state.account(key)?.trading || lanes.exiting(key) || steadyNow() - attemptAt < attemptPause,
     async exit(rule) {

@@ -69,6 +69,7 @@ export async function openRithmic(
     const core = createRithmicCore({
       ...{ connection, profiles, alarm, changed, storage: local, guarded: () => [key] },
       ...{ review: async () => confirms, dismissReview() {}, report() {} },
+      market: () => undefined,
       orderMarket: () => ({ source: () => undefined, bias: () => bearish as BiasReader }),
     });
     limits.watch(watchedRithmicAccount(core, key));

@@ -4,6 +4,7 @@ import type { RiskProfiles } from '../../../trading/risk/limits/profiles';
 import type { OrderMarket } from '../../../trading/risk/types';
 import type { Dangers } from '../../lane/dangers';
 import type { Lanes } from '../../lane/lanes';
+import type { MarketHours } from '../../lane/market-hours';
 import type { Mutate } from './mutate';
 import type { OverdueRequests } from './overdue';
 import type { RithmicState } from './state';
@@ -17,6 +18,7 @@ export interface RithmicCore {
   /** A close of the contract's position has left, from whichever window, and may still trade. */
   isClosing(key: AccountKey, symbol: string): Promise<boolean>;
   lanes: Lanes;
+  hours: Pick<MarketHours, 'isClosed'>;
   profiles: Pick<RiskProfiles, 'profile' | 'live'>;
   /** The market of an expiry; it knows nothing unless the live chart shows that one. */
   orderMarket(expiry: string): OrderMarket;

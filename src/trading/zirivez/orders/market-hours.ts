@@ -1,20 +1,11 @@
-import { globexBounds, globexSession } from '../../../market-time/time/clock';
+import { closedMarket, futuresClosed } from '../../market-hours';
 import type { Core } from '../account/state';
 
-/** A print that comes so many ms after the close shows that it is this computer's clock that is wrong. */
-const lastPrint = 15_000;
-
-/** Whether the futures market is closed. Nothing is filled then, and a stop that is cancelled can't come back. */
-export function marketClosed({ services, lastPrint: print }: Core): boolean {
+/** Whether the futures market is closed, as this window's clock and prints tell. */
+export function marketClosed({ services, lastPrint }: Core): boolean {
   const now = Date.now() - (services.context()?.clockAhead ?? 0);
-  if (globexSession(now).open) return false;
-  const quiet = performance.now() - (print?.advancedAt ?? -Infinity);
-  return !(quiet < lastPrint && now - quiet - globexBounds(now).end > lastPrint);
+  return futuresClosed(now, performance.now() - (lastPrint?.advancedAt ?? -Infinity));
 }
-
-/** Why no close leaves now. */
-const closedMarket =
-  'Marché fermé : la position garde ses ordres et ses stops. Ferme-la à la réouverture, à 18:00 à New York.';
 
 /** Fails while the market is closed. */
 export function requireMarket(core: Core): void {

@@ -1,4 +1,5 @@
 import type { Departure } from '../../accounts/types';
+import { closedMarketLimit, closedMarketWait } from '../../market-hours';
 import { freshPrice, matchesScope } from '../account/availability';
 import { toldClosed } from '../account/last-known';
 import type { Core } from '../account/state';
@@ -17,9 +18,6 @@ import { reopenedWarnings } from './reopened';
 
 /** For how many ms levels may go unwatched without a sound: a renewed session is over by then. */
 const quietBreak = 2900;
-
-const closedMarketWait =
-  'marché fermé : la position garde ses stops et sera fermée à la réouverture, à 18:00 à New York.';
 
 /** The exit of a touched level should have left long ago. */
 const isHeldUp = ({ lane: { exit } }: Core) =>
@@ -122,7 +120,7 @@ function waitingLimit(core: Core): StayingWarning[] {
   if (!connection?.view?.accountPositions.length || !marketClosed(core)) return [];
   const rule = riskState(core, connection).liquidation;
   if (!rule) return [];
-  const text = `${accountName(connection.scope.account)} · ${rule.label}, ${closedMarketWait}`;
+  const text = `${accountName(connection.scope.account)} · ${rule.label}, ${closedMarketLimit}`;
   return [{ key: `closed market:${accountId}`, accountId, text, urgent: true, actions: [] }];
 }
 

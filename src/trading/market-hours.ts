@@ -1,0 +1,25 @@
+import { globexBounds, globexSession } from '../market-time/time/clock';
+
+/** A print that comes so many ms after the close shows that it is this computer's clock that is wrong. */
+const lastPrint = 15_000;
+
+/** Why no close leaves now. */
+export const closedMarket =
+  'Marché fermé : la position garde ses ordres et ses stops. Ferme-la à la réouverture, à 18:00 à New York.';
+
+/** What becomes of a position whose local level is touched meanwhile. */
+export const closedMarketWait =
+  'marché fermé : la position garde ses stops et sera fermée à la réouverture, à 18:00 à New York.';
+
+/** What becomes of one whose limit is reached meanwhile: the new day begins without the loss of the old one. */
+export const closedMarketLimit =
+  'marché fermé : la position garde ses stops et sera fermée à la réouverture, à 18:00 à New York, si la limite est encore atteinte.';
+
+/**
+ * Whether the futures market is closed, by the exchange's time and the ms since prices last moved. Nothing is filled
+ * then, and a stop that is cancelled can't come back.
+ */
+export function futuresClosed(now: number, quiet: number): boolean {
+  if (globexSession(now).open) return false;
+  return !(quiet < lastPrint && now - quiet - globexBounds(now).end > lastPrint);
+}
