@@ -154,6 +154,35 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         ...['0 fail lists silence 20', '30000 price 0'],
       ],
     ],
+    [
+      'the market closed while a close was reading, and the stops went without it',
+      [
+        ...['0 at 2026-03-05T16:59', '46600 A sell 3 tp=400 sl=60', '11000 B close'],
+        '0 spoil lists silence done',
+      ],
+    ],
+    [
+      'the judge took an alarm for another whose line had more to say by its next look',
+      [
+        ...['0 A sell 3 stop=-5', '100 spoil close silence', '0 price -12', '0 B account 4101'],
+        ...['1000 B close', '1000 B close'],
+      ],
+    ],
+    [
+      'a stop order took away the word on a position that an old bracket had just opened',
+      [...['0 A idea buy', '100 A leave 1', '0 price 6', '100 price 6'], '100 B buy 2 stop=2 tp=80 sl=40'],
+    ],
+    [
+      'the last read came too early for the position whose limits nobody watched',
+      ['0 daily 150 block', '0 lag 1500', '0 A buy 3', '800 fail positions silence 40', '3000 A signal sell'],
+    ],
+    [
+      'the same, after a question and with an exit that found no position',
+      [
+        ...['0 asks', '0 daily 150 block', '0 A sell 1', '0 lag 1500', '100 A answer yes'],
+        ...['900 fail lists 500 12', '3000 A leave 1'],
+      ],
+    ],
   ],
   ibkr: [
     [
@@ -214,6 +243,28 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       'an entry that TWS refused after its relay had accepted it passed for a working one',
       ['1000 spoil place rejected', '0 A buy 1 limit=-5', '16000 price 0'],
     ],
+    [
+      'a window ended behind its cancels, and the others said nothing while the account couldn’t be read',
+      [
+        ...['0 B buy 1 tp=400 sl=60', '1000 A leave 1', '0 cancels 5000', '100 fail lists cut 12'],
+        ...['3000 A reload', '15000 price 0'],
+      ],
+    ],
+    [
+      'the judge took two orders of one size for the same one',
+      [
+        ...['0 price -12', '0 A group buy 3 limit=-8 tp=400 sl=60', '1000 B sell 2 tp=400 sl=60'],
+        '0 B sell 2 limit=8',
+      ],
+    ],
+    [
+      'the judge wanted a word on a position that had come and gone between two reads',
+      ['0 A sell 3 limit=1 tp=40 sl=40', '1000 B buy 2', '100 price 6', '700 price 6', '15000 price 0'],
+    ],
+    [
+      'the same, where one position seemed to go on',
+      ['0 A buy 1 tp=40 sl=40', '700 A buy 2 stop=5', '3000 price 12', '15000 price 0'],
+    ],
   ],
   rithmic: [
     [
@@ -254,7 +305,7 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
     [
       'yesterday’s loss closed a position at the start of the new day',
       [
-        ...['0 at 2026-03-05T17:58', '0 daily 100 liquidate', '1000 A buy 1', '3000 price -60'],
+        ...['0 at 2026-03-05T17:58', '0 daily 100 liquidate', '1000 A buy 1 sl=200', '3000 price -60'],
         ...['5000 A buy 1', '120000 price 0'],
       ],
     ],

@@ -89,6 +89,8 @@ export interface Stage {
   settle(): void;
   /** The contracts that the broker's own lists show now. */
   listed(): number;
+  /** Nothing but these lists tells of a position: of one that came and went between two reads nobody hears. */
+  tellsOnlyLists?: boolean;
   /** They have told of an order. */
   isListed(orderId: number): boolean;
   /** The broker's close opens nothing, so it needs no read. */

@@ -7,8 +7,9 @@ export const patience = 5300;
 /** While the end of a danger is on its way, its warning may be gone already. */
 const afterglow = 1500;
 
-/** What a warning is about: what follows may have changed since it rang. */
+/** What a warning is about, and what it says of that: either may have changed since it rang. */
 const subjectOf = (text: string) => text.split(' : ')[0];
+const reasonOf = (text: string) => text.split(' : ')[1] ?? text;
 
 /** What every rule sees of a run, and how it tells of a breach. */
 export function openEyes(court: Court) {
@@ -26,14 +27,19 @@ export function openEyes(court: Court) {
 
   /** The warnings that have rung, by window: their words may change later. */
   const rung = new Map<StormWindow, Set<string>>();
+  /** How many of a window's alarms were there at the last look. */
+  const known = new Map<StormWindow, number>();
   let toldAt = Number.NEGATIVE_INFINITY;
   /** A window shows an urgent warning that it has rung, or has done so a moment ago. */
   function isTold(): boolean {
     for (const window of open()) {
       const urgent = window.warnings().filter(({ urgent }) => urgent);
       const rang = window.alarms.map(({ text }) => subjectOf(text));
+      const latest = window.alarms.slice(known.get(window)).map(({ text }) => reasonOf(text));
+      known.set(window, window.alarms.length);
       const heard = urgent.filter(
-        ({ key, text }) => rung.get(window)?.has(key) || rang.includes(subjectOf(text)),
+        ({ key, text }) =>
+          rung.get(window)?.has(key) || rang.includes(subjectOf(text)) || latest.includes(reasonOf(text)),
       );
       rung.set(window, new Set(heard.map(({ key }) => key)));
     }

@@ -33,14 +33,15 @@ export function judgeLimits({ court, now, open, held, orders, lasting, must, bre
   return () => {
     const { daily, contracts, isOnce } = court.rules;
     const size = held();
-    const today = globexSession(now()).date;
+    const { date: today, open: isOpen } = globexSession(now());
     if (daily) {
       const loss = -(court.book.dayResult(court.account) + court.book.openPnl(court.account));
       judgeOwnCloses(daily, loss);
       const isClosing = orders().some(({ kind }) => kind === 'market');
       // A limit that doesn't block closes what is open once a day: the trader may trade on.
       if (isOnce && loss >= daily && !size) spentOn = today;
-      const stands = lasting('limit', size && loss >= daily && !isClosing && spentOn !== today);
+      const isDue = isOpen && size && loss >= daily && !isClosing && spentOn !== today;
+      const stands = lasting('limit', isDue);
       must('limit', stands, `the daily limit is reached with a loss of ${Math.round(loss)}`, patience);
       const isUnread = isKnown() && court.isUnreadable();
       // Another position is another danger.

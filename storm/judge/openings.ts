@@ -1,18 +1,18 @@
 import type { BookEvent, BookOrder } from '../../desk/broker/types';
 import type { Eyes } from './eyes';
-
-/** A page reads its account so often, in ms. */
-const readEvery = 3000;
+import { followSpells, readEvery } from './spells';
 
 /** A position that nobody asked for is told as soon as the broker's lists show it. */
-export function judgeOpenings({ court, now, open, held, orders, lasting, must }: Eyes) {
+export function judgeOpenings(eyes: Eyes) {
+  const { court, now, open, held, orders, lasting, must } = eyes;
+  const spells = followSpells(eyes);
   /** Each order as the book last told it. */
   const known = new Map<number, BookOrder>();
   let quantity = 0;
   /** The orders that were working when the last position ended. */
   let left = new Set<number>();
   /** The last fill that opened a position. */
-  let opening: { order: BookOrder; sign: number; wasLeft: boolean } | undefined;
+  let opening: { order: BookOrder; sign: number; wasLeft: boolean; isHidden: boolean } | undefined;
   court.book.listen(({ kind, record }: BookEvent) => {
     if (kind === 'order') known.set(record.id, record);
     if (kind !== 'execution' || record.account !== court.account || record.symbol !== court.symbol) return;
@@ -20,8 +20,10 @@ export function judgeOpenings({ court, now, open, held, orders, lasting, must }:
     quantity += record.side === 'buy' ? record.size : -record.size;
     if (Math.sign(quantity) === Math.sign(before)) return;
     const { orderId } = record;
-    if (quantity)
-      opening = { order: known.get(orderId)!, sign: Math.sign(quantity), wasLeft: left.has(orderId) };
+    const sign = Math.sign(quantity);
+    spells.turn(sign);
+    const isHidden = court.tellsOnlyLists === true && spells.isEndHidden();
+    if (quantity) opening = { order: known.get(orderId)!, sign, wasLeft: left.has(orderId), isHidden };
     // A Market order that is about to fill was asked for as the position stood.
     const working = [...known.values()].filter(
       ({ id, status, kind }) => status === 'working' && kind !== 'market' && id !== orderId,
@@ -30,13 +32,15 @@ export function judgeOpenings({ court, now, open, held, orders, lasting, must }:
   });
   function uncalled(): string | undefined {
     if (!opening || Math.sign(held()) !== opening.sign) return undefined;
-    const { order, wasLeft } = opening;
+    const { order, wasLeft, isHidden } = opening;
+    if (isHidden && (order.protects || wasLeft)) return undefined;
     if (order.protects) return `the ${order.kind} of an old bracket`;
     if (wasLeft) return 'an order that an ended position left';
     const arrival = court.arrivals.find(({ tag }) => tag !== undefined && tag === order.tag);
     return !arrival || arrival.exits ? 'an exit' : undefined;
   }
   return () => {
+    spells.look();
     const cause = uncalled();
     const isListed = Math.sign(court.listed()) === opening?.sign;
     const isClosing = orders().some(({ kind }) => kind === 'market');

@@ -5,6 +5,7 @@ import type { Follow, Intent } from '../types';
 import { options } from '../words';
 import { enterGroup, manageGroup } from './group';
 import { contracts, type RelayPage } from './page';
+import { orderName } from './world';
 
 const always = () => true;
 
@@ -53,7 +54,7 @@ function enter(side: RelayEntry['side']) {
 
 function place(page: RelayPage, follow: Follow, kind: Intent['kind'], entry: RelayEntry, tiers?: EntryTiers) {
   const scope = shown(page)?.scope;
-  const order = `${entry.side} ${entry.quantity}`;
+  const order = orderName(entry.side, entry.quantity, entry.type);
   if (scope) follow(kind, () => page.broker.place(scope, entry, always, tiers), order);
 }
 

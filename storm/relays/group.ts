@@ -3,6 +3,7 @@ import type { ActionResult } from '../../src/trading/action-result';
 import type { GroupAction } from '../../src/trading/groups/types';
 import type { Follow, Intent } from '../types';
 import { accountOf, type RelayPage } from './page';
+import { orderName } from './world';
 
 const always = () => true;
 
@@ -35,7 +36,7 @@ export function enterGroup(page: RelayPage, follow: Follow, entry: RelayEntry): 
     const legs = await broker.prepareGroup(lines, entry, frame.market, always);
     return group.map((_, index) => async () => (Array.isArray(legs) ? legs[index].send() : legs));
   }
-  share(page, follow, 'entry', run, `${entry.side} ${entry.quantity}`);
+  share(page, follow, 'entry', run, orderName(entry.side, entry.quantity, entry.type));
 }
 
 /** Closes, reverses or frees of its orders the shown contract on all linked accounts. */

@@ -75,6 +75,7 @@ export function relayStage(name: keyof typeof relays) {
       isUnreadable: () => faults.relays.down || faults.relays.twsClosed || faults.answers.some(spoils),
       isListed: () => true,
       listed: () => broker.quantity(account),
+      tellsOnlyLists: true,
       openWindow: (owner, name) => openWindow(world, owner, name, openPage(world)),
       closed: locks.release,
       weather: weather(world, name),

@@ -13,6 +13,10 @@ const trades = /^(send|direct|bracket|add-protected|flat|flat-protected|reverse|
 /** What happens in another contract than the judged one happens to another account, as far as the judge knows. */
 export const elsewhere = (account: string): string => `${account} in another contract`;
 
+/** An order as a click and its request both name it: the relays' own words for a type begin alike. */
+export const orderName = (side: unknown, quantity: unknown, type: unknown): string =>
+  `${side} ${quantity} ${String(type)[0]}`;
+
 /** The simulated relays with the price held, and the way to them. */
 export function openWorld(at: string) {
   const time = playTime(newYorkTime(at));
@@ -44,7 +48,9 @@ export function openWorld(at: string) {
     const isTrade = trades.test(String(action));
     const known = arrivals.find(({ tag }) => ticket !== undefined && tag === ticket);
     const closes = /^flat/.test(String(action)) || rest.intent === 'close';
-    const found = isTrade ? intentOf(owner, account, `${side} ${quantity}`, closes) : undefined;
+    const found = isTrade
+      ? intentOf(owner, account, orderName(side, quantity, rest.type), closes)
+      : undefined;
     const intent = known?.intent ?? found;
     arrivals.push({
       ...{ time: time.now(), intent, tag: ticket, size: Number(quantity), account },

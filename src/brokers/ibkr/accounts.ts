@@ -1,5 +1,6 @@
 import { RelayError } from '../../feeds/relays/relay-error';
 import type { StorageArea } from '../../shell/host';
+import { steadyNow } from '../lane/steady-clock';
 import type { ProviderHealth } from '../provider-health';
 import { holdingsOf } from './account/holdings';
 import { createPolls } from './account/polls';
@@ -30,6 +31,8 @@ export interface IbkrTrader {
 const trading = 800;
 const watching = 1500;
 const idle = 5000;
+/** How long a poll that is due may go without its answer. */
+const overdue = 3500;
 
 /**
  * The client of the local IBKR relay: it keeps the latest snapshot of the accounts and reads it again and again, also
@@ -105,6 +108,14 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   const tradeMessage = (account: string | undefined) =>
     ibkrTradingMessage(reads.snapshot(), account, link.status.online);
 
+  /** The relay is linked, but doesn't tell what the accounts hold. */
+  function isUnread(): boolean {
+    const wait = nextWait();
+    if (wait === undefined) return false;
+    const isLate = !reads.isReadSince(steadyNow() - wait - overdue);
+    return isLate || !link.status.online || !reads.snapshot()?.positionsReady;
+  }
+
   const canTrade = (account: string | undefined): boolean =>
     account !== undefined &&
     reads.isRecent() &&
@@ -114,6 +125,7 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   return {
     syncSnapshot,
     canTrade,
+    isUnread,
     tradeMessage,
     /** The snapshot is recent and knows of every order that this window sent for the account. */
     isFresh: (account: string): boolean => canTrade(account) && reads.isFresh(account),

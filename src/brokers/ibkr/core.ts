@@ -5,7 +5,7 @@ import { createLanes, type EntryOptions, type Work } from '../lane/lanes';
 import { createMarketHours, type MovingFigures } from '../lane/market-hours';
 import type { Active } from '../venue/types';
 import type { IbkrAccounts } from './accounts';
-import { watchBegunClose } from './orders/lost-stop';
+import { watchBegunClose, watchUnreadClose } from './orders/lost-stop';
 import { createPlacedOrders } from './orders/placed';
 import { followIbkrReopenings } from './orders/reopened';
 import { ibkrMessage } from './transport';
@@ -37,9 +37,10 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
       return follow();
     },
   };
-  const begunCloses = createBegunCloses(services.storage, 'ibkrBegunCloses', close =>
-    watchBegunClose({ accounts, dangers, begunCloses }, close),
-  );
+  const begunCloses = createBegunCloses(services.storage, 'ibkrBegunCloses', close => {
+    watchBegunClose({ accounts, dangers, begunCloses }, close);
+    watchUnreadClose({ accounts, dangers, begunCloses }, close);
+  });
   return { accounts, services, lanes, dangers, hours, begunCloses, placed };
 }
 

@@ -14,10 +14,15 @@ function hasStop({ position, orders }: ReturnType<typeof holdingIn>): boolean {
 const grace = 2500;
 /** How long a close may take to follow the last cancel. */
 const bareLimit = 1500;
+/** For how long the account may go unread behind a begun close; dangers are looked at each second. */
+const unreadLimit = 3900;
+
+/** What follows a begun close. */
+type Followers = Pick<IbkrCore, 'accounts' | 'dangers' | 'begunCloses'>;
 
 /** Has a line stay, should a close fail whose cancels leave, until the position is closed or has a stop again. */
 export function watchBegunClose(
-  { accounts, dangers, begunCloses }: Pick<IbkrCore, 'accounts' | 'dangers' | 'begunCloses'>,
+  { accounts, dangers, begunCloses }: Followers,
   close: BegunClose,
   wait = graceLeft(close, grace),
 ): void {
@@ -33,7 +38,10 @@ export function watchBegunClose(
       text: `${about} · Position SANS STOP : ses stops sont annulés et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
       // Between the last cancel and the close a position is bare by design.
       stands() {
-        bareSince = isOpen() && !hasStop(held()) ? (bareSince ?? steadyNow()) : undefined;
+        // After a time without a read, nobody waits for the close any more.
+        const wasUnread = dangers.tells(ibkrKey(account), `unread ${contract}`);
+        const since = wasUnread ? Number.NEGATIVE_INFINITY : steadyNow();
+        bareSince = isOpen() && !hasStop(held()) ? (bareSince ?? since) : undefined;
         return bareSince !== undefined && steadyNow() - bareSince >= bareLimit;
       },
       whileBusy: true,
@@ -47,6 +55,20 @@ export function watchBegunClose(
       ended: () => begunCloses.end(close),
     },
     wait,
+  );
+}
+
+/** Has a line say that a position may be bare, while nobody can read what became of a begun close. */
+export function watchUnreadClose({ accounts, dangers, begunCloses }: Followers, close: BegunClose): void {
+  const { account, contract, about } = close;
+  const isComing = () => begunCloses.stands(close);
+  dangers.watch(
+    {
+      ...{ account: ibkrKey(account), name: `unread ${contract}`, isComing },
+      text: `${about} · Position peut-être SANS STOP : une fermeture a commencé à annuler ses stops, et le compte ne peut pas être lu. Vérifie-la dans TWS.`,
+      stands: () => isComing() && accounts.isUnread(),
+    },
+    unreadLimit,
   );
 }
 

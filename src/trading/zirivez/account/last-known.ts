@@ -1,4 +1,5 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import type { SentOrder } from '../orders/sent-orders';
 import { exitSide, isLeaving, positionOn, remainingSize } from '../records';
 import type { ZirivezInventory } from '../types';
 import type { Core } from './state';
@@ -17,6 +18,8 @@ export interface HeardPosition {
   position: ZirivezPosition;
   /** On the monotonic clock. */
   at: number;
+  /** The lists have shown it: once they no longer do, it is gone. */
+  listed?: boolean;
 }
 
 /** For how many ms VevozudU's lists may be later than its hub. */
@@ -29,9 +32,14 @@ const readTime = 5000;
 export const isReadLate = ({ known }: Core): boolean =>
   performance.now() - (known?.begunAt ?? -Infinity) > readTime;
 
+const isListed = ({ known }: Core, { id }: ZirivezPosition): boolean =>
+  !!known?.read.accountPositions.some(position => position.id === id);
+
 /** Keeps a read for the time when none comes back. */
 export function noteRead(core: Core, read: ZirivezInventory, begunAt: number, completeAt = begunAt): void {
-  if (begunAt >= (core.known?.begunAt ?? 0)) core.known = { read, begunAt, completeAt };
+  if (begunAt < (core.known?.begunAt ?? 0)) return;
+  core.known = { read, begunAt, completeAt };
+  for (const told of core.heard?.values() ?? []) told.listed ||= isListed(core, told.position);
 }
 
 /** Keeps the positions of a read whose orders may never come. */
@@ -60,7 +68,9 @@ export function forgetGone(
 /** Keeps what the hub says of a position, a closed one included. */
 export function notePosition(core: Core, position: ZirivezPosition): void {
   core.heard ??= new Map();
-  core.heard.set(position.contractId, { position, at: performance.now() });
+  const before = core.heard.get(position.contractId);
+  const listed = (before?.position.id === position.id && before.listed) || isListed(core, position);
+  core.heard.set(position.contractId, { position, at: performance.now(), listed });
 }
 
 /** What the hub has said of a position since the last read began. */
@@ -121,13 +131,32 @@ export function heardLeaving({ known, guards }: Core, position: ZirivezPosition)
   );
 }
 
+/** An order that no list had shown at a time may have opened a position. */
+function isHidden({ body, answer, listed, recent, before }: SentOrder, time: number): boolean {
+  if (answer === 'refused' || listed || time >= recent.until) return false;
+  return !before || body.side !== exitSide(before) || body.size > before.size;
+}
+
 /** An order of this page that no list shows yet may have opened a position. */
-export function mayHaveOpened(core: Core, contractId: string): boolean {
-  const now = Date.now();
-  return core.sent.some(({ body, answer, listed, recent, before }) => {
-    if (answer === 'refused' || listed || now >= recent.until || body.contractId !== contractId) return false;
-    return !before || body.side !== exitSide(before) || body.size > before.size;
-  });
+export const mayHaveOpened = ({ sent }: Core, contractId: string): boolean =>
+  sent.some(order => order.body.contractId === contractId && isHidden(order, Date.now()));
+
+/**
+ * The last read may have come too early for a position of which the hub told before it, or which an order of this page
+ * has opened. While no other comes back, it doesn't tell that nothing is open.
+ */
+export function mayHideOpen({ known, heard, sent }: Core): boolean {
+  if (!known) return true;
+  const { begunAt, read } = known;
+  const told = [...(heard?.values() ?? [])];
+  return (
+    told.some(({ position, at, listed }) => position.size > 0 && !listed && begunAt - at < listLag) ||
+    sent.some(order => {
+      // What the hub has said since counts alone.
+      const isTold = (heard?.get(order.body.contractId)?.at ?? -Infinity) >= order.leftAt;
+      return !isTold && isHidden(order, read.startedAt);
+    })
+  );
 }
 
 /** The contracts that this page has just sent against a position, and with it, without a list that shows them yet. */

@@ -38,7 +38,7 @@ export async function closeUnread(
     }
     // Levels that stayed armed would close the next position.
     disarm(guard);
-    guard.exposure = undefined;
+    guard.exposure = guard.reopened = undefined;
     if (position) forgetGone(core, [position], []);
     await cancelKnown(turn, undefined);
     return { text: 'Aucune position ouverte chez VevozudU sur ce contrat.', disarm: true };

@@ -42,6 +42,8 @@ export async function closeAndCancel(turn: Turn, request: CloseRequest): Promise
   const { byTrader, confirms } = closeManners[kind];
   requireMarket(core);
   const first = await readToClose(turn, request.readAhead);
+  // It may have closed during the read: then the stops must stay.
+  requireMarket(core);
   requireActive();
   if (!first) return closeUnread(turn, kind, seen?.position, startedAt);
   const answer = request.judge?.(first);

@@ -31,6 +31,8 @@ export function enforceDuration(core: Core): void {
     sameLocalPosition(position, read.position) && isOverdue(core, read.position);
   async function close(turn: Turn): Promise<Done> {
     let read = await readSoon(turn);
+    // The market may have closed during the read: then the stops must stay.
+    if (marketClosed(core)) return { text: 'Durée maximale atteinte · marché fermé.', idle: true };
     if (!read) {
       attempt.nextAt = performance.now() + exitRetryDelay;
       return { text: `Durée maximale atteinte · ${(await closeUnread(turn, 'local-level', position)).text}` };

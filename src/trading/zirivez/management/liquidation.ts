@@ -162,9 +162,11 @@ async function conclude({ turn, rule, contracts, failure }: Run): Promise<Done> 
 
 /** Takes off what a limit demands, as far as that is possible now. */
 export async function liquidate(turn: Turn, connection: Connection, rule: RiskLiquidation): Promise<Done> {
-  if (!isDue(turn, connection, rule))
-    return { text: 'Liquidation en attente de la vérification du compte.', idle: true };
+  const waiting = { text: 'Liquidation en attente de la vérification du compte.', idle: true };
+  if (!isDue(turn, connection, rule)) return waiting;
   const first = await readSoon(turn);
+  // The market may have closed during the read: then the stops must stay.
+  if (marketClosed(turn.core)) return waiting;
   if (!first) return liquidateUnread(turn, rule);
 
   const demand = demandOf(rule, first);

@@ -34,6 +34,8 @@ export interface SentOrder {
   readonly label: string;
   readonly before?: ZirivezPosition;
   readonly recent: RecentOrder;
+  /** On the monotonic clock. */
+  readonly leftAt: number;
   /** It left as a close request, which carries no tag. */
   readonly untagged?: boolean;
   /** Hears of the order's id when it turns up after an answer that was no acceptance. */
@@ -96,6 +98,7 @@ export function recordSending(
     onFound,
     untagged,
     recent,
+    leftAt: performance.now(),
     label: scopeLabel(scope),
     hub: core.connection?.inventorySocket,
     answer: 'awaited',

@@ -134,7 +134,8 @@ export function armLevel(
     byHand: { ...kept?.byHand, [tag]: byHand },
     nextExitAt: kept?.nextExitAt ?? 0,
   };
-  if (tag === 'SL1') guard.exposure = undefined;
+  // Whoever protects the position knows it.
+  if (tag === 'SL1') guard.exposure = guard.reopened = undefined;
 }
 
 /** Takes one level away, and the plan with its last. */

@@ -115,7 +115,7 @@ export function leftOrderFilled(
   // What is known of the position before tells nothing of this one.
   if (exposed && !sameLocalPosition(exposed, position)) guard.exposure = undefined;
   guard.exposure ??= { cause: 'leftover', since: now, position, covered, doubtful, cancelled: new Set() };
-  if (covered) guard.reopened = position;
+  guard.reopened = position;
   guard.explained = position;
 }
 

@@ -45,6 +45,15 @@ test('a position that only the hub has told of is guarded by no limit either', a
   expect(texts()).toEqual([expect.stringContaining('Limites de risque NON surveillées')]);
 });
 
+test('a position that the last read came too early for is guarded by no limit either', async () => {
+  t.faults.set({ broker: { listLag: 1500 } });
+  await t.enter();
+  await pass(500);
+  failing({ status: 500 });
+  await pass(10_000);
+  expect(texts()).toEqual([expect.stringContaining('Limites de risque NON surveillées')]);
+});
+
 test('a page that starts while the account can’t be read doesn’t trust that it is flat', async () => {
   const desk = { ...t, close: t.end };
   failing({ status: 429 });
@@ -86,6 +95,15 @@ test.each<[string, () => unknown]>([
     'no position',
     async () => {
       await t.close();
+      failing({ status: 500 });
+    },
+  ],
+  [
+    'a position that ended without a word of the hub',
+    async () => {
+      t.faults.set({ broker: { loseEvents: true } });
+      await t.close();
+      await pass(3000);
       failing({ status: 500 });
     },
   ],

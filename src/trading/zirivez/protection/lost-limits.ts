@@ -1,6 +1,6 @@
 import { lastGuarded, limitPatience } from '../../risk/limits/last-guarded';
 import type { RiskState } from '../../risk/types';
-import { heardSince, isReadLate, lastKnown } from '../account/last-known';
+import { heardSince, isReadLate, lastKnown, mayHideOpen } from '../account/last-known';
 import type { Core } from '../account/state';
 import { riskState } from '../checks/metrics';
 import { marketClosed } from '../orders/market-hours';
@@ -61,7 +61,7 @@ export function lostLimitWarnings(core: Core): StayingWarning[] {
   const isLimited = state?.ready !== undefined || !!state?.unenforced;
   // VevozudU may have said that all is closed though its lists can't be read: then nothing is left to guard.
   const mayHaveFilled = hasUnwatchedOrder(core);
-  const mayHold = open.length > 0 || !known || mayHaveFilled || hasUnreadOrder(core);
+  const mayHold = open.length > 0 || mayHaveFilled || hasUnreadOrder(core) || mayHideOpen(core);
   const isGuarded = mayHold && isLimited;
   const isNeedless = !mayHold || (connection !== undefined && !isLimited);
   const isRead = isJudged(core, state, open);

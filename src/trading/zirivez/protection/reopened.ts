@@ -3,13 +3,15 @@ import { positionLabel } from '../records';
 import type { StayingWarning } from '../types';
 import { unprotectedPosition } from './guard';
 
-/** The positions that old orders have opened, and which a stop covers: nobody may know of them. */
+/**
+ * The positions that old orders have opened, and which a stop covers: nobody may know of them. A stop that comes a moment
+ * after the alarm takes the line of a bare position away before anyone has read it.
+ */
 export function reopenedWarnings(core: Core): StayingWarning[] {
   return [...core.guards.values()].flatMap(guard => {
     const { contractId, label, reopened } = guard;
-    // A position without a stop has a line of its own, and whoever has protected it knows it.
-    if (reopened && unprotectedPosition(guard)) guard.reopened = undefined;
-    if (!guard.reopened) return [];
+    // A position without a stop has a line of its own.
+    if (!reopened || unprotectedPosition(guard)) return [];
     const dismiss = {
       label: 'Compris',
       run() {
@@ -18,9 +20,10 @@ export function reopenedWarnings(core: Core): StayingWarning[] {
       },
     };
     return {
-      key: `reopened:${core.accountId}:${contractId}`,
+      // That of the line on its missing stop: whoever has just heard of the position isn't rung for again.
+      key: `bare:${core.accountId}:${contractId}`,
       accountId: core.accountId,
-      text: `${label} · Position ${positionLabel(guard.reopened)} ouverte par un ordre resté après une fermeture. Vérifie-la.`,
+      text: `${label} · Position ${positionLabel(reopened)} ouverte par un ordre resté après une fermeture. Vérifie-la.`,
       urgent: true,
       actions: [dismiss],
     };
