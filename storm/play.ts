@@ -35,8 +35,16 @@ function followIn(window: StormWindow, { book, symbol, time, intents }: Stage): 
     // The broker lives by the true time.
     const held = time.as(time.outside, () => book.position(account, symbol)?.quantity ?? 0);
     const intent: Intent = {
-      ...{ id: intents.length + 1, kind, time: time.now(), window, held, shown: window.shown() },
-      ...{ account, order, tries: 1, results: [] },
+      id: intents.length + 1,
+      kind,
+      time: time.now(),
+      window,
+      held,
+      shown: window.shown(),
+      account,
+      order,
+      tries: 1,
+      results: [],
     };
     intents.push(intent);
     void work(intent).then(result => {

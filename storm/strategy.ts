@@ -31,13 +31,18 @@ export function openStrategy({ account, source, market, storage, alarm, say }: S
     chartAccount: () => account,
     linked: () => [],
     closes: createCloseNotes(storage),
-    ...{ show() {}, onChange() {} },
+    show() {},
+    onChange() {},
   });
   const dangers = createDangers(raised => raised && alarm(raised));
   const runner = createStrategyRunner({
     getScope: accounts.strategyScope,
     send: accounts.sendStrategyOrder,
-    ...{ dangers, say, readBias: () => undefined, changed() {}, redraw() {} },
+    dangers,
+    say,
+    readBias: () => undefined,
+    changed() {},
+    redraw() {},
   });
   const level = (direction: 1 | -1, threshold: number) =>
     [{ join: 'and', type: 'price-level', frame: '5s', direction, threshold }] as const;

@@ -14,20 +14,44 @@ const monthNumber = (text: string) => Number(text.slice(0, 4)) * 12 + Number(tex
  */
 const products = [
   {
-    ...{ code: 'MES', title: 'Micro E-mini S&P 500', letters: quarters, lead: leadIndexMonth },
-    ...{ share: 0.88, ratio: 0.302, perPoint: 4, tickValue: 1.25 },
+    code: 'MES',
+    title: 'Micro E-mini S&P 500',
+    letters: quarters,
+    lead: leadIndexMonth,
+    share: 0.88,
+    ratio: 0.302,
+    perPoint: 4,
+    tickValue: 1.25,
   },
   {
-    ...{ code: 'MYM', title: 'Micro E-mini Dow Jones', letters: quarters, lead: leadIndexMonth },
-    ...{ share: 0.7, ratio: 0.535, perPoint: 1, tickValue: 0.5 },
+    code: 'MYM',
+    title: 'Micro E-mini Dow Jones',
+    letters: quarters,
+    lead: leadIndexMonth,
+    share: 0.7,
+    ratio: 0.535,
+    perPoint: 1,
+    tickValue: 0.5,
   },
   {
-    ...{ code: 'MGC', title: 'Micro Gold', letters: 'GJMQVZ', lead: leadOilMonth },
-    ...{ share: -0.45, ratio: 0.467, perPoint: 10, tickValue: 1 },
+    code: 'MGC',
+    title: 'Micro Gold',
+    letters: 'GJMQVZ',
+    lead: leadOilMonth,
+    share: -0.45,
+    ratio: 0.467,
+    perPoint: 10,
+    tickValue: 1,
   },
   {
-    ...{ code: 'MCL', title: 'Micro WTI Crude Oil', letters: monthLetters, lead: leadOilMonth },
-    ...{ share: 0.25, ratio: 0.0695, perPoint: 100, tickValue: 1 },
+    code: 'MCL',
+    title: 'Micro WTI Crude Oil',
+    letters: monthLetters,
+    lead: leadOilMonth,
+    share: 0.25,
+    ratio: 0.0695,
+    perPoint: 100,
+    tickValue: 1,
   },
 ];
 
@@ -53,7 +77,9 @@ export function createOtherMarkets(time: number, seed = 1) {
     });
     let tape: Tape | undefined;
     const instrument: Instrument = {
-      ...{ offset: 0, ratio, perPoint },
+      offset: 0,
+      ratio,
+      perPoint,
       volume: 'nq',
       // Its years of days take a while, and most worlds never ask for them.
       get tape() {

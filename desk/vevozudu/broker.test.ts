@@ -158,7 +158,10 @@ test('the history holds the steered trades, and the market goes on from where it
   expect(new Set(prices).size).toBeGreaterThan(3);
   expect(prices.find(price => price !== 20_000 && price !== 19_950)).toBeCloseTo(19_950, -1);
   expect(tape.bars(mnq, { ms: 60_000 }, 0, now + 1, 3).at(-1)).toMatchObject({
-    ...{ o: 20_000, h: 20_000, l: Math.min(...prices), c: broker.price() },
+    o: 20_000,
+    h: 20_000,
+    l: Math.min(...prices),
+    c: broker.price(),
     v: trades.reduce((sum, { volume }) => sum + volume, 0),
   });
 });

@@ -10,8 +10,13 @@ import { accountRow, executionRow, orderRow, positionRow } from './rows';
 type Route = (broker: Broker, body: Fields, fault?: AnswerFault) => Fields;
 
 const kinds: Record<string, OrderRequest['kind']> = {
-  ...{ 1: 'limit', 2: 'market', 3: 'stop-limit', 4: 'stop' },
-  ...{ 5: 'trailing', 6: 'limit', 7: 'limit' },
+  1: 'limit',
+  2: 'market',
+  3: 'stop-limit',
+  4: 'stop',
+  5: 'trailing',
+  6: 'limit',
+  7: 'limit',
 };
 
 const price = (value: unknown) => (value === undefined || value === null ? undefined : Number(value));

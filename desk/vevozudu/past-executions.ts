@@ -81,7 +81,13 @@ export function createPastExecutions(
         const id = 1e9 + number * 100 + day.length;
         const contracts = Math.abs(size);
         day.push({
-          ...{ id, orderId: id, account: tradedAccount, symbol, time, price, voided },
+          id,
+          orderId: id,
+          account: tradedAccount,
+          symbol,
+          time,
+          price,
+          voided,
           side: sign > 0 ? 'buy' : 'sell',
           size: contracts,
           pnl: points === undefined ? null : points * pointValue,

@@ -13,8 +13,12 @@ export const accountRow = (
   { id, name, canTrade, isVisible, simulated }: ServiceAccount,
   balance: number,
 ) => ({
-  ...{ id, name, balance },
-  ...{ canTrade, isVisible, simulated },
+  id,
+  name,
+  balance,
+  canTrade,
+  isVisible,
+  simulated,
 });
 
 /** An order as the service reports it. */

@@ -13,7 +13,10 @@ test('both places of the feed stay in step, whatever comes of a choice', () => {
   });
   const onReconnect = vi.fn();
   const sync = setupChartFeedControls({
-    ...{ selects, buttons: [button], onChange, onReconnect },
+    selects,
+    buttons: [button],
+    onChange,
+    onReconnect,
     read: () => state.feed,
     isLocked: () => state.locked,
   });

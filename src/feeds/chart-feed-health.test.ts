@@ -5,7 +5,10 @@ import type { FeedKey, LiveMarketState } from './types';
 
 const now = 1_000_000;
 const sound: Partial<LiveMarketState> = {
-  ...{ feedConnected: true, feedReady: true, feedConnectedAt: now - 5000, feedCheckedAt: now - 300 },
+  feedConnected: true,
+  feedReady: true,
+  feedConnectedAt: now - 5000,
+  feedCheckedAt: now - 300,
   last: { price: 1, time: now - 1000 },
 };
 

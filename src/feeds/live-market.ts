@@ -236,8 +236,13 @@ export function createLiveMarket(context: LiveMarketContext) {
   }
 
   return {
-    ...{ ...road, ...volume, ...history },
-    ...{ loadMarket, stopMarket, selectMainContract, followPositions },
+    ...road,
+    ...volume,
+    ...history,
+    loadMarket,
+    stopMarket,
+    selectMainContract,
+    followPositions,
   };
 }
 

@@ -115,8 +115,13 @@ test('a range needs every session, told in one way', () => {
     { symbol: 'B', price: 9, previousClose: 8 },
   ];
   expect(nasdaqFinvizBreadth(quotes, new Map([['A', range]]), now)).toMatchObject({
-    ...{ advance: 1, unchanged: 1, changeCoverage: 2, smaCoverage: 0 },
-    ...{ newHigh52: 1, newLow26: 1, coverage52: 1 },
+    advance: 1,
+    unchanged: 1,
+    changeCoverage: 2,
+    smaCoverage: 0,
+    newHigh52: 1,
+    newLow26: 1,
+    coverage52: 1,
   });
 });
 

@@ -38,7 +38,9 @@ function tiersOf({ frame: { market } }: RelayPage, entry: RelayEntry, tp?: numbe
 function entryOf({ frame }: RelayPage, side: RelayEntry['side'], [size, ...words]: string[]): RelayEntry {
   const { limit, stop } = options(words);
   return {
-    ...{ side, quantity: Number(size), limit: null },
+    side,
+    quantity: Number(size),
+    limit: null,
     type: limit ? 'LMT' : stop ? 'STP' : 'MKT',
     price: limit || stop ? frame.market.last!.price + (limit || stop) : null,
   };

@@ -26,12 +26,22 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
     changed: () => follow(),
   });
   const core = createIbkrCore(accounts, {
-    ...{ profiles, alarm, orderMarket, market: () => market, chartAccount: () => ibkrAccount },
-    ...{ storage: world.storage, report: (_, { text }) => say(text) },
-    ...{ microObjection: () => undefined, changed() {}, dismissReview() {}, review: async () => false },
+    profiles,
+    alarm,
+    orderMarket,
+    market: () => market,
+    chartAccount: () => ibkrAccount,
+    storage: world.storage,
+    report: (_, { text }) => say(text),
+    microObjection: () => undefined,
+    changed() {},
+    dismissReview() {},
+    review: async () => false,
   });
   const limits = createIbkrLimits(core, {
-    ...{ watched: () => [ibkrAccount, linkedAccount], watch: watch.watch, check: watch.check },
+    watched: () => [ibkrAccount, linkedAccount],
+    watch: watch.watch,
+    check: watch.check,
   });
   accounts.setTrader({ isWorking: () => core.lanes.busy(), ticket: () => ({}) });
   follow = () => {
@@ -48,13 +58,19 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
   link();
   const views = { openTicket() {}, openRelayUpdate() {}, marginCallPrice: () => undefined, say };
   const page = {
-    ...{ frame, link, key: ibkrKey(ibkrAccount) },
+    frame,
+    link,
+    key: ibkrKey(ibkrAccount),
     group: [ibkrAccount, linkedAccount].map(id => ({ key: ibkrKey(id), label: id, available: true })),
     broker: ibkrRelayBroker(ibkrBroker(core, views), () => false),
   };
   const strategy = openStrategy({
-    ...{ account: page.key, source: ibkrIdeaSource(core, ideaNeeds(world, page)) },
-    ...{ market, alarm, say, storage: world.session },
+    account: page.key,
+    source: ibkrIdeaSource(core, ideaNeeds(world, page)),
+    market,
+    alarm,
+    say,
+    storage: world.session,
   });
   return { ...page, strategy, warnings: () => [...core.dangers.warnings(), ...strategy.warnings()] };
 }

@@ -41,7 +41,12 @@ export function openFrame({ world, storage, time }: RelayWorld) {
   const watch = createLimitWatch({ profiles, dismissReview() {}, warn: (_, text) => tell(alarms, text) });
   every(1000, watch.check);
   return {
-    ...{ alarms, messages, market, profiles, watch, show },
+    alarms,
+    messages,
+    market,
+    profiles,
+    watch,
+    show,
     alarm: (text: string) => tell(alarms, text),
     say: (text: string) => tell(messages, text),
     orderMarket: () => ({

@@ -25,9 +25,16 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
     changed() {},
   });
   const core = createRithmicCore({
-    ...{ connection, profiles, alarm, orderMarket, storage: world.storage, guarded: () => keys },
+    connection,
+    profiles,
+    alarm,
+    orderMarket,
+    storage: world.storage,
+    guarded: () => keys,
     market: () => frame.market,
-    ...{ changed: watch.check, dismissReview() {}, review: async () => false },
+    changed: watch.check,
+    dismissReview() {},
+    review: async () => false,
     report: ({ text }) => say(text),
   });
   for (const key of keys) watch.watch(watchedRithmicAccount(core, key));
@@ -44,12 +51,19 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
   // The windows of a session find its relays by themselves.
   if (world.time.now() - world.startedAt < 500) setTimeout(link, 20);
   const page = {
-    ...{ frame, link, key, broker: createRithmicBroker(core, connection, () => {}) },
+    frame,
+    link,
+    key,
+    broker: createRithmicBroker(core, connection, () => {}),
     group: keys.map(key => ({ key, label: accountOf(key), available: true })),
   };
   const strategy = openStrategy({
-    ...{ account: key, source: rithmicIdeaSource(core, ideaNeeds(world, page)) },
-    ...{ market: frame.market, alarm, say, storage: world.session },
+    account: key,
+    source: rithmicIdeaSource(core, ideaNeeds(world, page)),
+    market: frame.market,
+    alarm,
+    say,
+    storage: world.session,
   });
   return { ...page, strategy, warnings: () => [...core.dangers.warnings(), ...strategy.warnings()] };
 }

@@ -39,7 +39,11 @@ function openWindow(world: RelayWorld, owner: Owner, name: string, page: RelayPa
             order,
           );
   return {
-    ...{ name, owner, openedAt: world.time.now(), alarms, messages },
+    name,
+    owner,
+    openedAt: world.time.now(),
+    alarms,
+    messages,
     ...world.time.asked(owner, {
       warnings,
       account: () => accountOf(key),
@@ -70,7 +74,13 @@ export function relayStage(name: keyof typeof relays) {
     const uninstall = installBrowser({ fetch, navigator: { locks }, chrome });
     const spoils = ({ path, times, delay }: AnswerFault) => path === read && times === undefined && !delay;
     return {
-      ...{ time, intents, arrivals, account, closesBlindly, book: broker.book, symbol: broker.mnq },
+      time,
+      intents,
+      arrivals,
+      account,
+      closesBlindly,
+      book: broker.book,
+      symbol: broker.mnq,
       settle: () => void broker.quantity(account),
       isUnreadable: () => faults.relays.down || faults.relays.twsClosed || faults.answers.some(spoils),
       isListed: () => true,

@@ -53,7 +53,11 @@ export function openWorld(at: string) {
       : undefined;
     const intent = known?.intent ?? found;
     arrivals.push({
-      ...{ time: time.now(), intent, tag: ticket, size: Number(quantity), account },
+      time: time.now(),
+      intent,
+      tag: ticket,
+      size: Number(quantity),
+      account,
       what: `${path} ${JSON.stringify({ action, side, quantity, ticket: String(ticket).slice(0, 4), ...rest })}`,
       isAutomatic:
         isTrade && !known && !intent && (action === 'order' ? rest.auto === true : rest.intent === 'open'),
@@ -77,7 +81,13 @@ export function openWorld(at: string) {
 
   return {
     startedAt: time.now(),
-    ...{ time, world, line, programs, intents, arrivals, fetch },
+    time,
+    world,
+    line,
+    programs,
+    intents,
+    arrivals,
+    fetch,
     session: sharedArea(time),
     storage: sharedArea(time),
   };

@@ -93,7 +93,9 @@ function enter(window: VevozuduPage, follow: Follow, side: 'buy' | 'sell', [size
   const { limit, stop, tp, sl } = options(words);
   const at = (points: number) => window.price() + points;
   const order: ZirivezOrderRequest = {
-    ...{ side, quantity: Number(size), type: limit ? 'limit' : stop ? 'stop-market' : 'market' },
+    side,
+    quantity: Number(size),
+    type: limit ? 'limit' : stop ? 'stop-market' : 'market',
     ...(limit && { limit: at(limit) }),
     ...(stop && { stop: at(stop) }),
     ...(tp && { tp }),

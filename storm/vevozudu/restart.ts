@@ -18,7 +18,11 @@ interface RestartNeeds {
 /** What a window tells of the one before it, as `panel/trading` connects it. */
 export function openRestart({ area, tab, controllers, alarm }: RestartNeeds) {
   const records = createWindowRecords({
-    ...{ area, key, tab, lifeSign: lockedLifeSign, beat: 60_000 },
+    area,
+    key,
+    tab,
+    lifeSign: lockedLifeSign,
+    beat: 60_000,
     changed() {},
   });
   const lines = createLostLines({

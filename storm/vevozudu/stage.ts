@@ -22,7 +22,12 @@ export function openVevozudu(at: string): Stage {
   let held: BookPosition | undefined;
   let listed: BookPosition | undefined;
   return {
-    ...{ time, intents, arrivals, book: broker.book as Book, account: String(account), symbol: broker.mnq },
+    time,
+    intents,
+    arrivals,
+    book: broker.book as Book,
+    account: String(account),
+    symbol: broker.mnq,
     closesBlindly: true,
     settle: () => broker.book.advance(),
     isUnreadable: () => lists.some(isFailing),

@@ -22,9 +22,14 @@ function marked<Draft extends ZirivezEntryDraft | Refusal>(draft: Draft): Draft 
 /** The chart's account behind the ideas. */
 export function ideaSource({ account, chart, profile, storage, say }: IdeaNeeds): IdeaSource {
   const needs: Partial<ZirivezSourceNeeds> = {
-    ...{ chart, chartAccount: () => account, show: ({ text }) => say(text) },
+    chart,
+    chartAccount: () => account,
+    show: ({ text }) => say(text),
     prepare: order => marked(chart().prepare(order)),
-    ...{ profile, limits: () => undefined, limitsHint: () => '', followsPlatform: () => false },
+    profile,
+    limits: () => undefined,
+    limitsHint: () => '',
+    followsPlatform: () => false,
     // An idea's entry is prepared by the chart's controller itself.
     reviewed(draft, send) {
       marked(draft);

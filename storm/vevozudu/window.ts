@@ -49,13 +49,13 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
   const restart = openRestart({ area: storage, tab: tab(name), controllers: () => controllers, alarm });
   const controllers = createControllers({
     market: () => ({
-      ...{
-        token: page.token,
-        contract: market.contract!,
-        lastPrice: page.last.price,
-        tradePrice: page.last.price,
-      },
-      ...{ tradeTime: page.last.time, clockAhead: clockAhead(market), feedReady: page.ready },
+      token: page.token,
+      contract: market.contract!,
+      lastPrice: page.last.price,
+      tradePrice: page.last.price,
+      tradeTime: page.last.time,
+      clockAhead: clockAhead(market),
+      feedReady: page.ready,
     }),
     accounts: () => broker.accounts,
     chartAccount: () => page.account,
@@ -63,15 +63,14 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
     followedAccounts: restart.followedAccounts,
     watch: watch.watch,
     services: () => ({
-      ...{
-        profiles,
-        alarm,
-        expected: () => true,
-        dismissReview,
-        checkLimits: watch.check,
-        mll: () => undefined,
-      },
-      ...{ showRiskBlock() {}, changed: () => restart.changed() },
+      profiles,
+      alarm,
+      expected: () => true,
+      dismissReview,
+      checkLimits: watch.check,
+      mll: () => undefined,
+      showRiskBlock() {},
+      changed: () => restart.changed(),
       message: text => tell(messages, text),
       orderMarket: () => ({
         price: page.last.price,
@@ -120,12 +119,21 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
   controllers.sync();
   const say = (text: string) => tell(messages, text);
   const source = ideaSource({
-    ...{ storage, say, chart: () => controllers.chart()!, profile: id => profiles.profile(id) },
+    storage,
+    say,
+    chart: () => controllers.chart()!,
+    profile: id => profiles.profile(id),
     account: broker.accounts.find(({ id }) => id === account)!,
   });
   const strategy = openStrategy({ account: zirivezKey(account), source, market, storage, alarm, say });
   return {
-    ...{ page, alarms, messages, profiles, controllers, strategy, restart },
+    page,
+    alarms,
+    messages,
+    profiles,
+    controllers,
+    strategy,
+    restart,
     newToken: () => time.as(time.outside, () => world.tokens.issue('demo')),
     chart: () => controllers.chart()!,
     price: () => page.last.price,
@@ -149,7 +157,11 @@ export function openWindow(stage: VevozuduWorld, owner: Owner, name: string): St
   const own = openPage(stage, name);
   const { page, alarms, messages, profiles, controllers, strategy, restart } = own;
   return {
-    ...{ name, owner, openedAt: time.now(), alarms, messages },
+    name,
+    owner,
+    openedAt: time.now(),
+    alarms,
+    messages,
     // What the judge asks is answered by the window's own clock.
     ...time.asked(owner, {
       price: own.price,

@@ -25,7 +25,11 @@ export function openWorld(at: string) {
     const { intent: id, contractId: _, accountId, customTag, ...rest } = body;
     const intent = intents[Number(id) - 1];
     arrivals.push({
-      ...{ time: time.now(), intent, tag: customTag, account: String(accountId), size: Number(rest.size) },
+      time: time.now(),
+      intent,
+      tag: customTag,
+      account: String(accountId),
+      size: Number(rest.size),
       what: `${path} ${JSON.stringify(rest)}`,
       isAutomatic: body.automatic === true,
       exits: path === '/Position/closeContract' || intent?.kind === 'exit',

@@ -67,8 +67,18 @@ export function createTwsOrders(book: Book, faults: Faults) {
       const id = book.newId();
       const side = order.side === 'buy' ? 'sell' : 'buy';
       const exit: BookOrder = {
-        ...{ id, account, symbol, side, kind, size, [kind]: level.price, oco: `entry ${order.id}` },
-        ...{ status: 'working', filled: 0, created, updated: created },
+        id,
+        account,
+        symbol,
+        side,
+        kind,
+        size,
+        [kind]: level.price,
+        oco: `entry ${order.id}`,
+        status: 'working',
+        filled: 0,
+        created,
+        updated: created,
       };
       const parent = exitMarks && { [exitMarks]: entry.id };
       all.set(id, { id, order: exit, owned: true, awaits: entry, marks: { protection: true, ...parent } });

@@ -153,8 +153,12 @@ export function createProtections(book: Book, orders: TwsOrders, faults: Faults)
       });
       if (body.rebase === true)
         adjustments.set(`${account} ${symbol}`, {
-          ...{ account, symbol, state: 'pending', quantity: quantity + Math.sign(quantity) },
-          ...{ entry: orders.all.get(ids[0])!, before: average },
+          account,
+          symbol,
+          state: 'pending',
+          quantity: quantity + Math.sign(quantity),
+          entry: orders.all.get(ids[0])!,
+          before: average,
         });
       return { id: ids[0], ids };
     },

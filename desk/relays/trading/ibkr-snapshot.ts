@@ -25,8 +25,14 @@ export function ibkrSnapshot(tws: Tws, accounts: TwsAccount[], query: URLSearchP
   function described(order: OrderRequest) {
     const { conId, secType, symbol } = contractOf(order);
     return {
-      ...{ account: order.account, conId, secType, symbol, side: order.side.toUpperCase() },
-      ...{ type: ibkrTypes[order.kind], quantity: order.size, displayPrice: shownPrice(order) },
+      account: order.account,
+      conId,
+      secType,
+      symbol,
+      side: order.side.toUpperCase(),
+      type: ibkrTypes[order.kind],
+      quantity: order.size,
+      displayPrice: shownPrice(order),
       limitPrice: order.kind === 'stop-limit' ? order.limit : undefined,
     };
   }
@@ -35,13 +41,16 @@ export function ibkrSnapshot(tws: Tws, accounts: TwsAccount[], query: URLSearchP
     const { id, order, owned, marks, amend } = row;
     const isWorking = order.status === 'working';
     return {
-      ...{ id, ...described(order), status: statusOf(row), owned, ...marks, ocaGroup: order.oco },
-      ...{
-        remaining: remaining(order),
-        filled: order.filled,
-        average: order.averageFill,
-        created: order.created,
-      },
+      id,
+      ...described(order),
+      status: statusOf(row),
+      owned,
+      ...marks,
+      ocaGroup: order.oco,
+      remaining: remaining(order),
+      filled: order.filled,
+      average: order.averageFill,
+      created: order.created,
       modifiable: owned && isWorking && order.kind !== 'market' && order.kind !== 'trailing',
       pendingAmend: amend && isWorking ? { price: amend.price } : null,
       ...(order.status === 'rejected' && { orderError: statusOf(row) }),

@@ -80,13 +80,13 @@ export function createIbkrBroker(market: RelayMarket, faults: Faults) {
       const connected = !faults.relays.twsClosed;
       const accounts = connected ? accountsOf(relay) : [];
       return {
-        ...{
-          connected,
-          positionsReady: connected,
-          ordersReady: connected,
-          accounts: accounts.map(({ id }) => id),
-        },
-        ...{ mode: relay.mode, ordersEnabled: relay.orders, twsReadOnly: faults.relayOrders.twsReadOnly },
+        connected,
+        positionsReady: connected,
+        ordersReady: connected,
+        accounts: accounts.map(({ id }) => id),
+        mode: relay.mode,
+        ordersEnabled: relay.orders,
+        twsReadOnly: faults.relayOrders.twsReadOnly,
         ...ibkrSnapshot(tws, accounts, query),
       };
     },
@@ -108,8 +108,16 @@ export function createIbkrBroker(market: RelayMarket, faults: Faults) {
       const own = book.executions.filter(fill => accountsOf(relay).some(({ id }) => id === fill.account));
       const executions = own.map(
         ({ id, account, time, symbol, side, size, price, pnl, fee, commission }) => ({
-          ...{ id: `0000e1a7.${id}.01.01`, account, time, symbol, side: side === 'buy' ? 'BOT' : 'SLD' },
-          ...{ quantity: size, price, currency: 'USD', pnlCurrency: 'USD', commission: fee + commission },
+          id: `0000e1a7.${id}.01.01`,
+          account,
+          time,
+          symbol,
+          side: side === 'buy' ? 'BOT' : 'SLD',
+          quantity: size,
+          price,
+          currency: 'USD',
+          pnlCurrency: 'USD',
+          commission: fee + commission,
           realized: pnl === null ? undefined : pnl - 2 * (fee + commission),
         }),
       );

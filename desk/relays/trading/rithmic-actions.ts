@@ -94,9 +94,17 @@ export function actOnRithmic(
     const [first] = lots.map(lot =>
       book.place(
         {
-          ...{ account, symbol, side, kind, tag, size: lot.quantity, notes: { protect: body.protect } },
-          ...{ limit: body.price as number | undefined, stop: body.trigger as number | undefined },
-          ...{ takeProfit: level(lot.targetTicks, 1), stopLoss: level(lot.stopTicks, -1) },
+          account,
+          symbol,
+          side,
+          kind,
+          tag,
+          size: lot.quantity,
+          notes: { protect: body.protect },
+          limit: body.price as number | undefined,
+          stop: body.trigger as number | undefined,
+          takeProfit: level(lot.targetTicks, 1),
+          stopLoss: level(lot.stopTicks, -1),
         },
         { rejected },
       ),

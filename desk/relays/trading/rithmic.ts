@@ -32,10 +32,18 @@ const typeCodes = { limit: 1, market: 2, 'stop-limit': 3, stop: 4, trailing: 4 }
 const statuses = { working: 'Ouvert', filled: 'Exécuté', cancelled: 'Annulé', rejected: 'Refusé' };
 
 const orderRow = (order: BookOrder) => ({
-  ...{ id: String(order.id), symbol: order.symbol, side: order.side === 'buy' ? 1 : 2, time: order.created },
-  ...{ type: typeCodes[order.kind], trail: order.kind === 'trailing', protection: isProtection(order) },
-  ...{ quantity: order.size, remaining: order.size - order.filled, filled: order.filled },
-  ...{ price: order.limit, trigger: order.stop },
+  id: String(order.id),
+  symbol: order.symbol,
+  side: order.side === 'buy' ? 1 : 2,
+  time: order.created,
+  type: typeCodes[order.kind],
+  trail: order.kind === 'trailing',
+  protection: isProtection(order),
+  quantity: order.size,
+  remaining: order.size - order.filled,
+  filled: order.filled,
+  price: order.limit,
+  trigger: order.stop,
 });
 
 /** Rithmic as a broker: the accounts of its systems over a book. */
@@ -85,8 +93,10 @@ export function createRithmicBroker(market: RelayMarket, faults: Faults) {
         }),
         orders: book.openOrders(id).map(orderRow),
         balances: {
-          ...{ balance: own(book.account(id).balance + open), daily: own(book.dayResult(id) + open) },
-          ...{ open: own(open), minimum: own(first - drawdown) },
+          balance: own(book.account(id).balance + open),
+          daily: own(book.dayResult(id) + open),
+          open: own(open),
+          minimum: own(first - drawdown),
         },
         entryBrackets: !faults.relayOrders.oldRithmic,
       };
@@ -104,7 +114,12 @@ export function createRithmicBroker(market: RelayMarket, faults: Faults) {
       return book.executions
         .filter(({ account, time }) => account === id && time >= start && time < end)
         .map(({ id, time, side, symbol, size: quantity, price }) => ({
-          ...{ id: String(id), time, side: side === 'buy' ? 1 : 2, symbol, quantity, price },
+          id: String(id),
+          time,
+          side: side === 'buy' ? 1 : 2,
+          symbol,
+          quantity,
+          price,
         }));
     },
 

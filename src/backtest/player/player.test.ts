@@ -97,7 +97,7 @@ test('marks keep to the window, and a crowd of them loses its labels alone', () 
   const candles = aggregateTestBars(series(10, minute, ten + 100), '1m');
   const marks = (subject: Partial<ChartSubject>) => executionMarks(subject as ChartSubject, candles);
   expect(marks({ trade: { ...trades[0], entryTime: ten - 1 } })).toMatchObject([
-    { label: 'S 2', direction: 1 },
+    { label: 'S 2,00', direction: 1 },
   ]);
   const crowd = marks({ trades });
   expect(crowd).toHaveLength(1201);

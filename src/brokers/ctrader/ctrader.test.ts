@@ -85,7 +85,12 @@ test('a refused code is renewed by itself, but not twice within ten seconds', as
 test('unsound candles and answers to other requests stay out of a series', () => {
   const bar = (time: number, more = {}) => ({ time, o: 2, h: 3, l: 1, c: 2, v: 5, ...more });
   const reply = {
-    ...{ provider: 'ctrader', schema: 1, symbol: 'NDX', period: 'M1', epoch: 'a', volumeKind: 'ticks' },
+    provider: 'ctrader',
+    schema: 1,
+    symbol: 'NDX',
+    period: 'M1',
+    epoch: 'a',
+    volumeKind: 'ticks',
     bars: [bar(5), bar(1), bar(2, { h: 1 }), bar(3, { volumePending: true }), bar(4, { v: 0.5 }), bar(11)],
     current: bar(5),
   };

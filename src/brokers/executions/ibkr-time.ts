@@ -3,8 +3,14 @@ const stamp = /^(\d{4})(\d\d)(\d\d)[ -]+(\d\d:\d\d:\d\d)\s+(\S+)$/;
 /** Fails for a zone that the platform doesn't know. */
 function wallClockOf(timeZone: string): (time: number) => number {
   const format = new Intl.DateTimeFormat('en-US', {
-    ...{ timeZone, hourCycle: 'h23', year: 'numeric', month: 'numeric', day: 'numeric' },
-    ...{ hour: 'numeric', minute: 'numeric', second: 'numeric' },
+    timeZone,
+    hourCycle: 'h23',
+    year: 'numeric',
+    month: 'numeric',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: 'numeric',
+    second: 'numeric',
   } as const);
   return time => {
     const [month, day, year, ...clock] = format.format(time).match(/\d+/g)!.map(Number);

@@ -34,7 +34,11 @@ beforeEach(() => {
     const start = Math.floor((before - 1) / period) * period;
     const bars = Array.from({ length: (before - start) / minute }, (_, index) => ({
       time: start + index * minute,
-      ...{ o: 10, h: 12, l: 9, c: 11, v: 1 },
+      o: 10,
+      h: 12,
+      l: 9,
+      c: 11,
+      v: 1,
     }));
     const complete = start <= oldest;
     const page = { ...base, conId, symbol, frame, before, bars, start, period, complete, nextBefore: start };

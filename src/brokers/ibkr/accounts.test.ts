@@ -137,8 +137,14 @@ test('a lost relay is told and found again; a changed code ends the polls; a sto
 });
 
 const trading: IbkrRelaySnapshot = {
-  ...{ connected: true, accounts: ['DU1'], relayVersion: '2.20.573', ordersEnabled: true },
-  ...{ positionsReady: true, ordersReady: true, positions: [], orders: [] },
+  connected: true,
+  accounts: ['DU1'],
+  relayVersion: '2.20.573',
+  ordersEnabled: true,
+  positionsReady: true,
+  ordersReady: true,
+  positions: [],
+  orders: [],
 };
 const order = {
   id: 1,
@@ -177,7 +183,10 @@ test('no relay is restarted under an open position, and none twice at once', asy
   const relink = vi.fn(async () => {});
   const session = { set: async (values: object) => void Object.assign(stored, values) };
   const update = createIbkrRelayUpdater({
-    ...{ session, message, relink, isBusy: () => isBusy },
+    session,
+    message,
+    relink,
+    isBusy: () => isBusy,
     // The last poll knew of nothing.
     snapshot: () => trading,
     read: async () => snapshot,

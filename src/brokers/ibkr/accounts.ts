@@ -47,8 +47,12 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   const reads = createAccountReads();
   const polls = createPolls({ readOnce, nextWait });
   const link = createRelayLink({
-    ...{ session: context.session, health: context.health, changed: context.changed },
-    ...{ polls, read, forget: reads.forget },
+    session: context.session,
+    health: context.health,
+    changed: context.changed,
+    polls,
+    read,
+    forget: reads.forget,
     isTrading: () => trader?.isWorking() === true,
   });
 

@@ -82,7 +82,11 @@ export async function openIbkr(at = '2026-03-06T10:00') {
   const contract = { name: relay.mnq, tickSize: 0.25, tickValue: 0.5 };
   const bias = () => ({ direction: -1, strength: 'strong', label: 'Baissier' });
   const core = createIbkrCore(accounts, {
-    ...{ profiles, dismissReview, chartAccount: () => leader, microObjection: () => undefined, changed() {} },
+    profiles,
+    dismissReview,
+    chartAccount: () => leader,
+    microObjection: () => undefined,
+    changed() {},
     review: () =>
       new Promise(resolve => {
         page.answer = resolve;
@@ -94,7 +98,9 @@ export async function openIbkr(at = '2026-03-06T10:00') {
     report: (_, { text }) => void page.reports.push(text),
   });
   const limits = createIbkrLimits(core, {
-    ...{ watched: () => [leader, follower], watch: watch.watch, check: watch.check },
+    watched: () => [leader, follower],
+    watch: watch.watch,
+    check: watch.check,
   });
   limits.sync();
   follow = () => {
@@ -111,7 +117,18 @@ export async function openIbkr(at = '2026-03-06T10:00') {
   const quote = () => ({ price, time: Date.now() });
 
   return {
-    ...{ core, world, relays, relay, page, price, instrument, send, quote, wait, settled, profiles },
+    core,
+    world,
+    relays,
+    relay,
+    page,
+    price,
+    instrument,
+    send,
+    quote,
+    wait,
+    settled,
+    profiles,
     faults: world.faults,
     broker: world.broker,
     target: { account: leader, instrument },

@@ -84,7 +84,10 @@ export function ibkrIdeaSource(core: IbkrCore, needs: RelayIdeaNeeds): IdeaSourc
         state,
         key: `${key}:${snapshot?.mode}:${scope?.contract.conId}`,
         label: `IBKR ${modeLabel(snapshot?.mode)} · ${id}`,
-        ...{ provider: 'ibkr', propFirm: false, needsMargin: true, equity },
+        provider: 'ibkr',
+        propFirm: false,
+        needsMargin: true,
+        equity,
         cushion: availableMargin === undefined ? undefined : cushion,
         contracts: ideaCap(profiles.profile(key)),
         ...scopeError(
@@ -125,9 +128,17 @@ export function ibkrIdeaSource(core: IbkrCore, needs: RelayIdeaNeeds): IdeaSourc
         (!profile.ready && 'Réglages de risque IBKR en cours de synchronisation.') ||
         (!(equity! > 0) && 'Équité IBKR en USD absente, périmée ou conversion indisponible.');
       return {
-        ...{ key, label: listed.label, provider: 'ibkr', propFirm: false },
-        ...{ equity, availableMargin, cushion, ...exposure },
-        ...{ contracts: ownCap(profile), eligible: !objection, error: objection || risk.reason || '' },
+        key,
+        label: listed.label,
+        provider: 'ibkr',
+        propFirm: false,
+        equity,
+        availableMargin,
+        cushion,
+        ...exposure,
+        contracts: ownCap(profile),
+        eligible: !objection,
+        error: objection || risk.reason || '',
         ...notes(
           'La marge initiale exacte exige un aperçu IBKR pour ce compte et cette quantité.',
           availableMargin === undefined && 'Fonds disponibles IBKR en USD absents ou périmés.',
@@ -145,7 +156,11 @@ export function ibkrIdeaSource(core: IbkrCore, needs: RelayIdeaNeeds): IdeaSourc
       const scope = needs.context()?.scope;
       if (!scope) return needs.refuse(noFuture);
       const order: DirectOrder = {
-        ...{ side: sideOf(side), quantity, stop, target, bracket: true },
+        side: sideOf(side),
+        quantity,
+        stop,
+        target,
+        bracket: true,
         ...(type === 'market' ? { type: 'MKT', price: null } : { type: 'LMT', price: entry }),
       };
       return enterFlat(needs, scope, still, active =>

@@ -89,7 +89,10 @@ export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (
             },
           };
           return {
-            ...{ key: name, accountId: account, text, urgent: !isQuiet },
+            key: name,
+            accountId: account,
+            text,
+            urgent: !isQuiet,
             actions: isNews ? [dismiss] : [],
           };
         }),

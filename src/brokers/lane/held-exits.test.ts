@@ -13,8 +13,13 @@ test('a line on a position that isn’t closed stays until the trader has put it
     text => void alarms.push(text),
   );
   const exit = {
-    ...{ account: 'ibkr:DU1', contract: '1', about: 'DU1', advice: 'Ferme-la dans TWS.' },
-    ...{ isOpen: () => true, isMarketClosed: () => false, isReadSince: () => true },
+    account: 'ibkr:DU1',
+    contract: '1',
+    about: 'DU1',
+    advice: 'Ferme-la dans TWS.',
+    isOpen: () => true,
+    isMarketClosed: () => false,
+    isReadSince: () => true,
   } as const;
   const lines = () => dangers.warnings().map(({ text }) => text);
   const held = expect.stringContaining('Position NON fermée : Refusé. Ferme-la dans TWS.');

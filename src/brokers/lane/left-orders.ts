@@ -29,7 +29,9 @@ export function watchExcessOrders(
   const side = Math.sign(held().position?.quantity ?? 0);
   watch(
     {
-      ...{ account, name: `excess ${contract}`, whileBusy: true },
+      account,
+      name: `excess ${contract}`,
+      whileBusy: true,
       text: `${about} · Les ordres de sortie ouverts dépassent la position : ils peuvent en ouvrir une dans l’autre sens. Ajuste-les.`,
       stands() {
         const { position, orders } = held();

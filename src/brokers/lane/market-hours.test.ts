@@ -34,11 +34,14 @@ async function ibkr(): Promise<Desk> {
   const manage = (action: 'flat' | 'reverse' | 'cancel') => () =>
     manageIbkrAccount(core, action, target, always);
   return {
-    ...{ setRisk, lose: dollars => relay.lose(leader, dollars) },
+    setRisk,
+    lose: dollars => relay.lose(leader, dollars),
     book: () => [relay.quantity(leader), relay.openOrders(leader).length],
     texts: () => core.dangers.warnings().map(({ text }) => text),
     roads: {
-      ...{ flat: manage('flat'), reverse: manage('reverse'), cancel: manage('cancel') },
+      flat: manage('flat'),
+      reverse: manage('reverse'),
+      cancel: manage('cancel'),
       market: () => placeIbkrOrder(core, leader, target.instrument, { ...sale, type: 'MKT' }, always),
       drag: () => closeFromProtectiveDrag(core, seen, orders[0], always, always),
     },
@@ -62,7 +65,9 @@ async function rithmic(): Promise<Desk> {
     book: () => [relay.quantity(id), relay.openOrders(id).length],
     texts: () => core.dangers.warnings().map(({ text }) => text),
     roads: {
-      ...{ flat: manage('flat'), reverse: manage('reverse'), cancel: manage('cancel') },
+      flat: manage('flat'),
+      reverse: manage('reverse'),
+      cancel: manage('cancel'),
       market: () => order({ side: 'SELL' }),
       drag: () => rithmicLineOperations(core).closeFromDrag(scope, seen, stop, always, always),
     },

@@ -28,8 +28,15 @@ async function openGroup() {
   const key = `rithmic:LucidTrading:${funded}`;
   await settled(profiles.load(key));
   const core = createRithmicCore({
-    ...{ connection, profiles, guarded: () => [key], review: async () => false },
-    ...{ alarm() {}, report() {}, changed() {}, dismissReview() {}, storage: createMemoryArea() },
+    connection,
+    profiles,
+    guarded: () => [key],
+    review: async () => false,
+    alarm() {},
+    report() {},
+    changed() {},
+    dismissReview() {},
+    storage: createMemoryArea(),
     market: () => undefined,
     orderMarket: () => ({ source: () => undefined, bias: () => undefined }),
   });
@@ -92,7 +99,9 @@ test.each([1, 2])(
       const action = pick(['enter', 'enter', 'flatten', 'reverse'] as const);
       const size = pick([-2, -1, 1, 2]);
       const entry: RelayEntry = {
-        ...{ side: size > 0 ? 'BUY' : 'SELL', quantity: Math.abs(size), limit: null },
+        side: size > 0 ? 'BUY' : 'SELL',
+        quantity: Math.abs(size),
+        limit: null,
         ...pick([
           { type: 'MKT', price: null },
           { type: 'LMT', price: price - size * 50 },

@@ -115,7 +115,12 @@ export function toOrder(account: string, row: RithmicOrderRow): RithmicOrder {
   const type = trail ? 'TRAIL' : (rithmicOrderType(row.type) ?? 'MKT');
   return {
     ...contractOf(account, row.symbol),
-    ...{ id, type, remaining, filled, protection, row },
+    id,
+    type,
+    remaining,
+    filled,
+    protection,
+    row,
     side: rithmicSide(row.side) ?? 'SELL',
     status: 'Submitted',
     created: row.time,

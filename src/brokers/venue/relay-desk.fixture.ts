@@ -18,8 +18,19 @@ export const exit = (
   more?: Partial<RelayOrder>,
 ) =>
   ({
-    ...{ id, type, displayPrice, account, conId: 7, symbol: 'MNQH6', side: 'SELL', status: 'Submitted' },
-    ...{ quantity: 2, owned: true, modifiable: true, protection: true, ocaGroup: 'A' },
+    id,
+    type,
+    displayPrice,
+    account,
+    conId: 7,
+    symbol: 'MNQH6',
+    side: 'SELL',
+    status: 'Submitted',
+    quantity: 2,
+    owned: true,
+    modifiable: true,
+    protection: true,
+    ocaGroup: 'A',
     ...more,
   }) as RelayOrder;
 
@@ -31,9 +42,15 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
   ];
   const quote = (price: number) => ({ conId: 7, price, time: Date.now() });
   let snapshot: IbkrRelaySnapshot = {
-    ...{ accounts: [account], mode: 'paper', ordersEnabled: true, positionsReady: true },
-    ...{ orderChanges: true, entryBrackets: true },
-    ...{ multiEntryBrackets: true, positionBrackets: true, executionQuote: quote(21_000) },
+    accounts: [account],
+    mode: 'paper',
+    ordersEnabled: true,
+    positionsReady: true,
+    orderChanges: true,
+    entryBrackets: true,
+    multiEntryBrackets: true,
+    positionBrackets: true,
+    executionQuote: quote(21_000),
     positions: positions(quantity),
     orders,
     ...more,
@@ -77,7 +94,13 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
     say() {},
   };
   const desk: RelayDesk = {
-    ...{ paused: no, grouped: no, isLinked: no, cancelLinked: no, busy: no, exiting: no, sendsDirectly: no },
+    paused: no,
+    grouped: no,
+    isLinked: no,
+    cancelLinked: no,
+    busy: no,
+    exiting: no,
+    sendsDirectly: no,
     context: () => broker.context(`ibkr:${account}`, market),
     broker: () => broker,
     ibkr: () => ibkr,
@@ -96,7 +119,12 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
     changed() {},
   };
   return {
-    ...{ desk, market, sent, seen, ask, change },
+    desk,
+    market,
+    sent,
+    seen,
+    ask,
+    change,
     context: () => desk.context()!,
     moveTo: (price: number) => change({ executionQuote: quote(price) }),
     hold: (quantity: number) => change({ positions: positions(quantity) }),

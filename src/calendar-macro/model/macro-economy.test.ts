@@ -7,7 +7,11 @@ import type { MacroRelease } from './types';
 
 const now = Date.parse('2026-03-15T03:30:00Z');
 const release = (title: string, more: MacroRelease): MacroRelease => ({
-  ...{ title, time: now, currency: 'USD', impact: 'High', source: 'Calendrier' },
+  title,
+  time: now,
+  currency: 'USD',
+  impact: 'High',
+  source: 'Calendrier',
   ...more,
 });
 const model = (input: Partial<MacroInput>) =>
@@ -50,20 +54,22 @@ test('a missing pillar and an empty country keep their share', () => {
 
 test('three sources of one series count once: the newest period, then the better source', () => {
   const series = (months: string[], provider?: 'fred'): MacroSeriesRecord => ({
-    ...{
-      country: 'US',
-      key: 'jobs',
-      function: 'UNEMPLOYMENT',
-      interval: 'monthly',
-      fetchedAt: now,
-      provider,
-    },
+    country: 'US',
+    key: 'jobs',
+    function: 'UNEMPLOYMENT',
+    interval: 'monthly',
+    fetchedAt: now,
+    provider,
     source: provider ?? 'Alpha Vantage',
     observations: months.map(month => ({ date: `${month}-01`, value: 4 })),
   });
   const january = ['2025-12', '2026-01'];
   const fx = release('Unemployment Rate', {
-    ...{ source: 'FXMacroData', actual: '4%', previous: '4.1%', period: '2026-01-31', knownAt: now },
+    source: 'FXMacroData',
+    actual: '4%',
+    previous: '4.1%',
+    period: '2026-01-31',
+    knownAt: now,
   });
   const providers = (input: Partial<MacroInput>) =>
     model({ horizon: 'medium', ...input }).rows[0].evidence.map(({ provider }) => provider);
@@ -93,8 +99,12 @@ test('a figure in FXMacroData’s history and in its calendar is scored and list
 test('a figure of FXMacroData leaves out the free calendar’s copy, whatever its unit and its name', () => {
   const origin = { predictionClass: 'compiled_consensus', preRelease: true, eventCompatible: true };
   const fx = {
-    ...{ source: 'FXMacroData', period: '2026-02-28', knownAt: now, timeBasis: 'release' },
-    ...{ timingVerified: true, shortTermEligible: true },
+    source: 'FXMacroData',
+    period: '2026-02-28',
+    knownAt: now,
+    timeBasis: 'release',
+    timingVerified: true,
+    shortTermEligible: true,
     forecastMetadata: { ...origin, announcementMappingVerified: true },
   };
   const economy = [

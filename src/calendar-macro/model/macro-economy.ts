@@ -104,7 +104,12 @@ export function macroEconomy(input: MacroInput): MacroModel {
   const qualified = coverage >= 0.5 && rows.filter(row => row.qualified).length >= rows.length / 2;
   return {
     ...verdict(mean(rows.map(row => row.score)), coverage, qualified),
-    ...{ horizon, config, now, replay, rows, sourcePolicy },
+    horizon,
+    config,
+    now,
+    replay,
+    rows,
+    sourcePolicy,
     status: statusOf(replay, rows.length, qualified),
   };
 }

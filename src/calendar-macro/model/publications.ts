@@ -76,7 +76,9 @@ export function macroPublicationWindow(
   const hasConsensus = (row: PublicationRow) => givenValue(row.forecast, row.consensus) !== undefined;
   const published = rows.filter(row => givenValue(row.actual) !== undefined);
   return {
-    ...{ rows, from, to },
+    rows,
+    from,
+    to,
     actual: published.length,
     consensus: rows.filter(hasConsensus).length,
     missingConsensus: published.filter(row => !hasConsensus(row)).length,

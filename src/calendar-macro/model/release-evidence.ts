@@ -85,7 +85,13 @@ function evidenceOf(series: Series, { horizon, now }: ReleaseQuestion): MacroEvi
   return [
     {
       ...signal,
-      ...{ country, key: seriesKey(title), pillar: rule.key, title, time, sourceUrl, unit },
+      country,
+      key: seriesKey(title),
+      pillar: rule.key,
+      title,
+      time,
+      sourceUrl,
+      unit,
       source: source || 'Calendrier économique',
       knownAt: timeOf(latest.knownAt) || undefined,
       impact: impact!,

@@ -8,7 +8,12 @@ const name = { text: 'Support · 5 min · 3 tests', unit: '5 min', line: 50, y: 
 function namesOn(width: number, count: number): string[] {
   const texts: string[] = [];
   const surface = {
-    ...{ left: 0, right: width, top: 0, bottom: 100, taken: [], box() {} },
+    left: 0,
+    right: width,
+    top: 0,
+    bottom: 100,
+    taken: [],
+    box() {},
     measure: (text: string) => 6 * text.length,
     text: (text: string) => void texts.push(text),
   } as unknown as Surface;

@@ -51,7 +51,9 @@ function openChart(feed: FeedKey, key: string, length: BarLength, loaded: number
   const history = createChartHistory({
     state: { market: state, token: world.tokens.issue('demo') },
     alerts: silentAlerts,
-    ...{ requestPanel() {}, requestChart() {}, rejectSession() {} },
+    requestPanel() {},
+    requestChart() {},
+    rejectSession() {},
     chartFrame: () => shown.key,
     chartBarCount: () => shown.count,
     ibkr: {},

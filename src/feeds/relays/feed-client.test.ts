@@ -12,8 +12,15 @@ afterEach(() => {
 });
 
 const reply = {
-  ...{ schema: 1, provider: 'ibkr', symbol: 'NQH6', epoch: 'a', sequence: 2, events: [] },
-  ...{ connected: true, mode: 'realtime', relayVersion: '2.20.574' },
+  schema: 1,
+  provider: 'ibkr',
+  symbol: 'NQH6',
+  epoch: 'a',
+  sequence: 2,
+  events: [],
+  connected: true,
+  mode: 'realtime',
+  relayVersion: '2.20.574',
 };
 const trade = (seq: number, change = {}) => ({
   seq,
@@ -46,7 +53,10 @@ function openClient(
   const told: ChartFeedStatus[] = [];
   const callbacks = { seed: vi.fn(rows => rows.length), receive: vi.fn(() => true), depth: vi.fn() };
   const client = createChartFeedClient({
-    ...{ provider: 'ibkr', symbol: 'NQH26', equity: false, extended: false },
+    provider: 'ibkr',
+    symbol: 'NQH26',
+    equity: false,
+    extended: false,
     ...callbacks,
     state: status => told.push(status),
     instrument() {},

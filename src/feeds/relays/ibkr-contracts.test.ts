@@ -45,8 +45,16 @@ test('a relay’s contract is told from its neighbours', () => {
   expect(sameIbkrEquity('BRK.B', { ...stock, exchange: 'LSE' })).toBe(false);
 
   const micro: IbkrContractRow = {
-    ...{ symbol: 'MESH6', root: 'MES', secType: 'FUT' as const, exchange: 'CME', currency: 'USD', conId: 9 },
-    ...{ tickSize: 0.25, multiplier: 5, contractMonth: '202603', expiry: '20260320' },
+    symbol: 'MESH6',
+    root: 'MES',
+    secType: 'FUT' as const,
+    exchange: 'CME',
+    currency: 'USD',
+    conId: 9,
+    tickSize: 0.25,
+    multiplier: 5,
+    contractMonth: '202603',
+    expiry: '20260320',
   };
   expect(sameIbkrMicroFuture('mesh6', micro)).toBe(true);
   expect(sameIbkrMicroFuture('MESH6', { ...micro, contractMonth: '202606' })).toBe(false);
@@ -59,9 +67,14 @@ test('the nano future is shown only, and only where the relay confirms it in eve
   expect(['nnq', 'NNQH6', 'MCLF6', 'MNQH6'].map(ibkrChartFutureSymbol)).toEqual([true, true, true, false]);
 
   const nano: Parameters<typeof confirmedMicroChartInstrument>[1] = {
-    ...{ contractSymbol: 'NNQH6', conId: 3, tickSize: 0.5, multiplier: 0.2, readOnly: true },
+    contractSymbol: 'NNQH6',
+    conId: 3,
+    tickSize: 0.5,
+    multiplier: 0.2,
+    readOnly: true,
     secType: 'FUT',
-    ...{ currency: 'USD', exchange: 'CME' },
+    currency: 'USD',
+    exchange: 'CME',
   };
   expect(confirmedMicroChartInstrument('NNQ', nano)).toMatchObject({
     contractSymbol: 'NNQH6',

@@ -5,8 +5,13 @@ import { failureOf } from './relay-error';
 afterEach(() => void vi.unstubAllGlobals());
 
 const opened = {
-  ...{ ok: true, provider: 'ibkr', port: 8776, orders: false, mode: 'paper' },
-  ...{ code: 'charts-code-000001', relayVersion: '2.20.574' },
+  ok: true,
+  provider: 'ibkr',
+  port: 8776,
+  orders: false,
+  mode: 'paper',
+  code: 'charts-code-000001',
+  relayVersion: '2.20.574',
 };
 const call = (symbol: string, path = '/ibkr-chart') => ({
   port: 8765,

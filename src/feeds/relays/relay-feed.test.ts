@@ -81,8 +81,13 @@ async function openFeed(
       record: (_state: unknown, _scope: string, _name: string, _value: string, time: number) =>
         alerted.push(time),
     },
-    ...{ observeLocalLevels() {}, checkLimits() {} },
-    ...{ status() {}, requestPanel() {}, requestChart() {}, showActiveContract() {}, rejectSession() {} },
+    observeLocalLevels() {},
+    checkLimits() {},
+    status() {},
+    requestPanel() {},
+    requestChart() {},
+    showActiveContract() {},
+    rejectSession() {},
     relays: { [feed]: { knownContract: () => contract, contracts: async () => [], start } },
   } as unknown as LiveMarketContext);
   void live.loadMarket();

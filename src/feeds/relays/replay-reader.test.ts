@@ -24,7 +24,11 @@ function openReader(answers: (object | number)[], change = {}) {
   });
   let started = 0;
   const message = vi.fn(async () => ({
-    ...{ ok: true, provider: 'ibkr', port: 8777, orders: false, replayOnly: true },
+    ok: true,
+    provider: 'ibkr',
+    port: 8777,
+    orders: false,
+    replayOnly: true,
     code: `replay-${++started}`,
     ...change,
   }));
@@ -44,8 +48,13 @@ function openReader(answers: (object | number)[], change = {}) {
 }
 
 const page = {
-  ...{ provider: 'IBKR', symbol: 'MNQH26', contract: 'MNQH26', frame: '1m', source: 'replay' },
-  ...{ before: now, bars: [] },
+  provider: 'IBKR',
+  symbol: 'MNQH26',
+  contract: 'MNQH26',
+  frame: '1m',
+  source: 'replay',
+  before: now,
+  bars: [],
 };
 const limited = { error: 'Historique IBKR · 420 · pacing' };
 

@@ -21,8 +21,13 @@ function open() {
     sendStrategyOrder: async () => accepted('Transmis'),
   } as unknown as IdeaSource;
   const accounts = createIdeaAccounts({
-    ...{ sources: { zirivez: source }, market: () => state, chartAccount: () => undefined },
-    ...{ linked: () => [], show() {}, onChange() {}, closes: createCloseNotes(createMemoryArea()) },
+    sources: { zirivez: source },
+    market: () => state,
+    chartAccount: () => undefined,
+    linked: () => [],
+    show() {},
+    onChange() {},
+    closes: createCloseNotes(createMemoryArea()),
   });
   const signal = (close: boolean) =>
     accounts.sendStrategyOrder(accounts.strategyScope()!, { side: 'buy', quantity: 1, close }, 0, () => true);

@@ -9,7 +9,9 @@ function twoWindows(answer: ActionResult, more: Partial<FlatEntry> = {}) {
   const area = createMemoryArea();
   const windows = [0, 1].map(() => createFlatEntries(area, () => world.now));
   const entry: FlatEntry = {
-    ...{ key: 'account:NQ', isFlat: () => true, still: () => true },
+    key: 'account:NQ',
+    isFlat: () => true,
+    still: () => true,
     async send(active) {
       if (!active()) return unsent('Changé');
       world.sent++;

@@ -6,8 +6,10 @@ const contract = { id: 'NQ', name: 'NQH6', tickSize: 0.25, tickValue: 5 };
 const market = { contract, feedReady: true, last: { price: 18_000, time: now } };
 const long = (quantity: number, contractId = 'NQ') => [{ contractId, quantity }];
 const sell = (quantity: number, stopPrice?: number): InventoryOrder => ({
-  ...{ contractId: 'NQ', side: 'sell' },
-  ...{ quantity, stopPrice },
+  contractId: 'NQ',
+  side: 'sell',
+  quantity,
+  stopPrice,
 });
 const buy = (quantity: number, stopPrice?: number): InventoryOrder => ({
   ...sell(quantity, stopPrice),

@@ -12,7 +12,10 @@ function open() {
     sources: { replay: replaySource(account.host) },
     market: () => account.state as unknown as MarketState,
     chartAccount: () => 'ibkr:DU1',
-    ...{ linked: () => [], show() {}, onChange() {}, closes: createCloseNotes(createMemoryArea()) },
+    linked: () => [],
+    show() {},
+    onChange() {},
+    closes: createCloseNotes(createMemoryArea()),
   });
   return { ...account, accounts };
 }

@@ -87,8 +87,13 @@ export function replaySource(host: AccountHost): IdeaSource {
       const { pnl, risk, isPending, cushion } = readAccount(host, host.running()!);
       const isOccupied = pnl.quantity !== 0 || isPending;
       return {
-        ...{ state, key: replayProfile, label: 'Replay', simulationOnly: true },
-        ...{ equity: pnl.equity, cushion, contracts: ideaCap(host.profile()) },
+        state,
+        key: replayProfile,
+        label: 'Replay',
+        simulationOnly: true,
+        equity: pnl.equity,
+        cushion,
+        contracts: ideaCap(host.profile()),
         ...scopeError(
           ['blocked', risk.reason],
           ['occupied', isOccupied && 'Cette échéance a déjà une position ou un ordre Replay.'],
@@ -116,7 +121,10 @@ export function replaySource(host: AccountHost): IdeaSource {
       const { pnl, risk, isPending, cushion } = readAccount(host, host.running()!);
       const profile = host.profile();
       return {
-        ...{ key, label: 'Replay · simulation', simulationOnly: true, contracts: ownCap(profile) },
+        key,
+        label: 'Replay · simulation',
+        simulationOnly: true,
+        contracts: ownCap(profile),
         ...(pnl.usd && { equity: pnl.equity, cushion }),
         ...(pnl.quantity || isPending ? { existingQuantity: Math.abs(pnl.quantity) } : nothingHeld),
         eligible: pnl.usd && profile.ready,

@@ -122,8 +122,13 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
       const { equity, dmll, cushion, isDayUnknown } = funds(view, needs.limits(account), Date.now());
       const isOnlyBusy = pending && !stale && orders !== undefined && accountRights(account) === 'all';
       return {
-        ...{ state, key: `zirivez:${account.id}`, label: `VevozudU · ${accountName(account)}` },
-        ...{ provider: 'zirivez', propFirm: true, equity, contracts: ideaCap(needs.profile(account.id)) },
+        state,
+        key: `zirivez:${account.id}`,
+        label: `VevozudU · ${accountName(account)}`,
+        provider: 'zirivez',
+        propFirm: true,
+        equity,
+        contracts: ideaCap(needs.profile(account.id)),
         cushion: isDayUnknown ? undefined : cushion,
         marginMessage:
           dmll === undefined ? `Drawdown avant le MLL indisponible. ${needs.limitsHint(account)}` : undefined,
@@ -155,7 +160,8 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
       return {
         accountId: account && zirivezKey(account.id),
         label: `${name} · ${state.contract?.name}`,
-        ...{ permitted: !obstacle, obstacle: obstacle || undefined },
+        permitted: !obstacle,
+        obstacle: obstacle || undefined,
       };
     },
     held(state) {
@@ -186,8 +192,16 @@ export function zirivezSource(needs: ZirivezSourceNeeds): IdeaSource {
         (!profile.ready && 'Réglages de risque VevozudU en cours de synchronisation.') ||
         (!(equity! > 0) && 'Équité VevozudU récente indisponible pour ce compte.');
       return {
-        ...{ key, label, provider: 'zirivez', propFirm: true, equity, cushion, ...held },
-        ...{ contracts: ownCap(profile), eligible: !objection, error: objection || risk?.reason || '' },
+        key,
+        label,
+        provider: 'zirivez',
+        propFirm: true,
+        equity,
+        cushion,
+        ...held,
+        contracts: ownCap(profile),
+        eligible: !objection,
+        error: objection || risk?.reason || '',
         ...notes(
           'Marge initiale non requise · compte prop firm VevozudU. Le coussin MLL/DLL reste une limite de perte.',
           dmll === undefined &&

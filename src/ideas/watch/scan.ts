@@ -165,7 +165,15 @@ export function createTradeIdeaWatch({ historicalPot, refresh }: WatchNeeds) {
     if (!scope || !sizing?.suggested) return { reason: 'budget ou marge insuffisants', stage: 'account' };
     return {
       ...idea,
-      ...{ contract, key, interval, signal, confirmation, plan, cohort, qualification, scope },
+      contract,
+      key,
+      interval,
+      signal,
+      confirmation,
+      plan,
+      cohort,
+      qualification,
+      scope,
       id: JSON.stringify([contract.id, scope.key, ...trade]),
       sizing: exploratory ? { ...sizing, suggested: 1 } : sizing,
       source: { closed: bars.slice(-400) },

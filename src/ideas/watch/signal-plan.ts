@@ -47,7 +47,12 @@ export function watchSignalPlan(
   const { entry, orderType, marketImmediate } = entryPolicy;
   const { bars, horizonMs, frameMs, asOf } = market;
   const adaptive = adaptiveTradeLevels(bars, {
-    ...{ entry, side, tickSize, horizonMs, frameMs, asOf },
+    entry,
+    side,
+    tickSize,
+    horizonMs,
+    frameMs,
+    asOf,
     rewardRisk: minimumRewardRisk(rewardRisk),
     wickLookback: 3,
     bufferTicks: 10,

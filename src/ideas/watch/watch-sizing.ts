@@ -15,7 +15,10 @@ export function watchSizing(
     if (!budgeted) return undefined;
     const { row } = assessTradeIdeaSizing({
       ...signal,
-      ...{ policy, probabilityPolicy, sourceFor, asOf },
+      policy,
+      probabilityPolicy,
+      sourceFor,
+      asOf,
       accounts: accounts(),
       quality: planQuality(signal.plan, signal.idea),
       eligibility: { allowed: live },

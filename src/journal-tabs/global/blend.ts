@@ -152,7 +152,12 @@ export function combineGlobalAnalysis(input: GlobalInput): GlobalAnalysis {
   const conflict = Boolean(supports && brakes);
   const divergence = conflict ? ' Les blocs divergent ; le score conserve leurs contributions opposées.' : '';
   return {
-    ...{ blocks, score, coverage, qualified, direction, conflict },
+    blocks,
+    score,
+    coverage,
+    qualified,
+    direction,
+    conflict,
     label: direction > 0 ? 'Haussier · Achat' : direction < 0 ? 'Baissier · Vente' : 'Neutre',
     adaptation: transfer
       ? `Publication macro à impact élevé depuis moins de 90 minutes : transfert de ${transfer} points de pondération de la technique vers la macro (plafond 35 %).`

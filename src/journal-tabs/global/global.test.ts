@@ -7,12 +7,20 @@ import { createGlobalTechnicalReader } from './technical';
 
 const now = Date.parse('2026-03-05T20:00:30Z');
 const macro = (age: number, qualified = true) => ({
-  ...{ score: -40, coverage: 0.8, status: '', qualified },
+  score: -40,
+  coverage: 0.8,
+  status: '',
+  qualified,
   rows: [{ evidence: [{ impact: 'High', time: now - age * minute }] }],
 });
 const blend = (key: string, more: Partial<GlobalInput> = {}) =>
   combineGlobalAnalysis({
-    ...{ profile: globalProfile(key), now, scope: 'NQH6', replay: false, countries: ['US'], economy: [] },
+    profile: globalProfile(key),
+    now,
+    scope: 'NQH6',
+    replay: false,
+    countries: ['US'],
+    economy: [],
     technical: { score: 60, quality: 0.5, status: '' },
     fundamental: { score: 20, coverage: 0.5, status: '' },
     macro: macro(91),

@@ -39,7 +39,9 @@ export function readGlobal(
   const economy = replay ? [] : [...sources.calendar.getEvents(), ...sources.fx.read()];
   const input = {
     ...context,
-    ...{ profile, countries, economy },
+    profile,
+    countries,
+    economy,
     technical: readers.technical(profile, now),
     ...(!replay && {
       fundamental: readers.flip?.({ horizon, weights: flipWeightsOf(profile), now }),

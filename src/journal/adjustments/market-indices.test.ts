@@ -6,8 +6,15 @@ import type { IndexFundQuote, IndexFundSnapshot } from './types';
 const at = (text: string) => Date.parse(text);
 const now = at('2026-01-07T10:00-05:00');
 const fund = (symbol: string, changePct: number, more: Partial<IndexFundQuote> = {}): IndexFundQuote => ({
-  ...{ symbol, changePct, instrument: 'etf', price: 30, delay: 'realtime' },
-  ...{ time: now, timeBasis: 'received', freshnessVerified: true, ...more },
+  symbol,
+  changePct,
+  instrument: 'etf',
+  price: 30,
+  delay: 'realtime',
+  time: now,
+  timeBasis: 'received',
+  freshnessVerified: true,
+  ...more,
 });
 const snapshot = (vix: number, dollar: number, more?: Partial<IndexFundQuote>): IndexFundSnapshot => ({
   source: 'Finviz',

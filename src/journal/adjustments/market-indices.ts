@@ -115,8 +115,18 @@ function readFund(
   if (status !== 'eligible') details.push(notes[status]);
   else if (!isMarketTime) details.push('poids réduit');
   return {
-    ...{ key, symbol, label, status, details, maxPoints, contextPoints, direction: Math.sign(contextPoints) },
-    ...{ price, changePct, time, timeBasis: time === undefined ? undefined : quote?.timeBasis },
+    key,
+    symbol,
+    label,
+    status,
+    details,
+    maxPoints,
+    contextPoints,
+    direction: Math.sign(contextPoints),
+    price,
+    changePct,
+    time,
+    timeBasis: time === undefined ? undefined : quote?.timeBasis,
   };
 }
 

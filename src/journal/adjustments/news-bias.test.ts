@@ -15,7 +15,14 @@ const news = (
   weight: number,
   more: Partial<BiasEvidence> = {},
 ): BiasEvidence => ({
-  ...{ key, category, priority, weight, direction: 1, time: now, title: `Titre ${key}`, ...more },
+  key,
+  category,
+  priority,
+  weight,
+  direction: 1,
+  time: now,
+  title: `Titre ${key}`,
+  ...more,
 });
 const pointsOf = ({ items }: NewsBias) => items.map(({ key, points }) => `${key} ${points.toFixed(2)}`);
 

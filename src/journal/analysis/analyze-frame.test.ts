@@ -69,8 +69,14 @@ test('a passed analysis gives the same row as a fresh one', () => {
 
 test('what can not be read has no direction', () => {
   const rollingWindow = {
-    ...{ start: 0, end: 0, kind: 'observed' as const, partial: false, formingPartial: false },
-    ...{ expectedMinutes: 180, observedMinutes: 180, missingMinutes: 0 },
+    start: 0,
+    end: 0,
+    kind: 'observed' as const,
+    partial: false,
+    formingPartial: false,
+    expectedMinutes: 180,
+    observedMinutes: 180,
+    missingMinutes: 0,
   };
   const read = (source: object) =>
     analyzeCommentaryFrame('last-4h', { closed, ...source }, 1, undefined, options);
@@ -133,7 +139,8 @@ test('a reversal is told before an exhausted trend, an active one counts double'
   expect(strongestRecent([exhausted, forming, active])?.key).toBe('15m');
   expect(strongestRecent([{ ...active, baseWeight: 0 }])).toBeUndefined();
   expect(recentArgument(forming.row)).toMatchObject({
-    ...{ direction: 0, text: 'Retournement haussier en formation · Cassure à confirmer à 100,00' },
+    direction: 0,
+    text: 'Retournement haussier en formation · Cassure à confirmer à 100,00',
   });
 });
 
@@ -141,7 +148,11 @@ test('an extreme run warns only while the next bar forms', () => {
   const streak = { direction: 1, count: 5, capped: false, extreme: true };
   const read = (key: string, now: number) =>
     journalBiasPresentation({ direction: 1, strength: 'normal', label: 'Haussier modéré' }, streak, {
-      ...{ live: true, source: { closed }, bar: { ...last, endTime: end }, key, now },
+      live: true,
+      source: { closed },
+      bar: { ...last, endTime: end },
+      key,
+      now,
     });
   expect(read('15m', end + 14 * minute).label).toBe('Haussier extrême · risque de retournement');
   expect(read('15m', end + 20 * minute)).toMatchObject({ currentExtreme: false, label: 'Haussier modéré' });

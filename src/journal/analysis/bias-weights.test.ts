@@ -50,7 +50,10 @@ test('what older versions stored keeps its meaning', () => {
   const old = { '1m': 40, '5m': 30, '15m': 20, 'last-30m': 10 };
   const references = { '1d': 10, 'last-4h': 10, 'last-2h': 10, 'last-1h': 10 };
   expect(normalizeBiasWeights({ horizons: { '1m': old } }).horizons['1m']).toEqual({
-    ...{ '1m': 24, '5m': 18, '15m': 12, 'last-30m': 6 },
+    '1m': 24,
+    '5m': 18,
+    '15m': 12,
+    'last-30m': 6,
     ...references,
   });
 
@@ -99,10 +102,12 @@ test('a break of regime leads, then a reversal, then the forming candle weighs',
   const pressure = { closed: 0, live: 0, share: 0.5, currentOnly: false, combined: 0 };
   const row: JournalRow = { key: '5m', label: '', levels: [], direction: 1 };
   expect(applyHorizonWeight({ ...row, regimeShift, shortReversal }, 10)).toMatchObject({
-    ...{ weight: 25, direction: -1 },
+    weight: 25,
+    direction: -1,
   });
   expect(applyHorizonWeight({ ...row, regimeShift, shortReversal }, 0)).toMatchObject({
-    ...{ weight: 0, direction: 1 },
+    weight: 0,
+    direction: 1,
   });
   const weigh = (scoreDelta: number, confirmedDirection: number, extra?: Partial<JournalRow>) =>
     candleWeightedUnit(

@@ -39,8 +39,15 @@ export function includeConsensusReferences(weights: UnitWeights): UnitWeights {
 
 const generalWeights: UnitWeights = {
   ...Object.fromEntries(generalBiasFrames.map(key => [key, 0])),
-  ...{ week: 16, '1d': 26, 'last-4h': 17, 'last-2h': 12, 'last-1h': 10 },
-  ...{ 'last-30m': 7, '15m': 5, '5m': 4, '1m': 3 },
+  week: 16,
+  '1d': 26,
+  'last-4h': 17,
+  'last-2h': 12,
+  'last-1h': 10,
+  'last-30m': 7,
+  '15m': 5,
+  '5m': 4,
+  '1m': 3,
 };
 
 /** The weights of each horizon as they were stored before the reference units belonged to every one. */

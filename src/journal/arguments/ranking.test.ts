@@ -6,8 +6,11 @@ import { rankJournalArguments } from './ranking';
 import type { RankingContext, TradeSuccess, VoicePart } from './types';
 
 const row = (biasVotes: JournalRow['biasVotes'], direction?: number): JournalRow => ({
-  ...{ key: '', label: '', levels: [] },
-  ...{ biasVotes, direction },
+  key: '',
+  label: '',
+  levels: [],
+  biasVotes,
+  direction,
 });
 const technical = { sma: 9, ema: 6, structure: 85, vwap: 0, rsi: 20 };
 const context: RankingContext = {
@@ -40,7 +43,11 @@ test.each<[string, VoicePart, number | undefined]>([
 
 test('arguments change places among themselves, the heaviest first', () => {
   const won = (wins: number, total = 100, horizonMs = 60_000): TradeSuccess => ({
-    ...{ outcome: 'tp-before-sl', side: 1, horizonMs, wins, total },
+    outcome: 'tp-before-sl',
+    side: 1,
+    horizonMs,
+    wins,
+    total,
   });
   const order = (parts: VoicePart[]) => rankJournalArguments(parts, context).map(({ key }) => key);
   const session = { key: 'session', text: 'NY' };

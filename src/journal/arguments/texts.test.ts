@@ -66,15 +66,18 @@ test('only what is unusual is told, and what is missing is not zero', () => {
 test('an impulse that began between two minutes is told as about so long', () => {
   const to = Date.UTC(2025, 2, 3, 15);
   const impulse: PriceImpulse = {
-    ...{
-      direction: -1,
-      strength: 'strong',
-      points: -80.5,
-      percent: -0.004,
-      multiple: 3.21,
-      from: to - 870_000,
-    },
-    ...{ to, durationMs: 870_000, reference: 20_000, high: 20_000, low: 19_900, provisional: true },
+    direction: -1,
+    strength: 'strong',
+    points: -80.5,
+    percent: -0.004,
+    multiple: 3.21,
+    from: to - 870_000,
+    to,
+    durationMs: 870_000,
+    reference: 20_000,
+    high: 20_000,
+    low: 19_900,
+    provisional: true,
   };
   expect(journalPriceImpulse(impulse)).toMatchObject({
     reading: 'Impulsion baissière forte · -80,5 pts en ≈ 15 min (-0,40\u00a0%) · en cours',

@@ -12,7 +12,12 @@ const contract: Contract = { id: 'MNQ', name: 'MNQH6', tickSize: 0.25, tickValue
 
 const minutes = (from: number, to: number, change: Partial<Bar> = {}): Bar[] =>
   Array.from({ length: (to - from) / minute }, (_, index) => ({
-    ...{ time: from + index * minute, o: 100, h: 101, l: 99, c: 100, v: 5 },
+    time: from + index * minute,
+    o: 100,
+    h: 101,
+    l: 99,
+    c: 100,
+    v: 5,
     ...change,
   }));
 

@@ -64,7 +64,12 @@ test('a trade that the journal’s card has withdrawn keeps no levels and no gra
     decision: { side: 'buy', entry: 104, stop: 101, target: 109 },
     protectionLevels: [{ tag: 'TP 1', price: 109, distanceLabel: '+5 pts', probability: 0.62 }],
     setupGrade: {
-      ...{ grade: 'B', side: 1, entry: 104, frame: '1m', time: start + minute, setupId: 's' },
+      grade: 'B',
+      side: 1,
+      entry: 104,
+      frame: '1m',
+      time: start + minute,
+      setupId: 's',
       accessibleLabel: 'LONG — Setup B',
     },
   };

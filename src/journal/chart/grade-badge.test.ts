@@ -9,13 +9,23 @@ const start = Date.parse('2026-03-06T10:00-05:00');
 const unit = frames.find(({ key }) => key === '1m')!;
 const bars = candles(start, Array(20).fill(100));
 const layout = {
-  ...{ left: 0, right: 400, top: 0, bottom: 300, spacing: 20 },
+  left: 0,
+  right: 400,
+  top: 0,
+  bottom: 300,
+  spacing: 20,
   x: (index: number) => (index + 0.5) * 20,
   y: (price: number) => 300 - price,
 };
 const cue: SetupGradeCue = {
-  ...{ grade: 'A-', side: 1, entry: 150, frame: '1m', label: '1 min', time: start + 10 * minute },
-  ...{ setupId: 's', accessibleLabel: '' },
+  grade: 'A-',
+  side: 1,
+  entry: 150,
+  frame: '1m',
+  label: '1 min',
+  time: start + 10 * minute,
+  setupId: 's',
+  accessibleLabel: '',
 };
 const place = (more: Partial<SetupGradeCue> = {}, bottom = 300) =>
   setupGradeGeometry({ ...cue, ...more }, bars, { ...layout, bottom }, { unit, now: start + 19.5 * minute });
@@ -23,7 +33,9 @@ const place = (more: Partial<SetupGradeCue> = {}, bottom = 300) =>
 test('the badge stands beside the entry on its candle', () => {
   const { status, caption, anchor, box } = place();
   expect({ status, caption, anchor }).toEqual({
-    ...{ status: 'anchored', caption: 'Setup · 1 min', anchor: { x: 210, y: 150 } },
+    status: 'anchored',
+    caption: 'Setup · 1 min',
+    anchor: { x: 210, y: 150 },
   });
   expect(box).toEqual({ left: 228, top: 82, right: 276, bottom: 130 });
 });
@@ -34,7 +46,9 @@ test.each<[string, Partial<SetupGradeCue>]>([
   ['of an unknown unit', { frame: 'toujours' }],
 ])('a setup %s is only noted in the corner', (_, more) => {
   expect(place(more)).toMatchObject({
-    ...{ status: 'overlay', caption: 'Setup · 1 min · repère', box: { left: 6, top: 6 } },
+    status: 'overlay',
+    caption: 'Setup · 1 min · repère',
+    box: { left: 6, top: 6 },
   });
 });
 

@@ -94,7 +94,10 @@ export function setupGradeGeometry(
 
   const area = { left: left + inset, right: realRight - inset, top: top + inset, bottom: bottom - inset };
   const boxAt = (from: number, above: number): BadgeBox => ({
-    ...{ left: from, top: above, right: from + size, bottom: above + size },
+    left: from,
+    top: above,
+    right: from + size,
+    bottom: above + size,
   });
   const found = unit && findAnchor(cue, real, { ...layout, realRight }, unit);
   if (!found) return result('overlay', { box: boxAt(area.left, area.top) });

@@ -14,7 +14,11 @@ const at = (minutes: number, more = {}) =>
 test('a session takes its part of the candles, and all of their heights', () => {
   const { status, items, high, low, partial, viewportPartial } = at(60);
   expect({ status, high, low, partial, viewportPartial }).toEqual({
-    ...{ status: 'visible', high: 102, low: 100, partial: true, viewportPartial: false },
+    status: 'visible',
+    high: 102,
+    low: 100,
+    partial: true,
+    viewportPartial: false,
   });
   expect(items.map(({ index, leftFraction, rightFraction }) => [index, leftFraction, rightFraction])).toEqual(
     [

@@ -51,7 +51,13 @@ export function sessionFocusGeometry(
   let low = Infinity;
   let skipped = 0;
   const result = (status: SessionFocusGeometry['status'], cut = {}) => ({
-    ...{ status, items, high, low, skipped, partial: false, viewportPartial: false },
+    status,
+    items,
+    high,
+    low,
+    skipped,
+    partial: false,
+    viewportPartial: false,
     ...cut,
   });
   if (!Number.isFinite(asOf) || !(start < end && end < Infinity)) return result('invalid');

@@ -9,8 +9,16 @@ const assess = (changes = {}) => assessJournalTradeGrades(facts(changes));
 const plain = (text: string | undefined) => text?.replace(/\s/g, ' ');
 
 const fibonacci = {
-  ...{ side: 1, level: 21_805, low: 21_700, high: 21_900, status: 'held', confirmed: true },
-  ...{ asOf: asOf - 60_000, expiresAt: asOf + 60_000, label: 'LONG · 61,8 %', reason: 'Niveau défendu.' },
+  side: 1,
+  level: 21_805,
+  low: 21_700,
+  high: 21_900,
+  status: 'held',
+  confirmed: true,
+  asOf: asOf - 60_000,
+  expiresAt: asOf + 60_000,
+  label: 'LONG · 61,8 %',
+  reason: 'Niveau défendu.',
 } as DailyFibonacciReaction;
 
 test('an order is proposed only for the very trade that was called, sized and backed by the past', () => {
@@ -55,7 +63,11 @@ test('an order is proposed only for the very trade that was called, sized and ba
 test('a guard takes the order, and the best grades where the day’s level stands against the trade', () => {
   const { cards, consensus } = assess({ entry: { dailyFibonacci: fibonacci } });
   expect(cards[0]).toMatchObject({
-    ...{ available: true, grade: 'B+', score: 69, entryBlocked: true, entryIssue: 'LONG · 61,8 %' },
+    available: true,
+    grade: 'B+',
+    score: 69,
+    entryBlocked: true,
+    entryIssue: 'LONG · 61,8 %',
     quantity: { proposed: 0, reason: 'LONG · 61,8 %' },
   });
   expect(consensus).toMatchObject({ label: 'LONG · ATTENDRE', order: undefined });
@@ -67,10 +79,13 @@ test('a guard takes the order, and the best grades where the day’s level stand
     technicalRisk: { 1: { allowed: false, unavailable: true, timeframe: '5m' } },
   });
   expect(waiting.consensus).toMatchObject({
-    ...{ confluenceBlocked: true, order: undefined, waitLabel: '15 min neutre · Attendre' },
+    confluenceBlocked: true,
+    order: undefined,
+    waitLabel: '15 min neutre · Attendre',
   });
   expect(waiting.cards[0]).toMatchObject({
-    ...{ available: true, riskFilterLabel: 'Risque du compte à vérifier · 5 min' },
+    available: true,
+    riskFilterLabel: 'Risque du compte à vérifier · 5 min',
   });
 
   const middle = { low: 21_700, high: 21_900, unit: '15 min', confirmations: [] };

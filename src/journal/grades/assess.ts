@@ -17,7 +17,12 @@ export function assessJournalTradeGrades(facts: GradesFacts): TradeGradeSummary 
   const cards = [scenarioCard(1, facts), scenarioCard(-1, facts)];
   const consensus = consensusVerdict(facts, cards);
   return {
-    ...{ asOf, frame, label, durationMs, cards, consensus },
+    asOf,
+    frame,
+    label,
+    durationMs,
+    cards,
+    consensus,
     riskSignals: live ? riskSignals : [],
     accessibleLabel: gradesLabel({ label, frame }, cards, consensus),
   };

@@ -44,7 +44,9 @@ function sizeScenario(
   return readJournalSizing(
     {
       ...trade.sizing,
-      ...{ idea, sample, policy },
+      idea,
+      sample,
+      policy,
       quality: evidence,
       eligibility: eligibility?.allowed === false ? eligibility : open,
     },
@@ -72,7 +74,11 @@ export function sizedCandidates(
   const { trade, report, policy, archive } = sized;
   const { sources, quote, tickSize, choices, now, contract, nasdaq } = market;
   return journalDirectionalGradeCandidates({
-    ...{ sides, tickSize, contract, nasdaq, policy },
+    sides,
+    tickSize,
+    contract,
+    nasdaq,
+    policy,
     sourceFor: sources.execution,
     price: quote?.price,
     minutes: choices.tradeMinutes,
@@ -123,7 +129,9 @@ export function createDurations(archive: () => JournalReaders['archive'], refres
   const compare = createJournalDurationComparison({
     requestHistory: (idea, { contract, price, time, bars, frame }) =>
       archive()?.historicalPot(idea, {
-        ...{ price, time, bars },
+        price,
+        time,
+        bars,
         contract: contract?.name,
         frame: frame.minutes,
       }),

@@ -44,6 +44,8 @@ test('the card says wait whenever there is no order', () => {
   ]);
   const { consensus } = assessJournalTradeGrades(facts({ proposal: {} }));
   expect(consensusTexts(consensus)).toMatchObject({
-    ...{ isOpen: false, ground: '#204635', title: { text: 'Consensus · ATTENDRE' } },
+    isOpen: false,
+    ground: '#204635',
+    title: { text: 'Consensus · ATTENDRE' },
   });
 });

@@ -96,17 +96,15 @@ export function tradeGradeGeometry(
       : { left: left + 4, top: cardsTop, width: room - 8 };
   return {
     height: short.top + cardHeight - top,
-    ...{
-      span,
-      candleLeft,
-      consensusControl,
-      consensus,
-      timeframeRows,
-      long,
-      short,
-      tradeTypeHeight,
-      reasons,
-    },
+    span,
+    candleLeft,
+    consensusControl,
+    consensus,
+    timeframeRows,
+    long,
+    short,
+    tradeTypeHeight,
+    reasons,
     header: { center: left + span / 2, top: top + 11 },
     impulse: impulse && { ...inner, top: top + titleHeight, height: impulseHeight },
   };

@@ -40,7 +40,9 @@ export function addedConsensusUnits(
     nativeSourceFor: key => nativeSource(market, key),
     readUnit: read,
     readTicks: (key, closed) => read(key, { closed }),
-    ...{ now, replay, live: quoted },
+    now,
+    replay,
+    live: quoted,
   });
   return optionalTimeframes;
 }

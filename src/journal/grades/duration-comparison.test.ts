@@ -8,7 +8,9 @@ import { asOf, contract, long, outcomes } from './scenario.fixture';
 test('the best duration has the best cautious result by minute; a shorter one wins a tie', () => {
   const estimate = (cases: Record<number, [number, number]>, changes = {}) =>
     assessJournalTradeDuration({
-      ...{ idea: long, contract, asOf },
+      idea: long,
+      contract,
+      asOf,
       samples: Object.entries(cases).map(([minutes, [target, entered]]) => ({
         minutes: Number(minutes),
         sample: outcomes(target, entered),

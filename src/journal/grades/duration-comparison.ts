@@ -145,7 +145,10 @@ export function createJournalDurationComparison(sources: DurationSources): Compa
         if (samples.get(minutes)?.pending ?? true)
           samples.set(minutes, readSample(basis, minutes, then, longest));
       const estimate = assessJournalTradeDuration({
-        ...{ idea: basis, contract, policy, asOf: then.time },
+        idea: basis,
+        contract,
+        policy,
+        asOf: then.time,
         samples: [...samples.values()],
       });
       const { entry: price, stop, target } = basis;

@@ -54,7 +54,9 @@ export function assessJournalTradeDuration(question: DurationQuestion): Duration
     .map(sample => assessRow(question, sample));
   const known = rows.filter(({ enough }) => enough);
   const comparison = {
-    ...{ rows, method, asOf: question.asOf },
+    rows,
+    method,
+    asOf: question.asOf,
     compared: known.length,
     minimumCases: leastCases,
     calibrated: false,
@@ -70,7 +72,10 @@ export function assessJournalTradeDuration(question: DurationQuestion): Duration
   if (!best) return refuse('Aucune durée ne présente un avantage conservateur positif après frais');
   const { minutes, n, lowerPoints } = best;
   return {
-    ...{ ...comparison, minutes, n, lowerPoints },
+    ...comparison,
+    minutes,
+    n,
+    lowerPoints,
     available: true,
     reason: 'Durée idéale estimée sur les horizons comparés, sans garantie de durée optimale.',
   };

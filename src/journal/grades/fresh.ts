@@ -11,7 +11,12 @@ export const areGradesFresh = ({ asOf }: Pick<TradeGradeSummary, 'asOf'>, now: n
 function staleCard(card: ScenarioCard): ScenarioCard {
   const { side, name, sampleSize, durationMs, entryBlocked, entryBlockCode } = card;
   return {
-    ...{ side, name, sampleSize, durationMs, entryBlocked, entryBlockCode },
+    side,
+    name,
+    sampleSize,
+    durationMs,
+    entryBlocked,
+    entryBlockCode,
     grade: ungraded,
     available: false,
     highRisk: false,
@@ -29,7 +34,10 @@ export function currentJournalTradeGrades(
   if (areGradesFresh(summary, now)) return summary;
   const { asOf, frame, label, durationMs, cards } = summary;
   return {
-    ...{ asOf, frame, label, durationMs },
+    asOf,
+    frame,
+    label,
+    durationMs,
     cards: cards.map(staleCard),
     consensus: {
       label: 'INDISPONIBLE',

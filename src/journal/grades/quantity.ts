@@ -75,7 +75,12 @@ export function journalTradeQuantity(report: PositionSizing, guide: QuantityGuid
     const { key, label, conditional, simulated, remainingBudget, effectiveRiskPerContract: risk } = row;
     const quantity = row === account ? proposed : 0;
     return {
-      ...{ key, label, quantity, conditional, simulated, remainingBudget },
+      key,
+      label,
+      quantity,
+      conditional,
+      simulated,
+      remainingBudget,
       capacity: row.quantity,
       executableQuantity: simulated ? 0 : Math.min(quantity, row.executableQuantity),
       riskAmount: quantity === 0 ? 0 : risk && risk * quantity,

@@ -286,7 +286,15 @@ function gradedCard(
   const { entry, stop, target, durationMs } = idea;
   return {
     ...base,
-    ...{ grade, score, highRisk, entry, stop, target, durationMs, tradeType, repositioned },
+    grade,
+    score,
+    highRisk,
+    entry,
+    stop,
+    target,
+    durationMs,
+    tradeType,
+    repositioned,
     available: true,
     gradeDetails: { ...details, calibrationCases, validationCases, validationPassed, probability },
     objective: provisional && { ...objectiveFit!, anchored },

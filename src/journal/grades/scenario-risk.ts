@@ -50,7 +50,10 @@ function readRecognition(forecast: RecognitionRiskForecast): CountedForecast {
   const { direction, sampleSize, asOf, horizon, allScenarios, scenarios = [] } = forecast;
   const isPrimary = isPrimaryRecognition(forecast);
   return {
-    ...{ direction, sampleSize, asOf, isPrimary },
+    direction,
+    sampleSize,
+    asOf,
+    isPrimary,
     horizonMs: horizon * 60_000,
     scenarios: allScenarios ?? scenarios,
     source: isPrimary ? 'Chart Recognition + biais du Journal' : 'Chart Recognition · historique',
@@ -143,7 +146,12 @@ export function assessJournalTradeRisk(
   if (!forecast || rows.length < risks.length) return signalRisk(signals);
   const { source, horizonMs, asOf, sampleSize: n, direction, isPrimary } = forecast;
   return {
-    ...{ rows, source, horizonMs, asOf, n, direction },
+    rows,
+    source,
+    horizonMs,
+    asOf,
+    n,
+    direction,
     available: true,
     calibrated: false,
     detail: isPrimary

@@ -45,7 +45,10 @@ const quality = {
 
 /** One real account, and a setup with everything in its favour. */
 export const sizing: JournalSizingInput = {
-  ...{ contract, quality, varBars: [], varFrameMs: 60_000 },
+  contract,
+  quality,
+  varBars: [],
+  varFrameMs: 60_000,
   accounts: [account],
   eligibility: { allowed: true },
 };

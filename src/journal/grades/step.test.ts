@@ -37,15 +37,16 @@ function judge({
     const [entry, stop, target] = [price, price - side * 20, price + side * 40];
     const idea: TradeIdea = { side, entry, stop, target, durationMs: 1_800_000 };
     return {
-      ...{
-        ...trade.read(pass),
-        entry: {},
-        blocked: undefined,
-        idea,
-        decision: { ...call(idea), ...changed },
-      },
+      ...trade.read(pass),
+      entry: {},
+      blocked: undefined,
+      idea,
+      decision: { ...call(idea), ...changed },
       sizing: {
-        ...{ ...sizing, idea, sample, asOf: now },
+        ...sizing,
+        idea,
+        sample,
+        asOf: now,
         quality: { ...sizing.quality, trendDirection: side, momentumDirection: side },
         continuation: { total: 50, continued: 40, direction: side },
       },

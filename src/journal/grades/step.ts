@@ -170,7 +170,10 @@ export function createGradesStep({
     const { timeframes } = context.consensus;
     const awaitsBars = candidates.some(candidate => !candidate.idea && candidate.awaitingBars);
     return assessJournalTradeGrades({
-      ...{ live, candidates, technicalRisk, timeframes },
+      live,
+      candidates,
+      technicalRisk,
+      timeframes,
       asOf: now,
       price: quote?.price,
       direction: bias.plan.direction,
@@ -248,7 +251,9 @@ export function createGradesStep({
     const card = summary.cards.find(({ side }) => side === bias.plan.direction);
     const { decision, message } = judgeTradeCall(call, card);
     return {
-      ...{ ...grades, decision, message },
+      ...grades,
+      decision,
+      message,
       summary: wishes.summary ? summary : undefined,
       shown: wishes.compared ? shownGrades(summary, pass) : undefined,
       card: wishes.compared ? card : undefined,

@@ -61,7 +61,11 @@ test('what is marked of a bias stays on the chart until the log leaves its unit'
 test('the units of the consensus are read one after the other, as long as their market is there', async () => {
   const { log, unitFocusChanged } = openBiasLog();
   const unit = (key: string): ConsensusUnitEntry => ({
-    ...{ key, label: key, keys: ['1m', '5m', '15m'], direction: -1, time: asOf },
+    key,
+    label: key,
+    keys: ['1m', '5m', '15m'],
+    direction: -1,
+    time: asOf,
     reasons: [reason(`${key} a`)],
   });
   const read = vi.fn<(key: string) => ConsensusUnitEntry | undefined>(unit);

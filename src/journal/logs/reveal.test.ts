@@ -6,7 +6,11 @@ import { type LogFocus, revealLogWindow } from './reveal';
 
 const unit = { key: '1m', label: '1 min', minutes: 1 };
 const closed = Array.from({ length: 100 }, (_, index) => ({
-  ...{ time: (index + 100) * minute, o: 1, h: 1, l: 1, c: 1 },
+  time: (index + 100) * minute,
+  o: 1,
+  h: 1,
+  l: 1,
+  c: 1,
 }));
 
 function show(feed: 'zirivez' | 'ibkr', [from, to]: readonly [number, number]) {
@@ -15,8 +19,14 @@ function show(feed: 'zirivez' | 'ibkr', [from, to]: readonly [number, number]) {
   const requestChart = vi.fn();
   const focus: LogFocus = {};
   const moment = {
-    ...{ unitKey: '1m', unit, market: createLiveState(feed), now: 200 * minute, live: true, barCount: 20 },
-    ...{ source: { closed, revision: 0 }, cutoff: 200 * minute },
+    unitKey: '1m',
+    unit,
+    market: createLiveState(feed),
+    now: 200 * minute,
+    live: true,
+    barCount: 20,
+    source: { closed, revision: 0 },
+    cutoff: 200 * minute,
   };
   const span = { start: from * minute, end: to * minute };
   const reveal = () =>

@@ -20,7 +20,12 @@ const periods: Partial<Record<string, number>> = {
   fortnight: 20_160,
   month: 43_200,
   'trailing-month': 43_200,
-  ...{ s: 1 / 60, m: 1, h: 60, d: 1440, w: 10_080, mo: 43_200 },
+  s: 1 / 60,
+  m: 1,
+  h: 60,
+  d: 1440,
+  w: 10_080,
+  mo: 43_200,
 };
 
 /** How long a bar of a unit lasts, in minutes; one that no time measures comes last. */

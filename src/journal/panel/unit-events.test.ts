@@ -5,7 +5,12 @@ import { observedTrend, unitEvents, unitMemory } from './unit-events';
 
 const bar = (time: number): Bar => ({ time, o: 100, h: 103, l: 99, c: 102, v: 500 });
 const calm: JournalRow = {
-  ...{ key: '5m', label: '5 min', trend: 'Haussière · faible', direction: 1, strength: 'faible', levels: [] },
+  key: '5m',
+  label: '5 min',
+  trend: 'Haussière · faible',
+  direction: 1,
+  strength: 'faible',
+  levels: [],
   bar: bar(0),
 };
 const level = (count: number) =>

@@ -15,7 +15,11 @@ const sequence = (list: Bar[], late = 0) =>
 test('two full candles that break out are a strong sequence', () => {
   const rising = bars([100, 108, 98, 106], [106, 114, 104, 112]);
   expect(sequence(rising)).toMatchObject({
-    ...{ score: 83, strength: 'strong', count: 2, confirmsBreakout: true, voteMultiplier: 1 },
+    score: 83,
+    strength: 'strong',
+    count: 2,
+    confirmsBreakout: true,
+    voteMultiplier: 1,
     label: 'Séquence haussière solide',
   });
 });
@@ -55,7 +59,8 @@ test('the forming candle votes while it is joined, whole and up to date', () => 
   const now = 2.5 * minute;
   const read = (forming: Partial<Bar> = {}, window: object = {}, source: object = {}) =>
     liveCandleVote({ closed, current: { ...current, ...forming }, ...source }, 2, {
-      ...{ now, intervalMs: minute },
+      now,
+      intervalMs: minute,
       ...window,
     });
   expect(read()).toMatchObject({ share: 0.25, currentOnly: false });
@@ -85,7 +90,12 @@ const pause: Prices[] = [
 test('a full bar through the last highs turns an exhausted trend', () => {
   const up: Prices = [161, 171, 160, 170];
   expect(reversalContext(turn(...pause, up), 10, { interval: minute })).toMatchObject({
-    ...{ kind: 'reversal', active: true, direction: -1, reversal: 1, level: 163, invalidation: 158 },
+    kind: 'reversal',
+    active: true,
+    direction: -1,
+    reversal: 1,
+    level: 163,
+    invalidation: 158,
   });
   const atLevel: Prices = [155, 163.5, 155, 163];
   expect(reversalContext(turn(...pause, atLevel), 10, {})?.kind).not.toBe('reversal');
@@ -109,7 +119,10 @@ test('how much of its impulse a candle against the trend gives back', () => {
   const prior = bars([100, 101, 100, 101], [101, 120, 101, 119]);
   const bar: Bar = { time: 2 * minute, o: 119, h: 119, l: 109, c: 110 };
   expect(candleAgainstTrend(prior, bar, 110, 1, true)).toMatchObject({
-    ...{ divergent: true, retracement: 0.5, origin: 100, peak: 120 },
+    divergent: true,
+    retracement: 0.5,
+    origin: 100,
+    peak: 120,
   });
   expect(candleAgainstTrend(prior.slice(1), bar, 110, 1, true)?.retracement).toBeUndefined();
   expect(candleAgainstTrend(prior, bar, 119 + 5e-9, -1, true)).toMatchObject({ side: 0, divergent: false });

@@ -43,11 +43,16 @@ test('a wide bar on twice the volume breaks the regime for three bars', () => {
 
   const shift = read(broken, 104)!;
   expect(applyRegimeBias({ score: -0.8, direction: -1, strength: 'forte' }, shift)).toMatchObject({
-    ...{ score: 0.55, direction: 1, strength: 'normale', rawDirection: -1 },
+    score: 0.55,
+    direction: 1,
+    strength: 'normale',
+    rawDirection: -1,
   });
   const rows = [{ key: '1m', label: '1 min', levels: [], regimeShift: shift }];
   expect(applyRegimeOutlook({ direction: 0, label: 'Range' }, rows, { leadKey: '5m' })).toMatchObject({
-    ...{ direction: 1, label: 'Transition haussière confirmée · 1 min', baseLabel: 'Range' },
+    direction: 1,
+    label: 'Transition haussière confirmée · 1 min',
+    baseLabel: 'Range',
   });
   const plan = { direction: -1, label: 'Baissier fort' };
   expect(applyRegimeOutlook(plan, rows, { leadKey: 'last-1h' }).label).toBe(

@@ -29,7 +29,11 @@ const proposal: PastProposal = { ...scope, id: 'p1', side: -1, start: now - 60_0
 let model: TradeReasons;
 let panel: TradeReasonsPanel;
 const moment = (change: Partial<ReasonsMoment> = {}): ReasonsMoment => ({
-  ...{ summary, state, now, visible: true, scope },
+  summary,
+  state,
+  now,
+  visible: true,
+  scope,
   ...change,
 });
 const hit = (side: number) =>

@@ -96,7 +96,13 @@ export function createTradeReview({ readers, readArchive, refresh }: ReviewNeeds
     const time = state.replayTime === undefined ? marketNow(state, now) : now;
     const forecast = entryForecast(trade.forecast);
     return {
-      ...{ state, contract, live, replay, pass, price: quote?.price, time: quote?.time },
+      state,
+      contract,
+      live,
+      replay,
+      pass,
+      price: quote?.price,
+      time: quote?.time,
       now: time,
       minimumRewardRisk: choices.rewardRisk,
       // It is dated by this computer's clock: where that is fast, every entry would refuse it as one of the future.

@@ -74,8 +74,12 @@ export function tradeBias(
   const range = live ? rangeEntryContext(technical, proposal, primary, price, now, tickSize) : undefined;
   const plan: TradeBiasPlan = {
     ...proposal,
-    ...{ durationMs, entry: { ...entry, range }, entryReference: price, entryAsOf: now },
-    ...{ sessionOdds, sessionOddsText: sessionOddsText(sessionOdds) },
+    durationMs,
+    entry: { ...entry, range },
+    entryReference: price,
+    entryAsOf: now,
+    sessionOdds,
+    sessionOddsText: sessionOddsText(sessionOdds),
     forecast: entryForecast(trade?.forecast),
     technicalRisk: live ? readers.technicalRisk?.(now) : undefined,
     candleSequence: primary?.candleSequence,

@@ -47,7 +47,9 @@ export function tradeIdeaJournal(
     journalArguments(row).map(({ key, text, kind, speech, direction, visual }): IdeaSignal => {
       told.add(text);
       return {
-        ...{ text: `${row.label} · ${text}`, kind, visual },
+        text: `${row.label} · ${text}`,
+        kind,
+        visual,
         speech: speech && `${spokenFrame(row.label)}. ${speech}`,
         direction: key === 'rsi' ? row.biasVotes?.rsi : direction,
       };
@@ -67,7 +69,8 @@ export function tradeJournal(
   { foundation, sessionBias }: Pick<JournalPlan, 'sessionBias'> & { foundation?: FoundationCue },
 ): TradeJournal {
   const news = (context.news?.items ?? []).map(({ key, title, pointsLabel, direction }) => ({
-    ...{ key, direction },
+    key,
+    direction,
     text: `${title} · ${pointsLabel} pts`,
   }));
   const units = tradeIdeaJournal(
@@ -78,11 +81,15 @@ export function tradeJournal(
   const { direction, visual } = foundation ?? {};
   const background = foundation && {
     text: `${foundation.unit} · SMA/EMA 200 High, Close et Low · ${foundation.context}`,
-    ...{ speech: foundation.text, direction, visual },
+    speech: foundation.text,
+    direction,
+    visual,
   };
   const options = bias.plan.optionsContext;
   const putCall = options && {
-    ...{ text: options.text, speech: options.speech, direction: options.direction },
+    text: options.text,
+    speech: options.speech,
+    direction: options.direction,
     visual: { title: 'Options · contexte put/call', summary: [options.text] },
   };
   return {

@@ -151,7 +151,14 @@ export function currentJournalSession(
   ];
   return {
     ...common,
-    ...{ key, label, from, to, start, end, scheduledEnd, session },
+    key,
+    label,
+    from,
+    to,
+    start,
+    end,
+    scheduledEnd,
+    session,
     isTrading: true,
     primary,
     spans,

@@ -41,7 +41,11 @@ const open = at('2026-01-07T09:30-05:00');
 /** The bars of a morning that opens 10 points above the close, with the lows of its minutes. */
 function morning(lows: readonly number[], more: Partial<Bar> = {}): { closed: Bar[] } {
   const bars = lows.map((l, index) => ({
-    ...{ time: open + index * minuteLength, o: 21_010, h: 21_012, l, c: 21_010 },
+    time: open + index * minuteLength,
+    o: 21_010,
+    h: 21_012,
+    l,
+    c: 21_010,
     ...more,
   }));
   return { closed: [...previous, ...bars] };

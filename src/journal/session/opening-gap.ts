@@ -114,7 +114,18 @@ export function readJournalOpeningGap(
     depthOf(quote.price) > precision &&
     now - advancedAt <= progressLife;
   return {
-    ...{ opening, start, closeTime, previousCloseAt, openPrice: openBar.o, previousClose: closeBar.c },
-    ...{ change, size, direction, covered, remaining, status, inProgress },
+    opening,
+    start,
+    closeTime,
+    previousCloseAt,
+    openPrice: openBar.o,
+    previousClose: closeBar.c,
+    change,
+    size,
+    direction,
+    covered,
+    remaining,
+    status,
+    inProgress,
   };
 }

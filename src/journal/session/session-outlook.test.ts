@@ -51,8 +51,14 @@ test('without a direction the session has no points, without a reading it says n
 
 test('opening prices that speak against a bias weaken it by one step, unless the session has', () => {
   const opening = (direction: number): OpeningTest => ({
-    ...{ label: 'Open NY 9 h 30', price: 21_000, color: '#ffffff', kind: 'session-open' },
-    ...{ direction, result: 'Support testé et tenu', time: 1, opening: 'ny' },
+    label: 'Open NY 9 h 30',
+    price: 21_000,
+    color: '#ffffff',
+    kind: 'session-open',
+    direction,
+    result: 'Support testé et tenu',
+    time: 1,
+    opening: 'ny',
   });
   const apply = (plan: JournalPlan, ...directions: number[]) =>
     applyOpeningTests(plan, directions.map(opening)).label;

@@ -13,9 +13,19 @@ const plain = (text: string | undefined) => text?.replace(/[\u00a0\u202f]/g, ' '
 function gap(covered: number, more: Partial<OpeningGapReading> = {}): OpeningGapReading {
   const status = covered === 10 ? 'filled' : covered > 0 ? 'partial' : 'open';
   return {
-    ...{ opening: 'ny', start: at('2026-01-07T09:30-05:00'), closeTime: at('2026-01-06T15:59-05:00') },
-    ...{ previousCloseAt: at('2026-01-06T16:00-05:00'), openPrice: 20_010, previousClose: 20_000 },
-    ...{ change: 10, size: 10, direction: 1, covered, remaining: 10 - covered, status, inProgress: false },
+    opening: 'ny',
+    start: at('2026-01-07T09:30-05:00'),
+    closeTime: at('2026-01-06T15:59-05:00'),
+    previousCloseAt: at('2026-01-06T16:00-05:00'),
+    openPrice: 20_010,
+    previousClose: 20_000,
+    change: 10,
+    size: 10,
+    direction: 1,
+    covered,
+    remaining: 10 - covered,
+    status,
+    inProgress: false,
     ...more,
   };
 }
@@ -69,7 +79,12 @@ test('a session window tells its move and what it counts; a waiting one says so'
 
 test('the archive speaks only of enough cases', () => {
   const history = {
-    ...{ through: '2024-12-31', n: 240, minuteRange: 0.02, range: 0.4, highTime: '09:31', lowTime: '09:44' },
+    through: '2024-12-31',
+    n: 240,
+    minuteRange: 0.02,
+    range: 0.4,
+    highTime: '09:31',
+    lowTime: '09:44',
     swings: [
       [20, 4, 1],
       [10, 10, 4],

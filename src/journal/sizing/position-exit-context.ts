@@ -129,8 +129,12 @@ function falseBreaks(run: readonly Bar[], side: number, price: number, tick: num
     found.push({
       range: { high, low, mid: (high + low) / 2, location },
       reclaim: {
-        ...{ direction: side, level, bar, extreme: worstOf(run.slice(at, at + delay + 1), side) },
-        ...{ time: run[at].time, confirmedAt: run[newest].time },
+        direction: side,
+        level,
+        bar,
+        extreme: worstOf(run.slice(at, at + delay + 1), side),
+        time: run[at].time,
+        confirmedAt: run[newest].time,
         active: !isBeyond(price) && !run.slice(at + delay + 1).some(({ c }) => isBeyond(c)),
       },
     });
@@ -166,7 +170,9 @@ function judgeStructure(
     [run.at(-2)!.c, close, price].every(reached => (reference - reached) * side > tick / 2)
   )
     return {
-      ...{ ...lost, direction: -side, reference },
+      ...lost,
+      direction: -side,
+      reference,
       allowed: true,
       code: 'structure-lost',
       message: `Structure courte perdue : deux clôtures et le prix confirment une rupture ${trendWord(-side)}. Une fermeture peut être proposée si le biais reste opposé.`,

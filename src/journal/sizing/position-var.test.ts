@@ -20,7 +20,12 @@ const falls = (count: number): Bar[] =>
 type Options = Partial<PositionVarRequest & { frameMs: number; maxBars: number }>;
 const read = (bars: Bar[], change: Options = {}) =>
   historicalPositionVaR(bars, {
-    ...{ horizonMs, frameMs: horizonMs, asOf: bars.length * horizonMs, side: 1, price: 20_000, contract },
+    horizonMs,
+    frameMs: horizonMs,
+    asOf: bars.length * horizonMs,
+    side: 1,
+    price: 20_000,
+    contract,
     ...change,
   });
 
@@ -68,7 +73,12 @@ test('an archive’s losses count only for its horizon and its past', () => {
   const asOf = Date.UTC(2025, 0, 2);
   const coverage = { start: '2020-01-01T00:00:00Z', end: '2025-01-01T00:00:00Z' };
   const summary: VarDistribution = {
-    ...{ horizonMs, frameMs: minute, asOf, n: 1000, examinedBars: 5000, skippedBars: 0 },
+    horizonMs,
+    frameMs: minute,
+    asOf,
+    n: 1000,
+    examinedBars: 5000,
+    skippedBars: 0,
     quantiles: { long: { 0.95: 0.0025 }, short: { 0.95: 0.002 } },
     coverage: { ...coverage, archiveStart: coverage.start, archiveEnd: coverage.end },
   };

@@ -37,7 +37,8 @@ test('a trade must beat its break-even after costs', () => {
 test('settings that can’t be are as by default, with a warning', () => {
   const read = (custom: object) => positionSizingSettings({ mode: 'custom', ...custom });
   expect(read({ riskPercent: 25, requestedQuantity: null })).toMatchObject({
-    ...{ riskPercent: 0.25, warnings: ['Paramètre riskPercent invalide : valeur par défaut conservée.'] },
+    riskPercent: 0.25,
+    warnings: ['Paramètre riskPercent invalide : valeur par défaut conservée.'],
   });
   expect(read({ simulationRiskBudgets: [100, 25, 25] }).simulationRiskBudgets).toEqual([25, 100]);
   expect(positionSizingSettings({ riskPercent: 1 })).toMatchObject({ riskPercent: 0.25, warnings: [] });
@@ -47,7 +48,11 @@ const best: QualityEvidence = { trendDirection: 1, momentumDirection: 1, dataQua
 const continuation = { total: 50, continued: 40, direction: 1 };
 const assess = (input: SizingInput = {}) =>
   assessPositionSizing({
-    ...{ idea, contract, sample: cases(70, 100), quality: best, continuation },
+    idea,
+    contract,
+    sample: cases(70, 100),
+    quality: best,
+    continuation,
     ...input,
   });
 const grades = (input: SizingInput) => {
@@ -103,8 +108,13 @@ test('provisional grades stand in for missing levels and missing outcomes', () =
 });
 
 const real: SizingAccount = {
-  ...{ key: 'a', equity: 50_000, cushion: 2000, existingQuantity: 0, eligible: true },
-  ...{ availableMargin: 50_000, marginPerContract: 2000 },
+  key: 'a',
+  equity: 50_000,
+  cushion: 2000,
+  existingQuantity: 0,
+  eligible: true,
+  availableMargin: 50_000,
+  marginPerContract: 2000,
 };
 const rowOf = (
   account: Partial<SizingAccount>,
@@ -112,7 +122,8 @@ const rowOf = (
   input: SizingInput = {},
 ) =>
   assess({
-    ...{ accounts: [{ ...real, ...account }], eligibility: { allowed: true } },
+    accounts: [{ ...real, ...account }],
+    eligibility: { allowed: true },
     policy: { ...positionSizingSettings({}), mode: 'custom', ...policy },
     ...input,
   }).rows[0];
@@ -123,10 +134,22 @@ test('the reserve of a contract is its stop or its value at risk, costs counted 
   expect(row).toMatchObject({ accountRiskLimit: 125, baseBudget: 100, quantity: 3, executableQuantity: 3 });
   expect(row.effectiveRiskPerContract).toBeCloseTo(22.27);
   const varRisk = {
-    ...{ available: true, confidence: 0.95, horizonMs: idea.durationMs, asOf: 1, side: 1, price: 200 },
-    ...{ dollarsPerPoint: 2, contractKey: '["1","MNQZ5",0.25,0.5]', n: 100, minSamples: 100, reason: '' },
-    ...{ method: 'historical-nonoverlapping-nearest-rank', costsIncluded: false, lossPoints: 20 },
-    ...{ lossPerContract: 40, calibrated: false as const },
+    available: true,
+    confidence: 0.95,
+    horizonMs: idea.durationMs,
+    asOf: 1,
+    side: 1,
+    price: 200,
+    dollarsPerPoint: 2,
+    contractKey: '["1","MNQZ5",0.25,0.5]',
+    n: 100,
+    minSamples: 100,
+    reason: '',
+    method: 'historical-nonoverlapping-nearest-rank',
+    costsIncluded: false,
+    lossPoints: 20,
+    lossPerContract: 40,
+    calibrated: false as const,
   };
   expect(rowOf({}, {}, { varRisk, asOf: 1 })).toMatchObject({ quantity: 2, varRiskPerContract: 42.27 });
   expect(rowOf({}, {}, { varRisk: { ...varRisk, price: 200.25 }, asOf: 1 }).quantity).toBe(3);

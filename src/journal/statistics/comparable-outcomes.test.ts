@@ -14,7 +14,10 @@ const flat: Prices = [100, 101, 99, 100];
 function study(after: readonly Prices[], change: Partial<BiasStudy> = {}): BiasStudy {
   const bars: Bar[] = [flat, flat, ...after, flat].map(([o, h, l, c], index) => ({
     time: start + index * minute,
-    ...{ o, h, l, c },
+    o,
+    h,
+    l,
+    c,
   }));
   return {
     key: '1m',

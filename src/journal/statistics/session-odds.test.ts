@@ -11,8 +11,13 @@ const archive = Object.fromEntries(
   ['post830econ', 'post830', 's1', 'h8', 's3', 'h12', 'all'].map(key => [`5/trend/1/${key}`, counts(100)]),
 );
 const event = {
-  ...{ time: release - 300_000, title: 'CPI', currency: 'USD', impact: 'High', kind: 'High' },
-  ...{ source: 'test', category: '' },
+  time: release - 300_000,
+  title: 'CPI',
+  currency: 'USD',
+  impact: 'High',
+  kind: 'High',
+  source: 'test',
+  category: '',
 } as CalendarEvent;
 
 test.each<[string, number, readonly CalendarEvent[], Record<string, number>]>([

@@ -41,7 +41,10 @@ test('a projection tells its shares, its paths on the tick grid and how often th
   const { forecast } = visual;
   expect(forecast.scenarios!.map(({ frequency }) => frequency)).toEqual([0.48, 0.28, 0.16, 0.08]);
   expect(forecast).toMatchObject({
-    ...{ anchor: 20_080, asOf: time, horizonMs: 25 * minute, sampleSize: 25 },
+    anchor: 20_080,
+    asOf: time,
+    horizonMs: 25 * minute,
+    sampleSize: 25,
     title: 'Projection · 5 min · 5 prochaines bougies (25 min)',
   });
   expect(forecast.paths!.map(path => path[4])).toEqual([20_075.75, 20_080, 20_090]);

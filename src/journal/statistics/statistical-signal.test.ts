@@ -7,7 +7,9 @@ import type { BiasCase } from './types';
 
 /** Bars that went 4 points with the trend; the older ones also 1 against it, which sets the stop. */
 const cases = Array.from({ length: 100 }, (_, index) => ({
-  ...{ up: 4, down: index < 60 ? 1 : 0.5, change: 3 },
+  up: 4,
+  down: index < 60 ? 1 : 0.5,
+  change: 3,
 })) as unknown as BiasCase[];
 const rising: ComparedBias = { key: '5m', direction: 1, cases, reversed: 40, frequency: 0.4, pending: false };
 

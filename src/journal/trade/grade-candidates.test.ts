@@ -16,7 +16,12 @@ const asOf = start + 300 * minute;
 const study = { key: '1m', pending: true, bars: [], directions: [], volatility: [], potCases: [] };
 const ask = (change: Partial<CandidateRequest> = {}) =>
   journalDirectionalGradeCandidates({
-    ...{ price, tickSize: 0.25, minutes: 10, rewardRisk: 1.5, asOf, enforceRewardRisk: false },
+    price,
+    tickSize: 0.25,
+    minutes: 10,
+    rewardRisk: 1.5,
+    asOf,
+    enforceRewardRisk: false,
     sourceFor: () => ({ closed: bars }),
     readStudy: () => study as unknown as BiasStudy,
     ...change,
@@ -35,7 +40,8 @@ test('a side that makes no trade says what is missing', () => {
   expect(short).toMatchObject({ status: 'Cotation en attente', awaitingBars: false });
   const few = () => ({ closed: bars.slice(-9) });
   expect(ask({ sourceFor: few, minutes: 30 })[0]).toMatchObject({
-    ...{ status: 'Bougies 5 min en attente', awaitingBars: true },
+    status: 'Bougies 5 min en attente',
+    awaitingBars: true,
   });
   expect(ask({ sourceFor: few, minutes: 2880 })[0]).toMatchObject({ status: 'Bougies Daily en attente' });
   const near = ask({ enforceRewardRisk: true, manualTargets: { long: { value: 1, unit: 'points' } } })[0];
@@ -73,8 +79,13 @@ test('a trade over several days isn’t asked of the archive of minutes', () => 
 
 test('only units with whole and recent bars count as technical evidence', () => {
   const rowOf = (key: string, change: Partial<JournalRow> = {}): JournalRow => ({
-    ...{ key, label: key, levels: [], direction: 1, biasVotes: { regression: -0.4 } },
-    ...{ bar: bars[299], averageSource: { closed: bars } },
+    key,
+    label: key,
+    levels: [],
+    direction: 1,
+    biasVotes: { regression: -0.4 },
+    bar: bars[299],
+    averageSource: { closed: bars },
     ...change,
   });
   const rows: Record<string, JournalRow> = {

@@ -7,24 +7,48 @@ import type { EntryConfirmation, FastAverageEntry } from './types';
 
 const now = Date.UTC(2025, 2, 4, 15);
 const fastEntry = {
-  ...{ available: true, side: 1, asOf: now, frameMs: minute, atr: 8 },
-  ...{ zone: { low: 197, high: 198.1 }, extensionDistance: 6 },
+  available: true,
+  side: 1,
+  asOf: now,
+  frameMs: minute,
+  atr: 8,
+  zone: { low: 197, high: 198.1 },
+  extensionDistance: 6,
 } as FastAverageEntry;
 const ask = (change: Partial<EntryOrderRequest> = {}) =>
   entryOrderPolicy({
-    ...{ side: 1, price: 200, tickSize: 0.25, asOf: now, horizonMs: 30 * minute, fastEntry },
+    side: 1,
+    price: 200,
+    tickSize: 0.25,
+    asOf: now,
+    horizonMs: 30 * minute,
+    fastEntry,
     ...change,
   });
 const scenario = (key: ForecastScenario['key'], frequency: number, direction = -1) => ({
-  ...{ key, frequency, direction, label: '' },
+  key,
+  frequency,
+  direction,
+  label: '',
 });
 const forecast = (scenarios: ForecastScenario[], change: Partial<JournalForecast> = {}): JournalForecast => ({
-  ...{ key: '5m', anchor: 200, direction: 0, sampleSize: 42, scenarios },
-  ...{ horizonMs: 30 * minute, asOf: now - minute, closedAt: now - minute },
+  key: '5m',
+  anchor: 200,
+  direction: 0,
+  sampleSize: 42,
+  scenarios,
+  horizonMs: 30 * minute,
+  asOf: now - minute,
+  closedAt: now - minute,
   ...change,
 });
 const trigger: EntryConfirmation = {
-  ...{ confirmed: true, requiresImmediate: true, side: 1, triggerPrice: 200, time: now, frameMs: minute },
+  confirmed: true,
+  requiresImmediate: true,
+  side: 1,
+  triggerPrice: 200,
+  time: now,
+  frameMs: minute,
 };
 const limitOnZone = { orderType: 'limit', entry: 198, invalidationPrice: 197, conditional: true };
 
@@ -54,7 +78,10 @@ test('a forecast that is false, stale or from the future stops the entry', () =>
 
 test('a trigger asks for a market order only where the price still is', () => {
   expect(ask({ confirmation: trigger })).toMatchObject({
-    ...{ orderType: 'market', entry: 200, marketImmediate: true, invalidationPrice: 197 },
+    orderType: 'market',
+    entry: 200,
+    marketImmediate: true,
+    invalidationPrice: 197,
   });
   // Two ticks away at most, and never before the trigger is reached.
   const orderAt = (price: number, change: Partial<EntryConfirmation> = {}) =>
@@ -72,7 +99,9 @@ test('a trigger asks for a market order only where the price still is', () => {
   });
   const breakout: EntryConfirmation = { ...trigger, kind: 'confirmed-breakout', level: 199.5 };
   expect(ask({ forecast: otherHorizon, confirmation: breakout, price: 200.25 })).toMatchObject({
-    ...{ orderType: 'market', invalidationPrice: 199.5, reference: { kind: 'confirmed-breakout' } },
+    orderType: 'market',
+    invalidationPrice: 199.5,
+    reference: { kind: 'confirmed-breakout' },
   });
   expect(ask({ confirmation: { ...breakout, level: 200 } }).orderType).toBe('limit');
 });
@@ -95,11 +124,16 @@ test('a limit stands on the grid, at least a tick away from the price', () => {
 
 test('the newest of equal wicks is the reference, and none that ends later', () => {
   const wick = (minutesAgo: number, l: number): Bar => ({
-    ...{ time: now - minutesAgo * minute, o: 200, h: 201, l, c: 200 },
+    time: now - minutesAgo * minute,
+    o: 200,
+    h: 201,
+    l,
+    c: 200,
   });
   const wicks = [wick(3, 195), wick(2, 195), wick(1, 194), wick(0, 199)];
   expect(ask({ fastEntry: undefined, wicks })).toMatchObject({
-    ...{ entry: 195, invalidationPrice: 194 },
+    entry: 195,
+    invalidationPrice: 194,
     reference: { kind: 'recent-lower-wick', time: now - 2 * minute },
   });
 });
@@ -109,7 +143,9 @@ test('a price that ran away waits, or takes the nearest reference', () => {
   const far = { price: 204.5, supports: [{ price: 202, name: 'Support 5 min' }] };
   expect(ask(far)).toMatchObject({ allowed: false, code: 'extended-pullback' });
   expect(ask({ ...far, allowExtendedPullback: true })).toMatchObject({
-    ...{ entry: 202, reference: { kind: 'support' }, reason: expect.stringMatching('sur Support 5 min') },
+    entry: 202,
+    reference: { kind: 'support' },
+    reason: expect.stringMatching('sur Support 5 min'),
   });
 });
 
@@ -128,7 +164,11 @@ test('never proposes a limit on the wrong side of the price, whatever it is give
     const levels = [{ price: near() }, { price: near(), asOf: now - random() * 1e7 }];
     const low = near();
     const result = ask({
-      ...{ side, price, tickSize, supports: levels, resistances: levels },
+      side,
+      price,
+      tickSize,
+      supports: levels,
+      resistances: levels,
       wicks: [{ time: now - 2 * minute, o: low, h: low + 1, l: low, c: low }],
       fastEntry: pick(undefined, { ...fastEntry, zone: { low, high: low + 0.3 } }),
       confirmation: pick(undefined, { ...trigger, side, triggerPrice: near() }),

@@ -92,7 +92,11 @@ export function archivedTrades(
   const asked = steadyQuestion(requestHistory, { idea, question });
   const { contract, price, bars, frame, asOf: time } = asked.question;
   const { sample, pending } = requestHistory(asked.idea, {
-    ...{ contract, price, time, bars, frame },
+    contract,
+    price,
+    time,
+    bars,
+    frame,
     validationSplit: calibrationSplit,
   });
   return { sample, pending: pending === true };

@@ -39,7 +39,10 @@ test('a bar that dipped to an average buys the dip, and only during the next bar
   const dip = facts(rising, 118, { trendDirection: 1 });
   const setup = classifyJournalSetup(dip);
   expect(setup).toEqual({
-    ...{ side: 'buy', setupLabel: 'Buy the Dip on SMA 10', level: 117.25, time: end - 1 },
+    side: 'buy',
+    setupLabel: 'Buy the Dip on SMA 10',
+    level: 117.25,
+    time: end - 1,
     averages: [{ family: 'SMA', length: 10, price: 117.25 }],
   });
   expect(classifyJournalSetup({ ...dip, now: end + minute })).toBeUndefined();
@@ -58,13 +61,24 @@ test('a turn at a tested level needs a whole past of one contract', () => {
 });
 
 const regime = {
-  ...{ direction: 1, level: 118, bar: last, confirmedAt: end, expiresAt: end + 3 * minute },
-  ...{ active: true, phase: 'confirmed' },
+  direction: 1,
+  level: 118,
+  bar: last,
+  confirmedAt: end,
+  expiresAt: end + 3 * minute,
+  active: true,
+  phase: 'confirmed',
 } as SetupFacts['regime'];
 const rangeBreakout = { direction: 1, boundary: 119, status: 'confirmed', text: '' } as const;
 const breakRetest = { direction: 1, level: 118.5, breakIndex: 0, time: 0, retestTime: last.time } as const;
 const reentry = {
-  ...{ direction: 1, bar: last, level: 118, sma: 110, ema: 119, alignment: 'aligned', provisional: false },
+  direction: 1,
+  bar: last,
+  level: 118,
+  sma: 110,
+  ema: 119,
+  alignment: 'aligned',
+  provisional: false,
 } as NonNullable<SetupFacts['rangeReentries']>[number];
 
 test.each<[string, Partial<SetupFacts>, string | undefined]>([
@@ -97,7 +111,12 @@ test.each<[string, Partial<SetupFacts>, string | undefined]>([
 
 test('a pullback is active during the next bar until the price undoes it', () => {
   const study: BiasStudy = {
-    ...{ key: '1m', pending: false, bars: rising, volatility: [], potCases: [], cases: [] },
+    key: '1m',
+    pending: false,
+    bars: rising,
+    volatility: [],
+    potCases: [],
+    cases: [],
     directions: rising.map(() => 1),
     averages: [{ kind: 'EMA', period: 20, values: rising.map(() => 118.25) }],
   };
@@ -106,7 +125,8 @@ test('a pullback is active during the next bar until the price undoes it', () =>
   const read = (price: number, now = end, strength: 'weak' | 'normal' = 'normal') =>
     activePullback(study, { direction: 1, strength }, price, now, invalidated);
   expect(read(119)).toMatchObject({
-    ...{ direction: 1, level: 118.25 },
+    direction: 1,
+    level: 118.25,
     averages: [{ family: 'EMA', length: 20, price: 118.25 }],
   });
   expect([read(119, end - 1), read(119, end + minute), read(119, end, 'weak')]).toEqual(
@@ -120,7 +140,8 @@ const idea = { side: 1, entry: 100 } as const;
 const policy = (kind: string, price = 100) =>
   ({ allowed: true, action: 'buy', entry: 100, reference: { kind, price } }) as EntryOrder;
 const fastEntry = {
-  ...{ side: 1, rejectionConfirmed: true },
+  side: 1,
+  rejectionConfirmed: true,
   candidate: { entry: 100, triggerPrice: 99.5, triggerReached: true },
 } as FastAverageEntryReading;
 const setup: JournalSetup = { side: 'buy', setupLabel: 'Buy the Resistance Breakout', level: 99, time: 0 };

@@ -64,7 +64,9 @@ export function pastOfIdea(
   const { quote, wanted, choices, sources, contract, now: asOf } = market;
   if (!idea || !quote || !(wanted.has('predictions') || wanted.has('speech'))) return { pending: false };
   const history = {
-    ...{ readStudy, contract, asOf },
+    readStudy,
+    contract,
+    asOf,
     sourceFor: sources.execution,
     requestHistory: archive?.historicalPot,
   };

@@ -20,7 +20,11 @@ test('what waits goes on whenever the dialog around the open section is opened a
   section.open = true;
   const asked: string[] = [];
   const eodhd: CompanySource = {
-    ...{ label: 'EODHD', hint: '', gateKey: 'gate', pace: 1, open: async () => {} },
+    label: 'EODHD',
+    hint: '',
+    gateKey: 'gate',
+    pace: 1,
+    open: async () => {},
     async read({ symbol }) {
       asked.push(symbol);
       const values = { pe: 30 };

@@ -55,7 +55,16 @@ function readEntry(entry: Entry, symbol: string, now: number): InsiderTransactio
   const direction = common && code === 'P' ? 1 : common && code === 'S' ? -1 : 0;
   return {
     id: JSON.stringify([symbol, transactionDate, executive, role, security, code, shares, price ?? null]),
-    ...{ symbol, transactionDate, executive, role, security, code, shares, price, common, direction },
+    symbol,
+    transactionDate,
+    executive,
+    role,
+    security,
+    code,
+    shares,
+    price,
+    common,
+    direction,
     publicationDate: dateOf(entry.filing_date) ?? dateOf(entry.publication_date),
     value: price === undefined ? undefined : shares * price,
     label: codeLabels.get(code) ?? `Code ${code || 'non fourni'} · nature indéterminée`,

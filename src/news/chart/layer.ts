@@ -49,7 +49,10 @@ const announced = ({ symbol, name, date, time, dateOnly, source }: Announcement)
   details: name,
   importance: 70,
   timePrecision: dateOnly ? 'day' : 'second',
-  ...{ symbol, date, time, source },
+  symbol,
+  date,
+  time,
+  source,
 });
 
 /** The chart's layer of the news: the banner above the candles and the markers under them. */

@@ -10,7 +10,12 @@ import type { MacroRelease } from './macro-releases';
 const now = Date.parse('2026-03-06T13:30:00Z');
 const weights = new Map([['AAPL', 30]]);
 const release = (title: string, actual: string, forecast: string, more?: Partial<MacroRelease>) => ({
-  ...{ title, actual, forecast, time: now, currency: 'USD', impact: 'High' },
+  title,
+  actual,
+  forecast,
+  time: now,
+  currency: 'USD',
+  impact: 'High',
   ...more,
 });
 const headlines = (headline: string, more?: Partial<NewsArticle>) =>
@@ -103,8 +108,13 @@ test('the daily sentiment counts only without toned articles of its source', () 
 
 test('insiders count by their trades of common stock, from their first collection', () => {
   const sale = {
-    ...{ ticker: 'AAPL', transaction_date: '2026-03-02', executive: 'A. Lee', transaction_code: 's' },
-    ...{ security_type: 'Common Stock', shares: '10,000', share_price: '100' },
+    ticker: 'AAPL',
+    transaction_date: '2026-03-02',
+    executive: 'A. Lee',
+    transaction_code: 's',
+    security_type: 'Common Stock',
+    shares: '10,000',
+    share_price: '100',
   };
   const others = [
     { security_type: 'Stock Option' },

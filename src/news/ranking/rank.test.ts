@@ -10,7 +10,10 @@ import { rankIbkrHeadlines } from './rank';
 
 const now = Date.parse('2026-03-06T20:00:00Z');
 const article = (headline: string, more?: Partial<NewsArticle>): NewsArticle => ({
-  ...{ id: headline, headline, provider: 'Wire', time: now },
+  id: headline,
+  headline,
+  provider: 'Wire',
+  time: now,
   ...more,
 });
 const dated = (articleDate: string) => article(articleDate, { timePrecision: 'day', articleDate });

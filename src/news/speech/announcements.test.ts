@@ -6,8 +6,16 @@ import { publishedNews } from './announcements';
 
 const now = Date.parse('2026-03-06T13:31:00Z');
 const release = (title: string, more?: Partial<CalendarEvent>): CalendarEvent => ({
-  ...{ title, time: now - 60_000, currency: 'USD', impact: 'Low', kind: 'Low', source: 'BLS', category: '' },
-  ...{ actual: '0.4%', forecast: '0.3%', ...more },
+  title,
+  time: now - 60_000,
+  currency: 'USD',
+  impact: 'Low',
+  kind: 'Low',
+  source: 'BLS',
+  category: '',
+  actual: '0.4%',
+  forecast: '0.3%',
+  ...more,
 });
 const article = (headline: string, age = 0) => ({
   id: headline,

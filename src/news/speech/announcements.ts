@@ -69,6 +69,9 @@ export function publishedNews(
     headlines: headlines.filter(isRecent),
     economy: economy.filter(isRecent).map(raised),
     earnings: earnings.map(asPublished).filter(isRecent),
-    ...{ providers, weights, now, minimum: leastScore },
+    providers,
+    weights,
+    now,
+    minimum: leastScore,
   }).map(published);
 }

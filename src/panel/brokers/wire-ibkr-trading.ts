@@ -46,13 +46,11 @@ export function wireIbkrTrading(panel: Panel): void {
   const linked = () => (panel.replayMarket ? [] : idsOf(groups.keys()));
 
   const core = createIbkrCore(accounts, {
-    ...{
-      market,
-      chartAccount,
-      profiles: risk.profiles,
-      review: risk.review,
-      dismissReview: risk.dismissReview,
-    },
+    market,
+    chartAccount,
+    profiles: risk.profiles,
+    review: risk.review,
+    dismissReview: risk.dismissReview,
     orderMarket: known => risk.orderMarket(known ? market() : undefined),
     microObjection: body => microObjection(venues.context(), body, venues.hasEntryProtection),
     storage: panel.local,

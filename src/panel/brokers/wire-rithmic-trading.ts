@@ -44,13 +44,11 @@ export function wireRithmicTrading(panel: Panel): void {
   const guarded = () => [...new Set([onChart() ?? [], linked()].flat())];
 
   const core = createRithmicCore({
-    ...{
-      connection,
-      guarded,
-      profiles: risk.profiles,
-      review: risk.review,
-      dismissReview: risk.dismissReview,
-    },
+    connection,
+    guarded,
+    profiles: risk.profiles,
+    review: risk.review,
+    dismissReview: risk.dismissReview,
     orderMarket: expiry =>
       risk.orderMarket(!isReplay() && rithmicExpiry(chartSymbol()) === expiry ? panel.market : undefined),
     market: () => (isReplay() ? undefined : panel.market),

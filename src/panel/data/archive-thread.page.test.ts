@@ -36,8 +36,17 @@ test('the archive compares trades by the bias that the journal gives to its days
   await ask({ type: 'import-archive', id: 1, file: risingFile(160), zone: 'UTC' }, 'archive-update-done');
 
   const query: OutcomeQuery = {
-    ...{ side: 1, riskAtr: 1, rewardAtr: 1, offsetAtr: 0, durationMs: 900_000, frame: 1 },
-    ...{ direction: 1, band: 0, slot: 21, asOf: from + 160 * day, biasFrame: '1d' },
+    side: 1,
+    riskAtr: 1,
+    rewardAtr: 1,
+    offsetAtr: 0,
+    durationMs: 900_000,
+    frame: 1,
+    direction: 1,
+    band: 0,
+    slot: 21,
+    asOf: from + 160 * day,
+    biasFrame: '1d',
   };
   const total = async (biasDirection: 1 | -1) => {
     const reply = await ask({ key: `${biasDirection}`, query: { ...query, biasDirection } }, 'result');

@@ -51,13 +51,11 @@ async function openJournal() {
   const pass = createPanelPass({ market: () => market, threshold: () => 1.5 });
   pass.add(1, 'journal', reading => void journal.run(reading));
   const panel = {
-    ...{
-      journal,
-      journalChoices: choices,
-      journalReaders: {},
-      scheduleRender: () => {},
-      displayMarket: () => market,
-    },
+    journal,
+    journalChoices: choices,
+    journalReaders: {},
+    scheduleRender: () => {},
+    displayMarket: () => market,
     mode: { android: true },
   } as unknown as Panel;
   wireJournalPanel(panel);

@@ -48,7 +48,10 @@ export function wireForecast(panel: Panel): void {
     const isLive = endTime === undefined;
     const isVisible = panel.displayToggles?.chartForecastVisible !== false;
     choice = chooseForecast({
-      ...{ now, unitKey, recognition, summary },
+      now,
+      unitKey,
+      recognition,
+      summary,
       allowed: isLive && isVisible && Boolean(input?.bars.length),
       focus: panel.chartFocus?.shown.cue,
       journal: isLive ? panel.journalForecast?.(market, now) : undefined,

@@ -49,7 +49,11 @@ export function wireMacroTabs(panel: Panel): void {
     ]);
     const read = createGlobalTechnicalReader(journal.analyze, () => journalChoices.weights().technical);
     const tab = await setupJournalGlobal($, {
-      ...{ sources, storage, voices, context, flip },
+      sources,
+      storage,
+      voices,
+      context,
+      flip,
       countries: () => choice.read().countries,
       technical(profile, now) {
         const market = panel.displayMarket();

@@ -72,7 +72,9 @@ export function wireRisk(panel: Panel, trading: () => Trading): Risk {
   }
 
   const settings = wireDialog(panel, {
-    ...{ profiles, brokers, review },
+    profiles,
+    brokers,
+    review,
     opened: panel.scheduleChartRender,
     guardStarted(account: string, field: keyof RiskGuards) {
       for (const listener of guardListeners) guard('risk guard', () => listener(account, field));

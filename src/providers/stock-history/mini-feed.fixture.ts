@@ -80,7 +80,13 @@ export function openMiniFeed(setting: Setting = {}) {
     vi.restoreAllMocks();
   });
   return {
-    ...{ feed, changed, asked, outside, session, code, faults: world.faults },
+    feed,
+    changed,
+    asked,
+    outside,
+    session,
+    code,
+    faults: world.faults,
     wait: (ms: number) => vi.advanceTimersByTimeAsync(ms),
     paths: (path: string) => asked.filter(({ pathname }) => pathname === path),
     show(symbols: string[], { minutes = 5, count = 60, time = Number.NaN, extendedHours = true } = {}) {

@@ -62,7 +62,10 @@ function openChart(eodhdKey?: string) {
   const context: ChartHistoryContext = {
     state: { market: state },
     alerts: silentAlerts,
-    ...{ requestPanel() {}, requestChart() {}, rejectSession() {}, again() {} },
+    requestPanel() {},
+    requestChart() {},
+    rejectSession() {},
+    again() {},
     chartFrame: () => '1d',
     chartBarCount: () => 10,
     ibkr: {},

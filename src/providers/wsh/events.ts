@@ -88,7 +88,13 @@ function eventsOf(
     const paid = amount !== undefined && `Montant : ${amount} ${currency ?? '(devise non fournie)'}`;
     return [
       {
-        ...{ type, symbol, date, dateOnly, status, amount, currency },
+        type,
+        symbol,
+        date,
+        dateOnly,
+        status,
+        amount,
+        currency,
         id: `wsh:${symbol}:${subtype}:${date}`,
         title: `${symbol} · ${label}`,
         name: firstText(row, 'company_name') || firstText(company, 'name') || symbol,

@@ -57,7 +57,10 @@ export async function backtestOnChart(
   const bars = [...indicatorHistory.slice(-12_000), ...closed.slice(-12_000)];
   const setting = `${unit.label}, horizon ${horizonMinutes} min`;
   const { records, historyBars, missing } = await backtestRegressionReference({
-    ...{ ...context, frameMinutes, horizonMinutes, signal },
+    ...context,
+    frameMinutes,
+    horizonMinutes,
+    signal,
     bars: bars.map(bar => ({ time: bar.time, c: bar.c, endTime: candleBounds(unit, bar).end })),
     actualBars: minutes(),
     onProgress: ({ done, total }) => onProgress(`${done}/${total} origines · ${setting}`),

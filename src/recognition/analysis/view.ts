@@ -42,7 +42,13 @@ export function analysisView(input: AnalysisInput, choices: AnalysisChoices, bef
   const open = selected.filter(record => record.actual === undefined);
   const pending = open.filter(record => record.targetTime > asOf).length;
   return {
-    ...{ asOf, groups, chosen, measures, reference, pending, archiveAudit },
+    asOf,
+    groups,
+    chosen,
+    measures,
+    reference,
+    pending,
+    archiveAudit,
     missing: open.length - pending,
     band: empiricalErrorBand(rows, {
       confidence: Number(choices.confidence) / 100,

@@ -5,15 +5,16 @@ import type { ForecastRecord } from './types';
 export function forecastAt(origin: number, error?: number, more?: Partial<ForecastRecord>): ForecastRecord {
   const targetTime = (origin + 10) * minute;
   return {
-    ...{
-      id: `at ${origin}`,
-      scope: 'live',
-      model: 'Modèle',
-      modelVersion: '1',
-      frame: '1m',
-      horizonMinutes: 10,
-    },
-    ...{ originTime: origin * minute, targetTime, anchor: 10_000, predicted: 10_000 },
+    id: `at ${origin}`,
+    scope: 'live',
+    model: 'Modèle',
+    modelVersion: '1',
+    frame: '1m',
+    horizonMinutes: 10,
+    originTime: origin * minute,
+    targetTime,
+    anchor: 10_000,
+    predicted: 10_000,
     ...(error !== undefined && { actual: 10_000 + error, observedAt: targetTime }),
     ...more,
   };

@@ -85,7 +85,9 @@ export function recognitionSnapshot(view: RecognitionView, length = 0): ChartSha
   const { direction, reference } = liveRecognitionReference(pattern, { minutes, asOf });
   return {
     snapshot: {
-      ...{ pattern, minutes, asOf },
+      pattern,
+      minutes,
+      asOf,
       frameKey: unit.key,
       partialMinutes: partial ? (cutoff - start) / minute : 0,
       phase: gridPhase(pattern[0].time, minutes),

@@ -15,13 +15,22 @@ const now = 1e9;
 const query = { asOf: now, horizon: 10 };
 const result = resultOf(query);
 const recognition = {
-  ...{ ...query, frame: '5m', minutes: 5, direction: 1, anchor: 100, sampleSize: 50 },
+  ...query,
+  frame: '5m',
+  minutes: 5,
+  direction: 1,
+  anchor: 100,
+  sampleSize: 50,
   allScenarios: recognitionTargetScenarios(result),
   scenarios: recognitionProjection(result, defaultSettings)!.scenarios,
 };
 const bias = { asOf: now, direction: 1, strength: 'strong', horizonLabel: 'Général', newsAdjusted: false };
 const journal = {
-  ...{ key: '5m', asOf: now, horizonMs: 25 * minute, anchor: 100, direction: 1 },
+  key: '5m',
+  asOf: now,
+  horizonMs: 25 * minute,
+  anchor: 100,
+  direction: 1,
   paths: [[90], [101], [120]],
   touchProbabilities: [{ price: 120, total: 200, probability: 0.2 }],
 } as unknown as JournalForecast;

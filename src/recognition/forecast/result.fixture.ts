@@ -44,17 +44,15 @@ export function resultOf(
   );
   return {
     ...summarizeRecognition(matches, 1, 100, 10),
-    ...{
-      asOf,
-      horizon,
-      matches,
-      anchor: 100,
-      atr: 10,
-      minutes: 5,
-      partialMinutes: 0,
-      pattern: [],
-      scanned: 900,
-    },
+    asOf,
+    horizon,
+    matches,
+    anchor: 100,
+    atr: 10,
+    minutes: 5,
+    partialMinutes: 0,
+    pattern: [],
+    scanned: 900,
     coverage: { start: '2024-01-02T00:00:00Z', end: '2026-01-02T00:00:00Z' },
   };
 }

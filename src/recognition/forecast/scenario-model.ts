@@ -56,7 +56,10 @@ function scenarioRow(forecast: ScenarioForecast, key: ScenarioRow['key'], direct
   const probability = isShare(share) ? share : undefined;
   const target = item?.target && item.target > 0 && item.target < Infinity ? item.target : undefined;
   return {
-    ...{ key, direction, target, probability },
+    key,
+    direction,
+    target,
+    probability,
     label: directionalScenarioLabel(key, direction),
     shortLabel: withArrow(recognitionLabels[key], direction),
     targetValue: targetText(target, forecast.anchor),

@@ -41,7 +41,10 @@ const dip: NqStudyPattern = {
 const evidenceOf = (patterns: NqStudyPattern[], used?: StudyTable) =>
   nqStudyWithHistory(patterns, open, nqStudySession(open), 120, true, used);
 const planAt = (score: number, more?: JournalPlan): JournalPlan => ({
-  ...{ direction: 1, label: 'avant', technicalAgreement: score, entryLevels: [1] },
+  direction: 1,
+  label: 'avant',
+  technicalAgreement: score,
+  entryLevels: [1],
   strength: score < 0.5 ? 'weak' : 'normal',
   ...more,
 });

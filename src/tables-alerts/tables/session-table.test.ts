@@ -9,8 +9,13 @@ const summary = (date: string, c = 100): SessionSummary => {
   return { time: 0, o: c, h: c + 5, l: c - 5, c, v: 1, date, firstMinute: 570, lastTime: 0, minutes: 120 };
 };
 const row = (more: Partial<SessionSnapshotRow>): SessionSnapshotRow => ({
-  ...{ label: 'NY / London', from: '09:30', to: '11:30', start: 570, end: 690 },
-  ...{ active: false, partial: false },
+  label: 'NY / London',
+  from: '09:30',
+  to: '11:30',
+  start: 570,
+  end: 690,
+  active: false,
+  partial: false,
   ...more,
 });
 
@@ -51,10 +56,21 @@ function openTable(market: Partial<LiveMarketState>) {
   const shown = { live };
   const rejectSession = vi.fn();
   const table = createSessionTable({
-    ...{ market: () => shown.live, live: () => shown.live, replaying: () => false, token: () => 'token' },
-    ...{ alerts: () => silentAlerts, rejectSession, requestPanel: () => {}, rows: [], cards: new Map() },
-    ...{ tableShown: () => false, cardsShown: () => false, followed: () => false },
-    ...{ allBiasesShown: () => false, readBias: () => undefined, paintQuickBias: () => {} },
+    market: () => shown.live,
+    live: () => shown.live,
+    replaying: () => false,
+    token: () => 'token',
+    alerts: () => silentAlerts,
+    rejectSession,
+    requestPanel: () => {},
+    rows: [],
+    cards: new Map(),
+    tableShown: () => false,
+    cardsShown: () => false,
+    followed: () => false,
+    allBiasesShown: () => false,
+    readBias: () => undefined,
+    paintQuickBias: () => {},
     sessionsRead: () => {},
   });
   return { live, shown, table, rejectSession };

@@ -32,7 +32,10 @@ test('while the account can’t be read, the answer to the trader’s last actio
   const lastWords = createLastWords();
   const bar = (now: number, said: { text: string }, startedAt: number) =>
     androidOrderState({
-      ...{ now, connected: true, reviewing: false, status: lastWords(now, said, { text: '' }) },
+      now,
+      connected: true,
+      reviewing: false,
+      status: lastWords(now, said, { text: '' }),
       view: { ...view, canSend: false, startedAt },
     }).message;
   const failed = () => ({ text: 'VevozudU ne répond pas.' });

@@ -18,7 +18,9 @@ beforeEach(() => {
 
 function openStatus() {
   const context = {
-    ...{ state, brokers: [], operations: { busy: () => false } },
+    state,
+    brokers: [],
+    operations: { busy: () => false },
     isReplay: () => isReplay,
     accounts: () => (isReplay ? [] : listed),
   };

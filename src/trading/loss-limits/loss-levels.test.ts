@@ -18,15 +18,16 @@ const flat = { position: undefined, accountPositions: [] };
 
 const viewOf = (more: object = {}) =>
   ({
-    ...{ contract: { id: 'MNQ', tickSize: 0.25, tickValue: 0.5 }, account: { id: 1 }, stats, stale: false },
-    ...{
-      orders: [],
-      position,
-      accountPositions: [position],
-      observedAt: now,
-      tradePrice: 510,
-      tradeTime: now,
-    },
+    contract: { id: 'MNQ', tickSize: 0.25, tickValue: 0.5 },
+    account: { id: 1 },
+    stats,
+    stale: false,
+    orders: [],
+    position,
+    accountPositions: [position],
+    observedAt: now,
+    tradePrice: 510,
+    tradeTime: now,
     ...more,
   }) as unknown as BrokerView;
 
@@ -43,8 +44,10 @@ test('a position has its MLL and its daily level', () => {
 
 test('an order being prepared has dashed ones, on the tick at which the loss is reached', () => {
   expect(prices(flat, { quantity: 3 })).toEqual({
-    ...{ 'DLL prévue · Achat 3': 393.25, 'MLL prévu · Long 3': 343.25 },
-    ...{ 'DLL prévue · Vente 3': 626.75, 'MLL prévu · Short 3': 676.75 },
+    'DLL prévue · Achat 3': 393.25,
+    'MLL prévu · Long 3': 343.25,
+    'DLL prévue · Vente 3': 626.75,
+    'MLL prévu · Short 3': 676.75,
   });
   expect(levels(flat, { quantity: 3 })[1]).toMatchObject({
     dash: [6, 4],

@@ -8,7 +8,12 @@ import { createWindowRecords } from './window-records';
 
 const contractId = 'MNQ';
 const position = {
-  ...{ id: 7, accountId: 1, contractId, type: 2, size: 1, averagePrice: 21_700 },
+  id: 7,
+  accountId: 1,
+  contractId,
+  type: 2,
+  size: 1,
+  averagePrice: 21_700,
   creationTimestamp: 'a',
 } as ZirivezPosition;
 const stop = levelWatch(1, { contractId, label: 'A · MNQH6', tag: 'SL1', price: 21_779.75, position });

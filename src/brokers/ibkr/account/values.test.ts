@@ -10,15 +10,14 @@ const detail = (more: Partial<IbkrAccountDetail>) => ({
   accountDetail: { account: 'DU1', ready: true, values: {}, ...more },
 });
 const flat: IbkrRelaySnapshot = {
-  ...{
-    connected: true,
-    accounts: ['DU1'],
-    mode: 'paper',
-    ordersEnabled: true,
-    positionsReady: true,
-    ordersReady: true,
-  },
-  ...{ positions: [], summary: { DU1: { NetLiquidation: usd(100, 5000) } } },
+  connected: true,
+  accounts: ['DU1'],
+  mode: 'paper',
+  ordersEnabled: true,
+  positionsReady: true,
+  ordersReady: true,
+  positions: [],
+  summary: { DU1: { NetLiquidation: usd(100, 5000) } },
 };
 
 test.each<[string, Partial<IbkrRelaySnapshot>, IbkrAccountValues]>([

@@ -107,8 +107,15 @@ export async function addProtected(
     if (revision === undefined || reduceOnly) return refused(positionChanged);
     const request = {
       ...body,
-      ...{ action: 'add-protected', positionQuantity, entryPrice, stop, target, reference, revision },
-      ...{ ticket: crypto.randomUUID(), rebase: rebase || undefined },
+      action: 'add-protected',
+      positionQuantity,
+      entryPrice,
+      stop,
+      target,
+      reference,
+      revision,
+      ticket: crypto.randomUUID(),
+      rebase: rebase || undefined,
     };
     const { id } = await post(core, request, uncertain, reply => {
       const ids = nativeIbkrBracketIds([reply.ids], [isOneSided(plan) ? 2 : 3]);

@@ -13,7 +13,13 @@ export function orderBody(account: string, instrument: Instrument, order: PlainO
   const { conId, exchange, symbol } = instrument;
   const { side, type, quantity, price = null, limit = null } = order;
   return {
-    ...{ account, conId, exchange, side, type, quantity, limit },
+    account,
+    conId,
+    exchange,
+    side,
+    type,
+    quantity,
+    limit,
     price: type === 'MKT' ? null : price,
     ...(ibkrDatedMicroRoot(symbol) && { symbol }),
   };

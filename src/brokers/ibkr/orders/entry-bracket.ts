@@ -73,8 +73,11 @@ export async function sendEntryBracket(
     ...body,
     ...judge(),
     ...(order.entryBrackets ? { entryBrackets: tranches } : { stop, target }),
-    ...{ action: 'bracket', entryBracket: true, intent: 'open' },
-    ...{ ticket: crypto.randomUUID(), previewTicket: preview.ticket },
+    action: 'bracket',
+    entryBracket: true,
+    intent: 'open',
+    ticket: crypto.randomUUID(),
+    previewTicket: preview.ticket,
   };
   const sent = performance.now();
   const { id } = await post(core, request, sendUncertain, reply => {

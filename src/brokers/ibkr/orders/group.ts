@@ -58,7 +58,10 @@ function groupLeg(
 
   if (isMarketExit(core, body)) {
     const leg: GroupLeg = {
-      ...{ key, label, quantity, checkedAt: Date.now() },
+      key,
+      label,
+      quantity,
+      checkedAt: Date.now(),
       recheck: async () => undefined,
       send: () => sendMarketExit(core, account, instrument, body, active),
     };
@@ -66,7 +69,10 @@ function groupLeg(
   }
 
   const leg: GroupLeg = {
-    ...{ key, label, quantity, checkedAt: 0 },
+    key,
+    label,
+    quantity,
+    checkedAt: 0,
     recheck: () =>
       step(async turn => {
         approved = { turn, decision: checkIbkrOrder(core, turn, body, { context, group }) };

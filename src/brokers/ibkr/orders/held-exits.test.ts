@@ -99,7 +99,10 @@ test('a strategy leaves a position that the trader has protected', async () => {
   await buyProtected();
   const scope = { id: leader, key: ibkrKey(leader), contract: instrument, state: {} };
   const needs = {
-    ...{ profiles, context: () => ({ scope }), busy: () => true, refuse: refused },
+    profiles,
+    context: () => ({ scope }),
+    busy: () => true,
+    refuse: refused,
     run: (_kind: string, work: Operation) => work(always),
     entries: { closed: async () => {} },
   } as unknown as RelayIdeaNeeds;

@@ -64,7 +64,9 @@ export function watchUnreadClose({ accounts, dangers, begunCloses }: Followers, 
   const isComing = () => begunCloses.stands(close);
   dangers.watch(
     {
-      ...{ account: ibkrKey(account), name: `unread ${contract}`, isComing },
+      account: ibkrKey(account),
+      name: `unread ${contract}`,
+      isComing,
       text: `${about} · Position peut-être SANS STOP : une fermeture a commencé à annuler ses stops, et le compte ne peut pas être lu. Vérifie-la dans TWS.`,
       stands: () => isComing() && accounts.isUnread(),
     },

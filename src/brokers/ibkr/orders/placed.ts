@@ -46,8 +46,12 @@ export function createPlacedOrders(
         const about = `IBKR · ${account} · ${lost.symbol}`;
         const protects = lost.protection ? (lost.type === 'LMT' ? 'TP' : 'SL') : undefined;
         tellLateRefusal(dangers, result => report(account, result), {
-          ...{ account: ibkrKey(account), id: lost.id, about, reason: reasonOf(lost) },
-          ...{ protects, closes },
+          account: ibkrKey(account),
+          id: lost.id,
+          about,
+          reason: reasonOf(lost),
+          protects,
+          closes,
         });
       }
     },

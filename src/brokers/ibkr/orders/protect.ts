@@ -38,8 +38,14 @@ export function changePositionProtection(
     if (!Number.isFinite(reference)) return refused(needsQuote, { technical: true });
     const count = levels.breakEven ? 1 : [levels.stop, levels.target].filter(Number.isFinite).length;
     const request = {
-      ...{ action: 'protect', account, conId, ...levels, positionQuantity: quantity, reference },
-      ...{ revision: snapshot.revisions?.[account], ticket: crypto.randomUUID() },
+      action: 'protect',
+      account,
+      conId,
+      ...levels,
+      positionQuantity: quantity,
+      reference,
+      revision: snapshot.revisions?.[account],
+      ticket: crypto.randomUUID(),
     };
     const uncertain = 'État de la protection incertain. Vérifie les ordres ouverts dans TWS.';
     const { ids, changedPrice } = await post(core, request, uncertain, reply =>
@@ -101,8 +107,16 @@ export async function setPositionBrackets(
       target: target ?? undefined,
     }));
     const request = {
-      ...{ action: 'protect', account, conId, positionQuantity: quantity, entryPrice, positionBrackets },
-      ...{ reference: quote.price, referenceTime: quote.time, revision, ticket: crypto.randomUUID() },
+      action: 'protect',
+      account,
+      conId,
+      positionQuantity: quantity,
+      entryPrice,
+      positionBrackets,
+      reference: quote.price,
+      referenceTime: quote.time,
+      revision,
+      ticket: crypto.randomUUID(),
     };
     const uncertain = 'La protection par paliers IBKR est incertaine. Vérifie les ordres dans TWS.';
     const { ids } = await post(core, request, uncertain, reply => {

@@ -22,7 +22,8 @@ export function followIbkrReopenings(
     last = begun;
     for (const id of snapshot.accounts) {
       const followed = {
-        ...{ account: ibkrKey(id), about: `IBKR · ${id}` },
+        account: ibkrKey(id),
+        about: `IBKR · ${id}`,
         read: () => holdingsOf(accounts.snapshot(), id),
         async mayHaveFilled({ id: orderId }: { id: number | string }) {
           const row = accounts.snapshot()?.orders?.find(row => row.account === id && row.id === orderId);

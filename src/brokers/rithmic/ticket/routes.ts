@@ -41,7 +41,10 @@ export function createTicketRoutes(core: RithmicCore, { isReplay, chartSymbol, g
         'Pour copier depuis le ticket Rithmic, utilise l’échéance affichée et une entrée sans bracket.',
       );
     return groups.placeGroupedOrder({
-      ...{ side: side === 'BUY' ? 'buy' : 'sell', type: groupTypes[type], quantity, limit: price },
+      side: side === 'BUY' ? 'buy' : 'sell',
+      type: groupTypes[type],
+      quantity,
+      limit: price,
       ...(type === 'TRAIL' ? { trail: trigger } : { stop: trigger }),
     });
   }

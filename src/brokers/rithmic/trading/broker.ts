@@ -53,7 +53,10 @@ export function createRithmicBroker(
         : undefined;
       const snapshot = state.read(key);
       return {
-        ...{ ...about, label, scope, ...holding(snapshot, conId) },
+        ...about,
+        label,
+        scope,
+        ...holding(snapshot, conId),
         access: trading ? snapshot?.error : 'Relance le relais Rithmic de cette version en mode ordres.',
         canMove: true,
         canCancel: scope !== undefined && trading,

@@ -19,7 +19,8 @@ export function wantedExit(
   // An order that no read has followed yet may have put another position in its place: he wants out of that one, too.
   const openedAt = holding(state.fresh(key), contract).position?.openedAt;
   return {
-    ...{ account: key, contract },
+    account: key,
+    contract,
     about: `${state.account(key)?.label ?? 'Rithmic'} · ${symbol}`,
     advice: 'Ferme la position dans Rithmic Trader Pro.',
     isOpen() {

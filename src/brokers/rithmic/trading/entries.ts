@@ -95,12 +95,18 @@ export async function prepareRithmicOrder(
   };
   if (isMarketExit(core, key, request))
     return {
-      ...{ key, label, quantity, checkedAt: Date.now() },
+      key,
+      label,
+      quantity,
+      checkedAt: Date.now(),
       recheck: async () => undefined,
       send: () => sendMarketExit(core, key, request, active),
     };
   const leg: GroupLeg = {
-    ...{ key, label, quantity, checkedAt: 0 },
+    key,
+    label,
+    quantity,
+    checkedAt: 0,
     async recheck() {
       leg.checkedAt = Date.now();
       const result = await whenChecked(core, key, request, active, approval, async () => accepted(label));

@@ -56,8 +56,14 @@ export function rithmicIdeaSource(core: RithmicCore, needs: RelayIdeaNeeds): Ide
       if (!account) return undefined;
       const { propFirm, balance, cushion, risk } = funds(core, key);
       return {
-        ...{ state, key: `${key}:${state.contract?.id}`, label: account.label, provider: 'rithmic' },
-        ...{ propFirm, equity: balance, cushion, contracts: ideaCap(profiles.profile(key)) },
+        state,
+        key: `${key}:${state.contract?.id}`,
+        label: account.label,
+        provider: 'rithmic',
+        propFirm,
+        equity: balance,
+        cushion,
+        contracts: ideaCap(profiles.profile(key)),
         ...scopeError(
           ['blocked', needs.grouped() && oneAccountOnly],
           ['blocked', !held() && syncing],
@@ -96,9 +102,18 @@ export function rithmicIdeaSource(core: RithmicCore, needs: RelayIdeaNeeds): Ide
         (isOpen && 'Équité nette Rithmic avec position ouverte non confirmée.') ||
         (!(balance! > 0) && 'Solde Rithmic absent ou invalide.');
       return {
-        ...{ key, label: listed.label, provider: 'rithmic', propFirm, cushion, ...exposure },
-        ...{ equity: isOpen ? undefined : balance, accountBalance: balance, availableMargin: buyingPower },
-        ...{ contracts: ownCap(profile), eligible: !objection, error: objection || risk.reason || '' },
+        key,
+        label: listed.label,
+        provider: 'rithmic',
+        propFirm,
+        cushion,
+        ...exposure,
+        equity: isOpen ? undefined : balance,
+        accountBalance: balance,
+        availableMargin: buyingPower,
+        contracts: ownCap(profile),
+        eligible: !objection,
+        error: objection || risk.reason || '',
         ...notes(
           'Solde Rithmic communiqué par le relais ; l’inclusion du PnL ouvert dans l’équité n’est pas présumée.',
           propFirm
@@ -117,8 +132,13 @@ export function rithmicIdeaSource(core: RithmicCore, needs: RelayIdeaNeeds): Ide
       if (!scope || needs.grouped()) return needs.refuse(scope ? oneAccountOnly : syncing);
       const { order, targetTicks, stopTicks } = bracketTerms(bracket, state.contract!.tickSize);
       const request: RithmicOrderRequest = {
-        ...{ symbol: scope.contract.symbol, side: toRelaySide(order.side), quantity: order.quantity },
-        ...{ type: order.type === 'market' ? 'MARKET' : 'LIMIT', price: order.limit, targetTicks, stopTicks },
+        symbol: scope.contract.symbol,
+        side: toRelaySide(order.side),
+        quantity: order.quantity,
+        type: order.type === 'market' ? 'MARKET' : 'LIMIT',
+        price: order.limit,
+        targetTicks,
+        stopTicks,
       };
       const applies = () => !needs.grouped() && still();
       return enterFlat(needs, scope, applies, active =>

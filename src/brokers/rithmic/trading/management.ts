@@ -86,9 +86,12 @@ export function rithmicLineOperations({
         if (orders.length)
           return refused('Vérifie les ordres du contrat avant de placer la protection Rithmic.');
         const request: RithmicOrderRequest = {
-          ...{ symbol: contract.symbol, side: quantity > 0 ? 'SELL' : 'BUY', quantity: Math.abs(quantity) },
+          symbol: contract.symbol,
+          side: quantity > 0 ? 'SELL' : 'BUY',
+          quantity: Math.abs(quantity),
           ...(Number.isFinite(stop) ? { type: 'STOP', trigger: stop } : { type: 'LIMIT', price: target }),
-          ...{ protect: true, positionQuantity: quantity },
+          protect: true,
+          positionQuantity: quantity,
         };
         return mutate(key, 'order', request);
       }),

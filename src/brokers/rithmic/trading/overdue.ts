@@ -131,8 +131,13 @@ export function createOverdue(
       const before = holding(state.read(key), rithmicExpiry(body.symbol));
       return new Promise<Reply>((resolve, reject) => {
         const row: Unanswered = {
-          ...{ key, action, symbol: body.symbol, isShown: false, isLate: false },
-          ...{ endedAt: Number.POSITIVE_INFINITY, isAnswered: false },
+          key,
+          action,
+          symbol: body.symbol,
+          isShown: false,
+          isLate: false,
+          endedAt: Number.POSITIVE_INFINITY,
+          isAnswered: false,
           giveUp: () => reject(new Overdue()),
         };
         let stop = after(answerPatience, look);

@@ -65,8 +65,12 @@ export function followingPlaced(
     refused(order);
     const about = `${account(key)?.label} · ${symbol}`;
     tellLateRefusal(dangers, report, {
-      ...{ account: key, id, about, reason: 'refusé par Rithmic.' },
-      ...{ protects, closes: isClose(order) },
+      account: key,
+      id,
+      about,
+      reason: 'refusé par Rithmic.',
+      protects,
+      closes: isClose(order),
     });
   }
 

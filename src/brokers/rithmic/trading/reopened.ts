@@ -35,7 +35,9 @@ export function followRithmicReopenings(
         last.set(key, snapshot.begun);
         if (!hasLists(snapshot)) continue;
         const followed = {
-          ...{ account: key, about: label, read: () => read(key) },
+          account: key,
+          about: label,
+          read: () => read(key),
           mayHaveFilled: (order: VenueOrder) => mayHaveFilled(key, order),
         };
         take(followed, snapshot);

@@ -67,8 +67,15 @@ export async function openRithmic(
       core.dangers.follow();
     }
     const core = createRithmicCore({
-      ...{ connection, profiles, alarm, changed, storage: local, guarded: () => [key] },
-      ...{ review: async () => confirms, dismissReview() {}, report() {} },
+      connection,
+      profiles,
+      alarm,
+      changed,
+      storage: local,
+      guarded: () => [key],
+      review: async () => confirms,
+      dismissReview() {},
+      report() {},
       market: () => undefined,
       orderMarket: () => ({ source: () => undefined, bias: () => bearish as BiasReader }),
     });

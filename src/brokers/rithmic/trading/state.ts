@@ -114,7 +114,10 @@ export function createRithmicState(connection: TradingConnection, update: () => 
     const held = positionsReady ? reply.positions!.filter(row => row.quantity) : [];
     const snapshot: RithmicSnapshot = {
       ...start,
-      ...{ time, came: steadyNow(), positionsReady, ordersReady },
+      time,
+      came: steadyNow(),
+      positionsReady,
+      ordersReady,
       positions: held.map(row => toPosition(key, row, before, time)),
       orders: ordersReady ? reply.orders!.map(row => toOrder(key, row)) : [],
       balances: reply.balances,
@@ -127,7 +130,11 @@ export function createRithmicState(connection: TradingConnection, update: () => 
 
   const failed = (key: AccountKey, port: number, error: unknown): RithmicSnapshot => ({
     ...(read(key) ?? { asked: 0, begun: 0, positions: [], orders: [], entryBrackets: false }),
-    ...{ port, time: Date.now(), came: steadyNow(), positionsReady: false, ordersReady: false },
+    port,
+    time: Date.now(),
+    came: steadyNow(),
+    positionsReady: false,
+    ordersReady: false,
     error: rithmicMessage(error, port),
     unreachable: failureOf(error).unreachable,
   });

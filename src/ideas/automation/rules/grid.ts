@@ -18,8 +18,18 @@ export function proposalGrid(request: TradeEntryRequest & { side: TradeSide }, r
   if (!entryPolicy.allowed) return { candidates: [], reason: entryPolicy.reason };
   const { side, tickSize, horizonMs, frameMs, asOf, bars } = request;
   const adaptive = adaptiveTradeLevels(bars, {
-    ...{ entry: entryPolicy.entry, side, tickSize, horizonMs, frameMs, asOf, rewardRisk },
-    ...{ wickLookback: 3, bufferTicks: 10, historyBars: bars, minSamples: 30, maxBars: 2000 },
+    entry: entryPolicy.entry,
+    side,
+    tickSize,
+    horizonMs,
+    frameMs,
+    asOf,
+    rewardRisk,
+    wickLookback: 3,
+    bufferTicks: 10,
+    historyBars: bars,
+    minSamples: 30,
+    maxBars: 2000,
   });
   if (!adaptive.ready) return { candidates: [], reason: adaptive.reason };
 

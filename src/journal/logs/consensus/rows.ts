@@ -128,7 +128,18 @@ export function storedRow(value: unknown): ConsensusLogRow | undefined {
   const isOpen = end === undefined || end === null;
   const lastEnd = isTime(end) && end >= value.lastSeen ? end : value.lastSeen;
   return measured({
-    ...{ id, instrument, mode, session, frame, side, grade, orderType, entry, stop, target, start },
+    id,
+    instrument,
+    mode,
+    session,
+    frame,
+    side,
+    grade,
+    orderType,
+    entry,
+    stop,
+    target,
+    start,
     ...reasons,
     sessionStart: isTime(stored.sessionStart) ? stored.sessionStart : undefined,
     sessionEnd: isTime(stored.sessionEnd) ? stored.sessionEnd : undefined,

@@ -60,7 +60,14 @@ function setupFor(summary: ObservedSummary, evidence: EntryEvidence | undefined)
   const limit = own?.entry === entry ? own.invalidationPrice : undefined;
   const technicalRisk = technicalRiskRecord(consensus.technicalRisk);
   return {
-    ...{ frame, side, grade, tradeType, entry, stop, target, technicalRisk },
+    frame,
+    side,
+    grade,
+    tradeType,
+    entry,
+    stop,
+    target,
+    technicalRisk,
     label: label || frame,
     provisional: objective !== undefined,
     orderType: order?.type ?? 'indicative',

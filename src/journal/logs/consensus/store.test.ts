@@ -21,7 +21,9 @@ test('a stored proposal is read with what it must have been', () => {
   const read = (changes: object) => storedRow(structuredClone({ ...row(), ...changes }));
   expect(read({})).toEqual(row());
   expect(read({ lastSeen: asOf + 10, end: asOf, endReason: 'active' })).toMatchObject({
-    ...{ end: asOf + 10, durationMs: 10, endReason: 'interrupted' },
+    end: asOf + 10,
+    durationMs: 10,
+    endReason: 'interrupted',
   });
   expect(read({ end: null, endReason: 'stop' })).toMatchObject({ end: undefined, endReason: undefined });
   expect(read({ expiresAt: asOf, plannedDurationMs: 600_000 })!.expiresAt).toBe(asOf + 600_000);

@@ -23,9 +23,18 @@ test('a proposal keeps what it began with until something ends it', async () => 
   expect(timeline.list()).toMatchObject([
     {
       id: 'w:1',
-      ...{ side: 1, grade: 'A+', orderType: 'limit', entry: 21_800, stop: 21_780, target: 21_840 },
-      ...{ start: asOf, lastSeen: asOf + 2 * minute, durationMs: 2 * minute, expiresAt: asOf + 30 * minute },
-      ...{ reasonsAt: asOf + minute, sessionStart: asOf - 60 * minute },
+      side: 1,
+      grade: 'A+',
+      orderType: 'limit',
+      entry: 21_800,
+      stop: 21_780,
+      target: 21_840,
+      start: asOf,
+      lastSeen: asOf + 2 * minute,
+      durationMs: 2 * minute,
+      expiresAt: asOf + 30 * minute,
+      reasonsAt: asOf + minute,
+      sessionStart: asOf - 60 * minute,
     },
   ]);
   expect(await unpackReasons(await timeline.active!.packedReasons!, asOf + minute)).toEqual(reasons());

@@ -153,7 +153,9 @@ export function createConsensusTimeline({
     const row = measured({
       ...setup,
       id: `${prefix}${++count}`,
-      ...{ instrument, mode, session: feed },
+      instrument,
+      mode,
+      session: feed,
       sessionStart: within?.start,
       sessionEnd: within?.end,
       start: at,

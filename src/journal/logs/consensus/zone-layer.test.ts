@@ -22,7 +22,11 @@ test('a span of time lies over the parts of the candles that it covers', () => {
 
 test('the zone stands between stop and target, and never gets too thin to be seen', () => {
   const surface = {
-    ...{ left: 100, candleRight: 160, top: 10, bottom: 110, spacing: 20 },
+    left: 100,
+    candleRight: 160,
+    top: 10,
+    bottom: 110,
+    spacing: 20,
     y: (price: number) => 110 - price,
   };
   const zone = (side: 1 | -1, stop: number, target: number, from: number, to: number) =>

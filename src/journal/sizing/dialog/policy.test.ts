@@ -11,8 +11,11 @@ test('a stored record keeps what is valid', () => {
     simulationRiskBudgets: '50 ; 25;50',
   };
   expect(normalizePositionSizingSettings(stored)).toMatchObject({
-    ...{ mode: 'auto', accountSize: 50_000.5, riskPercent: 0.25 },
-    ...{ slippageTicks: 2, simulationRiskBudgets: [50, 25] },
+    mode: 'auto',
+    accountSize: 50_000.5,
+    riskPercent: 0.25,
+    slippageTicks: 2,
+    simulationRiskBudgets: [50, 25],
   });
 });
 

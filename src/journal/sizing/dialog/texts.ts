@@ -72,7 +72,11 @@ export function sizingView({ accounts = [], scenarios = [] }: SizingSnapshot, se
   const isTyped = isCustom && simulated;
   const wantsDrawdown = isTyped && settings.accountType === 'prop-firm';
   return {
-    ...{ rows, simulated, capital, isCustom, isTyped },
+    rows,
+    simulated,
+    capital,
+    isCustom,
+    isTyped,
     onlyPropFirms: rows.length > 0 && rows.every(row => row.propFirm),
     lacksCapital: isTyped && !(capital! > 0),
     lacksDrawdown: wantsDrawdown && (rows[0]?.cushion ?? -1) < 0,

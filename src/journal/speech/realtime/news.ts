@@ -48,7 +48,11 @@ function releaseText({ currency, title, actual, forecast, unit }: PublishedRelea
 export function newsCall(row: PublishedNews): NewsCall | undefined {
   const { time, stars: priority, source } = row;
   const call = (id: string, text: string, title = 'Nouvelle importante'): NewsCall => ({
-    ...{ id, time, priority, text, audioSection: 'news' },
+    id,
+    time,
+    priority,
+    text,
+    audioSection: 'news',
     visual: { title, summary: [text, source] },
   });
   if (row.kind === 'macro') {

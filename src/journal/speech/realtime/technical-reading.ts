@@ -117,7 +117,18 @@ export function realtimeTechnicalReading(
   const entry = journalEntryGuard(trade.entry, direction, price, now);
   const part = entry.allowed ? realtimeTradePart(pass, row, price) : undefined;
   const moment: LiveMoment = {
-    ...{ pass, row, direction, price, now, tickSize, realtime, bar, last, intervalMs, entry, includes },
+    pass,
+    row,
+    direction,
+    price,
+    now,
+    tickSize,
+    realtime,
+    bar,
+    last,
+    intervalMs,
+    entry,
+    includes,
     unit: realtimeUnit(row),
     trade: part && { ...part, visual: { ...part.visual, summary: [part.text!, ...drivers] } },
     counter: counterCandle(row, { bar, last, intervalMs, now, tickSize, end: endFor }),

@@ -35,7 +35,10 @@ function unitSetup(moment: LiveMoment, rangeBreakout: RangeBreakout | undefined)
   if (row.key === study?.key) return trade?.setup;
   const source = market.sources.of(row.key);
   return classifyJournalSetup({
-    ...{ now, price, tickSize, rangeBreakout },
+    now,
+    price,
+    tickSize,
+    rangeBreakout,
     bars: source ? closedBiasHistory(source) : [],
     endFor: candleFrameWindow(row.key, row.averageSource).endFor,
     regime: row.regimeShift,

@@ -39,7 +39,9 @@ function technicalReport(pass: JournalPass): TechnicalReport {
   const row = reportRow(pass);
   const source = sources.chart(row.key) ?? sources.of(row.key);
   return journalTechnicalReport(row, {
-    ...{ now, tickSize, equity },
+    now,
+    tickSize,
+    equity,
     averages200: tradeAverages200(row.key, source, quote?.price, now),
     foundation: pass.context.foundation,
   });

@@ -23,7 +23,12 @@ test('puts the units from the longest down, after the lead of their section', ()
 
 const asOf = Date.parse('2026-03-05T10:00-05:00');
 const forecast = {
-  ...{ frame: '5m', unit: '5 min', asOf, horizon: 30, sampleSize: 40, direction: 1 },
+  frame: '5m',
+  unit: '5 min',
+  asOf,
+  horizon: 30,
+  sampleSize: 40,
+  direction: 1,
   scenarios: [
     { key: 'continuation', frequency: 0.5, target: 20_050, targetCount: 20 },
     { key: 'correction', frequency: 0.375, target: 19_950, targetCount: 4 },

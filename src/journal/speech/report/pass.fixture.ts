@@ -31,8 +31,14 @@ export function withTrade(
 /** A long with a limit at 20 000, its target 30 points above and its stop 20 points below. */
 export function testCall(change: Partial<TradeCall> = {}): TradeCall {
   const call: Partial<TradeCall> = {
-    ...{ side: 'buy', entry: 20_000, target: 20_030, stop: 19_980, durationMs: 1_800_000 },
-    ...{ orderType: 'limit', marketImmediate: false, window: '30 minutes' },
+    side: 'buy',
+    entry: 20_000,
+    target: 20_030,
+    stop: 19_980,
+    durationMs: 1_800_000,
+    orderType: 'limit',
+    marketImmediate: false,
+    window: '30 minutes',
     levels: [
       { kind: 'target', tag: 'TP 1', price: 20_030 },
       { kind: 'stop', tag: 'SL 1', price: 19_980 },

@@ -53,12 +53,28 @@ const regime: TrendRegime = { direction: 1, age: 3, group: '1–4', alignment: '
 function study(count: number, cases: readonly number[], change: Partial<BiasStudy> = {}): BiasStudy {
   const bars = closes(Array.from({ length: count }, (_, index) => 100 + index));
   const past = (index: number): BiasCase => ({
-    ...{ index, direction: 1, strength: 'normale', reversal: false, up: 2, down: 0, change: 1 },
-    ...{ regime, continued: true, outcome: { category: 'light', bounced: index % 2 === 0 } },
+    index,
+    direction: 1,
+    strength: 'normale',
+    reversal: false,
+    up: 2,
+    down: 0,
+    change: 1,
+    regime,
+    continued: true,
+    outcome: { category: 'light', bounced: index % 2 === 0 },
   });
   return {
-    ...{ key: '1m', pending: false, bars, averages: [], volatility: [], potCases: [] },
-    ...{ directions: bars.map(() => 1), cases: cases.map(past), maximumGap: 1.5 * minute, regime },
+    key: '1m',
+    pending: false,
+    bars,
+    averages: [],
+    volatility: [],
+    potCases: [],
+    directions: bars.map(() => 1),
+    cases: cases.map(past),
+    maximumGap: 1.5 * minute,
+    regime,
     ...change,
   };
 }
@@ -68,7 +84,10 @@ const range = (count: number) => Array.from({ length: count }, (_, index) => ind
 test('only trends like the present one are counted, and only with all their bars', () => {
   const other = { ...regime, alignment: 'aligned' } as const;
   expect(continuationResults(study(40, range(20)))).toMatchObject({
-    ...{ total: 20, continued: 20, corrections: 20, bounced: 10 },
+    total: 20,
+    continued: 20,
+    corrections: 20,
+    bounced: 10,
     counts: { light: 20 },
   });
   expect(continuationResults(study(40, range(20), { regime: other }))?.total).toBe(0);
@@ -89,7 +108,8 @@ test('a pullback is confirmed by a bar that touched an average and closed on', (
   const bars = closes([97, 98, 100, 101]);
   bars[3] = { ...bars[3], l: 99.5 };
   expect(confirmedPullback(study(4, [], { bars, averages }))).toEqual({
-    ...{ direction: 1, level: 99.5 },
+    direction: 1,
+    level: 99.5,
     bar: bars[3],
   });
   const turning = [1, 1, -1, 1];

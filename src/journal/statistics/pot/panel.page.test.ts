@@ -12,8 +12,14 @@ const now = Date.parse('2026-03-05T10:37:20-05:00');
 const text = (id: string) => $(`market-pot-${id}`)!.textContent!;
 const level = (number: 1 | 2) => $<HTMLInputElement>(`market-pot-price-${number}`)!;
 const study: BiasStudy = {
-  ...{ key: '5m', pending: true, bars: [], averages: [], cases: [] },
-  ...{ volatility: [], directions: [], potCases: [] },
+  key: '5m',
+  pending: true,
+  bars: [],
+  averages: [],
+  cases: [],
+  volatility: [],
+  directions: [],
+  potCases: [],
 };
 
 function marketOf(id: string): LiveMarketState {

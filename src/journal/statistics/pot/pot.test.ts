@@ -43,7 +43,12 @@ function study(days: number, barsADay = 30): BiasStudy {
     return { time: inNewYork(date, 570 + 5 * (index % barsADay)), o, h: 104.5, l: 99.5, c };
   });
   return {
-    ...{ key: '5m', pending: false, bars, averages: [], cases: [], maximumGap: 7.5 * minute },
+    key: '5m',
+    pending: false,
+    bars,
+    averages: [],
+    cases: [],
+    maximumGap: 7.5 * minute,
     volatility: bars.map(() => ({ average: 5, ratio: 1, band: 'normal' })),
     directions: bars.map(() => 1),
     potCases: bars.slice(0, -1).map((_, index) => ({ index, direction: 1 })),
@@ -52,8 +57,15 @@ function study(days: number, barsADay = 30): BiasStudy {
 
 const horizon = (value: string) => potHorizons.find(each => each.value === value)!;
 const question = (change: Partial<PotQuestion> = {}): PotQuestion => ({
-  ...{ study: study(5), label: '5 min', price: 100, frozen: false, side: 1, horizon: horizon('1') },
-  ...{ ladder: [108, 106, 104, 102, 101, 99, 98, 96, 94, 92], levels: [], time: Number.NaN },
+  study: study(5),
+  label: '5 min',
+  price: 100,
+  frozen: false,
+  side: 1,
+  horizon: horizon('1'),
+  ladder: [108, 106, 104, 102, 101, 99, 98, 96, 94, 92],
+  levels: [],
+  time: Number.NaN,
   ...change,
 });
 

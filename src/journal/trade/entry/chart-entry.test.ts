@@ -9,8 +9,14 @@ test('an entry whose stop was touched between two passes doesn’t come back wit
   const choices = { horizon: '15m', tradeMinutes: 30, rewardRisk: 2 } as JournalChoices;
   const contract = { id: 'CON.F.US.MNQ.H26', name: 'MNQH6' };
   const tracked = {
-    ...{ side: 1, entry: 105, stop: 100, target: 115, durationMs: 1_800_000, orderType: 'limit' },
-    ...{ reference: { kind: 'support', price: 105, time: now }, confirmed: true },
+    side: 1,
+    entry: 105,
+    stop: 100,
+    target: 115,
+    durationMs: 1_800_000,
+    orderType: 'limit',
+    reference: { kind: 'support', price: 105, time: now },
+    confirmed: true,
   };
   const entry = createChartEntry(() => ({}));
   const pass = {

@@ -9,8 +9,11 @@ import { type EntryQuestion, entryDecision, usableVoiceDecision } from './entry-
 const now = Date.parse('2026-03-03T11:00-05:00');
 const count = 120;
 const bar = (index: number, o: number, c: number): Bar => ({
-  ...{ time: now - (count - index) * minute, o, c },
-  ...{ h: Math.max(o, c) + (c > o ? 0.75 : 0.5), l: Math.min(o, c) - (c < o ? 0.75 : 0.5) },
+  time: now - (count - index) * minute,
+  o,
+  c,
+  h: Math.max(o, c) + (c > o ? 0.75 : 0.5),
+  l: Math.min(o, c) - (c < o ? 0.75 : 0.5),
 });
 /** A market that swings between 100 and 110; the last bar has turned up at the bottom. */
 const swing = (index: number) => {
@@ -29,8 +32,18 @@ const flat: JournalPlan = { direction: 0, label: 'Range dominant', range: { low:
 
 const ask = (bars: readonly Bar[], plan: JournalPlan, change: Partial<EntryQuestion> = {}) =>
   entryDecision({
-    ...{ plan, reference: plan, readings: {}, price: bars[count - 1].c, tickSize: 0.25, held: false },
-    ...{ asOf: now, minutes: 10, rewardRisk: 1.5, targets: {}, supports: [], resistances: [] },
+    plan,
+    reference: plan,
+    readings: {},
+    price: bars[count - 1].c,
+    tickSize: 0.25,
+    held: false,
+    asOf: now,
+    minutes: 10,
+    rewardRisk: 1.5,
+    targets: {},
+    supports: [],
+    resistances: [],
     sourceFor: () => ({ closed: bars }),
     readStudy: () => study as unknown as BiasStudy,
     ...change,
@@ -118,8 +131,11 @@ test('the selected account decides how many pairs are shown, and none is no call
 
 test('the archive tells for each pair which side came first; a pair that is still counted tells nothing', () => {
   const sample = {
-    ...{ entered: 40, total: 50, count: { target: 22, stop: 14, ambiguous: 2, open: 2, unfilled: 10 } },
-    ...{ duration: { count: 36 }, targetDuration: { count: 25, median: 9 * minute } },
+    entered: 40,
+    total: 50,
+    count: { target: 22, stop: 14, ambiguous: 2, open: 2, unfilled: 10 },
+    duration: { count: 36 },
+    targetDuration: { count: 25, median: 9 * minute },
   } as unknown as OutcomeSample;
   let asked = 0;
   const requestHistory = (() =>

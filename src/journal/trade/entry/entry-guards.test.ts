@@ -18,8 +18,12 @@ const codeOf = (readings: EntryReadings, side: number, price?: number) => {
 
 test('an entry needs the direction of its unit and enough background units', () => {
   const unit: EntryConfluence = {
-    ...{ key: '15m', label: '15 min', direction: 1 },
-    ...{ aligned: 3, total: 4, required: 3 },
+    key: '15m',
+    label: '15 min',
+    direction: 1,
+    aligned: 3,
+    total: 4,
+    required: 3,
   };
   const labelOf = (change: Partial<EntryConfluence>, side = 1) =>
     journalConfluenceEntryBlock({ ...unit, ...change }, side)?.label;
@@ -33,8 +37,15 @@ test('an entry needs the direction of its unit and enough background units', () 
 });
 
 const extension: FastAverageExtension = {
-  ...{ side: 1, rsi: 72, atr: 10, edge: 200, band: 210, unit: '5 min' },
-  ...{ threshold: 1.8, mean: 0.6, samples: 100 },
+  side: 1,
+  rsi: 72,
+  atr: 10,
+  edge: 200,
+  band: 210,
+  unit: '5 min',
+  threshold: 1.8,
+  mean: 0.6,
+  samples: 100,
 };
 
 test('an over-extended price waits only on enough cases', () => {
@@ -51,9 +62,19 @@ test('the middle of a range waits for a confirmed break, and the day’s level h
   const confirmation = { side: 1, level: 148, confirmedAt: now, expiresAt: now + 1, reason: 'Exception' };
   const range = { low: 100, high: 190, unit: '5 min', confirmations: [confirmation] };
   const dailyFibonacci: DailyFibonacciReaction = {
-    ...{ side: 1, status: 'testing', level: 150, ratio: 0.618, low: 145, high: 155 },
-    ...{ asOf: now, expiresAt: now + minute, time: now, label: '', reason: '' },
-    ...{ provisional: true, confirmed: false },
+    side: 1,
+    status: 'testing',
+    level: 150,
+    ratio: 0.618,
+    low: 145,
+    high: 155,
+    asOf: now,
+    expiresAt: now + minute,
+    time: now,
+    label: '',
+    reason: '',
+    provisional: true,
+    confirmed: false,
   };
   expect(codeOf({ range }, 1, 150)).toBe('Exception');
   expect(codeOf({ range }, 1, 148)).toBe('middle-range');
@@ -67,7 +88,10 @@ test('the middle of a range waits for a confirmed break, and the day’s level h
 /** A falling market, a hammer and, in its own minute, the push that follows. */
 function turn(push: Partial<Bar> = {}): Bar[] {
   const falling = Array.from({ length: 8 }, (_, place) => ({
-    ...{ o: 200 - 5 * place, h: 201 - 5 * place, l: 194 - 5 * place, c: 195 - 5 * place },
+    o: 200 - 5 * place,
+    h: 201 - 5 * place,
+    l: 194 - 5 * place,
+    c: 195 - 5 * place,
   }));
   const hammer = { o: 160, h: 161.25, l: 150, c: 161 };
   return [...falling, hammer, { o: 161, h: 170, l: 160.75, c: 169.5, ...push }].map((prices, place) => ({
@@ -104,7 +128,11 @@ test('an order rests on an analysis and a quote of the last 15 seconds', () => {
   const contract = { id: '1', name: 'MNQZ5', tickSize: 0.25, tickValue: 0.5 };
   const state = { contract, last: { price: 160, time: now } } as LiveMarketState;
   const snapshot: JournalEntrySnapshot = {
-    ...{ state, asOf: now, live: true, resistances: [], wicks: [] },
+    state,
+    asOf: now,
+    live: true,
+    resistances: [],
+    wicks: [],
     supports: [{ price: 150 }],
   };
   const ask = (change: Partial<JournalEntrySnapshot> = {}, at = now, side: 1 | -1 = 1) =>

@@ -10,24 +10,38 @@ const rising: Bar[] = Array.from({ length: 60 }, (_, place) => {
   return { time: place * minute, o, h: o + 0.2, l: o - 0.6, c: o + 0.1 };
 });
 const falling = rising.map(({ time, o, h, l, c }) => ({
-  ...{ time, o: 200 - o, h: 200 - l, l: 200 - h, c: 200 - c },
+  time,
+  o: 200 - o,
+  h: 200 - l,
+  l: 200 - h,
+  c: 200 - c,
 }));
 const asOf = 60 * minute;
 const read = (bars: Bar[], change: Partial<FastAverageRequest> = {}) =>
   fastAverageEntry(bars, {
-    ...{ side: 1, strong: true, price: 106, tickSize: 0.01, frameMs: minute, asOf },
+    side: 1,
+    strong: true,
+    price: 106,
+    tickSize: 0.01,
+    frameMs: minute,
+    asOf,
     ...change,
   });
 
 test('a rejected pullback gives a trigger beyond its bar, and never an order by itself', () => {
   const waiting = read(rising);
   expect(waiting).toMatchObject({
-    ...{ state: 'confirmed', confirmedAt: asOf, count: 60, aligned20: true, priorAligned: true },
+    state: 'confirmed',
+    confirmedAt: asOf,
+    count: 60,
+    aligned20: true,
+    priorAligned: true,
     candidate: { triggerPrice: 106.11, triggerReached: false, entry: 106.11 },
   });
   expect(read(rising, { price: 106.11 }).candidate).toMatchObject({ triggerReached: true, entry: 106.11 });
   expect(read(falling, { side: -1, price: 94 })).toMatchObject({
-    ...{ state: 'confirmed', candidate: { triggerPrice: 93.89, triggerReached: false } },
+    state: 'confirmed',
+    candidate: { triggerPrice: 93.89, triggerReached: false },
   });
   const tested = waiting.available && waiting.testedZone.high;
   expect(tested).toBeCloseTo(105.5);

@@ -5,11 +5,21 @@ import { journalEntryInvalidated, type TrackingStep, trackJournalChartEntry } fr
 
 const now = Date.parse('2026-03-03T10:00-05:00');
 const long: EntryProposal = {
-  ...{ side: 1, entry: 105, stop: 100, target: 115, durationMs: 1_800_000, orderType: 'limit' },
-  ...{ reference: { kind: 'support', price: 105, time: now }, confirmed: true },
+  side: 1,
+  entry: 105,
+  stop: 100,
+  target: 115,
+  durationMs: 1_800_000,
+  orderType: 'limit',
+  reference: { kind: 'support', price: 105, time: now },
+  confirmed: true,
 };
 const step = (change: Partial<TrackingStep> = {}): TrackingStep => ({
-  ...{ scope: 'MNQ', now, live: true, price: 106, direction: 1 },
+  scope: 'MNQ',
+  now,
+  live: true,
+  price: 106,
+  direction: 1,
   ...change,
 });
 const entry = trackJournalChartEntry(undefined, step({ candidate: long }))!;

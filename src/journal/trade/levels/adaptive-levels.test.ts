@@ -9,11 +9,19 @@ import type { LevelRequest } from './level-request';
 
 const start = Date.parse('2026-03-03T10:00-05:00');
 const flat: readonly Bar[] = Array.from({ length: 20 }, (_, index) => ({
-  ...{ time: start + index * minute, o: 100, h: 100.5, l: 99.5, c: 100 },
+  time: start + index * minute,
+  o: 100,
+  h: 100.5,
+  l: 99.5,
+  c: 100,
 }));
 const ask = (bars: readonly Bar[], change: Partial<LevelRequest> = {}) =>
   adaptiveTradeLevels(bars, {
-    ...{ entry: 100, side: 1, tickSize: 0.25, horizonMs: 4 * minute, frameMs: minute },
+    entry: 100,
+    side: 1,
+    tickSize: 0.25,
+    horizonMs: 4 * minute,
+    frameMs: minute,
     asOf: bars[bars.length - 1].time + minute,
     ...change,
   });

@@ -22,8 +22,15 @@ test.each([
 
 const contract = { id: 'MNQ', name: 'MNQH6', tickSize: 0.25, tickValue: 0.5 } as Contract;
 const projection = {
-  ...{ ready: true, side: 1, entry: 20_000, target: 20_040, stop: 19_980, atr: 10 },
-  ...{ frameMs: 60_000, horizonMs: 4 * 60_000, volatility: { available: false, n: 0 } },
+  ready: true,
+  side: 1,
+  entry: 20_000,
+  target: 20_040,
+  stop: 19_980,
+  atr: 10,
+  frameMs: 60_000,
+  horizonMs: 4 * 60_000,
+  volatility: { available: false, n: 0 },
   basis: {
     manualTarget: { value: 40, unit: 'points' },
     rewardRisk: 2,
@@ -35,15 +42,13 @@ const plain = (text: string | undefined) => text?.replaceAll(/\s/g, ' ');
 
 test('a target beyond the expected move or below the ratio counts less', () => {
   expect(journalTargetFit(projection, contract)).toMatchObject({
-    ...{
-      score: 12.5,
-      ratio: 2,
-      distance: 40,
-      reference: 20,
-      distant: true,
-      belowRatio: false,
-      afterCosts: false,
-    },
+    score: 12.5,
+    ratio: 2,
+    distance: 40,
+    reference: 20,
+    distant: true,
+    belowRatio: false,
+    afterCosts: false,
     detail: 'TP choisi à 40 pts · repère ATR sur l’horizon : 20 pts · R/R brut 2:1.',
   });
   // 2 dollars and 4 ticks are 2 points: 38 for 22.
@@ -68,7 +73,8 @@ test('the levels are told with their dollars for the proposed contracts', () => 
   expect(journalUsdPerPoint({ ...contract, currency: 'EUR' })).toBeUndefined();
   const refused = {
     ready: false,
-    ...{ reason: 'Cible trop proche.', frame: '1m' },
+    reason: 'Cible trop proche.',
+    frame: '1m',
     rewardRiskShortfall: {
       best: 1.2,
       required: 2,

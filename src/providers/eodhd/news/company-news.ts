@@ -80,7 +80,10 @@ function scanAt(
   const isWhole = same && symbols.every(symbol => same.completed.has(symbol));
   const maxAgeDays = isWhole ? recentDays : Math.min(30, Math.max(recentDays, minutes / 1440));
   return {
-    ...{ signature, scope, maxAgeDays, symbols },
+    signature,
+    scope,
+    maxAgeDays,
+    symbols,
     from: sessionClock(now - maxAgeDays * calendarDay).date,
     to: sessionClock(now).date,
     pending: symbols.map(symbol => ({ symbol, offset: 0 })),
@@ -125,7 +128,9 @@ export function createEodhdCompanyNews(): EodhdCompanyNews {
       state.nextBatch = now + 5000;
       const { from, to, maxAgeDays } = scan;
       return scan.pending.splice(0, 6).map(({ symbol, offset }) => ({
-        ...{ symbol, maxAgeDays, scan },
+        symbol,
+        maxAgeDays,
+        scan,
         params: { s: `${symbol}.US`, from, to, direction: 1, limit: pageSize, offset },
       }));
     },

@@ -95,7 +95,12 @@ export async function loadEodhdStockOptions(
       ? { reference, referenceBasis: 'Prix manuel' }
       : lastClose(await json(`eod/${symbol}.US`, recent, { signal }).catch(() => []), today);
   return {
-    ...{ source: 'EODHD · US Stock Options', symbol, expiry, received: now, partial, total },
+    source: 'EODHD · US Stock Options',
+    symbol,
+    expiry,
+    received: now,
+    partial,
+    total,
     ...price,
     ...stockOptionSlice(contracts, { reference: price.reference, strikes }),
   };

@@ -10,8 +10,16 @@ const upTo = (count: number) => Array.from({ length: count }, (_, index) => inde
 test('the metrics are those of the textbook, over the outcomes known at the time', () => {
   const records = withErrors([3, -4, 1, 8, 500], { anchor: 9990 });
   expect(errorMetrics([...records, records[0]], { asOf: records[3].targetTime })).toMatchObject({
-    ...{ n: 4, mse: near(22.5), rmse: near(Math.sqrt(22.5)), mae: near(4), meanBias: near(2) },
-    ...{ sd: near(Math.sqrt(74 / 3)), median: 2, q05: near(-3.25), iqr: near(4.5), mad: near(3.5) },
+    n: 4,
+    mse: near(22.5),
+    rmse: near(Math.sqrt(22.5)),
+    mae: near(4),
+    meanBias: near(2),
+    sd: near(Math.sqrt(74 / 3)),
+    median: 2,
+    q05: near(-3.25),
+    iqr: near(4.5),
+    mad: near(3.5),
     baseline: { mse: near(162.5), skill: near(1 - 22.5 / 162.5) },
   });
   expect(rollingErrorSeries(records, 2)[1].rmse).toEqual(near(Math.sqrt(12.5)));

@@ -56,7 +56,12 @@ export function checkAuditQuery(query: ArchiveAuditQuery) {
   if (!units.includes(frameMinutes) || !isInRange || !Number.isFinite(phase))
     throw new Error('Unité, horizon, période ou limite de l’audit historique invalide.');
   return {
-    ...{ asOf, referencePrice, frameMinutes, horizonMinutes, period, phase },
+    asOf,
+    referencePrice,
+    frameMinutes,
+    horizonMinutes,
+    period,
+    phase,
     sought: Math.min(limit, MAX_RECORDS),
     scope: query.scope || 'archive:NQ',
     modelVersion: `linear-reference-archive-normalized-close-${period}-v1:${frameMinutes}:${phase}:${referencePrice}`,
@@ -74,15 +79,19 @@ function scoreCase(run: Run, window: TimedClose[], originalActual: number): Fore
   const normalizationScale = referencePrice / originalAnchor;
   const targetTime = originTime + horizonMinutes * minute;
   return normalizeAuditRecord({
-    ...{ scope, model, modelVersion, horizonMinutes, period, originTime, targetTime },
-    ...{
-      originalAnchor,
-      originalPredicted,
-      originalActual,
-      referencePrice,
-      normalizationScale,
-      priceNormalization,
-    },
+    scope,
+    model,
+    modelVersion,
+    horizonMinutes,
+    period,
+    originTime,
+    targetTime,
+    originalAnchor,
+    originalPredicted,
+    originalActual,
+    referencePrice,
+    normalizationScale,
+    priceNormalization,
     symbol: 'NQ · archive continue',
     source: 'archive1m',
     frame: `${frameMinutes}m`,
@@ -139,7 +148,10 @@ function yearRow(counted: AuditYear, records: readonly ForecastRecord[]): AuditY
   const { rmse, mse, mae } = moments(own.map(({ actual, predicted }) => actual! - predicted));
   return {
     ...counted,
-    ...{ sampled: own.length, rmse, mse, mae },
+    sampled: own.length,
+    rmse,
+    mse,
+    mae,
   };
 }
 
@@ -177,7 +189,12 @@ export async function backtestArchiveRegressionReference(
   const available = rowsEndedBy(data.time, asOf);
   if (!available) throw new Error('Aucune minute de l’archive n’est clôturée avant la date de référence.');
   const walk = (phase: string, label: string, from: number): Walk => ({
-    ...{ data, frame, available, asOf, horizonMinutes, period },
+    data,
+    frame,
+    available,
+    asOf,
+    horizonMinutes,
+    period,
     breathe(done) {
       const text = `${label} · ${Math.round((done / available) * 100)} % de l’archive disponible`;
       return tell({ phase, done, total: available, fraction: from + done / available / 2, text });
@@ -206,8 +223,16 @@ export async function backtestArchiveRegressionReference(
   const status = `${whole(done)} prévisions de référence échantillonnées parmi ${whole(sum('eligible'))} origines non chevauchantes, réparties sur ${byYear.filter(year => year.sampled).length} années. Archive source : ${whole(data.time.length)} minutes ; seules ${whole(available)} minutes clôturées avant la date de référence sont utilisées. ${whole(sum('missing'))} échéances sans clôture exacte et ${whole(incomplete)} agrégats incomplets sont exclus. Les erreurs en points sont normalisées au prix ${referencePrice}. Ce test ne valide ni le Journal, ni Chart Recognition, ni les données fondamentales ou les nouvelles.`;
   progress?.({ phase: 'done', done, total: done, fraction: 1, text: status });
   return {
-    ...{ records, byYear, status, model, modelVersion, referencePrice },
-    ...{ frameMinutes, horizonMinutes, period, priceNormalization },
+    records,
+    byYear,
+    status,
+    model,
+    modelVersion,
+    referencePrice,
+    frameMinutes,
+    horizonMinutes,
+    period,
+    priceNormalization,
     metrics: errorMetrics(records, { asOf }),
     coverage: coverageOfRun(data, available, asOf),
     eligibleCases: sum('eligible'),

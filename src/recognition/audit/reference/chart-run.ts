@@ -46,7 +46,14 @@ export async function backtestRegressionReference(run: ChartRun) {
     const targetTime = originTime + horizon;
     const actual = closes.get(targetTime);
     const scored = normalizeAuditRecord({
-      ...{ scope, symbol, source, horizonMinutes, period, originTime, targetTime, anchor },
+      scope,
+      symbol,
+      source,
+      horizonMinutes,
+      period,
+      originTime,
+      targetTime,
+      anchor,
       frame: `${frameMinutes}m`,
       model: 'Régression linéaire · référence historique',
       modelVersion: `linear-close-${period}-v1`,

@@ -43,7 +43,13 @@ test('the archive run and the chart run agree, and neither sees the future', asy
   const result = await archiveRun();
   const bars = bucketsOf(minutes, 5).flatMap(([, own]) => (own.length === 5 ? joined(own) : []));
   const chart = await backtestRegressionReference({
-    ...{ ...query, bars, scope: 's', symbol: 'NQ', source: 'x', now: asOf, limit: 1000 },
+    ...query,
+    bars,
+    scope: 's',
+    symbol: 'NQ',
+    source: 'x',
+    now: asOf,
+    limit: 1000,
     actualBars: closedAuditBars(minutes, asOf),
   });
   expect(result.records.map(one => [one.originTime, one.originalPredicted, one.originalActual])).toEqual(

@@ -36,7 +36,11 @@ export function replayAt(
   more: Partial<RecordedReplay> = {},
 ): RecordedReplay {
   const state = {
-    ...{ statsId: 'one', statsCreated: 1, statsStart: start, startingBalance: 50_000, revealed: 0 },
+    statsId: 'one',
+    statsCreated: 1,
+    statsStart: start,
+    startingBalance: 50_000,
+    revealed: 0,
     contract: { name: 'NQH6', tickSize: 0.25, tickValue: 5 },
     costs: { commission: 0, fee: 0 },
     orders,

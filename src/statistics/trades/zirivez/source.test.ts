@@ -47,18 +47,17 @@ test.each([
   ['two lots, oldest first', 2, 60, { entry: { price: 100.5, time: 1 }, net: 57, points: 3 }],
 ])('a sale closes %s', (_, size, profitAndLoss, closed) => {
   const row = (id: number, side: number, price: number, more = {}) => ({
-    ...{
-      id,
-      orderId: id,
-      accountId: 1,
-      contractId: 'NQ',
-      side,
-      price,
-      size: 1,
-      profitAndLoss: null,
-      fees: 1,
-    },
-    ...{ creationTimestamp: new Date(id).toISOString(), ...more },
+    id,
+    orderId: id,
+    accountId: 1,
+    contractId: 'NQ',
+    side,
+    price,
+    size: 1,
+    profitAndLoss: null,
+    fees: 1,
+    creationTimestamp: new Date(id).toISOString(),
+    ...more,
   });
   const sale = row(3, 1, 102, { size, profitAndLoss });
   const trades = zirivezClosedTrades([sale, row(2, 0, 101), row(1, 0, 100), sale], () => nq);

@@ -25,13 +25,23 @@ async function open(id: string, config?: Partial<RiskConfig>, more?: Partial<Ris
   const brokers = createRiskBrokers();
   const saved = vi.fn();
   const broker: RiskBroker = {
-    ...{ kind: riskAccountKind(id), chartAccount: () => id, name: () => undefined, balance: () => 50_000 },
-    ...{ verifyPause: async () => {}, saved, ...more },
+    kind: riskAccountKind(id),
+    chartAccount: () => id,
+    name: () => undefined,
+    balance: () => 50_000,
+    verifyPause: async () => {},
+    saved,
+    ...more,
   };
   brokers.add(broker);
   const dialog = setupRiskDialog({
-    ...{ profiles, brokers, review: createBiasOrderDialog(() => document).review },
-    ...{ opened() {}, guardStarted() {}, journalHorizon: () => '1h', shownBias: () => undefined },
+    profiles,
+    brokers,
+    review: createBiasOrderDialog(() => document).review,
+    opened() {},
+    guardStarted() {},
+    journalHorizon: () => '1h',
+    shownBias: () => undefined,
   });
   await dialog.openRiskSettings();
   async function save(): Promise<RiskConfig> {
@@ -53,14 +63,18 @@ async function open(id: string, config?: Partial<RiskConfig>, more?: Partial<Ris
 test('all that is stored comes back from a save, but for a condition that no longer exists', async () => {
   const config = {
     ...defaultRisk,
-    ...{
-      trade: { value: 1, unit: 'percent' as const },
-      tradeAction: 'liquidate-block',
-      dailyAction: 'liquidate',
-    },
-    ...{ reference: 40_000, referenceSource: 'account' as const, duration: 90_061_000, weeklyTrades: 9 },
-    ...{ zirivezMllMode: 'automatic' as const, zirivezMllAction: 'liquidate', blockLosingAdds: true },
-    ...{ biasStrengths: { '5m': ['weak'] }, biasProtectionAction: 'warn' },
+    trade: { value: 1, unit: 'percent' as const },
+    tradeAction: 'liquidate-block',
+    dailyAction: 'liquidate',
+    reference: 40_000,
+    referenceSource: 'account' as const,
+    duration: 90_061_000,
+    weeklyTrades: 9,
+    zirivezMllMode: 'automatic' as const,
+    zirivezMllAction: 'liquidate',
+    blockLosingAdds: true,
+    biasStrengths: { '5m': ['weak'] },
+    biasProtectionAction: 'warn',
   };
   const { save } = await open('7', {
     ...config,

@@ -15,7 +15,9 @@ const limited: RiskConfig = {
   referenceSource: 'account',
 };
 const at = (dailyPnl: number, session = 1): RiskMetrics => ({
-  ...{ available: true, session, dailyPnl },
+  available: true,
+  session,
+  dailyPnl,
   accountBalance: 50_000,
   equity: 50_000 + dailyPnl,
 });

@@ -15,7 +15,11 @@ export function createStoredProfile(area: StorageArea, id: string, changed: () =
   const record = createSharedValue(area, `tradingRisk:${id}`, readRecord, settle);
   const guards = createSharedValue(area, guardsKey(id), readGuards, settle);
   const profile: { -readonly [Key in keyof RiskProfile]: RiskProfile[Key] } = {
-    ...{ ready: false, failed: false, damaged: false, saving: false, loaded: Promise.resolve() },
+    ready: false,
+    failed: false,
+    damaged: false,
+    saving: false,
+    loaded: Promise.resolve(),
     ...record.value,
     guards: guards.value,
   };

@@ -42,7 +42,14 @@ export function validateRisk(
     (!technical || isSoundRule(technical));
   if (!sound) return undefined;
   return {
-    ...{ daily, gain, maximum, reference, duration, contracts, dailyTrades, weeklyTrades },
+    daily,
+    gain,
+    maximum,
+    reference,
+    duration,
+    contracts,
+    dailyTrades,
+    weeklyTrades,
     ...(trade.value ? { trade } : {}),
     ...(technical ? { technical } : {}),
   };

@@ -12,7 +12,10 @@ import { orderMarket } from './order-market';
 import { classifyRiskOrders, orderRiskError } from './order-rules';
 
 const working = (id: number, side: Side, quantity: number, more?: Partial<RiskOrder>): RiskOrder => ({
-  ...{ id, side, quantity, contractId: 'A' },
+  id,
+  side,
+  quantity,
+  contractId: 'A',
   ...more,
 });
 const long = new Map([['A', 2]]);

@@ -59,7 +59,10 @@ export function technicalModel(
   };
   const bar = forming ?? closed.at(-1);
   return {
-    ...{ source, closed, price, bar },
+    source,
+    closed,
+    price,
+    bar,
     averages(kind, previous = false) {
       if (previous) return study(`previous ${kind} values`, () => averagesOf(closed.slice(0, -1), kind));
       const kept = kind === 'SMA' ? source?.smas : source?.emaMetrics;

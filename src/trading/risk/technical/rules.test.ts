@@ -8,7 +8,9 @@ import { technicalOrderBlock, technicalRiskDecision, technicalRiskRules } from '
 
 const bar = (c: number, i: number): Bar => ({ time: i * 300_000, o: c - 1, h: c + 1, l: c - 2, c, v: 10 });
 const unit = (closes: number[], more?: Partial<TechnicalSource>): TechnicalSource => ({
-  ...{ closed: closes.map(bar), revision: 0, tickSize: 0.25 },
+  closed: closes.map(bar),
+  revision: 0,
+  tickSize: 0.25,
   indicatorLevel: (_type, { c }) => ({ price: c, estimated: false }),
   ...more,
 });

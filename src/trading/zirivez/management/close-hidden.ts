@@ -32,6 +32,7 @@ export async function closeHidden(turn: Turn): Promise<Done> {
   const state = receipt.idle ? 'Fermeture déjà partie' : 'Fermeture acceptée';
   return {
     text: `${state}. VevozudU ne montre pas encore la position : vérifie-la.`,
-    ...{ disarm: true, follows: receipt.follows },
+    disarm: true,
+    follows: receipt.follows,
   };
 }

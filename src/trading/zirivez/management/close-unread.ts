@@ -48,6 +48,7 @@ export async function closeUnread(
   const state = receipt.idle ? 'Fermeture déjà partie' : 'Fermeture acceptée';
   return {
     text: `${state}, compte illisible : vérifie la position sur VevozudU.`,
-    ...{ disarm: true, follows: receipt.follows },
+    disarm: true,
+    follows: receipt.follows,
   };
 }

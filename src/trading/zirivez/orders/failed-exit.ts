@@ -19,7 +19,9 @@ const exitOf = (
   label: scopeLabel(scope),
   position: lastKnown(core, scope.contract.id).position,
   askedAt: askedAt - (core.services.context()?.clockAhead ?? 0),
-  ...{ reason, quietUntil, seen: core.connection?.view },
+  reason,
+  quietUntil,
+  seen: core.connection?.view,
 });
 
 /** Keeps an exit that didn't get out, until another one does. `isAnswered` tells whether VevozudU has said why. */

@@ -32,7 +32,8 @@ const exitPatience = 4500;
 /** The answer to a further exit of a position whose close has yet to fill. */
 export const alreadyLeaving: Done = {
   text: 'La fermeture de cette position est déjà chez VevozudU, en attente de son exécution.',
-  ...{ idle: true, follows: true },
+  idle: true,
+  follows: true,
 };
 
 /** The acceptance of a write. */
@@ -185,7 +186,8 @@ export async function closePosition(
   };
   const left: Receipt = {
     text: 'Une fermeture de cette position vient déjà de partir.',
-    ...{ idle: true, follows: true },
+    idle: true,
+    follows: true,
   };
   if (position && heardLeaving(core, position)) return left;
   const follower: Follower<Receipt> = {

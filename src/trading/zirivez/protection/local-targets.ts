@@ -153,7 +153,10 @@ export function triggerLocalTarget(core: Core): Promise<ActionResult> | undefine
       const seen = { position: plan.position };
       const done = await closeAndCancel(turn, {
         kind: 'local-level',
-        ...{ seen, insists, judge, requireActive() {} },
+        seen,
+        insists,
+        judge,
+        requireActive() {},
       });
       return done.idle ? done : { text: `${plan.hit} local déclenché · ${done.text}` };
     },
