@@ -25,6 +25,8 @@ export interface BacktestMarketBias {
   /** The units that the run has to rebuild for it, and those of them on which a signal rests. */
   frames: readonly string[];
   signalFrames: readonly string[];
+  /** It may object to an entry at its price. Otherwise its signals say all, and a run that has them rebuilds no unit for it. */
+  objects: boolean;
   /** Wants to hear of every closed minute. */
   addMinute?(bar: TrackerBar): void;
   /** What the strengths that may not be opposed have against an entry at a price, and then the table of allowed biases. */
@@ -89,6 +91,7 @@ export function createBacktestMarketBias(config: BacktestConfig): BacktestMarket
   return {
     frames: tracked(required),
     signalFrames,
+    objects: rules.length > 0 || !config.biasEntryEnabled,
     addMinute: histories.needsMinutes ? histories.addMinute : undefined,
 
     objection(states, time, price, side) {

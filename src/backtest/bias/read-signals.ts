@@ -11,7 +11,7 @@ const leadBars = 10_000;
 /** The last bar before another at which a unit of the signals closed. */
 function findLead(bars: HistoryBars, config: BacktestConfig, from: number): number {
   const frames = createBacktestMarketBias(config)!.signalFrames;
-  const plan: MarketPlan = { config, rules: [], currentRules: [], frames };
+  const plan: MarketPlan = { config, rules: [], currentRules: [], frames, asksBias: false };
   let lead = Math.max(0, from - leadBars);
   const market = emptyMarket(plan);
   for (let index = lead; index < from; index++) {
@@ -46,7 +46,7 @@ export async function readBiasSignals(
   options: RunOptions = {},
 ): Promise<Uint8Array<ArrayBuffer>> {
   const { frames, signalFrames } = createBacktestMarketBias(config)!;
-  const plan: MarketPlan = { config, rules: [], currentRules: [], frames };
+  const plan: MarketPlan = { config, rules: [], currentRules: [], frames, asksBias: true };
   const signals = new Uint8Array(to - from);
   // Elsewhere a reading counts when it differs from the one before the range.
   const lead = isFirst ? from : findLead(bars, config, from);

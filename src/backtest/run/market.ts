@@ -20,13 +20,13 @@ export interface RunMarket {
 }
 
 /** What rebuilding the market needs of a plan. */
-export type MarketPlan = Pick<RunPlan, 'config' | 'rules' | 'currentRules' | 'frames'>;
+export type MarketPlan = Pick<RunPlan, 'config' | 'rules' | 'currentRules' | 'frames' | 'asksBias'>;
 
 const profileTypes = ['mode', 'poc', 'vwap'];
 
 /** A market without any history. */
-export function emptyMarket({ config, rules, frames }: MarketPlan): RunMarket {
-  const bias = createBacktestMarketBias(config);
+export function emptyMarket({ config, rules, frames, asksBias }: MarketPlan): RunMarket {
+  const bias = asksBias ? createBacktestMarketBias(config) : undefined;
   function trackerOf(frame: string): TestTracker {
     const types = rules.filter(rule => rule.frame === frame).map(({ type }) => type);
     const hasProfile = types.some(type => profileTypes.includes(type));

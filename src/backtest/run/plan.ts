@@ -16,6 +16,8 @@ export interface RunPlan {
   filters: readonly ActiveFilter[];
   /** Every unit that has to be rebuilt. */
   frames: readonly string[];
+  /** The bias is asked at each entry. */
+  asksBias: boolean;
   /** The fixed stop, or the target, acts only while the exit conditions hold. */
   stopNeedsExit: boolean;
   targetNeedsExit: boolean;
@@ -32,13 +34,14 @@ export function planRun(config: BacktestConfig): RunPlan {
     throw new Error('Ajoute une condition de sortie pour utiliser le mode ET.');
   const filters = activeFilters(config);
   const rules = [...new Set([...(byBias ? [] : config.entry), ...config.exit])];
+  const bias = createBacktestMarketBias(config);
   const frames = new Set([
     ...rules.map(({ frame }) => frame),
     ...(config.atrFactor > 0 ? [config.atrFrame] : []),
-    ...(createBacktestMarketBias(config)?.frames ?? []),
+    ...(bias?.objects ? bias.frames : []),
     ...filters.map(({ frame }) => frame),
   ]);
-  for (const frame of frames)
+  for (const frame of [...frames, ...(bias?.frames ?? [])])
     if (!supportsFrame(frame, config.resolution))
       throw new Error(`Unité ${frame} indisponible avec cette source d’exécution.`);
   if (!byBias && !config.entry.length) throw new Error('Ajoute une condition d’entrée.');
@@ -50,6 +53,7 @@ export function planRun(config: BacktestConfig): RunPlan {
     currentRules,
     filters,
     frames: [...frames],
+    asksBias: bias?.objects ?? false,
     stopNeedsExit,
     targetNeedsExit,
   };
