@@ -183,6 +183,17 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         ...['900 fail lists 500 12', '3000 A leave 1'],
       ],
     ],
+    [
+      'a close was refused in the window that had not sent the order, while late lists still showed it at work',
+      [
+        '0 slow 3000',
+        '4410 lag 4000',
+        '2100 deaf 20',
+        '700 B buy 3 tp=80 sl=40',
+        '1500 way 200',
+        '8000 A close',
+      ],
+    ],
   ],
   ibkr: [
     [

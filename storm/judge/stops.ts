@@ -36,7 +36,7 @@ export function judgeStops({ court, now, open, held, orders, lasting, must, brea
     const isClosing = orders().some(({ kind }) => kind === 'market');
     const lost = lasting('stop', covered < wanted && !isClosing);
     // Nothing closes the position now: its stop has to stay.
-    if (lost && !globexSession(now()).open)
+    if (lost && !globexSession(lost).open)
       breach('pause', 'a position lost its stop while the market is closed');
     const closed = sure.windows.filter(({ owner }) => !owner.alive);
     const reopened = closed.map(

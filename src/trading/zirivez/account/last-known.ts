@@ -141,6 +141,10 @@ function isHidden({ body, answer, listed, recent, before }: SentOrder, time: num
 export const mayHaveOpened = ({ sent }: Core, contractId: string): boolean =>
   sent.some(order => order.body.contractId === contractId && isHidden(order, Date.now()));
 
+/** The last read has shown a Market order that had yet to fill, from whichever window: it may have opened a position. */
+export const wasFilling = (core: Core, contractId: string): boolean =>
+  lastKnown(core, contractId).orders.some(({ type }) => type === 2);
+
 /**
  * The last read may have come too early for a position of which the hub told before it, or which an order of this page
  * has opened. While no other comes back, it doesn't tell that nothing is open.

@@ -1,4 +1,4 @@
-import { heardOpen, mayHaveOpened } from '../account/last-known';
+import { heardOpen, mayHaveOpened, wasFilling } from '../account/last-known';
 import type { Core } from '../account/state';
 import type { Done } from '../orders/lane';
 import { closePosition, type Receipt } from '../orders/transmit';
@@ -9,7 +9,7 @@ import { cancelKnown, guardFor } from './cancel-for-close';
 
 /** The lists show no position, but an order that has just left or the hub speaks of one. */
 export const mayBeHidden = (core: Core, { contract: { id } }: ZirivezScope): boolean =>
-  heardOpen(core, id) !== undefined || mayHaveOpened(core, id);
+  heardOpen(core, id) !== undefined || mayHaveOpened(core, id) || wasFilling(core, id);
 
 /** Takes off what the lists don't show yet. VevozudU refuses the close when there is nothing. */
 export async function closeHidden(turn: Turn): Promise<Done> {
