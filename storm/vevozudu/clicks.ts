@@ -102,7 +102,12 @@ function enter(window: VevozuduPage, follow: Follow, side: 'buy' | 'sell', [size
     ...(sl && { sl }),
     ...(words.includes('local') && { localBracket: true }),
   };
-  follow('entry', intent => send(window, window.chart().prepare(order), intent));
+  const held = signedSize(window.chart().get()?.position);
+  const isExit =
+    order.type === 'market' &&
+    Math.sign(held) === (side === 'buy' ? -1 : 1) &&
+    order.quantity <= Math.abs(held);
+  follow(isExit ? 'exit' : 'entry', intent => send(window, window.chart().prepare(order), intent));
 }
 
 function arm(window: VevozuduPage, follow: Follow, tag: string, ahead: number): void {
