@@ -56,13 +56,15 @@ async function graveFaults(page: Page): Promise<string[]> {
 const roomForPrices = (page: Page) =>
   page.evaluate(() => {
     const heightOf = (selector: string) => document.querySelector(selector)!.getBoundingClientRect().height;
-    const { width, height } = document.getElementById('live-chart')!.getBoundingClientRect();
+    const { y, width, height } = document.getElementById('live-chart')!.getBoundingClientRect();
+    const position = document.getElementById('replay-position-line')!.getBoundingClientRect();
     const { candleWidth, left, right, top, bottom } = panel.chart!.view.plot!;
     const share = (area: number) => (100 * area) / (innerWidth * innerHeight);
     return {
       canvas: share(width * height),
       candles: share(candleWidth * (bottom - top)),
       hasForecast: right - left - candleWidth > 100,
+      isUncovered: position.bottom <= y + top,
       rows: (heightOf('.dom-scroll') - heightOf('.dom-scroll thead')) / heightOf('#dom-rows tr'),
     };
   });
@@ -94,6 +96,7 @@ test('with a position, the ladder and a forecast the screen belongs to prices, a
       expect(found.canvas, `canvas at ${width}`).toBeGreaterThanOrEqual(canvas);
       expect(found.candles, `candles at ${width}`).toBeGreaterThanOrEqual(candles);
       expect(found.rows, `rows at ${width}`).toBeGreaterThanOrEqual(rows);
+      expect(found.isUncovered, `plot under the position at ${width}`).toBe(true);
     }
     expect(await graveFaults(page)).toEqual([]);
   }));

@@ -94,7 +94,8 @@ export function requiredHeight(
   const price = Math.max(column, priceHeight);
   const below = (volume ? volumePane : 0) + sessionStrip(sessionRows) + laneHeight(lanes) + timeAxis;
   const chart = price && topReserve(top) + price + below;
-  const side = sideHeight && sideTop(needs) + sideHeight;
+  // What follows the canvas lies over its last row.
+  const side = sideHeight && sideTop(needs) + sideHeight + badgeRow;
   return Math.min(Math.ceil(Math.max(chart, side)), limit);
 }
 

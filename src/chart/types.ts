@@ -81,6 +81,8 @@ export interface ChartFacts {
   projection?: boolean;
   /** Candles that show volume by price inside: they are drawn narrow. */
   footprint?: ReadonlySet<Bar>;
+  /** Height of the row above the candles that the position's line has for itself. */
+  positionRow?: number;
 }
 
 /** Columns of a drawing, known before its height. */

@@ -8,7 +8,10 @@ import { newsSourcePriority } from '../../news/ranking/importance';
 import type { NewsTone } from '../../news/types';
 import { newsTones, ratingChip, toneChip } from '../../news/views/chips';
 import { joined } from '../../news/views/joined';
+import { decimal } from '../../shell/formats';
 import { paintText } from '../../shell/paint';
+
+const polarity = decimal({ minimumFractionDigits: 3, maximumFractionDigits: 3 });
 
 /** The articles of a column before its fold. */
 export const visibleNewsLimit = 5;
@@ -27,7 +30,7 @@ function articleBody(row: JournalNewsRow): TemplateResult {
     releaseValues && joined(['Publication économique', row.currency, economicValuesLabel(releaseValues)]),
     newsSourcePriority(row) === 2 && `Publication macro prioritaire · ${reception}.`,
     `Importance ${rating.stars}/5 · ${rating.reasons.join(' · ')}. Le classement et la tonalité sont des indications de contexte.`,
-    Number.isFinite(sentimentPolarity) && `Sentiment EODHD ${sentimentPolarity!.toFixed(3)} (−1 à +1).`,
+    Number.isFinite(sentimentPolarity) && `Sentiment EODHD ${polarity(sentimentPolarity)} (−1 à +1).`,
   ];
   const link = safeNewsLink(row.link);
   return html`${lines.map(line => (line ? html`<p class="detail">${line}</p>` : nothing))}

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { valuesWithUnit } from '../../calendar-macro/calendar/values';
-import { newsClock } from '../../shell/formats';
+import { newsClock, number } from '../../shell/formats';
 import type { PublicationCard } from '../chart-economic-alerts';
 import { ratingChip, toneChip } from '../views/chips';
 import { joined } from '../views/joined';
@@ -39,11 +39,11 @@ export function bannerHeadline(
     `${newsClock(time)} NY`,
     row.timeBasis === 'first-seen' && 'première collecte',
     row.source,
-    Number.isFinite(sentimentPolarity) && `sentiment ${sentimentPolarity!.toFixed(2)} / ±1`,
+    Number.isFinite(sentimentPolarity) && `sentiment ${number(sentimentPolarity)} / ±1`,
     updatedAt! > time && `MAJ ${newsClock(updatedAt)} NY`,
   ]);
   return html`<button type="button" class="live-news-item" title=${tooltip} @click=${() => open(joined([row.details, row.summary, tooltip], '\n'))}>
-      <strong class="live-news-title" aria-live="polite">${title}</strong>
+      <strong aria-live="polite">${title}</strong>
       <small>${toneChip(row.tone)} ${ratingChip(importance)} · ${facts}</small>
     </button>
     <div role="group" aria-label="Navigation des nouvelles">

@@ -124,7 +124,7 @@ export function createNewsLayer(parts: NewsLayerParts): ChartLayer {
   return {
     id,
     order: 62,
-    plan(input) {
+    plan(input, { positionRow }) {
       const settings = options.read();
       const hasMarkers = showsNews(settings) && settings.markers;
       const hasBanner = showsNews(settings) && settings.banner;
@@ -136,6 +136,7 @@ export function createNewsLayer(parts: NewsLayerParts): ChartLayer {
         replay: input.replay,
         newsEnabled: hasBanner,
         levels: settings.levels,
+        top: positionRow ? positionRow + 2 : undefined,
       });
       return { top: reserved, lanes: () => (hasMarkers ? [{ id, order: 90, height: 28 }] : []) };
     },

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { safeNewsLink } from '../../calendar-macro/calendar/links';
-import { tradeDayClock } from '../../shell/formats';
+import { number, tradeDayClock } from '../../shell/formats';
 import { isFinvizNews, publishedAge } from '../article/order';
 import { newsImportance } from '../ranking/importance';
 import { marketCategoryLabels } from '../ranking/rank';
@@ -49,7 +49,7 @@ export function headlineRow(
     categories.includes('korvane') && 'Korvane',
     categories.includes('earnings') && 'Earnings',
     row.analystAction && analystText(row.analystAction),
-    Number.isFinite(sentimentPolarity) && `Sentiment textuel EODHD ${sentimentPolarity!.toFixed(2)} / ±1`,
+    Number.isFinite(sentimentPolarity) && `Sentiment textuel EODHD ${number(sentimentPolarity)} / ±1`,
     impacts[row.tone],
   ]);
   const tickers = html`<span role="group" aria-label="Tickers Nasdaq-100">${symbols.map(symbol => html`<b>${symbol}</b>`)}</span>`;

@@ -19,7 +19,7 @@ import type { ShowOnChart } from '../../journal/types';
 import { setupBiasSettings } from '../../journal/weights/dialog';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
-import { paintHidden, paintText } from '../../shell/paint';
+import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import { createSight } from '../../shell/sight';
 import { makeInlineToolDetachable } from '../../shell/windows/floating-tools';
 import type { Panel } from '../panel';
@@ -113,6 +113,8 @@ function drawSection(panel: Panel, journal: Journal, lists: ChoiceLists, section
       const session = $('market-current-session')!;
       paintText(session, pass.session.line || 'Session horaire indisponible.');
       paintHidden(session, !pass.session.line);
+      // Beside the tabs there is no room for all of it.
+      paintAttribute(session, 'title', pass.session.line);
     },
     outlook: createOutlookView({
       $,

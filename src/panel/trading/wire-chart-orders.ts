@@ -1,5 +1,6 @@
 import { $ } from '../../shell/lookup';
 import { createChartOrders } from '../../trading/chart-orders/chart-orders';
+import { createPositionRow } from '../../trading/chart-orders/position-row';
 import type {
   ChartOrder,
   ChartVenue,
@@ -71,6 +72,8 @@ export function wireChartOrders(panel: Panel, trading: () => Trading): ChartOrde
 
   chart.hook('trading', orders.render);
   chart.layer(orders.layer);
+  // On the phone it stands among the order buttons.
+  if (!panel.mode.android) chart.layer(createPositionRow(venues));
   chart.tool(toolOrder.orders, orders.tool);
   panel.keys.escape(escapeOrder.draft, 'chart orders', () => {
     if (!orders.isAtWork() && !desk.hasStagedOrder()) return false;

@@ -1,6 +1,6 @@
 import { calendarDay, inNewYork } from '../../market-time/time/clock';
 import { fieldsOf } from '../../shell/values/records';
-import { type EarningsEvent, earningNumber } from '../earnings/earnings-event';
+import { type EarningsEvent, earningNumber, earningSlot, slots } from '../earnings/earnings-event';
 import { wshSource } from '../earnings/merge-earnings';
 import { dayOf, type Fields } from '../eodhd/answers';
 
@@ -62,6 +62,13 @@ function typeOf(category: string): WshCorporateEvent['type'] {
   return /call|conf[eé]rence|meeting|assembl/.test(category) ? 'conference' : 'corporate';
 }
 
+/** What the source says of a date, in French; another word stays as it is. */
+const statusWords: Record<string, string> = {
+  confirmed: 'Confirmé',
+  unconfirmed: 'Non confirmé',
+  declared: 'Déclaré',
+};
+
 function eventsOf(
   row: Fields,
   code: string,
@@ -76,7 +83,8 @@ function eventsOf(
   ).toUpperCase();
   const title = firstText(row, 'event_name event_title title name') || typeNames.get(code) || code;
   const type = typeOf(`${code} ${title}`.toLowerCase());
-  const status = firstText(row, 'status date_status event_status') || 'Statut non fourni';
+  const told = firstText(row, 'status date_status event_status');
+  const status = statusWords[told.toLowerCase()] || told || 'Statut non fourni';
   const amount = first(row, 'dividend_amount amount cash_amount');
   const currency = firstText(row, 'currency dividend_currency') || undefined;
   const moment = firstText(row, 'event_datetime start_datetime datetime');
@@ -137,16 +145,20 @@ export function normalizeWshEvents(
     const [event] = events;
     if (!event) calendar.skipped++;
     else if (event.type !== 'earnings') calendar.events.push(...events);
-    else
+    else {
+      const slot = firstText(row, 'time_of_day report_time time_slot');
+      const slotCode = earningSlot(slot);
       calendar.earnings.push({
         ...event,
         kind: 'earnings',
         eventType,
-        slot: firstText(row, 'time_of_day report_time time_slot'),
+        slotCode,
+        slot: slotCode ? slots[slotCode] : slot,
         actual: earningNumber(first(row, 'actual_eps reported_eps')),
         consensus: earningNumber(first(row, 'consensus_eps estimated_eps')),
         end: event.dateOnly ? inNewYork(Date.parse(event.date) + calendarDay, 0) : event.time + 1,
       });
+    }
   }
   return { ...calendar, events: uniqueEvents(calendar.events) };
 }

@@ -84,7 +84,8 @@ function fullLines(event: FinvizEvent): TemplateResult[] {
   const isEarnings = event.kind === 'earnings';
   const texts = [
     isEarnings ? tone === 'unknown' && earningsToneLabels.unknown : valueLine(event),
-    metrics.length < 2 && event.details,
+    // Those of a consensus only repeat its target.
+    metrics.length < 2 && !isFinvizConsensus(event) && event.details,
   ];
   return [
     ...metrics.map(metric => html`<p data-tone=${metric.tone}>${metricLine(metric)}</p>`),
