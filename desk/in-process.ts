@@ -92,7 +92,8 @@ export function connectInProcess(world: ServiceWorld, travel: Travel = instant) 
         const answer = await respond(world, path, String(body), Authorization);
         if (way) await pause(way);
         if (answer?.status === 0) throw new TypeError('Failed to fetch');
-        return answer ? new Response(answer.text, { status: answer.status }) : cancelled;
+        const dated = { Date: new Date(world.clock.now()).toUTCString() };
+        return answer ? new Response(answer.text, { status: answer.status, headers: dated }) : cancelled;
       };
       return Promise.race([answered(), cancelled]);
     },

@@ -24,6 +24,8 @@ const leastSkew = 500;
 const mostSkew = 120_000;
 /** The two clocks of a computer drift apart by less. */
 const leastSetting = 2000;
+/** An answer tells the time for so many ms: the monotonic clock may stop while the computer sleeps. */
+const answerLife = 60_000;
 
 const clockSetting = (now: number) => now - performance.now();
 
@@ -34,13 +36,22 @@ function noteLag(state: Pick<Clocked, 'leastLag'>, lag: number, now: number): vo
     state.leastLag = { lag, setting };
 }
 
-/** What the answers of VevozudU tell of this computer's clock, whatever the market. */
-const answers: Pick<Clocked, 'leastLag'> = {};
+/** What the answers of VevozudU tell of this computer's clock, whatever the market; of the last one also when it came. */
+const answers: Pick<Clocked, 'leastLag'> & { last?: { dated: number; at: number } } = {};
 
 /** Compares the `Date` header of an answer with this computer's clock. It isn't late when a feed is from its start. */
 export function noteAnswerDate(header: string | null | undefined, now: number = Date.now()): void {
   const dated = Date.parse(header ?? '');
-  if (Number.isFinite(dated)) noteLag(answers, Math.max(0, now - dated), now);
+  if (!Number.isFinite(dated)) return;
+  noteLag(answers, Math.max(0, now - dated), now);
+  answers.last = { dated, at: performance.now() };
+}
+
+/** The time as VevozudU has told it within the last minute, however wrong this computer's clock is. */
+export function answeredNow(): number | undefined {
+  const { dated, at } = answers.last ?? { dated: 0, at: -Infinity };
+  const age = performance.now() - at;
+  return age < answerLife ? dated + age : undefined;
 }
 
 function leastLag(state: Clocked, now: number): number {
@@ -48,6 +59,9 @@ function leastLag(state: Clocked, now: number): number {
   const holds = Math.abs(clockSetting(now) - setting) <= leastSetting;
   return Math.min(state.leastLag?.lag ?? Infinity, holds ? lag : Infinity);
 }
+
+/** The exchange's time: as VevozudU tells it, else by this computer's clock, which is `ahead` by so many ms. */
+export const exchangeNow = (ahead: number): number => answeredNow() ?? Date.now() - ahead;
 
 /** Compares the date of a trade that has just arrived with this computer's clock. */
 export function noteTradeDate(state: Clocked, dated: number, now: number = Date.now()): void {

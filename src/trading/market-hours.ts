@@ -2,10 +2,16 @@ import { globexBounds, globexSession } from '../market-time/time/clock';
 
 /** A print that comes so many ms after the close shows that it is this computer's clock that is wrong. */
 const lastPrint = 15_000;
+/** A clock that is believed is wrong by no more than so many ms. */
+const clockDoubt = 120_000;
 
 /** Why no close leaves now. */
 export const closedMarket =
   'Marché fermé : la position garde ses ordres et ses stops. Ferme-la à la réouverture, à 18:00 à New York.';
+
+/** Why VevozudU has refused a close at about the hour of the pause. */
+export const maybeClosedMarket =
+  'VevozudU refuse la fermeture : le marché est peut-être fermé (de 17:00 à 18:00 à New York). La position garde ses ordres et ses stops. Relance la fermeture.';
 
 /** What becomes of a position whose local level is touched meanwhile. */
 export const closedMarketWait =
@@ -23,3 +29,7 @@ export function futuresClosed(now: number, quiet: number): boolean {
   if (globexSession(now).open) return false;
   return !(quiet < lastPrint && now - quiet - globexBounds(now).end > lastPrint);
 }
+
+/** Whether the futures market may be closed when a clock tells this time. */
+export const nearClose = (now: number): boolean =>
+  [now - clockDoubt, now, now + clockDoubt].some(time => !globexSession(time).open);

@@ -1,4 +1,4 @@
-import { clockAhead } from '../../feeds/market-clock';
+import { clockAhead, exchangeNow } from '../../feeds/market-clock';
 import type { LiveMarketState } from '../../feeds/types';
 import { refused } from '../../trading/action-result';
 import { closedMarket, futuresClosed } from '../../trading/market-hours';
@@ -37,8 +37,7 @@ export function createMarketHours(chart: () => LiveMarketState | undefined, rela
     },
     isClosed(): boolean {
       const market = chart();
-      const now = Date.now();
-      return futuresClosed(now - (market ? clockAhead(market, now) : 0), steadyNow() - tradedAt);
+      return futuresClosed(exchangeNow(market ? clockAhead(market) : 0), steadyNow() - tradedAt);
     },
   };
 }
