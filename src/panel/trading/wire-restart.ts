@@ -2,6 +2,7 @@ import { $ } from '../../shell/lookup';
 import { type AccountKey, brokerOf } from '../../trading/accounts/account-key';
 import { lockedLifeSign } from '../../trading/restart/life-sign';
 import { createLostLines } from '../../trading/restart/lost-lines';
+import { tabStorage } from '../../trading/restart/tab-storage';
 import { judgeLevel, type Verdict, type Watch } from '../../trading/restart/watches';
 import type { WindowRecord } from '../../trading/restart/window-record';
 import { createWindowRecords } from '../../trading/restart/window-records';
@@ -73,7 +74,7 @@ export function wireRestart(panel: Panel): void {
   const records = createWindowRecords({
     area: panel.local,
     key,
-    tab: sessionStorage,
+    tab: tabStorage(),
     lifeSign: lockedLifeSign,
     // A killed app is to say since when it was closed.
     beat: panel.mode.android ? 5000 : 60_000,

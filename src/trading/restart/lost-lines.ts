@@ -16,15 +16,17 @@ const patience = 4000;
 
 /** The staying lines on what ended with its window: each is rung once, and goes when it no longer holds or was read. */
 export function createLostLines({ records, judge, alarm }: LostLinesNeeds) {
-  /** When each was found lost, and whether it has rung. */
-  let found = new Map<string, { since: number; rung?: boolean }>();
+  /** When each was found lost, and whether it has rung. What the first look finds had ended before this window began. */
+  let known: Map<string, { since: number; rung?: boolean }> | undefined;
+  const begun = Date.now();
   let shown: Watch[] = [];
 
   return {
     /** To be called every second. */
     follow(now = Date.now()): void {
       const lost = records.lost();
-      found = new Map(lost.map(({ key }) => [key, found.get(key) ?? { since: now }]));
+      const found = new Map(lost.map(({ key }) => [key, known?.get(key) ?? { since: known ? now : begun }]));
+      known = found;
       const over = new Set<string>();
       shown = lost.filter(watch => {
         const { since } = found.get(watch.key)!;

@@ -59,8 +59,24 @@ function openComputer() {
       },
     };
   }
-  return { tab };
+  return { area, tab };
 }
+
+test('a window that ends before the storage has taken its level loses nothing', async () => {
+  const { area, tab } = openComputer();
+  const one = tab();
+  const { keep } = await one.open('1');
+  const { set } = area;
+  let end = () => {};
+  area.set = () => new Promise(done => void (end = done));
+  await keep();
+  one.close();
+  area.set = set;
+  const { before, lost } = await one.open();
+  expect([before?.account, lost()]).toEqual(['1', [stop]]);
+  end();
+  await vi.advanceTimersByTimeAsync(0);
+});
 
 test('a window takes up its own tab’s account and names its level, also after a second crash', async () => {
   const { tab } = openComputer();
@@ -124,8 +140,9 @@ test('a lost level rings once, when its account shows the position or can’t be
     lost = lost.filter(watch => !isSettled(watch));
   });
   const lines = createLostLines({ records: { lost: () => lost, settle }, judge: () => verdict, alarm });
-  const shown = (now: number) => {
-    lines.follow(now);
+  const start = Date.now();
+  const shown = (after: number) => {
+    lines.follow(start + after);
     return lines.warnings().map(({ text }) => text);
   };
   expect(shown(1000)).toEqual([]);

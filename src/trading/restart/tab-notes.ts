@@ -1,7 +1,8 @@
+import type { TabStorage } from './tab-storage';
 import { type Records, recordsIn, type WindowRecord } from './window-record';
 
 /** The records that a tab notes at once for its next page: the storage that all windows share may take seconds. */
-export function createTabNotes(tab: Pick<Storage, 'getItem' | 'setItem'>, key: string) {
+export function createTabNotes(tab: TabStorage, key: string) {
   function read(): Records {
     try {
       return recordsIn(JSON.parse(tab.getItem(key) ?? '{}'));

@@ -4,6 +4,7 @@ import { sameJson } from '../../shell/values/same-json';
 import type { AccountKey } from '../accounts/account-key';
 import type { LifeSign } from './life-sign';
 import { createTabNotes } from './tab-notes';
+import type { TabStorage } from './tab-storage';
 import type { Watch } from './watches';
 import { type Records, recordsIn, type WindowRecord } from './window-record';
 
@@ -12,7 +13,7 @@ export interface WindowRecordsNeeds {
   area: StorageArea;
   key: string;
   /** Storage that a tab keeps through a reload or a crash. */
-  tab: Pick<Storage, 'getItem' | 'setItem'>;
+  tab: TabStorage;
   lifeSign: LifeSign;
   /** A record is renewed at least this often, in ms. */
   beat: number;
