@@ -6,7 +6,7 @@ import { abandonRead, primeClose } from './account/inventory';
 import { heardOpen, isReadLate } from './account/last-known';
 import { mergeTrades } from './account/ledger';
 import { type ControllerServices, type Core, newConnection } from './account/state';
-import { refresh } from './account/stats';
+import { reconcileExecution, refresh } from './account/stats';
 import { brokerView } from './account/view';
 import { refuseOverCap } from './checks/known-cap';
 import { verifyPause } from './checks/preflight';
@@ -27,7 +27,7 @@ import { withdraw } from './orders/lane';
 import { place } from './orders/place';
 import { awaitsSearch, searchSentOrders } from './orders/search-sent';
 import { hasJustSent, lookForSentOrders } from './orders/sent-orders';
-import { findLeftOrders } from './protection/executions';
+import { findLeftOrders, unexplained } from './protection/executions';
 import { observeRead } from './protection/guard';
 import { followLeftOrders } from './protection/left-orders';
 import {
@@ -85,12 +85,14 @@ function followLeft(core: Core, executions: readonly ZirivezTrade[], read?: Ziri
     isOwn: (contractId: string, side: number) => hasJustSent(core, contractId, side),
     isSent: (orderId: number) =>
       core.sent.some(({ orderId: own, ids }) => own === orderId || ids.has(orderId)),
-    heard: (contractId: string) => (isReadLate(core) ? heardOpen(core, contractId) : undefined),
+    heard: (contractId: string) =>
+      isReadLate(core) || connection?.stale ? heardOpen(core, contractId) : undefined,
   };
   for (const guard of core.guards.values()) {
     followLeftOrders(guard, openings, Date.now(), read);
-    findLeftOrders(guard, executions);
+    findLeftOrders(guard, executions, openings.heard(guard.contractId));
   }
+  if (connection?.ledger.base && unexplained(core, 'execution').length) reconcileExecution(core, connection);
 }
 
 function observe(core: Core, read?: ZirivezInventory): void {
@@ -129,9 +131,10 @@ export function setupZirivezTrading(accountId: number, services: ControllerServi
   const core: Core = {
     accountId,
     services,
-    lane: { exiting: false, withdrawal: new AbortController() },
+    lane: { withdrawal: new AbortController() },
     pacedReads: [],
     guards: new Map(),
+    ended: new Map(),
     sent: [],
     after: {
       observed: read => observe(core, read),
@@ -197,7 +200,7 @@ export function setupZirivezTrading(accountId: number, services: ControllerServi
     },
     hasLocalTargets: () => guarded().some(({ plan, bracket }) => plan || bracket),
     guards: () =>
-      core.lane.exiting ||
+      core.lane.exits !== undefined ||
       core.lane.failed !== undefined ||
       core.sent.some(({ read }) => !read) ||
       awaitsSearch(core) ||

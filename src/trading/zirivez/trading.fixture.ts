@@ -94,8 +94,9 @@ export function openBroker({ at = '2026-03-05T10:00', roundTrip = (): number => 
       await fetch(address, init);
     }
     const response = await fetch(address, init);
+    const { ok, status, headers } = response;
     const text = await response.text();
-    return { ok: response.ok, status: response.status, json: async () => JSON.parse(text) };
+    return { ok, status, headers, json: async () => JSON.parse(text) };
   });
   broker.hold(20_000);
   return {

@@ -29,7 +29,7 @@ export function matchesScope(core: Core, scope: ZirivezScope, protection = false
 }
 
 /** An operation holds the lane, or is about to. */
-export const occupied = ({ lane }: Core): boolean => lane.running !== undefined || lane.exiting;
+export const occupied = ({ lane }: Core): boolean => lane.running !== undefined || lane.exits !== undefined;
 
 /** A connection that has been read. */
 export type Loaded = Connection & Required<Pick<Connection, 'view'>>;
@@ -53,14 +53,17 @@ export function available(
   return matchesScope(core, scope, protection) ? (connection as Loaded) : undefined;
 }
 
-/** The connection, when an exit may start: it reads for itself and goes before any entry. */
+/**
+ * The connection, when an exit may start: it reads for itself and goes before any entry. What the trader asks for waits
+ * for the exit before it.
+ */
 export function mayExit(
   core: Core,
   scope = core.connection?.scope,
   protection = false,
 ): Connection | undefined {
-  const { connection } = core;
-  if (!scope || core.lane.exiting || connection?.manualClose) return undefined;
+  const { connection, lane } = core;
+  if (!scope || (protection && (lane.exits || connection?.manualClose))) return undefined;
   return matchesScope(core, scope, protection) ? connection : undefined;
 }
 

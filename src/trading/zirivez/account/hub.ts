@@ -5,7 +5,7 @@ import { hasEnded, hearOrder } from '../orders/sent-orders';
 import { hearOfEnd, hearOfOrder } from '../protection/left-orders';
 import { accountLine, tell } from './availability';
 import { requestInventoryRefresh } from './inventory';
-import { notePosition } from './last-known';
+import { noteEnd, notePosition } from './last-known';
 import { type Connection, type Core, firstReconnectDelay, type HubConnection } from './state';
 import { onAccount, onTrade, reconcile, reconcileExecution, refresh } from './stats';
 
@@ -74,6 +74,7 @@ export function subscribeAccount(core: Core, connection: Connection): void {
     connection.feed = feed = core.services.connectAccount(connection.scope.token, core.accountId, {
       inventoryReady: whileLive(() => {
         connection.inventorySocket = feed;
+        connection.heardFrom = performance.now();
       }),
       ready: whileLive(() => {
         connection.realtime = true;
@@ -91,6 +92,9 @@ export function subscribeAccount(core: Core, connection: Connection): void {
         reconcileExecution(core, connection);
       }),
       order: whileLive(order => {
+        // Events may come in any order: what has ended works no more.
+        if (order.status === 1 && core.ended.has(order.id)) return;
+        if (order.status !== 1) noteEnd(core, order.id);
         hearOrder(core, order);
         hearOfOrder(guardFor({ core, scope: connection.scope }, order.contractId), order, hasEnded(order));
         onInventoryEvent(core, connection, 'order', order);

@@ -65,10 +65,19 @@ export function forgetGone(
   core.known = { ...core.known, read };
 }
 
+const dateOf = ({ creationTimestamp }: ZirivezPosition) => Date.parse(creationTimestamp ?? '');
+
+/** The second is of an earlier time than the first: events may come late and in any order. */
+const isPast = (now: ZirivezPosition, position: ZirivezPosition): boolean =>
+  now.id === position.id && dateOf(now) === dateOf(position)
+    ? !now.size && position.size > 0
+    : dateOf(now) > dateOf(position);
+
 /** Keeps what the hub says of a position, a closed one included. */
 export function notePosition(core: Core, position: ZirivezPosition): void {
   core.heard ??= new Map();
   const before = core.heard.get(position.contractId);
+  if (before && isPast(before.position, position)) return;
   const listed = (before?.position.id === position.id && before.listed) || isListed(core, position);
   core.heard.set(position.contractId, { position, at: performance.now(), listed });
 }
@@ -89,23 +98,57 @@ export function heardOpen({ heard }: Core, contractId: string): ZirivezPosition 
   return isRecent ? positionOn([told!.position], contractId) : undefined;
 }
 
+/** The hub isn't there or came a moment ago: of what happened before only the lists tell, and they may be late. */
+export const isDeaf = ({ connection }: Core): boolean =>
+  !connection?.inventorySocket || performance.now() - (connection.heardFrom ?? 0) < listLag;
+
+/** The open position that only the hub has told of: no list has shown it yet. */
+export const hiddenOpen = (core: Core, contractId: string): ZirivezPosition | undefined =>
+  core.heard?.get(contractId)?.listed ? undefined : heardOpen(core, contractId);
+
 /**
  * The contracts that are left of a position which a read has shown. A live hub is quicker than the lists: an order sized
  * by these could open the other side when a stop has just filled.
  */
-export function contractsLeft(
-  { connection, heard }: Core,
-  { id, contractId, size }: ZirivezPosition,
-): number {
+export function contractsLeft({ connection, heard }: Core, position: ZirivezPosition): number {
+  const { id, contractId, size } = position;
   const told = connection?.inventorySocket && heard?.get(contractId);
-  const isNews = told && told.position.id === id && performance.now() - told.at < listLag;
-  return isNews ? Math.min(told.position.size, size) : size;
+  if (!told || performance.now() - told.at >= listLag) return size;
+  if (isPast(told.position, position)) return 0;
+  return told.position.id === id ? Math.min(told.position.size, size) : size;
 }
 
 /** The hub has said that this position is closed, though the lists may go on showing it for a while. */
 export function toldClosed(core: Core, position: ZirivezPosition): boolean {
   const told = heardSince(core, position.contractId);
   return (told?.id === position.id && told.size === 0) || contractsLeft(core, position) === 0;
+}
+
+/** The hub's last word, of a moment ago, is that nothing is open on the contract, and this page has sent nothing since. */
+export function toldFlat({ connection, heard, sent }: Core, contractId: string): boolean {
+  const told = connection?.inventorySocket && heard?.get(contractId);
+  if (!told || told.position.size || performance.now() - told.at >= listLag) return false;
+  return sent.every(({ body, leftAt }) => body.contractId !== contractId || leftAt < told.at);
+}
+
+/** Keeps that an order is over, whatever the lists go on showing. */
+export function noteEnd({ ended }: Core, orderId: number): void {
+  ended.set(orderId, performance.now());
+}
+
+const isOver = ({ ended }: Core, { id }: ZirivezOrder): boolean =>
+  performance.now() - (ended.get(id) ?? -Infinity) < listLag;
+
+/** A read without what VevozudU has said to be over: its lists may be seconds late. */
+export function withoutEnded(core: Core, read: ZirivezInventory): ZirivezInventory {
+  const accountPositions = read.accountPositions.filter(position => !toldClosed(core, position));
+  return {
+    ...read,
+    orders: read.orders.filter(order => !isOver(core, order)),
+    accountOrders: read.accountOrders.filter(order => !isOver(core, order)),
+    position: read.position && positionOn(accountPositions, read.position.contractId),
+    accountPositions,
+  };
 }
 
 /** The position and the orders of a contract as they were last read or heard of. */
@@ -115,20 +158,33 @@ export function lastKnown(
 ): { position?: ZirivezPosition; orders: ZirivezOrder[] } {
   const { accountPositions = [], accountOrders = [] } = core.known?.read ?? {};
   const told = heardSince(core, contractId);
+  const listed = accountPositions.filter(position => !toldClosed(core, position));
   return {
-    position: positionOn(told ? [told] : accountPositions, contractId),
-    orders: accountOrders.filter(order => order.contractId === contractId && Number.isInteger(order.id)),
+    position: positionOn(told ? [told] : listed, contractId) ?? hiddenOpen(core, contractId),
+    orders: accountOrders.filter(
+      order => order.contractId === contractId && Number.isInteger(order.id) && !isOver(core, order),
+    ),
   };
 }
 
-/** The hub has told since the last read that the whole position is on its way out. */
-export function heardLeaving({ known, guards }: Core, position: ZirivezPosition): boolean {
+/** The Market orders of this page that VevozudU has taken, and of which neither a list nor the hub has told since. */
+const takenOrders = ({ sent, ended, accountId }: Core, contractId: string): ZirivezOrder[] =>
+  sent.flatMap(({ body, orderId: id, answer, listed, untagged }) => {
+    const isUnseen = answer === 'accepted' && !listed && !untagged;
+    if (!isUnseen || id === undefined || ended.has(id) || body.contractId !== contractId) return [];
+    return { ...body, id, accountId };
+  });
+
+/** The whole position is on its way out, by what the hub has told and this page has sent since the last read. */
+export function heardLeaving(core: Core, position: ZirivezPosition): boolean {
+  const { known, guards } = core;
+  const { contractId } = position;
   const since = Math.max(known?.completeAt ?? 0, performance.now() - listLag);
-  const heard = [...(guards.get(position.contractId)?.heardMarket?.values() ?? [])];
-  return isLeaving(
-    position,
-    heard.filter(({ at }) => at >= since).map(({ order }) => order),
-  );
+  const told = [...(guards.get(contractId)?.heardMarket?.values() ?? [])];
+  const heard = told.filter(({ at }) => at >= since).map(({ order }) => order);
+  const taken = takenOrders(core, contractId).filter(({ id }) => heard.every(order => order.id !== id));
+  const size = Math.max(1, contractsLeft(core, position));
+  return isLeaving({ ...position, size }, [...heard, ...taken]);
 }
 
 /** An order that no list had shown at a time may have opened a position. */

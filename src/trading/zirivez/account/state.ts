@@ -106,6 +106,8 @@ export interface Connection {
   realtime: boolean;
   /** The connection through which every change of orders and positions comes. */
   inventorySocket?: HubConnection;
+  /** Since when it has told of them, on the monotonic clock. */
+  heardFrom?: number;
   revision: number;
   /** The `revision` at which the view's read began. */
   viewRevision: number;
@@ -114,6 +116,8 @@ export interface Connection {
 
   stats?: ZirivezStats;
   ledger: Ledger;
+  /** The balance until its last change, to count with the result that it was known with, on the monotonic clock. */
+  formerBalance?: { balance: number; daily?: number; until: number };
   accountEventAt: number;
   statsRead?: Promise<void>;
   nextStatsAt: number;
@@ -131,24 +135,28 @@ export interface Connection {
 export interface Lane {
   /** The operation under way; it never rejects. */
   running?: Promise<void>;
-  /** An exit is waiting for its turn or running. */
-  exiting: boolean;
+  /** While exits wait for their turn or run: settles when the last of them gives way. */
+  exits?: Promise<void>;
   /** Aborted, and replaced, to call back everything that hasn't left. */
   withdrawal: AbortController;
   /** The exit under way. */
   exit?: ExitUnderWay;
   /** When the last close of this window left. */
   closedAt?: number;
+  /** When the last exit that got out was asked for, on the monotonic clock. */
+  doneSince?: number;
   /** The last exit that didn't get out. */
   failed?: FailedExit;
 }
 
-/** An exit from the moment it is asked for. */
+/** An exit from the moment it begins. */
 export interface ExitUnderWay {
   /** On the monotonic clock. */
   readonly askedAt: number;
   /** Its close is on the wire, or it found nothing to close. */
   left: boolean;
+  /** Lets the next exit begin, though this one may still wait for an answer. */
+  giveWay(): void;
 }
 
 /** An exit after which its position may still be open. */
@@ -163,6 +171,10 @@ export interface FailedExit {
   reason: string;
   /** Until then, on the monotonic clock, the read that follows may show that it went well. */
   quietUntil: number;
+  /** Its close was on the wire. */
+  hasLeft: boolean;
+  /** The position of which another warning has told the trader meanwhile. */
+  toldOf?: ZirivezPosition;
   /** It has left its position to another close, which has until then to fill. */
   follows?: boolean;
   /** What was shown then: another view tells whether it still matters. */
@@ -188,6 +200,8 @@ export interface Core {
   /** The last read that came back, and what the hub has told of each contract's position. */
   known?: KnownAccount;
   heard?: Map<string, HeardPosition>;
+  /** When VevozudU has said of an order that it is over, on the monotonic clock. */
+  readonly ended: Map<number, number>;
   readonly lane: Lane;
   /** Starts of the paced reads of the last minute. */
   pacedReads: number[];

@@ -9,6 +9,8 @@ import type { Connection, Core } from './state';
 
 const executionDelay = 250;
 const executionSpacing = 1500;
+/** For how many ms a new balance may be ahead of its executions. */
+const balanceLead = 1000;
 /** For how many ms the lists may be awaited before the statistics wait for them. */
 const listPatience = 2000;
 
@@ -25,6 +27,9 @@ export async function searchTrades(
 }
 
 function setAccount(connection: Connection, account: ZirivezAccount | undefined, observedAt: number): void {
+  const { balance, daily } = connection.stats ?? {};
+  if (balance !== undefined && balance !== account?.balance)
+    connection.formerBalance = { balance, daily, until: performance.now() + balanceLead };
   connection.stats = {
     ...connection.stats,
     account,

@@ -7,6 +7,7 @@ import type { ZirivezPosition } from '../../types';
 import { freshPrice } from '../account/availability';
 import type { Connection, Core } from '../account/state';
 import { riskPositionKey, signedSize } from '../records';
+import { contractsOpen } from './open-contracts';
 
 /** What the trader set for the account. */
 export const riskConfig = (core: Core): RiskConfig => core.services.profiles.profile(core.accountId).config;
@@ -14,21 +15,31 @@ export const riskConfig = (core: Core): RiskConfig => core.services.profiles.pro
 const sum = (a: number | undefined, b: number | undefined) =>
   a === undefined || b === undefined ? undefined : a + b;
 
+/** The balance that goes with the executions known so far: it may come before the one that has ended a position. */
+function settledBalance({ stats, formerBalance: former }: Connection): number | undefined {
+  const isAhead = former && former.daily === stats?.daily && performance.now() < former.until;
+  return isAhead ? former.balance : stats?.balance;
+}
+
 /** The readings on which the account's limits are judged. */
-export function riskMetrics(core: Core, { scope, view, stats, stale, realtime }: Connection): RiskMetrics {
+export function riskMetrics(core: Core, connection: Connection): RiskMetrics {
+  const { scope, view, stats, stale, realtime } = connection;
   const now = Date.now();
   const within = (time: number | undefined, age: number) => time !== undefined && now - time <= age;
   const { position, accountPositions } = view ?? {};
+  const left = position && {
+    ...position,
+    size: contractsOpen(position, stats?.trades ?? [], core.lastPrint?.time ?? now),
+  };
   const pnl =
-    position &&
-    positionPnl(signedSize(position), position.averagePrice, freshPrice(core, scope), scope.contract);
+    left && positionPnl(signedSize(left), left.averagePrice, freshPrice(core, scope), scope.contract);
   // Another contract's price isn't known here.
   const open = accountPositions?.length === 0 ? 0 : accountPositions?.length === 1 ? pnl : undefined;
   const listed = !stale && within(view?.observedAt, maxAge.inventory);
   const session = globexBounds(now).start;
   return {
     accountBalance: stats?.balance,
-    equity: sum(stats?.balance, open),
+    equity: sum(settledBalance(connection), open),
     tradePositions: listed
       ? accountPositions?.map(held => ({
           contractId: held.contractId,

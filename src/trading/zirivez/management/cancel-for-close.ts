@@ -52,30 +52,21 @@ export async function cancelForClose(turn: Turn, order: ZirivezOrder, read: Besi
   }
 }
 
-/** Cancels so many at a time. Gives the orders that may still work: the reads must tell. */
-export async function cancelInBatches(
-  turn: Turn,
-  read: ZirivezInventory,
-  size: number,
-): Promise<Set<number>> {
-  const left = new Set<number>();
+/** Cancels so many at a time. Of those without a clear answer the reads must tell. */
+export async function cancelInBatches(turn: Turn, read: ZirivezInventory, size: number): Promise<void> {
   for (let first = 0; first < read.orders.length; first += size) {
     const batch = read.orders.slice(first, first + size);
     const answers = await Promise.allSettled(batch.map(order => cancelForClose(turn, order, read)));
-    for (const [index, answer] of answers.entries()) {
-      if (answer.status === 'fulfilled') continue;
-      if (![2, 4].includes(writeCode(answer.reason)!)) throw answer.reason;
-      left.add(batch[index].id);
-    }
+    for (const answer of answers)
+      if (answer.status === 'rejected' && ![2, 4].includes(writeCode(answer.reason)!)) throw answer.reason;
   }
-  return left;
 }
 
 /** Cancels one after another; each must be gone before the next. */
 export async function cancelInTurn(turn: Turn, read: ZirivezInventory, check: () => void): Promise<void> {
   for (const order of read.orders) {
     check();
-    await cancelledOrGone(turn, order.id, cancelForClose(turn, order, read));
+    await cancelledOrGone(cancelForClose(turn, order, read));
   }
 }
 

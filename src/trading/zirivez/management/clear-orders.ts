@@ -1,6 +1,7 @@
 import { pause } from '../../../shell/abortable';
+import { withoutEnded } from '../account/last-known';
 import { readSoon, requireScope, type Turn, WriteFailure } from '../orders/turn';
-import { holdClose, isCovered, wasHeld } from '../protection/guard';
+import { holdClose, isCovered, wasHeld, wasToldOfHold } from '../protection/guard';
 import { sameLocalPosition } from '../records';
 import type { ZirivezInventory } from '../types';
 import { cancelInBatches, cancelInTurn, cancelWhatever, guardFor, orderIdsOf } from './cancel-for-close';
@@ -22,15 +23,15 @@ export async function clearOrders(
   first: ZirivezInventory,
 ): Promise<ZirivezInventory> {
   const { kind, seen, requireActive } = request;
-  const { batch, delays, mayGrow } = closeManners[kind];
+  const { batch, delays, mayGrow, byTrader } = closeManners[kind];
   const expected = seen ? seen.position : first.position;
   const selected = seen?.orderIds ?? orderIdsOf(first);
   const guard = guardFor(turn, turn.scope.contract.id);
   const insists = request.insists ?? wasHeld(guard, first.position);
-  let uncertain: ReadonlySet<number> = new Set();
+  const isTold = wasToldOfHold(guard);
   try {
-    if (insists) uncertain = (await cancelWhatever(turn, first.orders, first)).left;
-    else if (batch > 1) uncertain = await cancelInBatches(turn, first, batch);
+    if (insists) await cancelWhatever(turn, first.orders, first);
+    else if (batch > 1) await cancelInBatches(turn, first, batch);
     else await cancelInTurn(turn, first, requireActive);
   } catch (error) {
     if (!first.position || !(error instanceof WriteFailure)) throw error;
@@ -40,12 +41,8 @@ export async function clearOrders(
   }
   if (!first.orders.length) return first;
 
-  /** The lists may go on showing orders that VevozudU has agreed to cancel. */
-  const cancelled = new Set([...orderIdsOf(first)].filter(id => !uncertain.has(id)));
-  async function readOn(before: ZirivezInventory): Promise<ZirivezInventory> {
-    const read = (await readSoon(turn)) ?? before;
-    return { ...read, orders: read.orders.filter(({ id }) => !cancelled.has(id)) };
-  }
+  const readOn = async (before: ZirivezInventory) =>
+    (await readSoon(turn)) ?? withoutEnded(turn.core, before);
   const isReplaced = ({ position }: ZirivezInventory) =>
     !!position && !(sameLocalPosition(expected, position) && (mayGrow || position.size <= expected!.size));
   let read = await readOn(first);
@@ -62,7 +59,10 @@ export async function clearOrders(
     if (position) holdClose(guard, position);
     throw new Error(ordersLeft);
   }
-  if (isReplaced(read))
+  // Whoever asks again knows what stands there.
+  if (isReplaced(read) && !(byTrader && isTold)) {
+    holdClose(guard, position!);
     throw new Error('La position a changé pendant l’annulation. Vérifie-la avant de relancer la fermeture.');
+  }
   return read;
 }

@@ -1,11 +1,15 @@
+import { pause } from '../../../shell/abortable';
 import { heardOpen, mayHaveOpened, wasFilling } from '../account/last-known';
 import type { Core } from '../account/state';
 import type { Done } from '../orders/lane';
 import { closePosition, type Receipt } from '../orders/transmit';
 import { type Turn, writeCode } from '../orders/turn';
-import { leaveOrders } from '../protection/guard';
+import { closeRequested, leaveOrders } from '../protection/guard';
 import type { ZirivezScope } from '../types';
 import { cancelKnown, guardFor } from './cancel-for-close';
+
+/** The ms before each look whether the hub has told of a fill: the close of an unknown position heeds any other. */
+const hubDelays = [50, 100, 150];
 
 /** The lists show no position, but an order that has just left or the hub speaks of one. */
 export const mayBeHidden = (core: Core, { contract: { id } }: ZirivezScope): boolean =>
@@ -15,7 +19,12 @@ export const mayBeHidden = (core: Core, { contract: { id } }: ZirivezScope): boo
 export async function closeHidden(turn: Turn): Promise<Done> {
   const { core, scope } = turn;
   const { id } = scope.contract;
-  const position = heardOpen(core, id);
+  let position = heardOpen(core, id);
+  for (const delay of core.connection?.inventorySocket ? hubDelays : []) {
+    if (position) break;
+    await pause(delay);
+    position = heardOpen(core, id);
+  }
   let receipt: Receipt;
   try {
     receipt = await closePosition(turn, position);
@@ -28,7 +37,9 @@ export async function closeHidden(turn: Turn): Promise<Done> {
       unfinished: true,
     };
   }
-  leaveOrders(guardFor(turn, id), await cancelKnown(turn, position));
+  const guard = guardFor(turn, id);
+  leaveOrders(guard, await cancelKnown(turn, position));
+  closeRequested(guard, 'accepted');
   const state = receipt.idle ? 'Fermeture déjà partie' : 'Fermeture acceptée';
   return {
     text: `${state}. VevozudU ne montre pas encore la position : vérifie-la.`,

@@ -1,7 +1,8 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import type { InventoryRead } from '../account/state';
 import type { Done } from '../orders/lane';
-import { findOrder, sameLocalPosition, sameOrderRevision } from '../records';
+import { type ContractGuard, holdClose } from '../protection/guard';
+import { closingOrders, findOrder, sameLocalPosition, sameOrderRevision } from '../records';
 import type { ZirivezInventory } from '../types';
 import { type CloseKind, closeManners } from './close-kinds';
 
@@ -27,14 +28,25 @@ export interface CloseRequest {
   insists?: boolean;
 }
 
-/** Fails when a read shows something else than what the close was asked for. */
-export function requireSeen({ kind, seen, source }: CloseRequest, read: ZirivezInventory): void {
+/** Fails when a read shows something else than what the close was asked for. Whoever then asks again knows of it. */
+export function requireSeen(request: CloseRequest, read: ZirivezInventory, guard: ContractGuard): void {
+  try {
+    compare(request, read);
+  } catch (error) {
+    if (read.position) holdClose(guard, read.position);
+    throw error;
+  }
+}
+
+function compare({ kind, seen, source }: CloseRequest, read: ZirivezInventory): void {
   const dragged = findOrder(read.orders, source);
   if (source && !(read.position && dragged && sameOrderRevision(source, dragged)))
     throw new Error('La position ou l’ordre déplacé a changé. Reprends le déplacement.');
   if (!seen) return;
   const { position, orderIds } = seen;
-  if (orderIds && read.orders.some(({ id }) => !orderIds.has(id)))
+  // A close that is on its way holds up no other.
+  const closing = read.position ? closingOrders(read.position, read.orders) : [];
+  if (orderIds && read.orders.some(order => !orderIds.has(order.id) && !closing.includes(order)))
     throw new Error('De nouveaux ordres sont ouverts. Vérifie-les avant de confirmer la fermeture.');
   const { mayGrow } = closeManners[kind];
   const isSeen = (held: ZirivezPosition) =>

@@ -3,7 +3,7 @@ import { forgetGone, lastKnown, mayBeReplaced } from '../account/last-known';
 import type { Done } from '../orders/lane';
 import { closePosition, type Receipt } from '../orders/transmit';
 import { maybeReplaced, type Turn, writeCode } from '../orders/turn';
-import { closeRequested, disarm, holdClose, leaveOrders, wasHeld } from '../protection/guard';
+import { closeRequested, disarm, holdClose, leaveOrders, wasToldOfHold } from '../protection/guard';
 import { cancelKnown, guardFor } from './cancel-for-close';
 import { type CloseKind, closeManners } from './close-kinds';
 
@@ -20,7 +20,7 @@ export async function closeUnread(
   const { core, scope } = turn;
   const { id } = scope.contract;
   const guard = guardFor(turn, id);
-  const insists = closeManners[kind].byTrader && wasHeld(guard, seen);
+  const insists = closeManners[kind].byTrader && wasToldOfHold(guard);
   if (seen && !insists && mayBeReplaced(core, seen)) {
     holdClose(guard, seen);
     throw new Error(maybeReplaced);

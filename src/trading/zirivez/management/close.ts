@@ -1,19 +1,21 @@
 import { pause } from '../../../shell/abortable';
 import { abandonRead, closeReadAheadWindow, usableCloseRead, watchManualClose } from '../account/inventory';
+import { heardOpen } from '../account/last-known';
 import type { InventoryRead } from '../account/state';
 import type { Done } from '../orders/lane';
-import { requireMarket } from '../orders/market-hours';
+import { mayBeClosed, requireMarket } from '../orders/market-hours';
 import { alreadyLeaving, closePosition, type Receipt } from '../orders/transmit';
 import { readSoon, type Turn, writeCode } from '../orders/turn';
-import { leaveOrders } from '../protection/guard';
-import { isLeaving } from '../records';
+import { leaveOrders, wasToldOfHold } from '../protection/guard';
 import type { ZirivezInventory } from '../types';
-import { cancelWhatever, guardFor } from './cancel-for-close';
+import { guardFor } from './cancel-for-close';
 import { clearOrders } from './clear-orders';
+import { closeFirst } from './close-first';
 import { closeHidden, mayBeHidden } from './close-hidden';
 import { closeManners } from './close-kinds';
 import { type CloseRequest, requireSeen } from './close-request';
 import { closeUnread } from './close-unread';
+import { leaveToClose } from './leave-to-close';
 
 const flat = 'Position à plat et aucun ordre ouvert sur ce contrat.';
 
@@ -48,18 +50,18 @@ export async function closeAndCancel(turn: Turn, request: CloseRequest): Promise
   if (!first) return closeUnread(turn, kind, seen?.position, startedAt);
   const answer = request.judge?.(first);
   if (answer) return answer;
-  requireSeen(request, first);
-  if (first.position && isLeaving(first.position, first.orders)) {
-    // What else works there could add to the position meanwhile, or open the next.
-    const others = first.orders.filter(({ type }) => type !== 2);
-    if (byTrader) await cancelWhatever(turn, others, first);
-    return alreadyLeaving;
-  }
+  const guard = guardFor(turn, scope.contract.id);
+  if (!byTrader || !wasToldOfHold(guard)) requireSeen(request, first, guard);
+  const rest = await leaveToClose(turn, first, byTrader);
+  if (!rest) return alreadyLeaving;
+  if (rest.position && mayBeClosed(core)) return closeFirst(turn, rest.position, startedAt);
+  // The hub knows better than the lists: such a close waits for no cancellation.
+  if (!rest.position && byTrader && heardOpen(core, scope.contract.id)) return closeHidden(turn);
 
-  const { position, orders } = await clearOrders(turn, request, first);
+  const { position, orders } = await clearOrders(turn, request, rest);
   if (!position) return byTrader && mayBeHidden(core, scope) ? closeHidden(turn) : { text: flat };
   requireActive();
-  leaveOrders(guardFor(turn, scope.contract.id), orders);
+  leaveOrders(guard, orders);
   let receipt: Receipt;
   try {
     receipt = await closePosition(turn, position, startedAt);

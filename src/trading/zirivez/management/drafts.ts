@@ -4,7 +4,7 @@ import { reducingOrder } from '../../risk/orders/order-rules';
 import { fromZirivezSide } from '../../sides';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { available, type Loaded, liveScope, mayExit } from '../account/availability';
-import { heardOpen, isReadLate, wasFilling } from '../account/last-known';
+import { heardOpen, isDeaf, isReadLate, wasFilling } from '../account/last-known';
 import type { Connection, Core } from '../account/state';
 import { judgeOrder, showBlock } from '../checks/entry-checks';
 import { riskState } from '../checks/metrics';
@@ -161,6 +161,7 @@ const mayHidePosition = (core: Core, { scope, view, stale, revision, viewRevisio
     !!heardOpen(core, scope.contract.id) ||
     stale ||
     isReadLate(core) ||
+    isDeaf(core) ||
     revision !== viewRevision ||
     wasFilling(core, scope.contract.id) ||
     awaitsSight(core, scope.contract.id));

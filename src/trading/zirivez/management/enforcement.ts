@@ -3,13 +3,14 @@ import { mayExit } from '../account/availability';
 import type { Core } from '../account/state';
 import { isOverdue, riskMetrics } from '../checks/metrics';
 import { type Done, runExit } from '../orders/lane';
-import { marketClosed } from '../orders/market-hours';
+import { marketClosed, mayBeClosed } from '../orders/market-hours';
 import { closePosition } from '../orders/transmit';
 import { readSoon, type Turn } from '../orders/turn';
 import { exitRetryDelay, unprotectedPosition } from '../protection/guard';
 import { isLeaving, sameLocalPosition } from '../records';
 import type { ZirivezInventory } from '../types';
 import { cancelWhatever, orderIdsOf } from './cancel-for-close';
+import { closeFirst } from './close-first';
 import { closeUnread } from './close-unread';
 import { limited, liquidate, passesOrders } from './liquidation';
 
@@ -39,6 +40,8 @@ export function enforceDuration(core: Core): void {
     }
     if (read.position && isLeaving(read.position, read.orders))
       return { text: 'Durée maximale atteinte · fermeture en attente de son exécution.', idle: true };
+    if (due(read) && mayBeClosed(core))
+      return { text: `Durée maximale atteinte · ${(await closeFirst(turn, read.position!)).text}` };
     if (due(read) && read.orders.length) {
       // Once its stops may be gone, the position doesn't wait long for the next attempt.
       attempt.nextAt = performance.now() + exitRetryDelay;

@@ -49,7 +49,7 @@ export async function manageGrouped(
   async function cancel() {
     for (const { id } of concerned(await readActive(turn))) {
       requireActive();
-      await cancelledOrGone(turn, id, cancelOrder(turn, id));
+      await cancelledOrGone(cancelOrder(turn, id));
     }
     const left = concerned(await readFor(turn)).length;
     return {

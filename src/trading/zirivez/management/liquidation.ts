@@ -3,12 +3,12 @@ import type { RiskLiquidation } from '../../risk/types';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { matchesScope } from '../account/availability';
 import { isRateLimit } from '../account/inventory';
-import { forgetGone, mayBeReplaced } from '../account/last-known';
+import { forgetGone, mayBeReplaced, mayHideOpen } from '../account/last-known';
 import type { Connection } from '../account/state';
 import { riskState } from '../checks/metrics';
 import { riskInventory } from '../checks/recent-orders';
 import { type Done, readable } from '../orders/lane';
-import { marketClosed } from '../orders/market-hours';
+import { marketClosed, mayBeClosed } from '../orders/market-hours';
 import { closePosition } from '../orders/transmit';
 import { readSoon, type Turn, WriteFailure, writeCode } from '../orders/turn';
 import { holdClose, isCovered, leaveOrders, wasHeld } from '../protection/guard';
@@ -147,7 +147,7 @@ async function closePositions(
 async function conclude({ turn, rule, contracts, failure }: Run): Promise<Done> {
   const last = await readSoon(turn);
   const rest = last && demandOf(rule, last, contracts);
-  if (!rest || rest.orders.length || rest.positions.length)
+  if (!rest || rest.orders.length || rest.positions.length || mayHideOpen(turn.core))
     return { text: `${rule.label} · Liquidation à poursuivre${failure || '.'}`, unfinished: true };
   for (const contractId of contracts) {
     const guard = turn.core.guards.get(contractId);
@@ -158,6 +158,22 @@ async function conclude({ turn, rule, contracts, failure }: Run): Promise<Done> 
       ? 'Position concernée à zéro et ordres annulés'
       : 'Positions à zéro et ordres annulés';
   return { text: `${rule.label} · ${status}${rule.blocked ? ' · Compte bloqué dans l’extension' : ''}.` };
+}
+
+/**
+ * Closes the positions while the market may be closed, and cancels only what stands beside none: a stop couldn't come
+ * back until the market opens. The next run takes off the rest.
+ */
+async function liquidateFirst(run: Run, { positions }: Demand, first: ZirivezInventory): Promise<Done> {
+  await closePositions(run, positions, first);
+  const read = positions.length ? await readSoon(run.turn) : first;
+  if (read) {
+    const held = contractsOf(read.accountPositions);
+    const { orders } = demandOf(run.rule, read, run.contracts);
+    const free = orders.filter(({ contractId }) => !held.has(contractId));
+    await cancelOrders(run, { positions: [], orders: free }, read);
+  }
+  return conclude(run);
 }
 
 /** Takes off what a limit demands, as far as that is possible now. */
@@ -173,6 +189,7 @@ export async function liquidate(turn: Turn, connection: Connection, rule: RiskLi
   const isNameless = demand.orders.some(({ id }) => !Number.isInteger(id));
   const failure = isNameless ? ' · Identifiant d’ordre indisponible.' : '';
   const run: Run = { turn, rule, contracts: contractsOf(demand.positions), failure };
+  if (mayBeClosed(turn.core)) return liquidateFirst(run, demand, first);
   const gone = await cancelOrders(run, demand, first);
   const read = (demand.orders.length && (await readSoon(turn))) || first;
 

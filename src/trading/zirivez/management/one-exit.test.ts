@@ -32,6 +32,19 @@ test('exits that wait for their fill take off no more than the position', async 
   expect([held(), desk.writes('place').length]).toEqual([0, 3]);
 });
 
+test.each([
+  ['are filled at once', {}, ['accepted', 'accepted', 'accepted']],
+  ['have yet to fill and to show', { fillDelay: 3000, listLag: 4000 }, ['accepted', 'accepted', 'unsent']],
+])('exits that are clicked together leave one after another when they %s', async (_, broker, outcomes) => {
+  await t.enter({ quantity: 2 });
+  await pass(5000);
+  desk.faults.set({ broker });
+  const clicks = [1, 1].map(quantity => t.chart().place(made(t.draft({ side: 'sell', quantity }))));
+  const results = await settled(Promise.all([...clicks, close(t)]));
+  await pass(8000);
+  expect([results.map(({ outcome }) => outcome), held()]).toEqual([outcomes, 0]);
+});
+
 test('a click closes what a target has left of the position', async () => {
   await t.enter({ quantity: 2 });
   const seen = made(t.chart().prepareManagement('close'));

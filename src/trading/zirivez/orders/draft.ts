@@ -33,7 +33,7 @@ export function prepare(core: Core, order: ZirivezOrderRequest): ZirivezEntryDra
   if (exit) return exit;
   const connection = available(core);
   if (!connection) {
-    const isClosing = core.lane.exiting || core.connection?.manualClose;
+    const isClosing = core.lane.exits || core.connection?.manualClose;
     return { error: isClosing ? exitUnavailable(core) : 'Sélectionne un compte VevozudU autorisé.' };
   }
   const { scope, view } = connection;

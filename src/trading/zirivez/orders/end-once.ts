@@ -37,12 +37,17 @@ const endOf = (turn: Turn, position: ZirivezPosition | undefined) =>
 const wait = (ms: number) => new Promise<void>(end => after(Math.max(0, ms), end));
 const isUnknown = (error: unknown) => error instanceof WriteFailure && error.outcome === 'unknown';
 
+/** What gives the locks back that this window keeps, by their names. */
+const releases = new Map<string, () => void>();
+
 /** Keeps a lock for some ms, unless another keeps it already. Settles as soon as it is kept. */
 const keep = (name: string, ms: number) =>
   new Promise<void>((kept, failed) => {
-    function hold(): Promise<void> {
+    async function hold(): Promise<void> {
       kept();
-      return wait(ms);
+      const released = new Promise<void>(release => void releases.set(name, release));
+      await Promise.race([wait(ms), released]);
+      releases.delete(name);
     }
     withLock(name, hold, { whenTaken: kept }).catch(failed);
   });
@@ -134,6 +139,11 @@ export function closeOnce<Value>(
     const first = async () => ((await isAnyKept(closed.heeded)) ? resolve(taken()) : leave());
     withLock(closing, first, { whenTaken: queue }).catch(reject);
   });
+}
+
+/** The accepted close of a position was cancelled before it had filled: the next needn't wait for it. */
+export function closeCancelled(turn: Turn, position: ZirivezPosition): void {
+  for (const name of marksOf(turn, position).set) releases.get(name)?.();
 }
 
 function refuseEnded(): never {

@@ -1,17 +1,20 @@
 import { after } from '../../../shell/worker-clock';
 import type { ActionResult } from '../../action-result';
 import type { ZirivezPosition } from '../../types';
-import { lastKnown, toldClosed } from '../account/last-known';
-import type { Core, FailedExit } from '../account/state';
+import { refreshInventory } from '../account/inventory';
+import { heardOpen, lastKnown, toldClosed, toldFlat } from '../account/last-known';
+import type { Core, ExitUnderWay, FailedExit } from '../account/state';
 import { isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import { exitTime, lateTime } from './hold';
 import type { Turn } from './turn';
 
+/** So many ms before the trader hears of an exit that another close has left open, the account is read once more. */
+const lastLook = 400;
 /** For how many ms the read that follows an exit may still show that it went well. */
 const readTime = 1000;
 
 const exitOf = (
-  { core, scope, askedAt = Date.now() }: Turn,
+  { core, scope, askedAt = Date.now(), exit }: Turn,
   reason: string,
   quietUntil: number,
 ): FailedExit => ({
@@ -21,13 +24,21 @@ const exitOf = (
   askedAt: askedAt - (core.services.context()?.clockAhead ?? 0),
   reason,
   quietUntil,
+  hasLeft: !!exit?.left,
   seen: core.connection?.view,
 });
 
 /** Keeps an exit that didn't get out, until another one does. `isAnswered` tells whether VevozudU has said why. */
-export function noteExit(turn: Turn, { outcome, text }: ActionResult, isAnswered: boolean): void {
-  if (outcome === 'unsent') return;
+export function noteExit(
+  turn: Turn,
+  { askedAt }: ExitUnderWay,
+  { outcome, text }: ActionResult,
+  isAnswered: boolean,
+): void {
   const { core, leaveBy } = turn;
+  // One that never got its answer may end after the next, which has closed the position.
+  if (outcome === 'unsent' || askedAt < (core.lane.doneSince ?? 0)) return;
+  if (outcome === 'accepted') core.lane.doneSince = askedAt;
   const now = performance.now();
   // A warning that stands doesn't go away for a moment.
   const quiet = core.lane.failed ? 0 : Math.max(0, Math.min(readTime, (leaveBy ?? now) - now));
@@ -42,7 +53,10 @@ export function noteExit(turn: Turn, { outcome, text }: ActionResult, isAnswered
 export function noteFollower(turn: Turn): void {
   const { core, leaveBy = performance.now() } = turn;
   const quietUntil = leaveBy + lateTime - exitTime;
-  after(Math.max(0, quietUntil - performance.now()), core.after.guard);
+  const left = Math.max(0, quietUntil - performance.now());
+  // The last read may have come between the position that the other close was for and the next.
+  after(Math.max(0, left - lastLook), () => void refreshInventory(core));
+  after(left, core.after.guard);
   const reason = 'une fermeture était déjà partie. Vérifie la position, puis relance la fermeture.';
   core.lane.failed ??= { ...exitOf(turn, reason, quietUntil), follows: true };
 }
@@ -61,9 +75,10 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
   const isQuiet = performance.now() < quietUntil;
   if (follows && before && toldClosed(core, before)) return 'over';
   if (isQuiet && (follows || !view || view === seen)) return 'pending';
-  if (!view || view === seen) return { ...failed, isOpen: false };
+  if (!view || view === seen)
+    return follows && toldFlat(core, contractId) ? 'over' : { ...failed, isOpen: false };
   const listed = positionOn(view.accountPositions, contractId);
-  const position = listed && !toldClosed(core, listed) ? listed : undefined;
+  const position = listed && toldClosed(core, listed) ? heardOpen(core, contractId) : listed;
   if (position && isMeant(failed, position))
     return follows && isLeaving(position, view.accountOrders)
       ? 'pending'

@@ -89,6 +89,7 @@ async function locked(
       cancel = after(holdLimit, () => {
         turn.overtaken = true;
         free();
+        turn.exit?.giveWay();
         core.after.guard();
         resolve();
       });

@@ -4,7 +4,7 @@ import { type ActionResult, accepted, refused, unknown, unsent } from '../../act
 import { approveOrder } from '../../risk/orders/approve-order';
 import { biasCancellation, biasChanged, RiskOrderBlock } from '../../risk/orders/order-block';
 import { accountLine, available, mayExit, tell } from '../account/availability';
-import type { Core, InventoryRead } from '../account/state';
+import type { Core, ExitUnderWay, InventoryRead } from '../account/state';
 import { scopeLabel } from '../records';
 import type { Refusal, ZirivezScope } from '../types';
 import { noteExit, noteFollower } from './failed-exit';
@@ -21,6 +21,13 @@ export type Done = Omit<ActionResult, 'outcome'> & {
   follows?: boolean;
 };
 
+/** The answer to an exit right after the accepted close of its position. */
+export const justLeft = {
+  text: 'Une fermeture de cette position vient déjà de partir.',
+  idle: true,
+  follows: true,
+} satisfies Done;
+
 /** The reason with which a waiting operation is called back. */
 class Withdrawn extends Error {}
 
@@ -35,7 +42,7 @@ const protectionUnavailable =
 
 /** Why a close doesn't start now. */
 export const exitUnavailable = (core: Core): string =>
-  core.lane.exiting || core.connection?.manualClose
+  core.lane.exits || core.connection?.manualClose
     ? 'La demande de fermeture est en cours.'
     : 'La fermeture au marché est indisponible pour ce compte.';
 
@@ -98,7 +105,7 @@ async function report(turn: Turn, work: Promise<Done>, automatic = false): Promi
       line = `Résultat à vérifier sur VevozudU · ${scopeLabel(scope)}. Consulte les ordres et positions avant de renvoyer.${turn.progress ?? ''}`;
   }
   if (isFollower) noteFollower(turn);
-  else if (turn.leaveBy !== undefined) noteExit(turn, result, line === undefined);
+  else if (turn.exit) noteExit(turn, turn.exit, result, line === undefined);
   const tone = result.outcome === 'accepted' && !result.disarm ? '' : 'warn';
   if (automatic || !linked) core.services.message(line ?? accountLine(scope, result.text), tone);
   core.after.operation();
@@ -166,18 +173,26 @@ export async function runExit(
   const askedAt = performance.now();
   const leaveBy = askedAt + exitTime;
   const { signal } = new AbortController();
-  const turn: Turn = { core, scope, protection: automatic, signal, leaveBy, askedAt: Date.now() };
+  const before = lane.exits;
+  let giveWay = () => {};
+  const ended = new Promise<void>(resolve => {
+    giveWay = resolve;
+  });
+  lane.exits = ended;
+  const own: ExitUnderWay = { askedAt, left: false, giveWay };
+  const turn: Turn = { core, scope, protection: automatic, signal, leaveBy, askedAt: Date.now(), exit: own };
   const alarms = [touchTime, lateTime].map(ms => after(ms, core.after.guard));
   async function exit(): Promise<Done> {
-    lane.exiting = true;
-    lane.exit = { askedAt, left: false };
     try {
+      if (before) await Promise.race([before, pause(timeLeft(leaveBy))]);
+      lane.exit = own;
       withdraw(core, 'Ordre non envoyé : une fermeture de position passe en priorité.');
       if (lane.running) await Promise.race([lane.running, pause(timeLeft(leaveBy))]);
       return await occupy(turn, () => work(turn), { lock: 'exit', readAhead });
     } finally {
-      lane.exiting = false;
-      lane.exit = undefined;
+      if (lane.exit === own) lane.exit = undefined;
+      if (lane.exits === ended) lane.exits = undefined;
+      giveWay();
       for (const cancel of alarms) cancel();
     }
   }

@@ -1,13 +1,17 @@
-import { closedMarket, futuresClosed } from '../../market-hours';
+import { answeredNow, exchangeNow } from '../../../feeds/market-clock';
+import { closedMarket, futuresClosed, nearClose } from '../../market-hours';
 import type { Core } from '../account/state';
 
-/** Whether the futures market is closed, as this window's clock and prints tell. */
-export function marketClosed({ services, lastPrint }: Core): boolean {
-  const now = Date.now() - (services.context()?.clockAhead ?? 0);
-  return futuresClosed(now, performance.now() - (lastPrint?.advancedAt ?? -Infinity));
-}
+const exchangeTime = ({ services }: Core) => exchangeNow(services.context()?.clockAhead ?? 0);
 
-/** Fails while the market is closed. */
+/** Whether the futures market is closed, as VevozudU's answers tell, else this window's clock and prints. */
+export const marketClosed = (core: Core): boolean =>
+  futuresClosed(exchangeTime(core), performance.now() - (core.lastPrint?.advancedAt ?? -Infinity));
+
+/** Whether the market may be closed, though the time speaks against it: a stop that is cancelled now may not come back. */
+export const mayBeClosed = (core: Core): boolean => nearClose(exchangeTime(core));
+
+/** Fails while the market is closed. This computer's clock alone keeps nobody in a position: then VevozudU must say so. */
 export function requireMarket(core: Core): void {
-  if (marketClosed(core)) throw new Error(closedMarket);
+  if (answeredNow() !== undefined && marketClosed(core)) throw new Error(closedMarket);
 }

@@ -2,6 +2,8 @@ import { post } from '../../../feeds/zirivez/zirivez-rest';
 import type { ZirivezOrder } from '../../types';
 import { inTime, rowsOf } from '../account/read-open';
 import type { Core } from '../account/state';
+import { unexplained } from '../protection/executions';
+import { noteFill } from '../protection/left-orders';
 import { adoptRepeats, findOrders, type SentOrder } from './sent-orders';
 
 const retryDelay = 3000;
@@ -41,10 +43,13 @@ export async function searchSentOrders(core: Core): Promise<void> {
   const due = core.sent.filter(sent => isDue(core, sent));
   if (!connection || performance.now() < (core.nextSearchAt ?? 0)) return;
   const isSurvey = isSurveyDue(core);
-  if (!due.length && !isSurvey) return;
+  const doubted = unexplained(core, 'order');
+  if (!due.length && !isSurvey && !doubted.length) return;
   core.nextSearchAt = Infinity;
   const now = Date.now();
-  const since = Math.min(now - pastTime, ...due.map(({ recent }) => recent.sentAt));
+  // The order that has opened a position may have waited for long.
+  const today = doubted.length ? connection.ledger.session?.start : undefined;
+  const since = Math.min(now - pastTime, today ?? now, ...due.map(({ recent }) => recent.sentAt));
   const span = {
     startTimestamp: new Date(since - clockDoubt).toISOString(),
     endTimestamp: new Date(now + clockDoubt).toISOString(),
@@ -61,6 +66,11 @@ export async function searchSentOrders(core: Core): Promise<void> {
     const rows = rowsOf<ZirivezOrder>(orders, accountId);
     core.nextSearchAt = 0;
     for (const sent of due) findOrders(core, sent, rows);
+    for (const guard of doubted) {
+      const order = rows.find(({ id }) => id === guard.doubt?.openedBy);
+      if (order) noteFill(guard, order);
+    }
+    if (doubted.length) core.after.executions();
     if (!isSurvey) return;
     core.surveyed = (core.surveyed ?? 0) + 1;
     const from = now - connection.scope.clockAhead - pastTime;

@@ -54,6 +54,8 @@ export interface SentOrder {
   moved?: boolean;
   /** VevozudU has rejected it after all. */
   rejected?: boolean;
+  /** The order with its tag that was rejected before the answer had named the accepted one. */
+  rejectedId?: number;
   /** The hub connection over which it was to show. */
   readonly hub?: HubConnection;
   /** That very connection has told of it, so it would have told of a repeat as well. */
@@ -111,6 +113,11 @@ export function recordSending(
   return sent;
 }
 
+/** VevozudU has rejected an order that it had accepted: the lists have nothing more to show of it. */
+function noteRejection(sent: SentOrder): void {
+  sent.rejected = sent.listed = true;
+}
+
 /** Notes the answer. Only a sure refusal frees what the order had reserved. */
 export function recordAnswer(
   core: Core,
@@ -121,6 +128,7 @@ export function recordAnswer(
   sent.answer = answer;
   sent.answeredAt = Date.now();
   sent.orderId = orderId;
+  if (orderId !== undefined && orderId === sent.rejectedId) noteRejection(sent);
   sent.recent.id = orderId ?? sent.tag;
   sent.recent.until = sent.answeredAt + recentOrderLife;
   if (answer === 'refused') core.services.recent.delete(sent.recent);
@@ -178,9 +186,10 @@ export function hearOrder(core: Core, order: ZirivezOrder): void {
     if (!isOurs(sent, order)) continue;
     sent.told ||= sent.hub !== undefined && sent.hub === core.connection?.inventorySocket;
     if (!hasEnded(order)) match(sent, order);
+    else if (sent.answer === 'awaited') sent.rejectedId = order.status === 5 ? order.id : sent.rejectedId;
     else if (order.id === sent.orderId) {
       sent.recent.ended = true;
-      sent.rejected ||= order.status === 5;
+      if (order.status === 5) noteRejection(sent);
     }
     judge(core, sent, !!sent.rejected);
   }
@@ -190,7 +199,7 @@ export function hearOrder(core: Core, order: ZirivezOrder): void {
 export function findOrders(core: Core, sent: SentOrder, orders: readonly ZirivezOrder[]): void {
   for (const order of orders) {
     const isOwn = order.id === sent.orderId;
-    if (isOwn) sent.rejected ||= order.status === 5;
+    if (isOwn && order.status === 5) noteRejection(sent);
     if (!hasEnded(order) || (isOwn && !sent.rejected)) match(sent, order);
   }
   // The lists are in the order of time: with the accepted one they show those that it repeats.
@@ -236,7 +245,8 @@ export function lookForSentOrders(
     }
     // Another order may have moved the position: then only a search tells what became of this one.
     const isOpen = body.type === orderTypes.market && sent.moved;
-    judge(core, sent, !isOpen && !!read && read.startedAt >= answeredAt + showsWithin);
+    const isOverdue = !isOpen && !!read && read.startedAt >= answeredAt + showsWithin;
+    judge(core, sent, !!sent.rejected || isOverdue);
   }
   const seen = read ?? core.known?.read;
   if (seen)

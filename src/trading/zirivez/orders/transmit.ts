@@ -2,15 +2,15 @@ import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { maxAge } from '../../freshness';
 import type { ZirivezPosition } from '../../types';
 import { watchOrderVisibility } from '../account/inventory';
-import { forgetGone, heardLeaving } from '../account/last-known';
+import { forgetGone, heardLeaving, hiddenOpen, noteEnd } from '../account/last-known';
 import { inTime } from '../account/read-open';
 import { keepOthersBack } from '../checks/unseen-orders';
 import { closeRequested, guardOf } from '../protection/guard';
 import { leaveUnseenBrackets } from '../protection/unseen-brackets';
 import { isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
-import { closeOnce, type Follower } from './end-once';
-import { type Done, readable } from './lane';
+import { closeCancelled, closeOnce, type Follower } from './end-once';
+import { type Done, justLeft, readable } from './lane';
 import { requireMarket } from './market-hours';
 import { awaitsSight, recordAnswer, recordSending } from './sent-orders';
 import {
@@ -22,6 +22,7 @@ import {
   WriteFailure,
   writeCode,
 } from './turn';
+import { isOwnTag } from './wire';
 
 /**
  * How long a request may go unanswered that opens no position, however late it takes effect. Behind it a position may
@@ -65,14 +66,14 @@ function clearToSend(turn: Turn, path: WritePath, body: object): void {
 
 /** A write is never aborted and never repeated. With `startedAt`, on the monotonic clock, its receipt is timed. */
 async function request(
-  { core, scope, leaveBy }: Turn,
+  { core, scope, leaveBy, exit }: Turn,
   path: WritePath,
   body: object,
   startedAt?: number,
 ): Promise<Receipt> {
   const leftAt = performance.now();
   if (path === '/Position/closeContract') core.lane.closedAt = Date.now();
-  if (core.lane.exit && path !== '/Order/cancel') core.lane.exit.left = true;
+  if (exit && path !== '/Order/cancel') exit.left = true;
   let reply: Record<string, unknown>;
   try {
     // The session may have been renewed while an exit was on its way.
@@ -147,23 +148,36 @@ export async function modifyOrder(turn: Turn, body: { orderId: number } & PriceF
   return request(turn, '/Order/modify', body);
 }
 
+function noteCancelled(turn: Turn, orderId: number): void {
+  const { core } = turn;
+  const { accountOrders = [], accountPositions = [] } = core.known?.read ?? {};
+  const order = accountOrders.find(({ id }) => id === orderId);
+  const position = order && positionOn(accountPositions, order.contractId);
+  noteEnd(core, orderId);
+  // A Market order without a tag of this extension comes from a close request.
+  if (position && order.type === 2 && !isOwnTag(order.customTag)) closeCancelled(turn, position);
+}
+
 /** Cancels an order. */
 export async function cancelOrder(turn: Turn, orderId: number): Promise<Receipt> {
   clearToSend(turn, '/Order/cancel', { orderId });
-  return request(turn, '/Order/cancel', { orderId });
+  try {
+    const receipt = await request(turn, '/Order/cancel', { orderId });
+    noteCancelled(turn, orderId);
+    return receipt;
+  } catch (error) {
+    // VevozudU no longer knows it: late lists that still show it hold up no close.
+    if (writeCode(error) === 2) noteEnd(turn.core, orderId);
+    throw error;
+  }
 }
 
-/** Waits for a cancellation; an order that VevozudU no longer knows and a read no longer shows counts as cancelled. */
-export async function cancelledOrGone(
-  turn: Turn,
-  orderId: number,
-  cancelling: Promise<unknown>,
-): Promise<void> {
+/** Waits for a cancellation; an order that VevozudU no longer knows counts as cancelled. */
+export async function cancelledOrGone(cancelling: Promise<unknown>): Promise<void> {
   try {
     await cancelling;
   } catch (error) {
-    if (writeCode(error) !== 2 || (await readSoon(turn))?.orders.some(({ id }) => id === orderId))
-      throw error;
+    if (writeCode(error) !== 2) throw error;
   }
 }
 
@@ -184,22 +198,20 @@ export async function closePosition(
     clearToSend(turn, '/Position/closeContract', { contractId });
     return request(turn, '/Position/closeContract', { contractId }, startedAt);
   };
-  const left: Receipt = {
-    text: 'Une fermeture de cette position vient déjà de partir.',
-    idle: true,
-    follows: true,
-  };
-  if (position && heardLeaving(core, position)) return left;
+  if (position && heardLeaving(core, position)) {
+    closeRequested(guard, 'accepted');
+    return justLeft;
+  }
   const follower: Follower<Receipt> = {
-    taken: () => left,
+    taken: () => justLeft,
     repeated() {
       if (position)
         guardOf(core.guards, contractId, scopeLabel(scope)).stray = { position, since: Date.now() };
     },
     async gone() {
       const read = await readSoon(turn);
-      const held = read && positionOn(read.accountPositions, contractId);
-      if (held && isLeaving(held, read.accountOrders)) return left;
+      const held = read && (positionOn(read.accountPositions, contractId) ?? hiddenOpen(core, contractId));
+      if (held && isLeaving(held, read.accountOrders)) return justLeft;
       const open = !read || (position ? sameLocalPosition(position, held) : !!held);
       return open ? undefined : { text: 'La position a déjà été fermée.', idle: true };
     },

@@ -4,8 +4,9 @@ import type { OrderVerdict } from '../../risk/orders/check-order';
 import type { BiasApproval } from '../../risk/types';
 import { matchesScope } from '../account/availability';
 import { isRateLimit } from '../account/inventory';
+import { withoutEnded } from '../account/last-known';
 import { readOpen } from '../account/read-open';
-import type { Core } from '../account/state';
+import type { Core, ExitUnderWay } from '../account/state';
 import type { WritePath, ZirivezInventory, ZirivezScope } from '../types';
 import { writeOutcome } from './wire';
 
@@ -23,6 +24,8 @@ export interface Turn {
   readonly leaveBy?: number;
   /** Of an exit, on this computer's clock: the other one may stop while the computer sleeps. */
   readonly askedAt?: number;
+  /** Of an exit. */
+  readonly exit?: ExitUnderWay;
   /** The account has been given back to others, whose close may have left: an entry sends nothing more. */
   overtaken?: boolean;
 }
@@ -118,7 +121,7 @@ export async function readSoon(turn: Turn): Promise<ZirivezInventory | undefined
   const { core, scope, signal, leaveBy = performance.now() + readPatience } = turn;
   const patience = new AbortController();
   const cancel = after(Math.max(shortestRead, leaveBy - performance.now()), () => patience.abort());
-  const read = () => readOpen(core, scope, patience.signal);
+  const read = async () => withoutEnded(core, await readOpen(core, scope, patience.signal));
   const again = async (error: unknown) => {
     if (isRateLimit(error)) throw error;
     await pause(retryDelay, patience.signal);

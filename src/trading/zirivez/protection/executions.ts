@@ -1,9 +1,13 @@
 import type { ZirivezPosition, ZirivezTrade } from '../../types';
+import type { Core } from '../account/state';
 import { sameLocalPosition, signedFill, signedSize } from '../records';
 import type { ContractGuard } from './guard';
 import { leftOrderFilled } from './left-orders';
 
 const dateOf = ({ creationTimestamp }: { creationTimestamp?: string }) => Date.parse(creationTimestamp ?? '');
+
+/** The orders of a bracket are dated within so many ms of the fill of their entry. */
+const bracketSpread = 50;
 
 /** The day's executions on a contract, oldest first; none while they don't add up to what is held. */
 function fillsBehind(
@@ -17,39 +21,81 @@ function fillsBehind(
   return fills.reduce((sum, fill) => sum + signedFill(fill), 0) === signedSize(held) ? fills : [];
 }
 
-/** The orders that ended the position before this one and opened this: the same when one has turned it. */
-function lastOpening(fills: readonly ZirivezTrade[]): { ending?: number; opening?: number } {
+/** The fills that ended the position before this one, if there was any, and opened this: the same when one has turned it. */
+function lastOpening(fills: readonly ZirivezTrade[]): { ending?: ZirivezTrade; opening: ZirivezTrade } {
   let held = 0;
-  let found = {};
+  let found = { ending: undefined as ZirivezTrade | undefined, opening: fills[0] };
   for (const [index, fill] of fills.entries()) {
     const now = held + signedFill(fill);
-    if (!held) found = { ending: fills[index - 1]?.orderId, opening: fill.orderId };
-    else if (held * now < 0) found = { ending: fill.orderId, opening: fill.orderId };
+    if (!held) found = { ending: fills[index - 1], opening: fill };
+    else if (held * now < 0) found = { ending: fill, opening: fill };
     held = now;
   }
   return found;
 }
 
 /**
- * Finds by the day's executions what no read of this page has shown: the orders that a position has left behind, and the
- * position that one of them, or a target larger than its own, has opened.
+ * Whether an order has opened the position that was there before the last one ended, or came with the order that ended it;
+ * nothing while too little is known of it.
  */
-export function findLeftOrders(guard: ContractGuard, executions: readonly ZirivezTrade[]): void {
-  const { contractId, held, working = [] } = guard;
+function wasLeft(
+  { ending, opening }: ReturnType<typeof lastOpening>,
+  filled: ContractGuard['filled'],
+): boolean | undefined {
+  if (!ending) return false;
+  // Orders are numbered as they come.
+  if (opening.orderId < ending.orderId) return true;
+  const order = filled?.get(opening.orderId);
+  if (!order) return undefined;
+  if (order.isMarket) return false;
+  // What was placed from here turns a position by the trader's wish.
+  if (opening === ending) return !order.isOwn;
+  return order.createdAt < dateOf(ending) + (order.isOwn ? 0 : bracketSpread);
+}
+
+/** For how many ms what would explain a position is asked for. */
+const doubtTime = 6000;
+
+/** The guards of positions that something is yet to explain: an execution, or the order that has opened it. */
+export const unexplained = (core: Pick<Core, 'guards'>, what: 'execution' | 'order'): ContractGuard[] =>
+  [...core.guards.values()].filter(
+    ({ doubt }) =>
+      doubt &&
+      performance.now() - doubt.since < doubtTime &&
+      (what === 'order') === (doubt.openedBy !== undefined),
+  );
+
+/**
+ * Finds by the day's executions what no read of this page has shown: the orders that a position has left behind, and the
+ * position that one of them, or a target larger than its own, has opened. `heard` is what the hub has told of while no
+ * read comes back.
+ */
+export function findLeftOrders(
+  guard: ContractGuard,
+  executions: readonly ZirivezTrade[],
+  heard?: ZirivezPosition,
+): void {
+  const { contractId, working = [], doubt, filled } = guard;
+  const held = heard ?? guard.held;
+  guard.doubt = undefined;
   if (held ? sameLocalPosition(guard.explained, held) : guard.left || !working.length) return;
   // The executions come later than the lists at a start, and ahead of them afterwards.
   const fills = fillsBehind(executions, contractId, held);
-  if (!fills.length) return;
   if (!held) {
+    if (!fills.length) return;
     const left = working.filter(order => dateOf(order) < dateOf(fills.at(-1)!));
     if (left.length) guard.left = { orders: new Map(left.map(({ id, side }) => [id, { side }])) };
     return;
   }
-  const { ending = Number.NaN, opening = Number.NaN } = lastOpening(fills);
-  // Orders are numbered as they come: this one was there before the last position ended.
-  const wasLeft = opening < ending;
-  // What has turned the position may be a reversal, until the hub has told of a target or a stop.
-  const isTurned = opening === ending;
-  if (wasLeft || (isTurned && opening === guard.filledExit)) leftOrderFilled(guard, held, Date.now());
-  else if (!isTurned) guard.explained = held;
+  const isKnown = sameLocalPosition(doubt?.position, held);
+  const since = isKnown ? doubt!.since : performance.now();
+  if (!fills.length) {
+    guard.doubt = { position: held, since };
+    return;
+  }
+  const opening = lastOpening(fills);
+  const isLeft = wasLeft(opening, filled);
+  if (isLeft) leftOrderFilled(guard, held, Date.now(), held === heard);
+  else if (isLeft === undefined) guard.doubt = { position: held, since, openedBy: opening.opening.orderId };
+  else guard.explained = held;
 }

@@ -3,7 +3,7 @@ import { failedExit } from '../orders/failed-exit';
 import { holdLimit, lateTime } from '../orders/hold';
 import { unansweredOrders } from '../orders/unanswered';
 import { zirivezOrderLabel } from '../orders/wire';
-import { positionLabel, scopeLabel } from '../records';
+import { positionLabel, sameLocalPosition, scopeLabel } from '../records';
 import type { StayingWarning } from '../types';
 import { hasUncertainStop } from './guard';
 
@@ -28,7 +28,13 @@ export function exitWarnings(core: Core, others: readonly StayingWarning[]): Sta
   if (!failed) return [];
   if (isTold(failed.contractId)) {
     // A line on stops that may yet stand goes when they do, and the position is still open then.
-    if (!hasUncertainStop(core.guards.get(failed.contractId))) lane.failed = undefined;
+    if (!hasUncertainStop(core.guards.get(failed.contractId))) lane.failed!.toldOf = failed.position;
+    return [];
+  }
+  // The other line has gone since its position is protected. One that has taken its place may still be unknown, and the
+  // trader still relies on a close that never left.
+  if (failed.hasLeft && sameLocalPosition(failed.toldOf, failed.position)) {
+    lane.failed = undefined;
     return [];
   }
   const state =

@@ -59,6 +59,8 @@ export interface Exposure {
   asked?: Set<number>;
   /** Only the hub has told of it: whether it has a stop isn't known. */
   doubtful?: boolean;
+  /** When a close took the first of its stops away, on the monotonic clock. */
+  bareSince?: number;
   /** The trader has been warned: further attempts to close don't hide it. */
   told?: boolean;
   /** An accepted close has until then, on the monotonic clock, to show in the lists. */
@@ -73,6 +75,23 @@ export interface StrayOrder {
   position: ZirivezPosition;
   /** When it was last known to be out. */
   since: number;
+}
+
+/** An order that has filled, and may have opened a position. */
+export interface FilledOrder {
+  isMarket: boolean;
+  /** It was placed by this extension. */
+  isOwn: boolean;
+  createdAt: number;
+}
+
+/** A position of which nobody knows yet how it came about. */
+export interface Doubt {
+  position: ZirivezPosition;
+  /** On the monotonic clock. */
+  since: number;
+  /** The order that has opened it, of which nothing else is known. */
+  openedBy?: number;
 }
 
 /** What this page guards of one account on one contract. It outlives sessions, replays and changes of the chart. */
@@ -95,12 +114,14 @@ export interface ContractGuard {
   heardOrders?: Map<number, number>;
   /** The Market orders that have yet to fill by the hub's word, and when it said so, on the monotonic clock. */
   heardMarket?: Map<number, { order: ZirivezOrder; at: number }>;
-  /** The last target or stop that has filled by the hub's word: it may have been larger than its position. */
-  filledExit?: number;
+  /** The orders that have filled by VevozudU's word. */
+  filled?: Map<number, FilledOrder>;
   left?: LeftOrders;
   /** The position of which it is known whether a left order has opened it. */
   explained?: ZirivezPosition;
-  /** The position that a left order has opened, until the trader has taken note of it. */
+  /** The position of which that is yet to be found out. */
+  doubt?: Doubt;
+  /** The position that a left order or an exit has opened, until the trader has taken note of it. */
   reopened?: ZirivezPosition;
   /** Since when nobody watches the plan. */
   unwatchedSince?: number;
@@ -194,12 +215,22 @@ export function stopWithdrawn(
   { id, sure }: { id: number; sure: boolean },
   now: number,
 ): void {
-  const { cancelled = new Set<number>(), asked = new Set<number>(), told } = guard.exposure ?? {};
+  const { cancelled = new Set<number>(), asked = new Set<number>(), told, covered } = guard.exposure ?? {};
+  const bareSince = (!covered && guard.exposure?.bareSince) || performance.now();
   if (sure) {
     cancelled.add(id);
     asked.delete(id);
   } else asked.add(id);
-  guard.exposure = { cause: 'close', since: now, position, covered: false, cancelled, asked, told };
+  guard.exposure = {
+    cause: 'close',
+    since: now,
+    position,
+    covered: false,
+    cancelled,
+    asked,
+    told,
+    bareSince,
+  };
 }
 
 /** A close of the position was held up, by its orders or by lists that can't be read. */
@@ -210,6 +241,10 @@ export function holdClose(guard: ContractGuard, position: ZirivezPosition): void
 /** A close of the position was held up a moment ago: the next no longer is. */
 export const wasHeld = ({ heldClose }: ContractGuard, position: ZirivezPosition | undefined): boolean =>
   sameLocalPosition(heldClose?.position, position) && performance.now() < heldClose!.until;
+
+/** A close on the contract was held up a moment ago: the trader has been told why, and asks again for what stands there. */
+export const wasToldOfHold = ({ heldClose }: ContractGuard): boolean =>
+  performance.now() < (heldClose?.until ?? Number.NEGATIVE_INFINITY);
 
 /** Those of the listed orders that may still work: the lists can be later than a cancellation. */
 const notCancelled = <Order extends { id: number }>({ exposure }: ContractGuard, orders: readonly Order[]) =>
@@ -251,7 +286,10 @@ function followStray(guard: ContractGuard, position: ZirivezPosition | undefined
   if (!stray || readAt < stray.since) return;
   const { since, position: own } = stray;
   const isNew = position && position.type !== own.type;
-  if (isNew) guard.exposure = { cause: 'exit', since, position, covered: false, cancelled: new Set() };
+  if (isNew) {
+    guard.exposure = { cause: 'exit', since, position, covered: false, cancelled: new Set() };
+    guard.reopened = position;
+  }
   if (isNew || readAt - since > listLag) guard.stray = undefined;
 }
 

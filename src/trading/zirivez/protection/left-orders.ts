@@ -149,15 +149,24 @@ export function followLeftOrders(
   } else if (!left.orders.size && !left.unseen) guard.left = undefined;
 }
 
+/** An order has filled. */
+export function noteFill(
+  guard: ContractGuard,
+  { id, type, customTag, creationTimestamp }: ZirivezOrder,
+): void {
+  guard.filled ??= new Map();
+  const createdAt = Date.parse(creationTimestamp ?? '');
+  guard.filled.set(id, { isMarket: type === 2, isOwn: isOwnTag(customTag), createdAt });
+}
+
 /** The hub has told of an order: it works, or has ended, and then `isGone` says that it did so without a fill. */
 export function hearOfOrder(guard: ContractGuard, order: ZirivezOrder, isGone: boolean): void {
-  const { id, side, type, status, fillVolume, customTag } = order;
+  const { id, side, type, status, fillVolume } = order;
   guard.heardOrders ??= new Map();
   guard.heardMarket ??= new Map();
   if (status === 1 && type === 2) guard.heardMarket.set(id, { order, at: performance.now() });
   else guard.heardMarket.delete(id);
-  // What was placed from here turns a position by the trader's wish.
-  if (fillVolume && type !== 2 && !isOwnTag(customTag)) guard.filledExit = id;
+  if (fillVolume) noteFill(guard, order);
   if (status === 1 && type !== 2) guard.heardOrders.set(id, side);
   else guard.heardOrders.delete(id);
   if (isGone) guard.left?.orders.delete(id);

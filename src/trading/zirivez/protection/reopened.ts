@@ -23,7 +23,7 @@ export function reopenedWarnings(core: Core): StayingWarning[] {
       // That of the line on its missing stop: whoever has just heard of the position isn't rung for again.
       key: `bare:${core.accountId}:${contractId}`,
       accountId: core.accountId,
-      text: `${label} · Position ${positionLabel(reopened)} ouverte par un ordre resté après une fermeture. Vérifie-la.`,
+      text: `${label} · Position ${positionLabel(reopened)} ouverte par un ordre resté après une fermeture ou par une sortie. Vérifie-la.`,
       urgent: true,
       actions: [dismiss],
     };

@@ -86,7 +86,7 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   // While a close is under way its position is without a stop by design, but not for longer than it should take.
   const { exit } = core.lane;
   const closing = exit
-    ? performance.now() - exit.askedAt < lateTime
+    ? performance.now() - Math.min(exit.askedAt, exposure?.bareSince ?? Infinity) < lateTime
     : core.connection?.manualClose || performance.now() < (exposure?.quietUntil ?? 0);
   if (!bare || toldClosed(core, bare) || (closing && !exposure?.told)) return warnings;
   const position = `Position ${positionLabel(bare)} ${stopState(guard, bare)}`;
