@@ -3,6 +3,7 @@ import { createBegunCloses } from '../lane/begun-closes';
 import { createDangers } from '../lane/dangers';
 import { createLanes, type EntryOptions, type Work } from '../lane/lanes';
 import { createMarketHours, type MovingFigures } from '../lane/market-hours';
+import { createSentOrders } from '../lane/sent-orders';
 import type { Active } from '../venue/types';
 import type { IbkrAccounts } from './accounts';
 import { watchBegunClose, watchUnreadClose } from './orders/lost-stop';
@@ -41,7 +42,8 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
     watchBegunClose({ accounts, dangers, begunCloses }, close);
     watchUnreadClose({ accounts, dangers, begunCloses }, close);
   });
-  return { accounts, services, lanes, dangers, hours, begunCloses, placed };
+  const sentOrders = createSentOrders(services.storage, 'ibkrSentOrders');
+  return { accounts, services, lanes, dangers, hours, begunCloses, placed, sentOrders };
 }
 
 async function thenRead<Result>({ accounts }: IbkrCore, operation: Promise<Result>): Promise<Result> {

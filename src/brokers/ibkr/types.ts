@@ -8,6 +8,7 @@ import type { BegunCloses } from '../lane/begun-closes';
 import type { Dangers } from '../lane/dangers';
 import type { Lanes } from '../lane/lanes';
 import type { MarketHours } from '../lane/market-hours';
+import type { SentOrders } from '../lane/sent-orders';
 import type { PricedBracket, Quote } from '../venue/types';
 import type { IbkrAccounts } from './accounts';
 import type { PlacedOrders } from './orders/placed';
@@ -83,4 +84,5 @@ export interface IbkrCore {
   readonly hours: Pick<MarketHours, 'isClosed'>;
   readonly begunCloses: BegunCloses;
   readonly placed: PlacedOrders;
+  readonly sentOrders: SentOrders;
 }

@@ -1,6 +1,7 @@
 import type { StorageArea } from '../../shell/host';
 import { createSharedValue } from '../../shell/shared-value';
 import { fieldsOf } from '../../shell/values/records';
+import { type ContractHolding, stoppedContracts } from './contract-holding';
 import { steadyNow } from './steady-clock';
 
 /** A position whose stops are being cancelled ahead of its close. */
@@ -11,6 +12,8 @@ export interface BegunClose {
   about: string;
   /** 1 for a long position, -1 for a short one. */
   side: number;
+  /** The contracts that had a stop. */
+  stopped: number;
   /** When it began. */
   at: number;
 }
@@ -18,6 +21,12 @@ export interface BegunClose {
 /** What is left of a time of grace in ms that began with a close: a new window has no reason to wait all of it. */
 export const graceLeft = ({ at }: BegunClose, grace: number): number =>
   Math.min(grace, Math.max(0, at + grace - steadyNow()));
+
+/** Whether a position is without a stop that it had before a close began. */
+export function lacksStop({ side, stopped }: BegunClose, held: ContractHolding): boolean {
+  const left = (held.position?.quantity ?? 0) * side;
+  return left > 0 && stoppedContracts(held) < Math.min(stopped, left);
+}
 
 /** The last one of each contract. */
 type Closes = Readonly<Record<string, BegunClose | undefined>>;

@@ -36,7 +36,7 @@ export function tellRest(
 }
 
 /** Within five seconds the trader hears of an exit that can't leave; dangers are looked at each second. */
-const patience = 3900;
+export const exitPatience = 3900;
 
 /**
  * Runs an exit; while the market is closed none begins, and the stops stay. While its request can't leave, after it came to nothing, and while nobody can see what it did or it has
@@ -59,7 +59,7 @@ export async function tellHeldExit(
     const danger = { account, name: `${name} ${contract}`, text: `${about} · ${text} ${advice}`, stands };
     // What came of an exit can be put away, one that still waits can't.
     const isNews = leftAt !== undefined;
-    watch({ ...danger, whileBusy: true, keepsTime: true, isNews }, since + patience - steadyNow());
+    watch({ ...danger, whileBusy: true, keepsTime: true, isNews }, since + exitPatience - steadyNow());
   }
   const left = () => {
     leftAt ??= steadyNow();

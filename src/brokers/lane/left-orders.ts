@@ -1,13 +1,7 @@
 import type { AccountKey } from '../../trading/accounts/account-key';
 import { restingExits } from '../venue/order-rules';
-import type { VenueOrder } from '../venue/types';
+import type { ContractHolding } from './contract-holding';
 import type { Dangers } from './dangers';
-
-/** What an account holds in one contract. */
-export interface ContractHolding {
-  position?: { quantity: number };
-  orders: readonly VenueOrder[];
-}
 
 /** A contract as its trader knows it. */
 export interface NamedContract {

@@ -1,6 +1,8 @@
 import type { AccountKey } from '../../trading/accounts/account-key';
 import { type ActionResult, refused } from '../../trading/action-result';
 import type { Dangers } from './dangers';
+import { exitPatience } from './held-exits';
+import { steadyNow } from './steady-clock';
 
 /** An order that the broker has refused after its relay had accepted it. */
 export interface LateRefusal {
@@ -12,8 +14,17 @@ export interface LateRefusal {
   reason: string;
   /** It was to protect a position, which is without it. */
   protects?: 'TP' | 'SL';
-  /** It was to close a position, which is told for itself as long as it is open. */
-  closes?: boolean;
+  /** It was to take contracts off a position. */
+  exit?: RefusedExit;
+}
+
+/** The exit that a refused order was to be. */
+export interface RefusedExit {
+  contract: string;
+  /** When it was accepted, by the steady clock. */
+  answeredAt: number;
+  /** Something is left of the position, which another exit may have made smaller. */
+  isOpen(): boolean;
 }
 
 /**
@@ -21,13 +32,27 @@ export interface LateRefusal {
  * the trader has put it away.
  */
 export function tellLateRefusal(
-  { watch }: Pick<Dangers, 'watch'>,
+  { watch, tells }: Pick<Dangers, 'watch' | 'tells'>,
   report: (result: ActionResult) => void,
-  { account, id, about, reason, protects, closes }: LateRefusal,
+  { account, id, about, reason, protects, exit }: LateRefusal,
 ): void {
   const text = `${protects ? `Le ${protects}` : 'L’ordre'} #${id} n’est pas en place : ${reason}`;
-  const line = { account, name: `refused ${id}`, text: `${about} · ${text}`, stands: () => true };
-  if (!closes) watch({ ...line, whileBusy: true, isNews: true, isQuiet: !protects }, 0);
+  const line = { account, whileBusy: true, isNews: true };
+  if (exit) {
+    const { contract, answeredAt, isOpen } = exit;
+    const danger = {
+      ...line,
+      // The exit that has been followed since its click has no more to say.
+      name: `sent exit ${contract}`,
+      text: `${about} · La sortie #${id} n’a pas eu lieu, et la position est encore ouverte : ${reason}`,
+      stands: () => isOpen() && !tells(account, `bare ${contract}`),
+    };
+    watch(danger, answeredAt + exitPatience - steadyNow());
+  } else
+    watch(
+      { ...line, name: `refused ${id}`, text: `${about} · ${text}`, stands: () => true, isQuiet: !protects },
+      0,
+    );
   // The trader is at something else by now: no dialog may open over it.
   report(refused(text, { reviewed: true }));
 }

@@ -105,7 +105,9 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
           isReached: () => accounts.canTrade(id),
           lastRead: accounts.lastRead,
           isGuarded() {
-            const mayHold = held(id).orders.some(isFuture) || !accounts.knowsOrders(id);
+            const isStale =
+              !accounts.knowsOrders(id) || core.sentOrders.isSince(ibkrKey(id), accounts.lastRead());
+            const mayHold = isStale || held(id).orders.some(isFuture);
             return isGuarded(id) || (mayHold && services.profiles.live(ibkrKey(id), metrics(id)).active);
           },
         });

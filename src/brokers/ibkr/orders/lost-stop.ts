@@ -1,14 +1,9 @@
 import { ibkrKey } from '../../../trading/accounts/account-key';
-import { type BegunClose, graceLeft } from '../../lane/begun-closes';
+import { type BegunClose, graceLeft, lacksStop } from '../../lane/begun-closes';
+import { stoppedContracts } from '../../lane/contract-holding';
 import { steadyNow } from '../../lane/steady-clock';
 import { holdingIn } from '../account/holdings';
 import type { IbkrCore, Instrument } from '../types';
-
-/** A stop works for the position of one contract, also while TWS has yet to cancel it. */
-function hasStop({ position, orders }: ReturnType<typeof holdingIn>): boolean {
-  const exit = (position?.quantity ?? 0) > 0 ? 'SELL' : 'BUY';
-  return orders.some(({ type, side }) => type !== 'LMT' && type !== 'MKT' && side === exit);
-}
 
 /** A close that has just left needs this long to show in a snapshot. */
 const grace = 2500;
@@ -35,13 +30,13 @@ export function watchBegunClose(
     {
       account: ibkrKey(account),
       name: `bare ${contract}`,
-      text: `${about} · Position SANS STOP : ses stops sont annulés et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
+      text: `${about} · Position SANS STOP, en tout ou en partie : ses stops sont annulés et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
       // Between the last cancel and the close a position is bare by design.
       stands() {
         // After a time without a read, nobody waits for the close any more.
         const wasUnread = dangers.tells(ibkrKey(account), `unread ${contract}`);
         const since = wasUnread ? Number.NEGATIVE_INFINITY : steadyNow();
-        bareSince = isOpen() && !hasStop(held()) ? (bareSince ?? since) : undefined;
+        bareSince = isOpen() && lacksStop(close, held()) ? (bareSince ?? since) : undefined;
         return bareSince !== undefined && steadyNow() - bareSince >= bareLimit;
       },
       whileBusy: true,
@@ -84,9 +79,10 @@ export function watchLostStop(
   { conId, symbol }: Pick<Instrument, 'conId' | 'symbol'>,
 ): () => void {
   const held = holdingIn(core.accounts.snapshot(), account, conId);
-  const side = Math.sign(held.position?.quantity ?? 0);
-  if (!side || !hasStop(held)) return () => {};
+  const stopped = stoppedContracts(held);
+  if (!stopped) return () => {};
   const about = `IBKR · ${account} · ${symbol}`;
-  const close = core.begunCloses.begin({ account, contract: conId, about, side });
+  const side = Math.sign(held.position!.quantity);
+  const close = core.begunCloses.begin({ account, contract: conId, about, side, stopped });
   return () => watchBegunClose(core, close, grace);
 }

@@ -3,10 +3,11 @@ import type { Dangers } from '../../lane/dangers';
 import { tellLateRefusal } from '../../lane/refused-later';
 import { steadyNow } from '../../lane/steady-clock';
 import { frenchText } from '../../relay-text';
+import { holdingIn } from '../account/holdings';
 import type { IbkrAccounts } from '../accounts';
 import { isEndedOrder, type RelayOrder } from '../snapshot';
 import type { IbkrServices } from '../types';
-import type { OrderReply } from './post';
+import type { OrderReply, Request } from './post';
 
 /** How long an order may be missing from TWS's list before it is no longer looked for. */
 const listLag = 60_000;
@@ -21,20 +22,20 @@ function reasonOf({ orderError, status }: RelayOrder): string {
 /** Follows the orders that this window has placed: TWS may refuse what its relay has accepted. */
 export function createPlacedOrders(
   accounts: Pick<IbkrAccounts, 'snapshot' | 'isReadSince'>,
-  dangers: Pick<Dangers, 'watch'>,
+  dangers: Pick<Dangers, 'watch' | 'tells'>,
   report: IbkrServices['report'],
 ) {
-  const placed = new Set<{ account: string; ids: readonly number[]; answeredAt: number; closes: boolean }>();
+  const placed = new Set<{ account: string; ids: readonly number[]; answeredAt: number; exits: boolean }>();
   return {
     /** Takes the relay's answer to a request that has placed orders. */
-    add(account: string, { id, ids = [], brackets = [] }: Partial<OrderReply>, closes: boolean): void {
+    add({ account, intent }: Request, { id, ids = [], brackets = [] }: Partial<OrderReply>): void {
       const all = [id ?? [], ids, brackets.flat()].flat();
-      placed.add({ account, ids: [...new Set(all)], answeredAt: steadyNow(), closes });
+      placed.add({ account, ids: [...new Set(all)], answeredAt: steadyNow(), exits: intent === 'close' });
     },
     /** Looks at what the last snapshot tells of them. */
     follow(): void {
       for (const sent of placed) {
-        const { account, ids, answeredAt, closes } = sent;
+        const { account, ids, answeredAt, exits } = sent;
         if (!accounts.isReadSince(answeredAt)) continue;
         const listed = accounts.snapshot()?.orders?.filter(row => row.account === account) ?? [];
         const rows = ids.flatMap(id => listed.find(row => row.id === id) ?? []);
@@ -44,6 +45,9 @@ export function createPlacedOrders(
         if (lost || !(mayChange || mayCome)) placed.delete(sent);
         if (!lost) continue;
         const about = `IBKR · ${account} · ${lost.symbol}`;
+        const { conId, side } = lost;
+        const held = () => holdingIn(accounts.snapshot(), account, conId).position?.quantity ?? 0;
+        const isOpen = () => held() * (side === 'SELL' ? 1 : -1) > 0;
         const protects = lost.protection ? (lost.type === 'LMT' ? 'TP' : 'SL') : undefined;
         tellLateRefusal(dangers, result => report(account, result), {
           account: ibkrKey(account),
@@ -51,7 +55,7 @@ export function createPlacedOrders(
           about,
           reason: reasonOf(lost),
           protects,
-          closes,
+          exit: exits ? { contract: String(conId), answeredAt, isOpen } : undefined,
         });
       }
     },

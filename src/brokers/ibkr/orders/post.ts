@@ -1,5 +1,6 @@
 import { failureOf } from '../../../feeds/relays/relay-error';
 import { decimal } from '../../../shell/formats';
+import { ibkrKey } from '../../../trading/accounts/account-key';
 import { entryLatencyText } from '../../../trading/accounts/broker-bar';
 import { unknown } from '../../../trading/action-result';
 import { Halt } from '../../lane/turn';
@@ -16,7 +17,7 @@ export interface OrderReply {
 }
 
 /** A request of an account. */
-type Request = { account: string; action: string } & Record<string, unknown>;
+export type Request = { account: string; action: string } & Record<string, unknown>;
 
 /** These place nothing. */
 const changes = ['cancel', 'modify'];
@@ -62,10 +63,12 @@ export async function post(
   uncertainText: string,
   hasIds: (reply: Partial<OrderReply>) => boolean = ({ id }) => isCount(id),
 ): Promise<OrderReply> {
+  const places = !changes.includes(body.action);
   try {
-    const reply = await request(core, { ...body, confirm: true });
+    const answer = request(core, { ...body, confirm: true });
+    const reply = await (places ? core.sentOrders.follow(ibkrKey(body.account), answer) : answer);
     if (!reply.uncertain && hasIds(reply)) {
-      if (!changes.includes(body.action)) core.placed.add(body.account, reply, body.intent === 'close');
+      if (places) core.placed.add(body, reply);
       return reply as OrderReply;
     }
   } catch (error) {

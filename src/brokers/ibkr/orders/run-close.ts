@@ -1,5 +1,6 @@
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { ActionResult } from '../../../trading/action-result';
+import { canTurn } from '../../lane/contract-holding';
 import { tellHeldExit, type WantedExit } from '../../lane/held-exits';
 import type { Work } from '../../lane/lanes';
 import { onceBegun } from '../../lane/turn';
@@ -19,7 +20,8 @@ export function wantedExit(
   const { conId, symbol } = instrument;
   const since = () => accounts.positionTime(account, conId);
   // An order that no read has followed yet may have put another position in its place: he wants out of that one, too.
-  const openedAt = accounts.knowsOrders(account) ? since() : undefined;
+  const isSure = accounts.knowsOrders(account) && !canTurn(holdingIn(accounts.snapshot(), account, conId));
+  const openedAt = isSure ? since() : undefined;
   return {
     account: ibkrKey(account),
     contract: String(conId),

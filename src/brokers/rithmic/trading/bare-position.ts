@@ -1,5 +1,6 @@
 import type { StorageArea } from '../../../shell/host';
-import { type BegunClose, createBegunCloses, graceLeft } from '../../lane/begun-closes';
+import { type BegunClose, createBegunCloses, graceLeft, lacksStop } from '../../lane/begun-closes';
+import { stoppedContracts } from '../../lane/contract-holding';
 import type { Dangers } from '../../lane/dangers';
 import { steadyNow } from '../../lane/steady-clock';
 import { type RithmicAction, rithmicExpiry } from '../rows';
@@ -8,12 +9,6 @@ import { holding, type RithmicState } from './state';
 
 /** The actions that trade against a whole position. */
 export const closes: readonly RithmicAction[] = ['flat', 'flat-protected', 'reverse'];
-
-/** A stop works for the position of one contract. */
-export function hasStop({ position, orders }: ReturnType<typeof holding>): boolean {
-  const exit = (position?.quantity ?? 0) > 0 ? 'SELL' : 'BUY';
-  return orders.some(({ side, type }) => side === exit && type !== 'LMT' && type !== 'MKT');
-}
 
 /** A close that has just left needs this long to show in a read. */
 const grace = 3500;
@@ -39,8 +34,8 @@ export function watchingCloses(
       {
         account,
         name: `bare ${contract}`,
-        text: `${about} · Position sans stop : la fermeture n’a pas abouti. Ferme-la ou replace un stop.`,
-        stands: () => isOpen() && !hasStop(held()),
+        text: `${about} · Position sans stop, en tout ou en partie : la fermeture n’a pas abouti. Ferme-la ou replace un stop.`,
+        stands: () => isOpen() && lacksStop(close, held()),
         looms: isOpen,
         // Another window may not have seen the position yet.
         isComing: () => begunCloses.stands(close) && !state.since(account, begun).length,
@@ -55,9 +50,11 @@ export function watchingCloses(
   return async (key, action, body, left) => {
     const contract = rithmicExpiry(body.symbol);
     const before = holding(state.read(key), contract);
-    if (contract && closes.includes(action) && before.position && hasStop(before)) {
+    const stopped = stoppedContracts(before);
+    if (contract && closes.includes(action) && stopped) {
       const about = `${state.account(key)?.label} · ${body.symbol}`;
-      begunCloses.begin({ account: key, contract, about, side: Math.sign(before.position.quantity) });
+      const side = Math.sign(before.position!.quantity);
+      begunCloses.begin({ account: key, contract, about, side, stopped });
     }
     return mutate(key, action, body, left);
   };

@@ -1,5 +1,6 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, unsent } from '../../../trading/action-result';
+import { canTurn } from '../../lane/contract-holding';
 import { tellHeldExit, type WantedExit } from '../../lane/held-exits';
 import type { Active } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
@@ -17,7 +18,8 @@ export function wantedExit(
   const contract = rithmicExpiry(symbol)!;
   const position = () => holding(state.read(key), contract).position;
   // An order that no read has followed yet may have put another position in its place: he wants out of that one, too.
-  const openedAt = holding(state.fresh(key), contract).position?.openedAt;
+  const known = holding(state.fresh(key), contract);
+  const openedAt = canTurn(known) ? undefined : known.position?.openedAt;
   return {
     account: key,
     contract,

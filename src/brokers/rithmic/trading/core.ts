@@ -4,8 +4,10 @@ import { messageOf } from '../../../shell/net/failures';
 import { createDangers } from '../../lane/dangers';
 import { createLanes, type LaneServices } from '../../lane/lanes';
 import { createMarketHours } from '../../lane/market-hours';
+import { createSentOrders } from '../../lane/sent-orders';
 import { watchingCloses } from './bare-position';
 import { closingOnce } from './close-once';
+import { watchingLateCloses } from './late-close';
 import { openResults, whileOpen } from './market-hours';
 import { createMutate } from './mutate';
 import { createOverdue } from './overdue';
@@ -55,7 +57,22 @@ export function createRithmicCore(services: RithmicServices) {
     refused: ({ key, symbol, id }) => void once.forget(key, symbol, id),
   });
   const once = closingOnce(placed.mutate, state, connection);
-  const mutate = whileOpen(watchingCloses(once.mutate, state, dangers, services.storage), hours);
+  const sentOrders = createSentOrders(services.storage, 'rithmicSentOrders');
+  const watched = watchingCloses(once.mutate, state, dangers, services.storage);
+  const mutate = whileOpen(watchingLateCloses(watched, state, dangers, sentOrders), hours);
   const { isClosing } = once;
-  return { state, lanes, dangers, hours, mutate, isClosing, overdue, profiles, orderMarket, guarded, report };
+  return {
+    state,
+    lanes,
+    dangers,
+    hours,
+    mutate,
+    isClosing,
+    sentOrders,
+    overdue,
+    profiles,
+    orderMarket,
+    guarded,
+    report,
+  };
 }

@@ -90,6 +90,7 @@ export async function prepareRithmicOrder(
     // Another window may have sent an order since the checks, and had the account's lock until now.
     const snapshot = await inTime(core.state.reread(key));
     if (!turn.active()) return unsent(biasChanged);
+    if (await core.isClosing(key, request.symbol)) return refused(closingText, { technical: true });
     requireApproved(checkRithmicOrder(core, key, request, snapshot), approval);
     return core.mutate(key, 'order', request);
   };

@@ -103,6 +103,27 @@ test('a close that the relay takes and doesn’t carry out rings within five sec
   expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('la position est encore ouverte'));
 });
 
+test.each([
+  ['the close', 0],
+  ['the trader', 1],
+])(
+  'a position on the other side of a closed one rings unless it was asked for: it comes of %s',
+  async (_, asked) => {
+    const { order, click, faults, rithmic, alarm } = await openRithmic();
+    await order();
+    await wait(2000);
+    if (!asked) faults.set({ relayOrders: { slowFlat: 3000 } });
+    void click('flat');
+    await wait(500);
+    if (asked) await order({ side: 'SELL' });
+    // Something that this panel doesn't know of ends the position first.
+    else rithmic.place(id, { side: 'sell' });
+    await wait(6000);
+    expect(rithmic.quantity(id)).toBe(-1);
+    expect(alarm.mock.calls.flat().filter(text => text.includes('l’autre sens'))).toHaveLength(1 - asked);
+  },
+);
+
 test('a position that a close leaves without its stop rings in every window: the first may have ended', async () => {
   const { order, click, faults, openWindow } = await openRithmic();
   const second = await openWindow();

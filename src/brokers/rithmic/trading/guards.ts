@@ -32,8 +32,9 @@ export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watc
         isReached: () => state.ready(key),
         lastRead: () => state.read(key)?.begun ?? 0,
         isGuarded() {
-          const { positions = [], orders = [], outdated } = state.read(key) ?? {};
-          const mayHold = positions.length > 0 || orders.length > 0 || outdated === true;
+          const { positions = [], orders = [], outdated, begun = 0 } = state.read(key) ?? {};
+          const isStale = outdated === true || core.sentOrders.isSince(key, begun);
+          const mayHold = isStale || positions.length > 0 || orders.length > 0;
           return mayHold && core.profiles.live(key, rithmicRiskMetrics(state, key)).active;
         },
       });

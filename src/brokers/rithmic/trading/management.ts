@@ -6,6 +6,7 @@ import type { Active, RelayOperations } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { checkRithmicOrder } from './check';
 import { closeRithmicPosition } from './close';
+import { closingText } from './close-once';
 import { overdueText } from './overdue';
 import { holding, inTime, onSameRelay } from './state';
 import type { RithmicCore } from './types';
@@ -67,6 +68,7 @@ export function rithmicLineOperations({
   lanes,
   mutate,
   overdue,
+  isClosing,
 }: RithmicCore): Pick<RelayOperations, 'move' | 'protect' | 'closeFromDrag'> {
   return {
     move: ({ key }, { id, displayPrice: previous }, price, active) =>
@@ -79,6 +81,8 @@ export function rithmicLineOperations({
         if (Number.isFinite(stop) === Number.isFinite(target))
           return refused('Sélectionne une seule protection pour la position ouverte.');
         if (overdue.has(key)) return unsent(overdueText);
+        // Filled ahead of the close, it would leave that one to open the other side.
+        if (await isClosing(key, contract.symbol)) return refused(closingText, { technical: true });
         // The read after a first protection may still be on its way.
         const snapshot = state.fresh(key) ?? (await inTime(state.refresh(key)));
         const { position, orders } = holding(snapshot, String(contract.conId));

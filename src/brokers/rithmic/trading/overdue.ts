@@ -26,7 +26,7 @@ export class Overdue extends Error {}
 
 /** As much of a request as tells what it may do to a position. */
 export type Request = Partial<
-  Pick<RithmicOrderRequest, 'symbol' | 'side' | 'quantity' | 'protect' | 'trigger'>
+  Pick<RithmicOrderRequest, 'symbol' | 'side' | 'type' | 'quantity' | 'protect' | 'trigger'>
 >;
 
 /** A request that has no answer yet. */
@@ -57,11 +57,11 @@ export function createOverdue(
   const lockOf = (key: AccountKey) => `rithmic unanswered:${key}`;
   const has = (key: AccountKey): boolean => [...waiting].some(row => row.key === key && row.isLate);
 
-  /** Endless for a plain order against the position: filled after the close, it would open the other side. */
-  function patienceFor(key: AccountKey, action: RithmicAction, { symbol, side, protect }: Request) {
-    if (action !== 'order' || protect) return patience;
+  /** Filled after a close, a plain order against the position would open the other side: no close passes it. */
+  function isAgainst(key: AccountKey, action: RithmicAction, { symbol, side, protect }: Request): boolean {
+    if (action !== 'order' || protect) return false;
     const held = holding(state.read(key), rithmicExpiry(symbol)).position?.quantity ?? 0;
-    return held * (side === 'BUY' ? 1 : -1) < 0 ? Number.POSITIVE_INFINITY : patience;
+    return held * (side === 'BUY' ? 1 : -1) < 0;
   }
 
   function warn(key: AccountKey, symbol: string | undefined, mayFill: () => boolean): void {
@@ -126,7 +126,7 @@ export function createOverdue(
      */
     answer<Reply>(key: AccountKey, action: RithmicAction, body: Request, request: Promise<Reply>) {
       const giveBack = lanes.giveBack(key);
-      const passAt = steadyNow() + patienceFor(key, action, body);
+      const passAt = steadyNow() + patience;
       const held = () => holding(state.fresh(key), rithmicExpiry(body.symbol));
       const before = holding(state.read(key), rithmicExpiry(body.symbol));
       return new Promise<Reply>((resolve, reject) => {
@@ -144,7 +144,7 @@ export function createOverdue(
         function look(): void {
           row.isShown =
             action === 'order' && state.fresh(key) !== undefined && hasArrived(body, before, held());
-          if (!row.isShown && steadyNow() < passAt) {
+          if (!row.isShown && (steadyNow() < passAt || isAgainst(key, action, body))) {
             stop = after(lookEvery, look);
             return;
           }

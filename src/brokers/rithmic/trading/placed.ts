@@ -1,17 +1,21 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { ActionResult } from '../../../trading/action-result';
+import { reducingOrder } from '../../../trading/risk/orders/order-rules';
+import { fromRelaySide } from '../../../trading/sides';
 import type { Dangers } from '../../lane/dangers';
 import { type LateRefusal, tellLateRefusal } from '../../lane/refused-later';
 import { steadyNow } from '../../lane/steady-clock';
 import { type RithmicAction, rithmicExpiry } from '../rows';
 import { closes } from './bare-position';
-import type { Mutate } from './mutate';
+import type { ActionBody, Mutate } from './mutate';
 import { holding, type RithmicSnapshot, type RithmicState, type TradingConnection } from './state';
 
 /** How far from its answer the history may date an order, in ms. */
 const dateSpread = 600_000;
 /** How long the history may take to tell of an order, in ms. */
 const historyLag = 30_000;
+/** While the account can't be read, the history is asked this often, in ms. */
+const unreadPause = 4000;
 
 /** What places an order at Rithmic. */
 const placing: readonly RithmicAction[] = ['order', ...closes];
@@ -23,11 +27,15 @@ export interface Placed {
   action: RithmicAction;
   symbol?: string;
   protects?: LateRefusal['protects'];
+  /** It was to take contracts off a position, of which this tells whether something is left. */
+  isOpen?(): boolean;
   /** By this computer's clock, and by the steady one. */
   time: number;
   answeredAt: number;
   /** When the last read began that it was looked for in. */
   soughtAt: number;
+  /** The history is being asked: a relay that doesn't answer must not hold the connections that a close needs. */
+  isSought?: boolean;
 }
 
 /** Who hears of a refusal. */
@@ -36,7 +44,7 @@ interface PlacedListeners {
   refused(order: Placed): void;
 }
 
-const isClose = ({ action }: Placed) => action === 'flat' || action === 'flat-protected';
+const isClose = ({ action }: Pick<Placed, 'action'>) => action === 'flat' || action === 'flat-protected';
 const isFlat = (read: RithmicSnapshot | undefined, { symbol }: Placed) =>
   read !== undefined && !holding(read, rithmicExpiry(symbol)).position;
 
@@ -46,9 +54,9 @@ const isFlat = (read: RithmicSnapshot | undefined, { symbol }: Placed) =>
  */
 export function followingPlaced(
   mutate: Mutate,
-  { account, since }: Pick<RithmicState, 'account' | 'since'>,
+  { account, read, since }: Pick<RithmicState, 'account' | 'read' | 'since'>,
   connection: Pick<TradingConnection, 'orders'>,
-  dangers: Pick<Dangers, 'watch'>,
+  dangers: Pick<Dangers, 'watch' | 'tells'>,
   { report, refused }: PlacedListeners,
 ) {
   /** By the account and the id: a repeated close is one order. */
@@ -56,12 +64,13 @@ export function followingPlaced(
   const forget = ({ key, id }: Placed) => placed.delete(`${key} ${id}`);
 
   async function seek(order: Placed): Promise<void> {
-    const { key, id, symbol, protects, time } = order;
+    const begun = steadyNow();
+    const { key, id, symbol, protects, time, answeredAt, isOpen } = order;
     const { orders } = await connection.orders(key, time - dateSpread, time + dateSpread);
     const row = orders?.find(row => row.id === id);
     const isRefused = /reject|rejet|refus/i.test(row?.status ?? '');
-    if ((row?.filled || isRefused) && !forget(order)) return;
-    if (row?.filled || !isRefused) return;
+    const isOver = row?.filled || isRefused || begun > answeredAt + historyLag;
+    if ((isOver && !forget(order)) || row?.filled || !isRefused) return;
     refused(order);
     const about = `${account(key)?.label} · ${symbol}`;
     tellLateRefusal(dangers, report, {
@@ -70,19 +79,29 @@ export function followingPlaced(
       about,
       reason: 'refusé par Rithmic.',
       protects,
-      closes: isClose(order),
+      exit: isOpen && { contract: String(rithmicExpiry(symbol)), answeredAt, isOpen },
     });
+  }
+
+  function exitFrom(key: AccountKey, action: RithmicAction, { symbol, type, side, quantity }: ActionBody) {
+    const held = () => holding(read(key), rithmicExpiry(symbol)).position?.quantity ?? 0;
+    const before = held();
+    const takesOff =
+      type === 'MARKET' && side && quantity && reducingOrder(before, fromRelaySide(side), quantity);
+    if (!takesOff && !isClose({ action })) return undefined;
+    return () => (before ? held() * before > 0 : held() !== 0);
   }
 
   const following: Mutate = async (key, action, body, left) => {
     const begun = steadyNow();
+    const isOpen = exitFrom(key, action, body);
     const result = await mutate(key, action, body, left);
     const { outcome, orderId, responseMs = 0 } = result;
     if (placing.includes(action) && outcome === 'accepted' && orderId) {
       const answeredAt = begun + responseMs;
       const { symbol, protect, trigger } = body;
       const protects = protect ? (trigger ? 'SL' : 'TP') : undefined;
-      const about = { key, id: String(orderId), action, symbol, protects } as const;
+      const about = { key, id: String(orderId), action, symbol, protects, isOpen } as const;
       placed.set(`${key} ${orderId}`, { ...about, time: Date.now(), answeredAt, soughtAt: answeredAt });
     }
     return result;
@@ -96,10 +115,14 @@ export function followingPlaced(
         const read = since(order.key, order.soughtAt).at(-1);
         const isListed = read?.orders.some(({ id }) => id === order.id);
         const isClosed = isClose(order) && isFlat(read, order);
-        if (isListed || isClosed || steadyNow() > order.answeredAt + historyLag) forget(order);
-        else if (read?.ordersReady) {
-          order.soughtAt = read.begun;
-          seek(order).catch(() => {});
+        const now = steadyNow();
+        if (isListed || isClosed || now > order.answeredAt + dateSpread) forget(order);
+        else if (!order.isSought && (read?.ordersReady || now > order.soughtAt + unreadPause)) {
+          Object.assign(order, { soughtAt: read?.begun ?? now, isSought: true });
+          const end = () => {
+            order.isSought = false;
+          };
+          seek(order).then(end, end);
         }
       }
     },

@@ -5,6 +5,7 @@ import type { OrderMarket } from '../../../trading/risk/types';
 import type { Dangers } from '../../lane/dangers';
 import type { Lanes } from '../../lane/lanes';
 import type { MarketHours } from '../../lane/market-hours';
+import type { SentOrders } from '../../lane/sent-orders';
 import type { Mutate } from './mutate';
 import type { OverdueRequests } from './overdue';
 import type { RithmicState } from './state';
@@ -17,6 +18,7 @@ export interface RithmicCore {
   dangers: Pick<Dangers, 'watch' | 'tells'>;
   /** A close of the contract's position has left, from whichever window, and may still trade. */
   isClosing(key: AccountKey, symbol: string): Promise<boolean>;
+  sentOrders: Pick<SentOrders, 'isSince'>;
   lanes: Lanes;
   hours: Pick<MarketHours, 'isClosed'>;
   profiles: Pick<RiskProfiles, 'profile' | 'live'>;
