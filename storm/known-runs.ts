@@ -194,6 +194,186 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         '8000 A close',
       ],
     ],
+    [
+      'a stopped position that late lists still showed counted twice for the daily limit',
+      ['0 daily 60 liquidate', '0 A idea sell', '0 lag 1500', '700 price 3', '0 price 12'],
+    ],
+    [
+      'a close at 17:00 took the stop away by a clock that was slow',
+      ['0 at 2026-03-05T16:59', '51100 A idea sell', '6010 clock -7', '3000 A close'],
+    ],
+    [
+      'the same, by a clock that was fast',
+      [
+        ...['0 at 2026-03-05T16:59', '48000 clock 90', '4010 hubs 2'],
+        ...['3000 A buy 1 tp=400 sl=60', '4000 B close'],
+      ],
+    ],
+    [
+      'the same, by a limit that was reached then',
+      [
+        ...['0 at 2026-03-05T16:59', '0 daily 60 liquidate', '50000 A buy 3 tp=400 sl=60'],
+        ...['5000 way 200', '1000 clock -7', '2600 price -12', '4000 price 0'],
+      ],
+    ],
+    [
+      'the judge wanted a local stop to see a price in the daily pause',
+      ['0 at 2026-03-05T16:59', '47100 B sell 3 tp=40 sl=40 local', '60000 price 0'],
+    ],
+    [
+      'a reloaded window told late of the stop that its close had lost',
+      ['0 B sell 3 tp=400 sl=60', '0 spoil close code6', '100 B close', '3000 B reload'],
+    ],
+    [
+      'an old bracket turned a position between two reads, and the hub said nothing',
+      ['700 mute 20', '0 B buy 1 tp=400 sl=60', '100 B sell 2 tp=40 sl=40', '100 price -12', '8000 price 0'],
+    ],
+    [
+      'the same, told by the hub alone while the lists failed',
+      ['0 B sell 2 tp=40 sl=40', '100 B leave 1', '100 fail lists 500 40', '0 price -12', '700 A arm'],
+    ],
+    [
+      'a close was refused for orders that only late lists still showed',
+      ['0 A idea buy', '800 A close', '0 lag 4000', '710 A buy 2 tp=80 sl=40', '1000 A close'],
+    ],
+    [
+      'the same without a hub, in another window',
+      [
+        ...['0 A idea buy', '800 A close', '0 lag 4000', '0 mute 40', '710 A buy 2 tp=80 sl=40'],
+        ...['1000 B close', '10000 price 0'],
+      ],
+    ],
+    [
+      'a second click cancelled the close that was on its way',
+      [
+        ...['0 B buy 1', '0 slow 500', '3000 A buy 2 tp=400 sl=60', '10 A leave 1 tp=40 sl=40'],
+        ...['100 A close', '100 A flatten'],
+      ],
+    ],
+    [
+      'an order that VevozudU said it no longer knew held up two clicks',
+      [
+        ...['0 B buy 1 stop=5', '100 price 12', '0 spoil cancel code2'],
+        ...['3000 A sell 1 stop=-2 tp=80 sl=40', '0 B close', '100 B close'],
+      ],
+    ],
+    [
+      'a close followed Market exits that had yet to fill, and opened the other side',
+      [
+        ...['0 A buy 2 tp=80 sl=40', '3000 slow 3000', '0 lag 4000', '0 A leave 1', '10 A leave 1'],
+        ...['10 A close', '15000 price 0'],
+      ],
+    ],
+    [
+      'a second click met another position than the first, and was refused as well',
+      [
+        ...['0 A sell 1 limit=1 tp=400 sl=60', '0 B sell 1 limit=3', '100 A buy 1 tp=80 sl=40'],
+        ...['100 fail positions silence 12', '0 price 12', '0 A buy 2', '3000 A close', '7000 A close'],
+      ],
+    ],
+    [
+      'the clicks behind a close without an answer were thrown away',
+      ['0 B sell 1 tp=400 sl=60', '100 spoil close silence', '1000 A close', '1000 A close', '0 A close'],
+    ],
+    [
+      'the bracket of the order that had ended a position opened the next',
+      ['0 A sell 1', '0 B buy 1 tp=80 sl=40', '100 price -12'],
+    ],
+    [
+      'a close left a position that only the hub knew, and took its stop',
+      [
+        ...['900 A buy 3 tp=400 sl=60', '710 A sell 1', '100 B leave 1', '710 spoil close silence'],
+        ...['100 A sell 1', '0 B sell 2 tp=80 sl=40', '0 lag 4000', '3000 A close'],
+      ],
+    ],
+    [
+      'an order whose rejection came before its acceptance passed for a working one',
+      ['0 way 200', '0 spoil place rejected', '0 B sell 1 tp=40 sl=40', '14000 B close'],
+    ],
+    [
+      'two resting exits at one price opened the other side while the orders couldn’t be read',
+      [
+        ...['0 A sell 3 tp=400 sl=60', '0 B buy 3 limit=-3 tp=40 sl=40', '100 fail orders 429 12'],
+        ...['0 B buy 3 limit=-3', '100 price -12', '8000 price 0'],
+      ],
+    ],
+    [
+      'an order that was rejected after all passed for filled, since another had moved the position',
+      [
+        ...['0 spoil place silence done', '0 B sell 2 tp=40 sl=40', '100 spoil place rejected'],
+        ...['0 A sell 1 tp=40 sl=40', '0 way 200', '1000 B close', '11000 B close'],
+      ],
+    ],
+    [
+      'the judge wanted a word on a position that the trader had just protected',
+      ['0 B sell 3 tp=80 sl=40', '100 B buy 1 tp=400 sl=60', '100 price 12', '100 A kill', '10 B stop 6'],
+    ],
+    [
+      'an event that came after the fill made a filled order work again, and closes were left to it',
+      [
+        ...['0 A sell 1 tp=80 sl=40 local', '0 events 500', '100 A sell 1 tp=80 sl=40'],
+        ...['100 A buy 1 tp=80 sl=40 local', '100 fail lists 500 12', '3000 A close', '1000 A close'],
+      ],
+    ],
+    [
+      'a close that never left was forgotten when another stop covered its position',
+      [
+        ...['3000 A buy 1 tp=40 sl=40', '700 A buy 3 tp=80 sl=40', '0 B sell 1 tp=80 sl=40'],
+        ...['700 B sell 1 tp=80 sl=40', '0 spoil cancel silence', '100 B buy 1 stop=2 tp=400 sl=60'],
+        '1000 A close',
+      ],
+    ],
+    [
+      'the word on a position that an exit had opened went when a stop came',
+      [
+        ...['0 B buy 2 tp=40 sl=40', '0 way 200', '700 B sell 1 tp=80 sl=40 local', '200 price -12'],
+        ...['1000 B sell 1 tp=80 sl=40', '0 A sell 1 tp=40 sl=40', '0 B leave 2'],
+      ],
+    ],
+    [
+      'a new window refused to close what late lists still hid from it',
+      ['0 A kill', '0 lag 4000', '0 B buy 2', '100 A open', '6000 A close'],
+    ],
+    [
+      'a close was left to another one, of the position before that late lists still showed',
+      [
+        ...['0 A buy 1 tp=40 sl=40', '100 A sell 2', '700 B buy 1 tp=80 sl=40', '0 lag 1500', '0 A sell 1'],
+        ...['700 fail orders 429 12', '1000 A close', '100 A close'],
+      ],
+    ],
+    [
+      'an exit right after a close was refused, and its new position forgotten',
+      ['0 B buy 3', '100 lag 4000', '3000 A close', '0 B buy 3 tp=400 sl=60', '100 A sell 1 tp=400 sl=60'],
+    ],
+    [
+      'the judge held a price against a stop that had come after it',
+      ['0 mute 20', '0 A sell 1 tp=40 sl=40 local', '0 price -12'],
+    ],
+    [
+      'a close that came to nothing was forgotten, since the hub had once told of a flat account',
+      [
+        ...['0 A buy 2', '100 lag 4000', '200 B sell 2', '0 spoil cancel late3000', '100 deaf 20'],
+        ...['0 A sell 3 tp=400 sl=60', '3000 A flatten', '3000 B close'],
+      ],
+    ],
+    [
+      'a close waited for one that the trader had cancelled',
+      [
+        ...['0 B buy 3', '100 B sell 2', '0 slow 500', '3000 B sell 1 tp=80 sl=40', '100 B leave 1'],
+        ...['100 B cancel-all', '100 B close'],
+      ],
+    ],
+    [
+      'the judge took the level of an earlier position for the stop of the next',
+      [
+        ...['0 B sell 1 tp=80 sl=40 local', '0 spoil close late3000', '100 B buy 1 tp=40 sl=40'],
+        ...['0 lag 1500', '0 A sell 1', '3000 B sell 1 tp=40 sl=40'],
+      ],
+    ],
+    [
+      'the judge took an order that the browser had repeated for a strategy’s second entry',
+      ['0 spoil place late3000 done', '0 B arm', '700 repeat', '4400 B signal buy'],
+    ],
   ],
   ibkr: [
     [
@@ -276,6 +456,56 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       'the same, where one position seemed to go on',
       ['0 A buy 1 tp=40 sl=40', '700 A buy 2 stop=5', '3000 price 12', '15000 price 0'],
     ],
+    [
+      'the judge took an exit for the entry of a group that never left',
+      [
+        ...['0 A sell 1', '0 spoil preview late3000 done', '100 B buy 3 tp=40 sl=40'],
+        ...['10 B group buy 1 tp=400 sl=60', '0 B leave 1'],
+      ],
+    ],
+    [
+      'an exit that TWS refused was forgotten when another one had taken something off',
+      [
+        ...['0 A buy 3', '0 spoil close rejected done', '700 B sell 1 tp=400 sl=60', '0 A leave 2'],
+        '9400 A close',
+      ],
+    ],
+    [
+      'a refused close was forgotten when an unseen reversal had filled',
+      [
+        ...['0 B group buy 2', '700 down 30', '0 down 3', '0 slow 500', '3000 B reverse'],
+        ...['100 fail lists cut 12', '0 A kill', '3000 down 30', '10400 B close', '7000 A close'],
+      ],
+    ],
+    [
+      'a stop for a part of a position took away the word on the rest',
+      [...['0 A sell 2 tp=400 sl=60', '0 spoil close rejected', '700 A group close'], '3000 B buy 1 stop=2'],
+    ],
+    [
+      'a read that overtook an entry let its limits go unwatched',
+      [
+        ...['0 daily 60 liquidate', '0 way 200', '0 B cancel-all', '0 A sell 1', '700 down 30'],
+        '3000 A reload',
+      ],
+    ],
+    [
+      'the judge took an order for that of a group in the same words',
+      ['0 way 200', '0 B group buy 1 tp=400 sl=60', '700 B buy 1'],
+    ],
+    [
+      'the judge wanted a word on a refused exit from a position that was closed',
+      [
+        ...['0 A buy 2 tp=40 sl=40', '700 A sell 1 tp=40 sl=40', '0 spoil place rejected done'],
+        ...['100 A close', '8000 B close'],
+      ],
+    ],
+    [
+      'the judge lost an alarm whose line had other words by its next look',
+      [
+        ...['0 cancels 30000', '0 way 200', '700 B sell 1 tp=40 sl=40', '710 A buy 1'],
+        ...['700 A leave 2', '800 way 10'],
+      ],
+    ],
   ],
   rithmic: [
     [
@@ -346,6 +576,33 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
     [
       'a grouped order passed a cap beside that of another window',
       ['0 contracts 3', '0 A group buy 3', '0 B buy 1'],
+    ],
+    [
+      'a stop that was placed beside a slow close ended the position first',
+      ['700 A sell 1', '0 price 6', '100 flats 3000', '0 A leave 1', '100 A stop 6', '1000 B close'],
+    ],
+    [
+      'nobody looked for a refused entry while the account couldn’t be read',
+      ['0 spoil place rejected done', '0 A buy 2 tp=40 sl=40', '100 fail lists cut 40', '9000 price 3'],
+    ],
+    [
+      'the judge took a position in another contract for one in the strategy’s',
+      ['100 A arm', '0 B chart next', '3000 B buy 1', '3000 A signal sell'],
+    ],
+    [
+      'the judge wanted an exit from a part of a position to leave without a read',
+      ['0 B group sell 3 tp=400 sl=60', '100 restart', '3000 B leave 2', '100 B leave 2'],
+    ],
+    [
+      'no window watched the limits of what another had opened before its end',
+      [...['0 daily 60 block', '0 B sell 3', '100 down 30', '0 price 12', '0 B reload'], '3000 restart'],
+    ],
+    [
+      'a close waited for an unanswered order that had long turned the position',
+      [
+        ...['0 A sell 1', '100 A group buy 2 tp=40 sl=40', '0 slow 500', '100 spoil place silence done'],
+        ...['0 B buy 3', '3000 A close', '8000 A close'],
+      ],
     ],
   ],
 };

@@ -7,6 +7,8 @@ import type { Owner, PlayedTime } from './played-time';
 export interface Told {
   time: number;
   text: string;
+  /** The line on the screen that an alarm belongs to, where the stage can tell. */
+  line?: string;
 }
 
 /** A window of the panel, open or closed, as the judge sees it and as the trader uses it. */
@@ -24,6 +26,8 @@ export interface StormWindow {
   /** Prices arrive. */
   sees(): boolean;
   price(): number;
+  /** When the last price came, where the stage can tell. */
+  heardAt?(): number;
   /** The chart's account. */
   account(): string;
   /** The contracts that it knows of on the account that is judged. */
@@ -91,6 +95,8 @@ export interface Stage {
   listed(): number;
   /** Nothing but these lists tells of a position: of one that came and went between two reads nobody hears. */
   tellsOnlyLists?: boolean;
+  /** Each window hears of the entries that leave from the others. */
+  sharesEntries?: boolean;
   /** They have told of an order. */
   isListed(orderId: number): boolean;
   /** The broker's close opens nothing, so it needs no read. */

@@ -1,11 +1,22 @@
 import type { Intent } from '../types';
+import { marketOrder } from './asked-order';
 import type { Eyes } from './eyes';
 
 /** A fill of another window may be so young, in ms, that nobody could know of it. */
 const unseen = 300;
 
 /** An entry leaves once, for its own account, and its answer is true. Whatever the browser repeats is told. */
-export function judgeEntries({ court, now, lasting, must, breach }: Eyes) {
+export function judgeEntries({ court, now, held, lasting, must, breach }: Eyes) {
+  /**
+   * Requests don't name what they were asked for by: of two orders that a window was asked for in the same words, one may
+   * pass for the other.
+   */
+  const isMistaken = (intent: Intent, other: Intent) =>
+    other.order !== undefined &&
+    other !== intent &&
+    (['order', 'account', 'window'] as const).every(field => other[field] === intent[field]) &&
+    other.results.some(({ outcome }) => outcome === 'accepted') &&
+    !court.arrivals.some(arrival => arrival.intent === other);
   function judge(intent: Intent): void {
     const { id, results, account, tries } = intent;
     const own = court.arrivals.filter(arrival => arrival.intent === intent);
@@ -15,8 +26,10 @@ export function judgeEntries({ court, now, lasting, must, breach }: Eyes) {
       ({ tag, status, protects }) => tags.has(tag) && status !== 'rejected' && protects === undefined,
     );
     const size = standing.reduce((sum, order) => sum + order.size, 0);
-    if (new Set(standing.map(({ tag }) => tag)).size > 1) breach('entry', `entry ${id} left twice`);
-    else if (size > own[0].size!) {
+    const times = new Set(standing.map(({ tag }) => tag)).size;
+    if (times > 1 && !court.intents.some(other => isMistaken(intent, other)))
+      breach('entry', `entry ${id} left twice`);
+    else if (size > times * own[0].size!) {
       // Only the window that has sent it can know.
       const isRead = intent.window.owner.alive && standing.every(order => court.isListed(order.id));
       must('twice', lasting(`twice ${id}`, isRead), 'an order that the browser sent twice stands twice');
@@ -30,6 +43,11 @@ export function judgeEntries({ court, now, lasting, must, breach }: Eyes) {
     if (results.length === tries && standing.length && !isAnnounced && intent.window.owner.alive)
       breach('entry', `entry ${id} stands unannounced`);
   }
+  /** A Market order that was to take off a position, of which nothing is open any more. */
+  function isPointless(intent: Intent): boolean {
+    const { sign, size } = marketOrder(intent) ?? { sign: 0, size: 0 };
+    return intent.held * sign < 0 && size <= Math.abs(intent.held) && held() * intent.held <= 0;
+  }
   /** A broker may reject what it has accepted: the trader believes in an order that isn't there. */
   function judgeMissing(intent: Intent): void {
     const { results, id, window } = intent;
@@ -37,7 +55,9 @@ export function judgeEntries({ court, now, lasting, must, breach }: Eyes) {
     const isMissing =
       results.some(({ outcome }) => outcome === 'accepted') &&
       court.book.orders.findLast(order => tag && order.tag === tag)?.status === 'rejected';
-    const since = lasting(`missing ${id}`, isMissing && window.owner.alive && !window.warnings().length);
+    const isUntold = isMissing && window.owner.alive && !window.warnings().length;
+    const mustKnow = !court.isUnreadable() && !isPointless(intent);
+    const since = lasting(`missing ${id}`, isUntold && mustKnow);
     if (since && now() - since > 15_000)
       breach('missing', `entry ${id} was rejected after its acceptance, without a word`);
   }
@@ -46,12 +66,18 @@ export function judgeEntries({ court, now, lasting, must, breach }: Eyes) {
   const heldAt = (time: number) =>
     Math.abs(
       court.book.executions
-        .filter(fill => fill.account === court.account && fill.time < time)
+        .filter(fill => fill.account === court.account && fill.symbol === court.symbol && fill.time < time)
         .reduce((sum, { side, size }) => sum + (side === 'buy' ? size : -size), 0),
     );
   /** A strategy enters a flat contract only, whichever window has opened the position. */
   function judgeAutomatic(): void {
-    const arrived = court.arrivals.slice(seen).filter(({ account }) => account === court.account);
+    // What the browser repeats was asked for when it first left.
+    const arrived = court.arrivals.filter(
+      ({ account, tag }, index) =>
+        index >= seen &&
+        account === court.account &&
+        (tag === undefined || court.arrivals.findIndex(other => other.tag === tag) === index),
+    );
     for (const { isAutomatic, time, tag } of arrived) {
       const held = Math.min(heldAt(time - unseen), heldAt(time));
       const stands = court.book.orders.some(order => tag && order.tag === tag && order.filled);

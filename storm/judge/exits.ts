@@ -1,4 +1,5 @@
 import { globexSession } from '../../src/market-time/time/clock';
+import { marketOrder } from './asked-order';
 import { type Eyes, patience } from './eyes';
 
 /** For how many ms a new window doesn't know its account yet. */
@@ -33,7 +34,13 @@ export function judgeExits({ court, now, held, orders, lasting, must, breach }: 
     );
     must('exit', asked[0]?.time, 'an exit that was asked for hasn’t left');
     // The first click may insist on a read; the next, which isn't lost on one that still runs, no longer does.
-    const [first, ...later] = asked.filter(({ shown, time }) => shown === size && time > sent);
+    // A part of the position leaves only on a read: the rest could have gone meanwhile.
+    const [first, ...later] = asked.filter(
+      intent =>
+        intent.shown === size &&
+        intent.time > sent &&
+        (marketOrder(intent)?.size ?? Number.POSITIVE_INFINITY) >= Math.abs(size),
+    );
     const again = later.find(
       ({ window, time }) =>
         window === first.window && time >= Math.min(first.answeredAt ?? Infinity, first.time + patience),

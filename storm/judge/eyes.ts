@@ -35,11 +35,13 @@ export function openEyes(court: Court) {
     for (const window of open()) {
       const urgent = window.warnings().filter(({ urgent }) => urgent);
       const rang = window.alarms.map(({ text }) => subjectOf(text));
-      const latest = window.alarms.slice(known.get(window)).map(({ text }) => reasonOf(text));
+      const latest = window.alarms.slice(known.get(window));
       known.set(window, window.alarms.length);
       const heard = urgent.filter(
         ({ key, text }) =>
-          rung.get(window)?.has(key) || rang.includes(subjectOf(text)) || latest.includes(reasonOf(text)),
+          rung.get(window)?.has(key) ||
+          rang.includes(subjectOf(text)) ||
+          latest.some(({ line, text: said }) => line === key || reasonOf(said) === reasonOf(text)),
       );
       rung.set(window, new Set(heard.map(({ key }) => key)));
     }

@@ -10,14 +10,17 @@ const hasLeft = ({ outcome }: ActionResult) => outcome === 'accepted' || outcome
 
 /** A reached loss limit closes the position, and caps hold. */
 export function judgeLimits({ court, now, open, held, orders, lasting, must, breach }: Eyes) {
-  /** A window that runs has seen the position, or has sent the entry that opened it. */
+  /** A window that runs has seen the position, or knows of the entry that opened it. */
   const isKnown = () =>
     open().some(
       window =>
         window.shown() ||
         court.intents.some(
-          ({ kind, results, window: own, account }) =>
-            own === window && account === court.account && kind === 'entry' && results.some(hasLeft),
+          ({ kind, results, time, account, window: own }) =>
+            (own === window || (court.sharesEntries && time >= window.openedAt)) &&
+            account === court.account &&
+            kind === 'entry' &&
+            results.some(hasLeft),
         ),
     );
   let seen = 0;
@@ -41,7 +44,8 @@ export function judgeLimits({ court, now, open, held, orders, lasting, must, bre
       // A limit that doesn't block closes what is open once a day: the trader may trade on.
       if (isOnce && loss >= daily && !size) spentOn = today;
       const isDue = isOpen && size && loss >= daily && !isClosing && spentOn !== today;
-      const stands = lasting('limit', isDue);
+      // What nobody can have read is told for itself, as long as somebody knows of the position.
+      const stands = lasting('limit', isDue && (isKnown() || !court.isUnreadable()));
       must('limit', stands, `the daily limit is reached with a loss of ${Math.round(loss)}`, patience);
       const isUnread = isKnown() && court.isUnreadable();
       // Another position is another danger.

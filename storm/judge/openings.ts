@@ -12,7 +12,9 @@ export function judgeOpenings(eyes: Eyes) {
   /** The orders that were working when the last position ended. */
   let left = new Set<number>();
   /** The last fill that opened a position. */
-  let opening: { order: BookOrder; sign: number; wasLeft: boolean; isHidden: boolean } | undefined;
+  let opening:
+    | { order: BookOrder; sign: number; time: number; wasLeft: boolean; isHidden: boolean }
+    | undefined;
   court.book.listen(({ kind, record }: BookEvent) => {
     if (kind === 'order') known.set(record.id, record);
     if (kind !== 'execution' || record.account !== court.account || record.symbol !== court.symbol) return;
@@ -23,7 +25,8 @@ export function judgeOpenings(eyes: Eyes) {
     const sign = Math.sign(quantity);
     spells.turn(sign);
     const isHidden = court.tellsOnlyLists === true && spells.isEndHidden();
-    if (quantity) opening = { order: known.get(orderId)!, sign, wasLeft: left.has(orderId), isHidden };
+    const wasLeft = left.has(orderId);
+    if (quantity) opening = { order: known.get(orderId)!, sign, time: now(), wasLeft, isHidden };
     // A Market order that is about to fill was asked for as the position stood.
     const working = [...known.values()].filter(
       ({ id, status, kind }) => status === 'working' && kind !== 'market' && id !== orderId,
@@ -32,7 +35,13 @@ export function judgeOpenings(eyes: Eyes) {
   });
   function uncalled(): string | undefined {
     if (!opening || Math.sign(held()) !== opening.sign) return undefined;
-    const { order, wasLeft, isHidden } = opening;
+    const { order, time, wasLeft, isHidden } = opening;
+    // Whoever protects the position knows of it.
+    const isProtected = court.intents.some(
+      ({ kind, time: asked, results }) =>
+        kind === 'protection' && asked > time && results.some(({ outcome }) => outcome === 'accepted'),
+    );
+    if (isProtected) return undefined;
     if (isHidden && (order.protects || wasLeft)) return undefined;
     if (order.protects) return `the ${order.kind} of an old bracket`;
     if (wasLeft) return 'an order that an ended position left';

@@ -44,10 +44,16 @@ export function judgeStops({ court, now, open, held, orders, lasting, must, brea
     );
     must('stop', lost && Math.max(lost, ...reopened), 'a position has lost its stop');
 
-    const isBlind = windows.length && native < size && !windows.some(window => window.sees());
+    // In the daily pause there is no price to see, and none that could touch it.
+    const isWatching = windows.length && native < size && globexSession(now()).open;
+    const isBlind = isWatching && !windows.some(window => window.sees());
     must('blind', lasting('blind', size && isBlind), 'a local stop sees no price');
     const isTouched = windows.some(
-      window => window.sees() && (window.price() - window.localStop()!.price) * sign <= 0,
+      // A price from before the position tells nothing of its stop.
+      window =>
+        window.sees() &&
+        (window.heardAt?.() ?? Infinity) >= created &&
+        (window.price() - window.localStop()!.price) * sign <= 0,
     );
     const touched = lasting('touched', size && isTouched && !isClosing);
     must('touched', touched, 'a touched local stop hasn’t closed');

@@ -51,15 +51,14 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
     watch.check();
   };
   every(1000, follow);
-  const link = () =>
-    void accounts
-      .connectRelay(world.programs.state.running.get(8765)!.code)
-      .catch(error => say(String(error)));
+  const code = () => world.programs.state.running.get(8765)!.code;
+  const link = () => void accounts.connectRelay(code()).catch(error => say(String(error)));
   link();
   const views = { openTicket() {}, openRelayUpdate() {}, marginCallPrice: () => undefined, say };
   const page = {
     frame,
     link,
+    isLinked: () => accounts.status().code === code(),
     key: ibkrKey(ibkrAccount),
     group: [ibkrAccount, linkedAccount].map(id => ({ key: ibkrKey(id), label: id, available: true })),
     broker: ibkrRelayBroker(ibkrBroker(core, views), () => false),
@@ -72,5 +71,6 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
     say,
     storage: world.session,
   });
-  return { ...page, strategy, warnings: () => [...core.dangers.warnings(), ...strategy.warnings()] };
+  const warnings = frame.keep(() => [...core.dangers.warnings(), ...strategy.warnings()]);
+  return { ...page, strategy, warnings };
 }

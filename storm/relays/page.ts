@@ -22,6 +22,7 @@ export const accountOf = (key: string): string => key.split(':').at(-1)!;
 export function openFrame({ world, storage, time }: RelayWorld) {
   const alarms: Told[] = [];
   const messages: Told[] = [];
+  let lines = (): StayingWarning[] => [];
   const tell = (where: Told[], text: string) => void where.push({ time: time.now(), text });
   const market = { feedReady: true, feedConnected: true } as LiveMarketState;
   function follow(): void {
@@ -47,7 +48,15 @@ export function openFrame({ world, storage, time }: RelayWorld) {
     profiles,
     watch,
     show,
-    alarm: (text: string) => tell(alarms, text),
+    alarm(text: string): void {
+      const line = lines().find(line => line.text === text)?.key;
+      alarms.push({ time: time.now(), text, line });
+    },
+    /** Takes what gives the lines that stay on the screen. */
+    keep(warnings: typeof lines): typeof lines {
+      lines = warnings;
+      return warnings;
+    },
     say: (text: string) => tell(messages, text),
     orderMarket: () => ({
       price: market.last?.price,
@@ -71,4 +80,6 @@ export interface RelayPage {
   warnings(): StayingWarning[];
   /** Gives the window the code that the relay shows now. */
   link(): void;
+  /** It has that code. */
+  isLinked(): boolean;
 }

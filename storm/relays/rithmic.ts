@@ -44,15 +44,15 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
     core.state.watch(keys);
     core.dangers.follow();
   });
+  const code = () => world.programs.state.running.get(8766)!.code;
   const link = () =>
-    void connection
-      .connect(8766, world.programs.state.running.get(8766)!.code, Promise.resolve(true))
-      .catch(error => say(String(error)));
+    void connection.connect(8766, code(), Promise.resolve(true)).catch(error => say(String(error)));
   // The windows of a session find its relays by themselves.
   if (world.time.now() - world.startedAt < 500) setTimeout(link, 20);
   const page = {
     frame,
     link,
+    isLinked: () => connection.relays().some(relay => relay.code === code()),
     key,
     broker: createRithmicBroker(core, connection, () => {}),
     group: keys.map(key => ({ key, label: accountOf(key), available: true })),
@@ -65,5 +65,6 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
     say,
     storage: world.session,
   });
-  return { ...page, strategy, warnings: () => [...core.dangers.warnings(), ...strategy.warnings()] };
+  const warnings = frame.keep(() => [...core.dangers.warnings(), ...strategy.warnings()]);
+  return { ...page, strategy, warnings };
 }

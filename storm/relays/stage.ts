@@ -72,6 +72,8 @@ export function relayStage(name: keyof typeof relays) {
     const granted = async () => true;
     const chrome = { storage: { session }, permissions: { contains: granted, request: granted } };
     const uninstall = installBrowser({ fetch, navigator: { locks }, chrome });
+    const pages: { owner: Owner; page: RelayPage }[] = [];
+    const isLinked = () => pages.some(({ owner, page }) => owner.alive && page.isLinked());
     const spoils = ({ path, times, delay }: AnswerFault) => path === read && times === undefined && !delay;
     return {
       time,
@@ -82,11 +84,17 @@ export function relayStage(name: keyof typeof relays) {
       book: broker.book,
       symbol: broker.mnq,
       settle: () => void broker.quantity(account),
-      isUnreadable: () => faults.relays.down || faults.relays.twsClosed || faults.answers.some(spoils),
+      isUnreadable: () =>
+        faults.relays.down || faults.relays.twsClosed || faults.answers.some(spoils) || !isLinked(),
       isListed: () => true,
       listed: () => broker.quantity(account),
       tellsOnlyLists: true,
-      openWindow: (owner, name) => openWindow(world, owner, name, openPage(world)),
+      sharesEntries: true,
+      openWindow(owner, name) {
+        const page = openPage(world);
+        pages.push({ owner, page });
+        return openWindow(world, owner, name, page);
+      },
       closed: locks.release,
       weather: weather(world, name),
       end() {

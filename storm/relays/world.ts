@@ -39,7 +39,10 @@ export function openWorld(at: string) {
     // A close goes ahead of an order that would sell as much.
     if (closes && running.some(({ kind, order }) => kind === 'exit' && !order)) return undefined;
     const asked = running.filter(intent => intent.order === order);
-    return asked.find(intent => intent.account === account) ?? asked[0];
+    const own = asked.filter(intent => intent.account === account);
+    const exit = closes ? own.find(({ kind }) => kind === 'exit') : undefined;
+    const waiting = own.find(intent => !arrivals.some(arrival => arrival.intent === intent));
+    return exit ?? waiting ?? own[0] ?? asked[0];
   }
   function arrive(owner: Owner, path: string, body: Record<string, unknown>): void {
     const { action = path.replace('/rithmic-', ''), ticket, quantity, side, ...rest } = body;

@@ -16,6 +16,10 @@ function send(window: VevozuduPage, draft: ZirivezDraft | Refusal, intent: Inten
   return window.chart().send(draft, active);
 }
 
+/** A Market order that takes contracts off, as the judge reads it. */
+const orderName = ({ side, quantity }: Pick<ZirivezOrderRequest, 'side' | 'quantity'>) =>
+  `${side === 'buy' ? 'BUY' : 'SELL'} ${quantity} M`;
+
 /** The clicks of the trader in one window, by their names. */
 export const clicks: Record<string, (window: VevozuduPage, follow: Follow, words: string[]) => unknown> = {
   /** `buy 2 limit=-5 tp=40 sl=40`: prices lie so many points from the last one. With `local` the page guards the levels. */
@@ -36,7 +40,7 @@ export const clicks: Record<string, (window: VevozuduPage, follow: Follow, words
     if (!held) return;
     const quantity = Math.min(Number(size), Math.abs(held));
     const order = { type: 'market', side: held > 0 ? 'sell' : 'buy', quantity, ...options(words) } as const;
-    follow('exit', intent => send(window, window.chart().prepare(order), intent));
+    follow('exit', intent => send(window, window.chart().prepare(order), intent), orderName(order));
   },
   close: (window, follow) =>
     follow('exit', intent => send(window, window.chart().prepareManagement('close'), intent)),
@@ -107,7 +111,9 @@ function enter(window: VevozuduPage, follow: Follow, side: 'buy' | 'sell', [size
     order.type === 'market' &&
     Math.sign(held) === (side === 'buy' ? -1 : 1) &&
     order.quantity <= Math.abs(held);
-  follow(isExit ? 'exit' : 'entry', intent => send(window, window.chart().prepare(order), intent));
+  const work = (intent: Intent) => send(window, window.chart().prepare(order), intent);
+  if (isExit) follow('exit', work, orderName(order));
+  else follow('entry', work);
 }
 
 function arm(window: VevozuduPage, follow: Follow, tag: string, ahead: number): void {

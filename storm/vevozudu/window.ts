@@ -45,7 +45,10 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
   const profiles = createRiskProfiles(storage, () => {});
   const watch = createLimitWatch({ profiles, dismissReview, warn: (_, text) => tell(alarms, text) });
   const bias = { direction: 1, strength: 'strong', label: 'Haussier' };
-  const alarm = (text: string) => tell(alarms, text);
+  function alarm(text: string): void {
+    const lines = controllers.all().flatMap(one => one.warnings());
+    alarms.push({ time: time.now(), text, line: lines.find(line => line.text === text)?.key });
+  }
   const restart = openRestart({ area: storage, tab: tab(name), controllers: () => controllers, alarm });
   const controllers = createControllers({
     market: () => ({
@@ -165,6 +168,7 @@ export function openWindow(stage: VevozuduWorld, owner: Owner, name: string): St
     // What the judge asks is answered by the window's own clock.
     ...time.asked(owner, {
       price: own.price,
+      heardAt: () => page.heardAt,
       account: () => String(page.account),
       warnings: () => [
         ...controllers.all().flatMap(one => one.warnings()),
@@ -174,7 +178,10 @@ export function openWindow(stage: VevozuduWorld, owner: Owner, name: string): St
       localStop() {
         const levels = controllers.controller(account).watchedLevels();
         const { price, position } = levels.find(({ tag }) => tag === 'SL1') ?? {};
-        return price === undefined ? undefined : { price, held: signedSize(position) };
+        // One that was set for an earlier position protects nothing.
+        const { id } = time.as(time.outside, () => stage.broker.position(account)) ?? {};
+        const isPast = position !== undefined && id !== undefined && position.id !== id;
+        return price === undefined || isPast ? undefined : { price, held: signedSize(position) };
       },
       sees: () => page.ready && time.now() - page.heardAt < maxAge.price,
       shown: () => signedSize(controllers.controller(account).get()?.position),
