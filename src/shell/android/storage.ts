@@ -15,6 +15,10 @@ interface SavedLoginBank {
 
 const savedLogin = 'savedLogin';
 
+/** The name of a value in the page's own web storage: each user has names of his own. */
+export const storedName = (area: AreaName, profile: string | undefined, key: string): string =>
+  `quorvantelis.chrome.${area}.${profile ? `profile.${profile}.` : ''}${key}`;
+
 /** An event of the host: its listeners in the order in which they came. */
 export function eventListeners<Parameters extends unknown[]>() {
   type Listener = (...parameters: Parameters) => void;
@@ -62,7 +66,7 @@ export function createAndroidStorage(
   function createArea(name: AreaName): StorageArea {
     const store = stores[name];
     const areaChanged = eventListeners<[StorageChanges]>();
-    const prefix = () => `quorvantelis.chrome.${name}.${profile ? `profile.${profile}.` : ''}`;
+    const prefix = () => storedName(name, profile, '');
     const isBanked = (key: string) => name === 'local' && key === savedLogin;
 
     function read(key: string): unknown {
