@@ -56,7 +56,10 @@ export function createBegunCloses(area: StorageArea, key: string, watch: (close:
     stands,
     /** Has all windows watch a close. */
     begin(given: Omit<BegunClose, 'at'>): BegunClose {
-      const close = { ...given, at: steadyNow() };
+      const before = shared.value[nameOf(given)];
+      // A close that failed may have taken some of the stops already.
+      const stopped = Math.max(given.stopped, before?.side === given.side ? before.stopped : 0);
+      const close = { ...given, stopped, at: steadyNow() };
       shared.change(all => ({ ...all, [nameOf(close)]: close }));
       return close;
     },

@@ -21,3 +21,9 @@ export function stoppedContracts({ position: { quantity } = flat, orders }: Cont
   const covered = stops.reduce((sum, order) => sum + remainingOf(order), 0);
   return Math.min(Math.abs(quantity), covered);
 }
+
+/** The contracts of a position that no Market order is about to take off. */
+export function freeContracts({ position: { quantity } = flat, orders }: ContractHolding): number {
+  const leaving = orders.filter(({ type, side }) => type === 'MKT' && side === exitSideOf(quantity));
+  return Math.abs(quantity) - leaving.reduce((sum, order) => sum + remainingOf(order), 0);
+}

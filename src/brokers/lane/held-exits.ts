@@ -14,6 +14,8 @@ export interface WantedExit {
   advice: string;
   /** As far as anyone knows this very position is still open, and no other danger tells of it. */
   isOpen(): boolean;
+  /** The exit leaves, and means the position that is open by now. */
+  leaves?(): void;
   /** Nothing can be sold now. */
   isMarketClosed(): boolean;
   /** A read that began after this moment of the steady clock has shown the account. */
@@ -44,7 +46,7 @@ export const exitPatience = 3900;
  */
 export async function tellHeldExit(
   { watch }: Pick<Dangers, 'watch'>,
-  { account, contract, about, advice, isOpen, isMarketClosed, isReadSince }: WantedExit,
+  { account, contract, about, advice, isOpen, leaves, isMarketClosed, isReadSince }: WantedExit,
   run: (left: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {
   if (isMarketClosed()) {
@@ -59,9 +61,15 @@ export async function tellHeldExit(
     const danger = { account, name: `${name} ${contract}`, text: `${about} · ${text} ${advice}`, stands };
     // What came of an exit can be put away, one that still waits can't.
     const isNews = leftAt !== undefined;
-    watch({ ...danger, whileBusy: true, keepsTime: true, isNews }, since + exitPatience - steadyNow());
+    // Another danger may tell of the position for a while.
+    const isComing = () => leftAt === undefined;
+    watch(
+      { ...danger, isComing, whileBusy: true, keepsTime: true, isNews },
+      since + exitPatience - steadyNow(),
+    );
   }
   const left = () => {
+    if (leftAt === undefined) leaves?.();
     leftAt ??= steadyNow();
   };
   tell('exit', 'La fermeture n’a pas encore pu partir.', () => leftAt === undefined && mayBeOpen());

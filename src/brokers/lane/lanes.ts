@@ -36,7 +36,10 @@ interface Lane {
   running?: Promise<void>;
   /** The exit that has the lane, or waits for it. */
   exit?: object;
+  /** Calls back whatever has not left, but no exit. */
   withdrawal: AbortController;
+  /** Calls back the exits from a part of a position: a close takes them along. */
+  reductions: AbortController;
   /** Ends the turn of the operation that runs now. */
   giveBack(): void;
 }
@@ -56,7 +59,8 @@ export function createLanes(services: LaneServices) {
   const isTaken = (lane: Lane | undefined) => Boolean(lane?.running || lane?.exit);
 
   function laneOf(key: AccountKey): Lane {
-    if (!lanes.has(key)) lanes.set(key, { withdrawal: new AbortController(), giveBack() {} });
+    const [withdrawal, reductions] = [new AbortController(), new AbortController()];
+    if (!lanes.has(key)) lanes.set(key, { withdrawal, reductions, giveBack() {} });
     return lanes.get(key)!;
   }
 
@@ -110,9 +114,9 @@ export function createLanes(services: LaneServices) {
     active: () => boolean,
     work: Work,
     { reduces, approval = {} }: EntryOptions = {},
+    { signal } = laneOf(key).withdrawal,
   ): Promise<ActionResult> {
     const lane = laneOf(key);
-    const { signal } = lane.withdrawal;
     const turn: Turn = { active: () => !signal.aborted && active(), approval };
     const attempt = async () =>
       isTaken(lane)
@@ -154,13 +158,16 @@ export function createLanes(services: LaneServices) {
     services.dismissReview(key);
   }
 
-  /** Runs an exit from a part of a position. It goes ahead of all entries, and a close goes ahead of it. */
+  /**
+   * Runs an exit from a part of a position, or a cancel of its orders. It goes ahead of all entries, after others of its
+   * kind, and a close goes ahead of it.
+   */
   async function reduce(key: AccountKey, active: () => boolean, work: Work): Promise<ActionResult> {
     const lane = laneOf(key);
     if (lane.exit) return unsent(busyText);
     withdraw(key, lane);
-    await lane.running;
-    return entry(key, active, work, { reduces: true });
+    while (lane.running && !lane.exit) await lane.running;
+    return entry(key, active, work, { reduces: true }, lane.reductions);
   }
 
   /** Runs a close. It calls back what has not left, and waits only for a request that is on the wire. */
@@ -171,6 +178,8 @@ export function createLanes(services: LaneServices) {
     lane.exit = own;
     try {
       withdraw(key, lane);
+      lane.reductions.abort();
+      lane.reductions = new AbortController();
       await lane.running;
       return await occupy(
         lane,

@@ -3,6 +3,7 @@ import { askingFilter } from '../../../trading/zirivez/trading.fixture';
 import { always, follower, leader, openIbkr } from '../ibkr.fixture';
 import { closeFromProtectiveDrag } from './drag-close';
 import { manageIbkrAccount } from './manage';
+import { sendMarketExit } from './market-exit';
 import { changePositionProtection, moveChartOrder, setPositionBrackets } from './protect';
 
 const daily = { daily: { value: 30, unit: 'usd' }, dailyAction: 'liquidate-block' } as const;
@@ -47,6 +48,19 @@ test('a close that fails after its stop was cancelled leaves a line until the po
   await flatten();
   await wait(2000);
   expect(core.dangers.warnings()).toEqual([]);
+});
+
+test('three clicks at once take two from a long 2, though none has filled yet', async () => {
+  const { core, target, settled, send, relay, faults, wait } = await openIbkr();
+  await settled(send({ quantity: 2 }));
+  await wait(2000);
+  faults.set({ broker: { fillDelay: 3000 } });
+  const sale = { side: 'SELL', type: 'MKT', quantity: 1 } as const;
+  const leave = () => sendMarketExit(core, leader, target.instrument, sale, always);
+  const results = await settled(Promise.all([leave(), leave(), leave()]));
+  expect(results.map(({ outcome }) => outcome)).toEqual(['accepted', 'accepted', 'unsent']);
+  await wait(5000);
+  expect(relay.quantity(leader)).toBe(0);
 });
 
 test('a reversal that the limits refuse keeps its stop', async () => {

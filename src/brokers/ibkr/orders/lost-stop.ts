@@ -25,7 +25,8 @@ export function watchBegunClose(
   const begun = steadyNow();
   const held = () => holdingIn(accounts.snapshot(), account, Number(contract));
   const isOpen = () => begunCloses.stands(close) && Math.sign(held().position?.quantity ?? 0) === side;
-  let bareSince: number | undefined;
+  // What an earlier close left bare is so still.
+  let bareSince = dangers.tells(ibkrKey(account), `bare ${contract}`) ? Number.NEGATIVE_INFINITY : undefined;
   dangers.watch(
     {
       account: ibkrKey(account),

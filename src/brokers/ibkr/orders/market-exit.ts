@@ -3,6 +3,7 @@ import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import { fromRelaySide } from '../../../trading/sides';
+import { freeContracts } from '../../lane/contract-holding';
 import { isUnreduced, tellHeldExit, tellRest } from '../../lane/held-exits';
 import { watchExcessOrders } from '../../lane/left-orders';
 import type { Turn } from '../../lane/turn';
@@ -52,8 +53,8 @@ function exitPart(
     if (!turn.active()) return unsent(contextChanged);
     if (!isRead) return exitUnread(core, { account, instrument }, order, left);
     if (!accounts.canTrade(account)) return refused(accounts.tradeMessage(account), { technical: true });
-    if (!isMarketExit(core, body)) {
-      if (isOnSide()) tellRest(dangers, exit, isOnSide);
+    if (!isMarketExit(core, body) || order.quantity > freeContracts(held())) {
+      if (isOnSide() && freeContracts(held()) > 0) tellRest(dangers, exit, isOnSide);
       return unsent(changed);
     }
     before = held().position?.quantity;

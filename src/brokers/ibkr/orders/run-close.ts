@@ -20,8 +20,12 @@ export function wantedExit(
   const { conId, symbol } = instrument;
   const since = () => accounts.positionTime(account, conId);
   // An order that no read has followed yet may have put another position in its place: he wants out of that one, too.
-  const isSure = accounts.knowsOrders(account) && !canTurn(holdingIn(accounts.snapshot(), account, conId));
-  const openedAt = isSure ? since() : undefined;
+  function sureSince(): number | undefined {
+    const isStale =
+      !accounts.knowsOrders(account) || core.sentOrders.isSince(ibkrKey(account), accounts.lastRead());
+    return isStale || canTurn(holdingIn(accounts.snapshot(), account, conId)) ? undefined : since();
+  }
+  let openedAt = sureSince();
   return {
     account: ibkrKey(account),
     contract: String(conId),
@@ -31,6 +35,9 @@ export function wantedExit(
       holdingIn(accounts.snapshot(), account, conId).position !== undefined &&
       (openedAt ?? since()) === since() &&
       !dangers.tells(ibkrKey(account), `bare ${conId}`),
+    leaves() {
+      openedAt = sureSince();
+    },
     isMarketClosed: () => isClosedNow(core, instrument),
     isReadSince: accounts.isReadSince,
   };

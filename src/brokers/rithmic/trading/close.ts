@@ -11,15 +11,20 @@ const noRelay = 'Le relais Rithmic n’est pas connecté avec accès aux ordres.
 
 /** The exit from a contract's position, as it is told while it can't leave. */
 export function wantedExit(
-  { state, dangers, hours }: Pick<RithmicCore, 'state' | 'dangers' | 'hours'>,
+  { state, dangers, hours, sentOrders }: Pick<RithmicCore, 'state' | 'dangers' | 'hours' | 'sentOrders'>,
   key: AccountKey,
   symbol: string,
 ): WantedExit {
   const contract = rithmicExpiry(symbol)!;
   const position = () => holding(state.read(key), contract).position;
   // An order that no read has followed yet may have put another position in its place: he wants out of that one, too.
-  const known = holding(state.fresh(key), contract);
-  const openedAt = canTurn(known) ? undefined : known.position?.openedAt;
+  function sureSince(): number | undefined {
+    const snapshot = state.fresh(key);
+    const known = holding(snapshot, contract);
+    const isStale = sentOrders.isSince(key, snapshot?.begun ?? 0);
+    return isStale || canTurn(known) ? undefined : known.position?.openedAt;
+  }
+  let openedAt = sureSince();
   return {
     account: key,
     contract,
@@ -29,6 +34,9 @@ export function wantedExit(
       const now = position();
       const isSame = now !== undefined && (openedAt ?? now.openedAt) === now.openedAt;
       return isSame && !dangers.tells(key, `bare ${contract}`);
+    },
+    leaves() {
+      openedAt = sureSince();
     },
     isMarketClosed: hours.isClosed,
     isReadSince: moment => state.since(key, moment).length > 0,

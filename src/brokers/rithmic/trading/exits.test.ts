@@ -194,6 +194,17 @@ test.each([
   expect(rithmic.quantity(id)).toBe(left);
 });
 
+test('of three sales that have yet to fill a long 2 takes two', async () => {
+  const { order, rithmic, faults } = await openRithmic();
+  await order({ quantity: 2 });
+  await wait(2000);
+  faults.set({ broker: { fillDelay: 3000 } });
+  const outcomes = [];
+  for (let sale = 0; sale < 3; sale++) outcomes.push((await order({ side: 'SELL' })).outcome);
+  await wait(5000);
+  expect([rithmic.quantity(id), outcomes]).toEqual([0, ['accepted', 'accepted', 'unsent']]);
+});
+
 test('a sale that finds a short in place of the long it was to take off doesn’t buy', async () => {
   const { order, rithmic } = await openRithmic();
   await order();

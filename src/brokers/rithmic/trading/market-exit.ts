@@ -3,6 +3,7 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import type { Side } from '../../../trading/sides';
+import { freeContracts } from '../../lane/contract-holding';
 import { isUnreduced, tellHeldExit, tellRest } from '../../lane/held-exits';
 import { watchExcessOrders } from '../../lane/left-orders';
 import type { Active } from '../../venue/types';
@@ -67,8 +68,9 @@ export async function sendMarketExit(
       if (!turn.active()) return unsent(changed);
       if (!hasLists(snapshot)) return unsent(unread, { technical: true });
       if (await isClosing(key, symbol)) return refused(closingText, { technical: true });
-      if (!reduces(snapshot, order)) {
-        if (isOnSide()) tellRest(dangers, exit, isOnSide);
+      const free = freeContracts(holding(snapshot, rithmicExpiry(symbol)));
+      if (!reduces(snapshot, order) || quantity > free) {
+        if (isOnSide() && free > 0) tellRest(dangers, exit, isOnSide);
         return unsent(changed);
       }
       before = held().position?.quantity;
