@@ -1,9 +1,10 @@
 import { guard } from '../../shell/guard';
 import type { ZirivezTrade } from '../types';
 import { sameScope, tell } from './account/availability';
+import { heardOpen } from './account/heard';
 import { subscribeAccount } from './account/hub';
 import { abandonRead, primeClose } from './account/inventory';
-import { heardOpen, isReadLate } from './account/last-known';
+import { isReadLate } from './account/last-known';
 import { mergeTrades } from './account/ledger';
 import { type ControllerServices, type Core, newConnection } from './account/state';
 import { reconcileExecution, refresh } from './account/stats';

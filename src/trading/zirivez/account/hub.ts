@@ -4,8 +4,8 @@ import { guardFor } from '../management/cancel-for-close';
 import { hasEnded, hearOrder } from '../orders/sent-orders';
 import { hearOfEnd, hearOfOrder } from '../protection/left-orders';
 import { accountLine, tell } from './availability';
+import { noteEnd, notePosition } from './heard';
 import { requestInventoryRefresh } from './inventory';
-import { noteEnd, notePosition } from './last-known';
 import { type Connection, type Core, firstReconnectDelay, type HubConnection } from './state';
 import { onAccount, onTrade, reconcile, reconcileExecution, refresh } from './stats';
 

@@ -8,7 +8,8 @@ import type { SentOrder } from '../orders/sent-orders';
 import type { ContractGuard } from '../protection/guard';
 import type { MessageTone, WritePath, ZirivezInventory, ZirivezScope, ZirivezStats } from '../types';
 import type { AccountSearch } from './account-search';
-import type { HeardPosition, KnownAccount } from './last-known';
+import type { HeardPosition } from './heard';
+import type { KnownAccount } from './last-known';
 
 /** A connection to the user hub. */
 export interface HubConnection {

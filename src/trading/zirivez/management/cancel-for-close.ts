@@ -5,7 +5,7 @@ import { cancelledOrGone, cancelOrder } from '../orders/transmit';
 import { type Turn, WriteFailure, writeCode } from '../orders/turn';
 import { type ContractGuard, guardOf, stopWithdrawn } from '../protection/guard';
 import { stopCoverage } from '../protection/protection';
-import { accountName, positionOn } from '../records';
+import { accountName, closingOrders, positionOn } from '../records';
 import type { ZirivezInventory } from '../types';
 
 /** For how many ms a close that goes past its orders still waits for their cancellations. */
@@ -95,14 +95,20 @@ export async function cancelWhatever(
   return { left: new Set(left), failures: [...failures] };
 }
 
-/** Cancels what is known to work on the contract, once its position is being closed. Gives what may still work. */
+/**
+ * Cancels what is known to work on the contract, once its position is being closed. Gives what may still work. With
+ * `follows` the position is left to another close, whose order stays.
+ */
 export async function cancelKnown(
   turn: Turn,
   position: ZirivezPosition | undefined,
+  follows = false,
 ): Promise<{ id: number }[]> {
   const { core, scope } = turn;
-  const { orders } = lastKnown(core, scope.contract.id);
-  const listed = orderIdsOf({ orders });
+  const known = lastKnown(core, scope.contract.id).orders;
+  const closing = position && follows ? closingOrders(position, known) : [];
+  const orders = known.filter(order => !closing.includes(order));
+  const listed = orderIdsOf({ orders: known });
   const unlisted = knownOrders(core, scope.contract.id).filter(id => !listed.has(id));
   const others = Promise.allSettled(unlisted.map(id => cancelOrder(turn, id)));
   const { left } = await cancelWhatever(turn, orders, { accountPositions: position ? [position] : [] });

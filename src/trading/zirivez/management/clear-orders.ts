@@ -1,5 +1,5 @@
 import { pause } from '../../../shell/abortable';
-import { withoutEnded } from '../account/last-known';
+import { withoutEnded } from '../account/heard';
 import { readSoon, requireScope, type Turn, WriteFailure } from '../orders/turn';
 import { holdClose, isCovered, wasHeld, wasToldOfHold } from '../protection/guard';
 import { sameLocalPosition } from '../records';

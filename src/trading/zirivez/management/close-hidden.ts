@@ -1,6 +1,8 @@
 import { pause } from '../../../shell/abortable';
-import { heardOpen, mayHaveOpened, wasFilling } from '../account/last-known';
+import { heardOpen } from '../account/heard';
+import { wasFilling } from '../account/last-known';
 import type { Core } from '../account/state';
+import { mayHaveOpened } from '../account/unseen';
 import type { Done } from '../orders/lane';
 import { closePosition, type Receipt } from '../orders/transmit';
 import { type Turn, writeCode } from '../orders/turn';
@@ -38,7 +40,7 @@ export async function closeHidden(turn: Turn): Promise<Done> {
     };
   }
   const guard = guardFor(turn, id);
-  leaveOrders(guard, await cancelKnown(turn, position));
+  leaveOrders(guard, await cancelKnown(turn, position, receipt.follows));
   closeRequested(guard, 'accepted');
   const state = receipt.idle ? 'Fermeture déjà partie' : 'Fermeture acceptée';
   return {

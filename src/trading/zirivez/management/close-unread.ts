@@ -43,7 +43,7 @@ export async function closeUnread(
     await cancelKnown(turn, undefined);
     return { text: 'Aucune position ouverte chez VevozudU sur ce contrat.', disarm: true };
   }
-  leaveOrders(guard, await cancelKnown(turn, position));
+  leaveOrders(guard, await cancelKnown(turn, position, receipt.follows));
   closeRequested(guard, 'accepted');
   const state = receipt.idle ? 'Fermeture déjà partie' : 'Fermeture acceptée';
   return {

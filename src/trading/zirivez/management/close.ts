@@ -1,6 +1,6 @@
 import { pause } from '../../../shell/abortable';
+import { heardOpen } from '../account/heard';
 import { abandonRead, closeReadAheadWindow, usableCloseRead, watchManualClose } from '../account/inventory';
-import { heardOpen } from '../account/last-known';
 import type { InventoryRead } from '../account/state';
 import type { Done } from '../orders/lane';
 import { mayBeClosed, requireMarket } from '../orders/market-hours';

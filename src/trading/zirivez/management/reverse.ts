@@ -1,5 +1,5 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
-import { contractsLeft } from '../account/last-known';
+import { contractsLeft } from '../account/heard';
 import { entryGate, requireUnrestricted } from '../checks/entry-checks';
 import { preflight } from '../checks/preflight';
 import { requireOpen, reverseOnce } from '../orders/end-once';

@@ -1,8 +1,9 @@
 import { after } from '../../../shell/worker-clock';
 import type { ActionResult } from '../../action-result';
 import type { ZirivezPosition } from '../../types';
+import { hiddenOpen, toldClosed, toldFlat } from '../account/heard';
 import { refreshInventory } from '../account/inventory';
-import { heardOpen, lastKnown, toldClosed, toldFlat } from '../account/last-known';
+import { lastKnown } from '../account/last-known';
 import type { Core, ExitUnderWay, FailedExit } from '../account/state';
 import { isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import { exitTime, lateTime } from './hold';
@@ -78,7 +79,7 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
   if (!view || view === seen)
     return follows && toldFlat(core, contractId) ? 'over' : { ...failed, isOpen: false };
   const listed = positionOn(view.accountPositions, contractId);
-  const position = listed && toldClosed(core, listed) ? heardOpen(core, contractId) : listed;
+  const position = listed && !toldClosed(core, listed) ? listed : hiddenOpen(core, contractId);
   if (position && isMeant(failed, position))
     return follows && isLeaving(position, view.accountOrders)
       ? 'pending'

@@ -1,9 +1,11 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { maxAge } from '../../freshness';
 import type { ZirivezPosition } from '../../types';
+import { hiddenOpen, noteEnd } from '../account/heard';
 import { watchOrderVisibility } from '../account/inventory';
-import { forgetGone, heardLeaving, hiddenOpen, noteEnd } from '../account/last-known';
+import { forgetGone } from '../account/last-known';
 import { inTime } from '../account/read-open';
+import { heardLeaving } from '../account/unseen';
 import { keepOthersBack } from '../checks/unseen-orders';
 import { closeRequested, guardOf } from '../protection/guard';
 import { leaveUnseenBrackets } from '../protection/unseen-brackets';

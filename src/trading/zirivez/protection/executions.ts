@@ -21,36 +21,46 @@ function fillsBehind(
   return fills.reduce((sum, fill) => sum + signedFill(fill), 0) === signedSize(held) ? fills : [];
 }
 
-/** The fills that ended the position before this one, if there was any, and opened this: the same when one has turned it. */
-function lastOpening(fills: readonly ZirivezTrade[]): { ending?: ZirivezTrade; opening: ZirivezTrade } {
+/** How a position came about. */
+interface Opening {
+  opening: ZirivezTrade;
+  /** The fill that ended the last position before that one. */
+  ending?: ZirivezTrade;
+  /** The same fill has ended a position and opened this one. */
+  isTurned: boolean;
+}
+
+function lastOpening(fills: readonly ZirivezTrade[]): Opening {
   let held = 0;
-  let found = { ending: undefined as ZirivezTrade | undefined, opening: fills[0] };
-  for (const [index, fill] of fills.entries()) {
+  let ending: ZirivezTrade | undefined;
+  let found: Opening = { opening: fills[0], isTurned: false };
+  for (const fill of fills) {
     const now = held + signedFill(fill);
-    if (!held) found = { ending: fills[index - 1], opening: fill };
-    else if (held * now < 0) found = { ending: fill, opening: fill };
+    const isTurned = held * now < 0;
+    if (!held || isTurned) found = { opening: fill, ending, isTurned };
+    if (held && (!now || isTurned)) ending = fill;
     held = now;
   }
   return found;
 }
 
 /**
- * Whether an order has opened the position that was there before the last one ended, or came with the order that ended it;
+ * Whether the order that has opened a position was there before the last one ended, or came with the order that ended it;
  * nothing while too little is known of it.
  */
 function wasLeft(
-  { ending, opening }: ReturnType<typeof lastOpening>,
+  { opening, ending, isTurned }: Opening,
   filled: ContractGuard['filled'],
 ): boolean | undefined {
-  if (!ending) return false;
+  if (!ending && !isTurned) return false;
   // Orders are numbered as they come.
-  if (opening.orderId < ending.orderId) return true;
+  if (!isTurned && opening.orderId < ending!.orderId) return true;
   const order = filled?.get(opening.orderId);
   if (!order) return undefined;
   if (order.isMarket) return false;
-  // What was placed from here turns a position by the trader's wish.
-  if (opening === ending) return !order.isOwn;
-  return order.createdAt < dateOf(ending) + (order.isOwn ? 0 : bracketSpread);
+  // What was placed from here for a position may turn it by the trader's wish.
+  if (isTurned && !order.isOwn) return true;
+  return !!ending && order.createdAt < dateOf(ending) + (order.isOwn ? 0 : bracketSpread);
 }
 
 /** For how many ms what would explain a position is asked for. */

@@ -1,6 +1,7 @@
 import { lastGuarded, limitPatience } from '../../risk/limits/last-guarded';
 import type { RiskState } from '../../risk/types';
-import { heardSince, isReadLate, lastKnown, mayHideOpen } from '../account/last-known';
+import { heardSince } from '../account/heard';
+import { isReadLate, lastKnown, mayHideOpen } from '../account/last-known';
 import type { Core } from '../account/state';
 import { riskState } from '../checks/metrics';
 import { marketClosed } from '../orders/market-hours';

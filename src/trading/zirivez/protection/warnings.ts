@@ -1,7 +1,7 @@
 import type { Departure } from '../../accounts/types';
 import { closedMarketLimit, closedMarketWait } from '../../market-hours';
 import { freshPrice, matchesScope } from '../account/availability';
-import { toldClosed } from '../account/last-known';
+import { toldClosed } from '../account/heard';
 import type { Core } from '../account/state';
 import { durationLimit, riskState } from '../checks/metrics';
 import { lateTime, touchTime } from '../orders/hold';

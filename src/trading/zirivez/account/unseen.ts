@@ -1,0 +1,51 @@
+import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import type { SentOrder } from '../orders/sent-orders';
+import { exitSide, leavingSize } from '../records';
+import { contractsLeft, listLag } from './heard';
+import type { Core } from './state';
+
+/** The Market orders of this page that VevozudU has taken, and of which neither a list nor the hub has told since. */
+const takenOrders = ({ sent, ended, accountId }: Core, contractId: string): ZirivezOrder[] =>
+  sent.flatMap(({ body, orderId: id, answer, listed, untagged }) => {
+    const isUnseen = answer === 'accepted' && !listed && !untagged;
+    if (!isUnseen || id === undefined || ended.has(id) || body.contractId !== contractId) return [];
+    return { ...body, id, accountId };
+  });
+
+/** The whole position is on its way out, by what the hub has told and this page has sent since the last read. */
+export function heardLeaving(core: Core, position: ZirivezPosition): boolean {
+  const { known, guards } = core;
+  const { contractId } = position;
+  const since = Math.max(known?.completeAt ?? 0, performance.now() - listLag);
+  const told = [...(guards.get(contractId)?.heardMarket?.values() ?? [])];
+  const heard = told.filter(({ at }) => at >= since).map(({ order }) => order);
+  const taken = takenOrders(core, contractId).filter(({ id }) => heard.every(order => order.id !== id));
+  const size = Math.max(1, contractsLeft(core, position));
+  const leaving = leavingSize(position, [...heard, ...taken]);
+  // What was sent from here and is larger than the position has turned it.
+  return taken.length ? leaving === size : leaving >= size;
+}
+
+/** An order that no list had shown at a time may have opened a position. */
+export function isHidden({ body, answer, listed, recent, before }: SentOrder, time: number): boolean {
+  if (answer === 'refused' || listed || time >= recent.until) return false;
+  return !before || body.side !== exitSide(before) || body.size > before.size;
+}
+
+/** An order of this page that no list shows yet may have opened a position. */
+export const mayHaveOpened = ({ sent }: Core, contractId: string): boolean =>
+  sent.some(order => order.body.contractId === contractId && isHidden(order, Date.now()));
+
+/** The contracts that this page has just sent against a position, and with it, without a list that shows them yet. */
+export function unseenContracts(core: Core, position: ZirivezPosition): { off: number; on: number } {
+  const unseen = { off: 0, on: 0 };
+  for (const { body, answer, listed, recent } of core.sent)
+    if (
+      answer !== 'refused' &&
+      !listed &&
+      Date.now() < recent.until &&
+      body.contractId === position.contractId
+    )
+      unseen[body.side === exitSide(position) ? 'off' : 'on'] += body.size;
+  return unseen;
+}
