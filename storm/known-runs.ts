@@ -371,6 +371,34 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ],
     ],
     [
+      'an order that had outlived a position turned the next one in silence',
+      [
+        ...['0 A buy 1 limit=-1 tp=400 sl=60', '0 B sell 2 stop=-2 tp=400 sl=60'],
+        ...['100 A buy 2 limit=-3 tp=400 sl=60', '100 price -12', '8000 price 0'],
+      ],
+    ],
+    [
+      'an entry that had turned a position was taken for its close',
+      [
+        ...['0 deaf 20', '0 clock -90', '0 B cancel-all', '3000 lag 1500'],
+        ...['0 B sell 1 tp=80 sl=40 local', '3000 B buy 3 tp=80 sl=40', '100 B close'],
+      ],
+    ],
+    [
+      'a close that was left to another one cancelled it',
+      [
+        ...['0 B sell 1', '200 slow 3000', '100 B leave 1', '100 B leave 1', '700 fail lists 500 12'],
+        '1000 B close',
+      ],
+    ],
+    [
+      'a refused exit was forgotten before late lists had shown its position',
+      [
+        ...['0 A sell 1 tp=400 sl=60', '1000 B leave 1', '0 spoil close 500', '800 lag 1500'],
+        ...['700 B flatten', '3000 B sell 1 tp=400 sl=60', '100 B buy 1 tp=40 sl=40'],
+      ],
+    ],
+    [
       'the judge took an order that the browser had repeated for a strategy’s second entry',
       ['0 spoil place late3000 done', '0 B arm', '700 repeat', '4400 B signal buy'],
     ],
@@ -482,6 +510,25 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       [...['0 A sell 2 tp=400 sl=60', '0 spoil close rejected', '700 A group close'], '3000 B buy 1 stop=2'],
     ],
     [
+      'a cancel called back the exit that was clicked just before',
+      ['0 B group sell 3 tp=40 sl=40', '2310 A leave 1', '10 A cancel-all'],
+    ],
+    [
+      'a second close took away the word on the stops that the first had cancelled',
+      [
+        ...['0 way 200', '0 A buy 3 tp=40 sl=40', '1000 B close', '700 cancels 30000', '0 A link'],
+        '1000 A close',
+      ],
+    ],
+    [
+      'a lost close was forgotten when another window had just turned the position',
+      ['1000 B buy 1', '10 A reverse', '10 spoil close silence', '0 B group close', '1000 B close'],
+    ],
+    [
+      'the judge took an order that a close was cancelling for a stop',
+      ['0 cancels 5000', '0 B group buy 2 stop=5 tp=40 sl=40', '710 B group close', '3000 A group sell 2'],
+    ],
+    [
       'a read that overtook an entry let its limits go unwatched',
       [
         ...['0 daily 60 liquidate', '0 way 200', '0 B cancel-all', '0 A sell 1', '700 down 30'],
@@ -580,6 +627,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
     [
       'a stop that was placed beside a slow close ended the position first',
       ['700 A sell 1', '0 price 6', '100 flats 3000', '0 A leave 1', '100 A stop 6', '1000 B close'],
+    ],
+    [
+      'a cancel called back the exit that was clicked just before',
+      ['0 B group sell 3 tp=40 sl=40', '2310 A leave 1', '10 A cancel-all'],
     ],
     [
       'nobody looked for a refused entry while the account couldn’t be read',

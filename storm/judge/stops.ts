@@ -26,7 +26,9 @@ export function judgeStops({ court, now, open, held, orders, lasting, must, brea
     const windows = open().filter(window => Math.sign(window.localStop()?.held ?? 0) === sign && sign);
     const covered = windows.length ? size : Math.min(native, size);
     const isGivenUp = court.intents.some(
-      ({ kind, time }) => kind === 'cancel' && time > sure.at - cancelling,
+      // On a flat account a close is no more than a cancel.
+      ({ kind, time, held }) =>
+        (kind === 'cancel' || (kind === 'exit' && !held)) && time > sure.at - cancelling,
     );
     const isSame = sign === sure.sign && created === sure.created && !isGivenUp;
     const wanted = isSame ? Math.max(0, Math.min(size - sure.bare, sure.covered - takenOff(side))) : 0;
