@@ -402,6 +402,14 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       'the judge took an order that the browser had repeated for a strategy’s second entry',
       ['0 spoil place late3000 done', '0 B arm', '700 repeat', '4400 B signal buy'],
     ],
+    [
+      'no window watched the limits of what a killed one had opened, and nobody said so',
+      ['0 daily 60 block', '3000 A buy 1', '30 fail lists 500 60', '0 hubs 60', '0 A kill', '15000 price 0'],
+    ],
+    [
+      'a clock that was set back hid the lines on lost levels',
+      ['0 A sell 2 tp=80 sl=40 local', '100 A reload', '3000 clock -7', '6000 price 0'],
+    ],
   ],
   ibkr: [
     [

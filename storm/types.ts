@@ -95,8 +95,6 @@ export interface Stage {
   listed(): number;
   /** Nothing but these lists tells of a position: of one that came and went between two reads nobody hears. */
   tellsOnlyLists?: boolean;
-  /** Each window hears of the entries that leave from the others. */
-  sharesEntries?: boolean;
   /** They have told of an order. */
   isListed(orderId: number): boolean;
   /** The broker's close opens nothing, so it needs no read. */

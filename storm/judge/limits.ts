@@ -10,14 +10,14 @@ const hasLeft = ({ outcome }: ActionResult) => outcome === 'accepted' || outcome
 
 /** A reached loss limit closes the position, and caps hold. */
 export function judgeLimits({ court, now, open, held, orders, lasting, must, breach }: Eyes) {
-  /** A window that runs has seen the position, or knows of the entry that opened it. */
+  /** A window that runs has seen the position, or has been there since the entry that opened it left from any of them. */
   const isKnown = () =>
     open().some(
       window =>
         window.shown() ||
         court.intents.some(
           ({ kind, results, time, account, window: own }) =>
-            (own === window || (court.sharesEntries && time >= window.openedAt)) &&
+            (own === window || time >= window.openedAt) &&
             account === court.account &&
             kind === 'entry' &&
             results.some(hasLeft),

@@ -89,7 +89,6 @@ export function relayStage(name: keyof typeof relays) {
       isListed: () => true,
       listed: () => broker.quantity(account),
       tellsOnlyLists: true,
-      sharesEntries: true,
       openWindow(owner, name) {
         const page = openPage(world);
         pages.push({ owner, page });

@@ -65,6 +65,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
     linkedAccounts: () => [],
     followedAccounts: restart.followedAccounts,
     watch: watch.watch,
+    storage,
     services: () => ({
       profiles,
       alarm,

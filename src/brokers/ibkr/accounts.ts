@@ -1,6 +1,6 @@
 import { RelayError } from '../../feeds/relays/relay-error';
 import type { StorageArea } from '../../shell/host';
-import { steadyNow } from '../lane/steady-clock';
+import { steadyNow } from '../../shell/steady-clock';
 import type { ProviderHealth } from '../provider-health';
 import { holdingsOf } from './account/holdings';
 import { createPolls } from './account/polls';

@@ -1,9 +1,9 @@
 import { ibkrKey } from '../../trading/accounts/account-key';
+import { createSentOrders } from '../../trading/sent-orders';
 import { createBegunCloses } from '../lane/begun-closes';
 import { createDangers } from '../lane/dangers';
 import { createLanes, type EntryOptions, type Work } from '../lane/lanes';
 import { createMarketHours, type MovingFigures } from '../lane/market-hours';
-import { createSentOrders } from '../lane/sent-orders';
 import type { Active } from '../venue/types';
 import type { IbkrAccounts } from './accounts';
 import { watchBegunClose, watchUnreadClose } from './orders/lost-stop';

@@ -1,8 +1,8 @@
 import type { StorageArea } from '../../shell/host';
 import { createSharedValue } from '../../shell/shared-value';
+import { steadyNow } from '../../shell/steady-clock';
 import { fieldsOf } from '../../shell/values/records';
 import { type ContractHolding, stoppedContracts } from './contract-holding';
-import { steadyNow } from './steady-clock';
 
 /** A position whose stops are being cancelled ahead of its close. */
 export interface BegunClose {

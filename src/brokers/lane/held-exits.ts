@@ -1,8 +1,8 @@
+import { steadyNow } from '../../shell/steady-clock';
 import type { AccountKey } from '../../trading/accounts/account-key';
 import type { ActionResult } from '../../trading/action-result';
 import type { Dangers } from './dangers';
 import { whileClosed } from './market-hours';
-import { steadyNow } from './steady-clock';
 
 /** A position that the trader wants to leave. */
 export interface WantedExit {

@@ -1,7 +1,7 @@
+import { steadyNow } from '../../shell/steady-clock';
 import type { AccountKey } from '../../trading/accounts/account-key';
 import { lastGuarded, limitPatience } from '../../trading/risk/limits/last-guarded';
 import type { Dangers } from './dangers';
-import { steadyNow } from './steady-clock';
 
 /** An account whose limits close its positions, as long as its relay can be reached. */
 export interface GuardedAccount {

@@ -1,8 +1,8 @@
 import { clockAhead, exchangeNow } from '../../feeds/market-clock';
 import type { LiveMarketState } from '../../feeds/types';
+import { steadyNow } from '../../shell/steady-clock';
 import { refused } from '../../trading/action-result';
 import { closedMarket, futuresClosed } from '../../trading/market-hours';
-import { steadyNow } from './steady-clock';
 
 /** The answer to whoever wants to leave a position meanwhile: no rule of his refuses it. */
 export const whileClosed = refused(closedMarket, { technical: true });

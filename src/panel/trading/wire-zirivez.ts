@@ -107,6 +107,7 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
     linkedAccounts,
     followedAccounts: () => panel.restart?.followedAccounts() ?? [],
     watch: risk.watch,
+    storage: panel.local,
     services: id => ({
       expected: () => isExpected(id),
       changed,

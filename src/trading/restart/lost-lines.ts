@@ -25,7 +25,13 @@ export function createLostLines({ records, judge, alarm }: LostLinesNeeds) {
     /** To be called every second. */
     follow(now = Date.now()): void {
       const lost = records.lost();
-      const found = new Map(lost.map(({ key }) => [key, known?.get(key) ?? { since: known ? now : begun }]));
+      const found = new Map(
+        lost.map(({ key }) => {
+          const { since, rung } = known?.get(key) ?? { since: known ? now : begun };
+          // A clock that is set back takes the moment along: what is read after it counts.
+          return [key, { since: Math.min(since, now), rung }];
+        }),
+      );
       known = found;
       const over = new Set<string>();
       shown = lost.filter(watch => {

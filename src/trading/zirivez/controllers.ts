@@ -1,5 +1,7 @@
 import { guard } from '../../shell/guard';
+import type { StorageArea } from '../../shell/host';
 import type { WatchedAccount } from '../risk/types';
+import { createSentOrders } from '../sent-orders';
 import type { ZirivezAccount } from '../types';
 import { createAccountSearch } from './account/account-search';
 import type { ControllerServices } from './account/state';
@@ -21,7 +23,11 @@ export interface ControllersNeeds {
   /** Accounts that are followed though nothing is sent on them. */
   followedAccounts?(): readonly number[];
   watch(account: WatchedAccount): void;
-  services(accountId: number): Omit<ControllerServices, 'context' | 'recent' | 'searchAccounts'>;
+  /** Shared with the other windows. */
+  storage: StorageArea;
+  services(
+    accountId: number,
+  ): Omit<ControllerServices, 'context' | 'recent' | 'searchAccounts' | 'sentOrders'>;
 }
 
 /** One controller for each account, from which the chart and the groups both take. */
@@ -29,6 +35,7 @@ export function createControllers(needs: ControllersNeeds) {
   const controllers = new Map<number, ZirivezController>();
   const recent: RecentOrders = new Set();
   const searchAccounts = createAccountSearch();
+  const sentOrders = createSentOrders(needs.storage, 'zirivezSentOrders');
 
   function roleOf(id: number): AccountRole | undefined {
     if (needs.chartAccount() === id) return 'chart';
@@ -47,7 +54,7 @@ export function createControllers(needs: ControllersNeeds) {
     let found = controllers.get(id);
     if (!found) {
       const context = () => zirivezContext(id);
-      found = setupZirivezTrading(id, { ...needs.services(id), context, recent, searchAccounts });
+      found = setupZirivezTrading(id, { ...needs.services(id), context, recent, searchAccounts, sentOrders });
       controllers.set(id, found);
       needs.watch(found.limits);
     }

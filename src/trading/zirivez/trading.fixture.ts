@@ -156,6 +156,7 @@ export async function openWindow(
     chartAccount: () => page.account,
     linkedAccounts: () => page.linked,
     watch: watch.watch,
+    storage,
     services: account => ({
       expected: () => page.account === account || page.linked.includes(account),
       changed() {},

@@ -1,8 +1,8 @@
+import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
 import type { Departure } from '../../../trading/accounts/types';
 import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
 import { createLostLimits } from '../../lane/lost-limits';
-import { steadyNow } from '../../lane/steady-clock';
 import { tellWaitingLimit } from '../../lane/waiting-limit';
 import { liquidateRisk, type RiskClosing } from '../orders/liquidation';
 import { riskSnapshot } from '../orders/read-until';

@@ -1,4 +1,4 @@
-import { steadyNow } from '../../lane/steady-clock';
+import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrAge } from '../ages';
 import type { IbkrRelaySnapshot, TwsMode } from '../snapshot';
 import { withEarlierDetails } from './read-snapshot';

@@ -1,9 +1,9 @@
 import { failureOf } from '../../../feeds/relays/relay-error';
+import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, unknown } from '../../../trading/action-result';
 import { classifyRiskOrders } from '../../../trading/risk/orders/order-rules';
 import type { RiskLiquidation } from '../../../trading/risk/types';
-import { steadyNow } from '../../lane/steady-clock';
 import { Halt } from '../../lane/turn';
 import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
 import { isClosedNow } from '../account/market-hours';

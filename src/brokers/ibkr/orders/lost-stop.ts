@@ -1,7 +1,7 @@
+import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type BegunClose, graceLeft, lacksStop } from '../../lane/begun-closes';
 import { stoppedContracts } from '../../lane/contract-holding';
-import { steadyNow } from '../../lane/steady-clock';
 import { holdingIn } from '../account/holdings';
 import type { IbkrCore, Instrument } from '../types';
 

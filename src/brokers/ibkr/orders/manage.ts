@@ -1,9 +1,9 @@
 import { ibkrDatedMicroRoot } from '../../../feeds/relays/ibkr-contracts';
+import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { BarAction } from '../../../trading/accounts/types';
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
 import { biasChanged } from '../../../trading/risk/orders/order-block';
-import { steadyNow } from '../../lane/steady-clock';
 import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';

@@ -1,7 +1,7 @@
+import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../lane/dangers';
 import { tellLateRefusal } from '../../lane/refused-later';
-import { steadyNow } from '../../lane/steady-clock';
 import { frenchText } from '../../relay-text';
 import { holdingIn } from '../account/holdings';
 import type { IbkrAccounts } from '../accounts';

@@ -1,5 +1,5 @@
 import { pause } from '../../../shell/abortable';
-import { steadyNow } from '../../lane/steady-clock';
+import { steadyNow } from '../../../shell/steady-clock';
 import type { IbkrRelaySnapshot } from '../snapshot';
 import type { IbkrCore } from '../types';
 

@@ -1,6 +1,6 @@
 import { pause } from '../../../shell/abortable';
+import { steadyNow } from '../../../shell/steady-clock';
 import { type ActionResult, refused } from '../../../trading/action-result';
-import { steadyNow } from '../../lane/steady-clock';
 import { holdingIn } from '../account/holdings';
 import type { IbkrCore, Instrument, PlainOrder } from '../types';
 import { directly, orderBody } from './body';

@@ -1,8 +1,8 @@
 import type { StorageArea } from '../../../shell/host';
+import { steadyNow } from '../../../shell/steady-clock';
 import { type BegunClose, createBegunCloses, graceLeft, lacksStop } from '../../lane/begun-closes';
 import { stoppedContracts } from '../../lane/contract-holding';
 import type { Dangers } from '../../lane/dangers';
-import { steadyNow } from '../../lane/steady-clock';
 import { type RithmicAction, rithmicExpiry } from '../rows';
 import type { Mutate } from './mutate';
 import { holding, type RithmicState } from './state';

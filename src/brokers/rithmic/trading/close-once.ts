@@ -1,7 +1,7 @@
 import { pause } from '../../../shell/abortable';
+import { steadyNow } from '../../../shell/steady-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { refused } from '../../../trading/action-result';
-import { steadyNow } from '../../lane/steady-clock';
 import { newTicket } from '../relay';
 import { rithmicExpiry } from '../rows';
 import { closes } from './bare-position';

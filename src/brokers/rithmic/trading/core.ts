@@ -1,10 +1,10 @@
 import type { LiveMarketState } from '../../../feeds/types';
 import type { StorageArea } from '../../../shell/host';
 import { messageOf } from '../../../shell/net/failures';
+import { createSentOrders } from '../../../trading/sent-orders';
 import { createDangers } from '../../lane/dangers';
 import { createLanes, type LaneServices } from '../../lane/lanes';
 import { createMarketHours } from '../../lane/market-hours';
-import { createSentOrders } from '../../lane/sent-orders';
 import { watchingCloses } from './bare-position';
 import { closingOnce } from './close-once';
 import { watchingLateCloses } from './late-close';

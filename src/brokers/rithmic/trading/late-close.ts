@@ -1,6 +1,6 @@
+import { steadyNow } from '../../../shell/steady-clock';
+import type { SentOrders } from '../../../trading/sent-orders';
 import type { Dangers } from '../../lane/dangers';
-import type { SentOrders } from '../../lane/sent-orders';
-import { steadyNow } from '../../lane/steady-clock';
 import { rithmicExpiry } from '../rows';
 import type { Mutate } from './mutate';
 import { holding, type RithmicState } from './state';

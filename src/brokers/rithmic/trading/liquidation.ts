@@ -1,8 +1,8 @@
 import { pause } from '../../../shell/abortable';
+import { steadyNow } from '../../../shell/steady-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, unsent } from '../../../trading/action-result';
 import type { RiskLiquidation, WatchedAccount } from '../../../trading/risk/types';
-import { steadyNow } from '../../lane/steady-clock';
 import { rithmicRiskMetrics } from './metrics';
 import { hasLists, holding, onSameRelay, type RithmicSnapshot } from './state';
 import type { RithmicCore } from './types';

@@ -1,10 +1,10 @@
 import { failureOf } from '../../../feeds/relays/relay-error';
 import { withLock } from '../../../shell/locks';
+import { steadyNow } from '../../../shell/steady-clock';
 import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../lane/dangers';
 import type { Lanes } from '../../lane/lanes';
-import { steadyNow } from '../../lane/steady-clock';
 import { type RithmicAction, type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { hasArrived } from './arrival';
 import { holding, type RithmicState } from './state';

@@ -1,7 +1,7 @@
 import { failureOf } from '../../../feeds/relays/relay-error';
 import { pause } from '../../../shell/abortable';
+import { steadyNow } from '../../../shell/steady-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
-import { steadyNow } from '../../lane/steady-clock';
 import type { Active } from '../../venue/types';
 import type { RithmicAccount, RithmicConnection } from '../connection';
 import { rithmicMessage } from '../relay';

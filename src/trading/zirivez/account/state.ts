@@ -2,6 +2,7 @@ import type { AccountHandlers } from '../../../feeds/zirivez/zirivez-hubs';
 import type { Span } from '../../../market-time/types';
 import type { RiskProfiles } from '../../risk/limits/profiles';
 import type { BiasReview, OrderMarket } from '../../risk/types';
+import type { SentOrders } from '../../sent-orders';
 import type { ZirivezAccount, ZirivezPosition, ZirivezTrade } from '../../types';
 import type { RecentOrders } from '../checks/recent-orders';
 import type { SentOrder } from '../orders/sent-orders';
@@ -38,6 +39,7 @@ export interface ControllerServices {
   connectAccount(token: string, accountId: number, handlers: AccountHandlers): HubConnection;
   searchAccounts: AccountSearch;
   recent: RecentOrders;
+  sentOrders: SentOrders;
   /** Inside a VevozudU page only: throws unless the trader confirmed exactly this write. */
   authorizeWrite:
     | ((scope: ZirivezScope, path: WritePath, body: object, record: ZirivezAccount) => void)

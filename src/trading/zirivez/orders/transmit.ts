@@ -1,4 +1,5 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
+import { zirivezKey } from '../../accounts/account-key';
 import { maxAge } from '../../freshness';
 import type { ZirivezPosition } from '../../types';
 import { hiddenOpen, noteEnd } from '../account/heard';
@@ -133,7 +134,8 @@ export async function placeOrder(
   const sent = recordSending(core, scope, { tag, body, before, onFound });
   keepOthersBack(core);
   try {
-    const receipt = await request(turn, '/Order/place', tagged, startedAt);
+    const answer = request(turn, '/Order/place', tagged, startedAt);
+    const receipt = await core.services.sentOrders.follow(zirivezKey(core.accountId), answer);
     recordAnswer(core, sent, 'accepted', receipt.orderId);
     if (receipt.orderId && core.connection?.scope === scope)
       watchOrderVisibility(core.connection, receipt.orderId, body.type, before);

@@ -1,6 +1,8 @@
+import { steady } from '../../../shell/steady-clock';
+import { zirivezKey } from '../../accounts/account-key';
 import { lastGuarded, limitPatience } from '../../risk/limits/last-guarded';
 import type { RiskState } from '../../risk/types';
-import { heardSince } from '../account/heard';
+import { heardSince, isDeaf } from '../account/heard';
 import { isReadLate, lastKnown, mayHideOpen } from '../account/last-known';
 import type { Core } from '../account/state';
 import { riskState } from '../checks/metrics';
@@ -49,6 +51,12 @@ const hasUnreadOrder = (core: Core) =>
     ({ answer, read, body }) => answer !== 'refused' && !read && !heardSince(core, body.contractId),
   );
 
+/** An order has left since the last read, perhaps from another window, and no hub tells what came of it. */
+const hasUnheardOrder = (core: Core) =>
+  isDeaf(core) &&
+  core.known !== undefined &&
+  core.services.sentOrders.isSince(zirivezKey(core.accountId), steady(core.known.completeAt));
+
 /** No read comes back, and an order that worked in the last one may have filled since. */
 const hasUnwatchedOrder = (core: Core) =>
   isReadLate(core) && !!core.known?.read.accountOrders.some(order => remainingSize(order) > 0);
@@ -62,7 +70,8 @@ export function lostLimitWarnings(core: Core): StayingWarning[] {
   const isLimited = state?.ready !== undefined || !!state?.unenforced;
   // VevozudU may have said that all is closed though its lists can't be read: then nothing is left to guard.
   const mayHaveFilled = hasUnwatchedOrder(core);
-  const mayHold = open.length > 0 || mayHaveFilled || hasUnreadOrder(core) || mayHideOpen(core);
+  const mayHold =
+    open.length > 0 || mayHaveFilled || hasUnreadOrder(core) || hasUnheardOrder(core) || mayHideOpen(core);
   const isGuarded = mayHold && isLimited;
   const isNeedless = !mayHold || (connection !== undefined && !isLimited);
   const isRead = isJudged(core, state, open);

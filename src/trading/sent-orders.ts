@@ -1,8 +1,8 @@
-import type { StorageArea } from '../../shell/host';
-import { createSharedValue } from '../../shell/shared-value';
-import { fieldsOf } from '../../shell/values/records';
-import type { AccountKey } from '../../trading/accounts/account-key';
-import { steadyNow } from './steady-clock';
+import type { StorageArea } from '../shell/host';
+import { createSharedValue } from '../shell/shared-value';
+import { steadyNow } from '../shell/steady-clock';
+import { fieldsOf } from '../shell/values/records';
+import type { AccountKey } from './accounts/account-key';
 
 /**
  * Tells every window when an order last left for each account: what another window has opened may be there before a read
