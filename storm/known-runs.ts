@@ -410,6 +410,34 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       'a clock that was set back hid the lines on lost levels',
       ['0 A sell 2 tp=80 sl=40 local', '100 A reload', '3000 clock -7', '6000 price 0'],
     ],
+    [
+      'a price from before an entry reached its limit',
+      [
+        '0 daily 60 block',
+        '0 mute 20',
+        '0 price 12',
+        '0 price 12',
+        '0 price 6',
+        '0 A idea buy',
+        '3000 price 0',
+      ],
+    ],
+    [
+      'the hub told of the repeated order alone',
+      ['0 repeat', '3000 spoil place late3000 done', '0 deaf 3', '0 A buy 1 tp=40 sl=40', '1000 events 500'],
+    ],
+    [
+      'a slow clock hid the executions that explain a position',
+      [
+        '0 clock -90',
+        '0 A buy 1 limit=-8 tp=80 sl=40',
+        '0 B sell 1 stop=-5 tp=80 sl=40',
+        '0 price -3',
+        '0 deaf 40',
+        '100 price -6',
+        '0 price 12',
+      ],
+    ],
   ],
   ibkr: [
     [

@@ -1,7 +1,11 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
 
-/** Reads the active accounts of a session, and says when that read began. */
-export type AccountSearch = (token: string) => { startedAt: number; accounts: Promise<unknown> };
+/** Reads the active accounts of a session, and says when that read began, `begun` on the monotonic clock. */
+export type AccountSearch = (token: string) => {
+  startedAt: number;
+  begun: number;
+  accounts: Promise<unknown>;
+};
 
 const sharedFor = 200;
 
@@ -9,10 +13,10 @@ const sharedFor = 200;
 export function createAccountSearch(): AccountSearch {
   let last: (ReturnType<AccountSearch> & { token: string }) | undefined;
   return token => {
-    const now = Date.now();
-    if (last?.token !== token || Math.abs(now - last.startedAt) > sharedFor) {
+    const begun = performance.now();
+    if (last?.token !== token || begun - last.begun > sharedFor) {
       const reply = post('/Account/search', { onlyActiveAccounts: true }, token);
-      last = { token, startedAt: now, accounts: reply.then(({ accounts }) => accounts) };
+      last = { token, startedAt: Date.now(), begun, accounts: reply.then(({ accounts }) => accounts) };
     }
     return last;
   };

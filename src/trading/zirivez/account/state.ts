@@ -121,6 +121,7 @@ export interface Connection {
   ledger: Ledger;
   /** The balance until its last change, to count with the result that it was known with, on the monotonic clock. */
   formerBalance?: { balance: number; daily?: number; until: number };
+  /** When the hub last told of the account; this and the times of the statistics' reads are on the monotonic clock. */
   accountEventAt: number;
   statsRead?: Promise<void>;
   nextStatsAt: number;
@@ -241,12 +242,12 @@ export function newConnection(scope: ZirivezScope): Connection {
     revisions: new Map(),
     reconnectDelay: firstReconnectDelay,
     ledger: { updates: new Map() },
-    accountEventAt: 0,
+    accountEventAt: Number.NEGATIVE_INFINITY,
     nextStatsAt: 0,
     statsBackoffUntil: 0,
     reconcileQueued: false,
     executionDue: false,
-    executionReconciledAt: 0,
+    executionReconciledAt: Number.NEGATIVE_INFINITY,
     nextRiskExitAt: 0,
   };
 }

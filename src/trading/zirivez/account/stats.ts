@@ -14,6 +14,9 @@ const balanceLead = 1000;
 /** For how many ms the lists may be awaited before the statistics wait for them. */
 const listPatience = 2000;
 
+/** By so many ms this computer's clock may be behind: a search up to its time would miss what has just happened. */
+export const clockDoubt = 3_600_000;
+
 /** Reads an account's executions between two times; nothing when the reply holds no list. */
 export async function searchTrades(
   { account, token }: { account: { id: number }; token: string },
@@ -49,10 +52,9 @@ function publishTrades(core: Core, connection: Connection): void {
 }
 
 async function readAccount(core: Core, connection: Connection): Promise<void> {
-  const { startedAt, accounts } = core.services.searchAccounts(connection.scope.token);
+  const { startedAt, begun, accounts } = core.services.searchAccounts(connection.scope.token);
   const list = await accounts;
-  if (core.connection !== connection || !Array.isArray(list) || connection.accountEventAt >= startedAt)
-    return;
+  if (core.connection !== connection || !Array.isArray(list) || connection.accountEventAt >= begun) return;
   const record = (list as (ZirivezAccount | null)[]).find(account => account?.id === core.accountId);
   setAccount(connection, record ?? undefined, startedAt);
   core.services.changed();
@@ -64,7 +66,8 @@ async function readTrades(
   start: number,
   startedAt: number,
 ): Promise<void> {
-  const trades = await searchTrades(connection.scope, start, startedAt, connection.ended.signal);
+  const { scope, ended } = connection;
+  const trades = await searchTrades(scope, start, startedAt + clockDoubt, ended.signal);
   if (core.connection !== connection) return;
   if (enterLedgerSession(connection, Date.now()).start !== start) connection.reconcileQueued = true;
   else if (trades) {
@@ -82,15 +85,16 @@ export function refreshStats(core: Core): Promise<void> {
   const now = Date.now();
   const day = connection.ledger.session?.start;
   const { start } = enterLedgerSession(connection, now);
-  if (now < connection.statsBackoffUntil || (now < connection.nextStatsAt && start === day))
+  const moment = performance.now();
+  if (moment < connection.statsBackoffUntil || (moment < connection.nextStatsAt && start === day))
     return Promise.resolve();
   const reads = [readAccount(core, connection), readTrades(core, connection, start, now)];
   connection.statsRead = Promise.allSettled(reads).then(results => {
     connection.statsRead = undefined;
     if (core.connection !== connection) return;
-    connection.nextStatsAt = Date.now() + (connection.realtime ? 12_000 : 2500);
+    connection.nextStatsAt = performance.now() + (connection.realtime ? 12_000 : 2500);
     if (results.some(result => result.status === 'rejected' && isRateLimit(result.reason)))
-      connection.statsBackoffUntil = Date.now() + 30_000;
+      connection.statsBackoffUntil = performance.now() + 30_000;
     if (connection.reconcileQueued) reconcile(core, connection);
   });
   return connection.statsRead;
@@ -112,13 +116,16 @@ export async function refresh(core: Core): Promise<void> {
 export function reconcileExecution(core: Core, connection: Connection): void {
   if (connection.executionDue) return;
   connection.executionDue = true;
-  after(Math.max(executionDelay, connection.executionReconciledAt + executionSpacing - Date.now()), () => {
-    connection.executionDue = false;
-    if (core.connection !== connection) return;
-    connection.executionReconciledAt = Date.now();
-    reconcile(core, connection);
-    void refresh(core);
-  });
+  after(
+    Math.max(executionDelay, connection.executionReconciledAt + executionSpacing - performance.now()),
+    () => {
+      connection.executionDue = false;
+      if (core.connection !== connection) return;
+      connection.executionReconciledAt = performance.now();
+      reconcile(core, connection);
+      void refresh(core);
+    },
+  );
 }
 
 /** Takes an execution from the hub. */
@@ -127,14 +134,14 @@ export function onTrade(core: Core, connection: Connection, trade: ZirivezTrade)
   enterLedgerSession(connection, now);
   if (receiveTrade(connection.ledger, trade, now)) publishTrades(core, connection);
   // A new balance has asked for that read already.
-  if (now - connection.accountEventAt > executionDelay) reconcileExecution(core, connection);
+  if (performance.now() - connection.accountEventAt > executionDelay) reconcileExecution(core, connection);
 }
 
 /** Takes an account record from the hub. */
 export function onAccount(core: Core, connection: Connection, event: ZirivezAccount): void {
   const now = Date.now();
   const newBalance = Number.isFinite(event.balance) && event.balance !== connection.stats?.balance;
-  connection.accountEventAt = now;
+  connection.accountEventAt = performance.now();
   enterLedgerSession(connection, now);
   setAccount(connection, { ...connection.stats?.account, ...event }, now);
   core.services.checkLimits();

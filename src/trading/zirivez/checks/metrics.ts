@@ -1,5 +1,7 @@
 import { globexBounds } from '../../../market-time/time/clock';
+import { steady } from '../../../shell/steady-clock';
 import { remainingTradeTime } from '../../../tables-alerts/timers/duration';
+import { zirivezKey } from '../../accounts/account-key';
 import { maxAge } from '../../freshness';
 import { positionPnl } from '../../open-pnl';
 import type { RiskConfig, RiskMetrics, RiskState } from '../../risk/types';
@@ -7,6 +9,7 @@ import type { ZirivezPosition } from '../../types';
 import { freshPrice } from '../account/availability';
 import type { Connection, Core } from '../account/state';
 import { riskPositionKey, signedSize } from '../records';
+import type { ZirivezScope } from '../types';
 import { contractsOpen } from './open-contracts';
 
 /** What the trader set for the account. */
@@ -21,6 +24,17 @@ function settledBalance({ stats, formerBalance: former }: Connection): number | 
   return isAhead ? former.balance : stats?.balance;
 }
 
+/** No price has come since an order has left, from whichever window: the last one tells nothing of what it opened. */
+const isUnpriced = ({ accountId, services, lastPrint }: Core) =>
+  lastPrint?.advancedAt !== undefined &&
+  services.sentOrders.isSince(zirivezKey(accountId), steady(lastPrint.advancedAt));
+
+/** The price at which a position is valued: its own until the market has told another. */
+function priceOf(core: Core, scope: ZirivezScope, position: ZirivezPosition): number | undefined {
+  const price = freshPrice(core, scope);
+  return price !== undefined && isUnpriced(core) ? position.averagePrice : price;
+}
+
 /** The readings on which the account's limits are judged. */
 export function riskMetrics(core: Core, connection: Connection): RiskMetrics {
   const { scope, view, stats, stale, realtime } = connection;
@@ -32,7 +46,7 @@ export function riskMetrics(core: Core, connection: Connection): RiskMetrics {
     size: contractsOpen(position, stats?.trades ?? [], core.lastPrint?.time ?? now),
   };
   const pnl =
-    left && positionPnl(signedSize(left), left.averagePrice, freshPrice(core, scope), scope.contract);
+    left && positionPnl(signedSize(left), left.averagePrice, priceOf(core, scope, left), scope.contract);
   // Another contract's price isn't known here.
   const open = accountPositions?.length === 0 ? 0 : accountPositions?.length === 1 ? pnl : undefined;
   const listed = !stale && within(view?.observedAt, maxAge.inventory);

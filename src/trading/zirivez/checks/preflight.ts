@@ -9,7 +9,7 @@ import type { ZirivezTrade } from '../../types';
 import { available } from '../account/availability';
 import { readOpen } from '../account/read-open';
 import type { Core } from '../account/state';
-import { searchTrades } from '../account/stats';
+import { clockDoubt, searchTrades } from '../account/stats';
 import { requireOpen } from '../orders/end-once';
 import { readFor, requireScope, type Turn } from '../orders/turn';
 import type { OrderBody, ZirivezInventory } from '../types';
@@ -76,7 +76,7 @@ export async function preflight(
     config.weeklyTrades > 0 ? week : counted ? session : now,
     ...pending.map(({ sentAt }) => sentAt - 1000),
   );
-  const search = counted || pending.length ? searchTrades(scope, start, now, signal) : undefined;
+  const search = counted || pending.length ? searchTrades(scope, start, now + clockDoubt, signal) : undefined;
   const [read, executions] = await Promise.all([
     reading ?? readFor(turn),
     counted ? search : search?.catch(() => undefined),

@@ -2,6 +2,7 @@ import { post } from '../../../feeds/zirivez/zirivez-rest';
 import type { ZirivezOrder } from '../../types';
 import { inTime, rowsOf } from '../account/read-open';
 import type { Core } from '../account/state';
+import { clockDoubt } from '../account/stats';
 import { unexplained } from '../protection/executions';
 import { noteFill } from '../protection/left-orders';
 import { adoptRepeats, findOrders, type SentOrder } from './sent-orders';
@@ -11,14 +12,15 @@ const retryDelay = 3000;
 const pastTime = 120_000;
 /** When its orders are looked at, in ms after this page has first met the account: the lists may be late. */
 const surveys = [0, 5000];
-/** This computer's clock may be wrong by so much. */
-const clockDoubt = 3_600_000;
 
 /** Nobody knows yet whether the order was repeated: the hub would have told only if it was there all the time. */
-function isUntold(core: Core, { answer, told, hub, untagged, searchFrom = Infinity }: SentOrder): boolean {
+function isUntold(
+  core: Core,
+  { answer, told, hub, untagged, isSlow, searchFrom = Infinity }: SentOrder,
+): boolean {
   if (untagged || searchFrom === Infinity) return false;
   const isWatched = hub !== undefined && hub === core.connection?.inventorySocket;
-  return !(isWatched && (told || answer === 'refused'));
+  return isSlow || !(isWatched && (told || answer === 'refused'));
 }
 
 /** The account must stay followed until a search has told what became of its orders. */

@@ -17,6 +17,8 @@ import { isOwnTag, orderTypes, zirivezOrderLabel } from './wire';
 const searchLife = 120_000;
 /** A read begun this many ms after the acceptance is the last of those that follow a placement. */
 const showsWithin = 1000;
+/** An answer that takes more ms may be that to a repeat. */
+const slowAnswer = 1000;
 /** For how many ms an order is searched for that the hub doesn't tell of, and how often: the lists may be late. */
 const searchTime = 6000;
 const searchSpacing = 900;
@@ -56,6 +58,8 @@ export interface SentOrder {
   rejected?: boolean;
   /** The order with its tag that was rejected before the answer had named the accepted one. */
   rejectedId?: number;
+  /** Its answer took so long that the browser may have sent it again, and the hub may have told of one alone. */
+  isSlow?: boolean;
   /** The hub connection over which it was to show. */
   readonly hub?: HubConnection;
   /** That very connection has told of it, so it would have told of a repeat as well. */
@@ -127,6 +131,7 @@ export function recordAnswer(
 ): void {
   sent.answer = answer;
   sent.answeredAt = Date.now();
+  sent.isSlow = performance.now() - sent.leftAt > slowAnswer;
   sent.orderId = orderId;
   if (orderId !== undefined && orderId === sent.rejectedId) noteRejection(sent);
   sent.recent.id = orderId ?? sent.tag;
