@@ -74,7 +74,11 @@ export function relayStage(name: keyof typeof relays) {
     const uninstall = installBrowser({ fetch, navigator: { locks }, chrome });
     const pages: { owner: Owner; page: RelayPage }[] = [];
     const isLinked = () => pages.some(({ owner, page }) => owner.alive && page.isLinked());
+    /** The position that the last readable list held. */
+    let listed = 0;
     const spoils = ({ path, times, delay }: AnswerFault) => path === read && times === undefined && !delay;
+    const isUnreadable = () =>
+      faults.relays.down || faults.relays.twsClosed || faults.answers.some(spoils) || !isLinked();
     return {
       time,
       intents,
@@ -84,10 +88,12 @@ export function relayStage(name: keyof typeof relays) {
       book: broker.book,
       symbol: broker.mnq,
       settle: () => void broker.quantity(account),
-      isUnreadable: () =>
-        faults.relays.down || faults.relays.twsClosed || faults.answers.some(spoils) || !isLinked(),
+      isUnreadable,
       isListed: () => true,
-      listed: () => broker.quantity(account),
+      listed() {
+        if (!isUnreadable()) listed = broker.quantity(account);
+        return listed;
+      },
       tellsOnlyLists: true,
       openWindow(owner, name) {
         const page = openPage(world);
