@@ -589,6 +589,13 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         ...['700 A leave 2', '800 way 10'],
       ],
     ],
+    [
+      'nobody told of what a bracket opened after the window that had sent a partial exit was gone',
+      [
+        ...['100 A buy 2 tp=40 sl=40', '1500 A leave 1', '100 price -12', '300 down 30', '1000 A kill'],
+        ...['32000 price 0', '9000 price 0'],
+      ],
+    ],
   ],
   rithmic: [
     [
@@ -689,6 +696,13 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       [
         ...['0 A sell 1', '100 A group buy 2 tp=40 sl=40', '0 slow 500', '100 spoil place silence done'],
         ...['0 B buy 3', '3000 A close', '8000 A close'],
+      ],
+    ],
+    [
+      'nobody told of what a bracket opened after the window that had sent a partial exit was gone',
+      [
+        ...['100 A buy 2 tp=40 sl=40', '100 A leave 1', '100 price -12', '0 down 30', '1000 A kill'],
+        ...['32000 price 0', '9000 price 0'],
       ],
     ],
   ],

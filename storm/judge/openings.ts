@@ -53,8 +53,9 @@ export function judgeOpenings(eyes: Eyes) {
     const cause = uncalled();
     const isListed = Math.sign(court.listed()) === opening?.sign;
     const isClosing = orders().some(({ kind }) => kind === 'market');
-    const listed = lasting('opened', cause && isListed && !isClosing);
     const isRead = open().some(window => Math.sign(window.shown() ?? 0) === opening?.sign);
+    const isReadable = isRead || !court.isUnreadable();
+    const listed = lasting('opened', cause && isListed && isReadable && !isClosing);
     const read = lasting('opened and read', listed && isRead);
     must('opened', listed && Math.min(read ?? now(), listed + readEvery), `${cause} opened ${held()}`);
   };

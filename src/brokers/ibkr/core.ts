@@ -1,10 +1,12 @@
-import { ibkrKey } from '../../trading/accounts/account-key';
+import { ibkrAccountId, ibkrKey } from '../../trading/accounts/account-key';
 import { createSentOrders } from '../../trading/sent-orders';
 import { createBegunCloses } from '../lane/begun-closes';
 import { createDangers } from '../lane/dangers';
 import { createLanes, type EntryOptions, type Work } from '../lane/lanes';
+import { followReducedPositions } from '../lane/left-orders';
 import { createMarketHours, type MovingFigures } from '../lane/market-hours';
 import type { Active } from '../venue/types';
+import { holdingIn } from './account/holdings';
 import type { IbkrAccounts } from './accounts';
 import { watchBegunClose, watchUnreadClose } from './orders/lost-stop';
 import { createPlacedOrders } from './orders/placed';
@@ -42,8 +44,12 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
     watchBegunClose({ accounts, dangers, begunCloses }, close);
     watchUnreadClose({ accounts, dangers, begunCloses }, close);
   });
+  const followReduced = followReducedPositions(services.storage, 'ibkrReducedPositions', others, {
+    held: (key, conId) => holdingIn(accounts.snapshot(), ibkrAccountId(key), Number(conId)),
+    isReadSince: (_, moment) => accounts.isReadSince(moment) && Boolean(accounts.snapshot()?.positionsReady),
+  });
   const sentOrders = createSentOrders(services.storage, 'ibkrSentOrders');
-  return { accounts, services, lanes, dangers, hours, begunCloses, placed, sentOrders };
+  return { accounts, services, lanes, dangers, hours, begunCloses, followReduced, placed, sentOrders };
 }
 
 async function thenRead<Result>({ accounts }: IbkrCore, operation: Promise<Result>): Promise<Result> {

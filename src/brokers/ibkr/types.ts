@@ -8,6 +8,7 @@ import type { SentOrders } from '../../trading/sent-orders';
 import type { BegunCloses } from '../lane/begun-closes';
 import type { Dangers } from '../lane/dangers';
 import type { Lanes } from '../lane/lanes';
+import type { FollowReduced } from '../lane/left-orders';
 import type { MarketHours } from '../lane/market-hours';
 import type { PricedBracket, Quote } from '../venue/types';
 import type { IbkrAccounts } from './accounts';
@@ -83,6 +84,8 @@ export interface IbkrCore {
   readonly dangers: Dangers;
   readonly hours: Pick<MarketHours, 'isClosed'>;
   readonly begunCloses: BegunCloses;
+  /** To be called before a part of a position leaves: its orders may be for more. */
+  readonly followReduced: FollowReduced;
   readonly placed: PlacedOrders;
   readonly sentOrders: SentOrders;
 }

@@ -1,39 +1,79 @@
+import type { StorageArea } from '../../shell/host';
+import { steadyNow } from '../../shell/steady-clock';
 import type { AccountKey } from '../../trading/accounts/account-key';
-import { restingExits } from '../venue/order-rules';
+import { exitSideOf, restingExits } from '../venue/order-rules';
+import { type BegunClose, createBegunCloses } from './begun-closes';
 import type { ContractHolding } from './contract-holding';
 import type { Dangers } from './dangers';
+import type { WantedExit } from './held-exits';
 
-/** A contract as its trader knows it. */
-export interface NamedContract {
-  account: AccountKey;
-  contract: string;
-  /** The account and the contract in words. */
-  about: string;
+/** What a window knows of the accounts by now. */
+export interface AccountReads {
+  held(account: AccountKey, contract: string): ContractHolding;
+  /** A read that began after this moment of the steady clock has shown the account. */
+  isReadSince(account: AccountKey, moment: number): boolean;
 }
 
 /**
- * Follows the orders of a position of which a part has left: a stop for more contracts than remain would open the other
- * side. No order is cancelled by itself, so a line stays until they fit, or have opened what is told for itself.
+ * Follows the orders of positions of which a part has left: a stop for more contracts than remain would open the other
+ * side. No order is cancelled by itself, so a line stays until they fit. All windows follow them, and the next start:
+ * the window that sent the exit may end before it sees what its orders do. Gives what to call before a part leaves.
  */
-export function watchExcessOrders(
+export function followReducedPositions(
+  area: StorageArea,
+  key: string,
   { watch }: Pick<Dangers, 'watch'>,
-  { account, contract, about }: NamedContract,
-  held: () => ContractHolding,
-): void {
-  const side = Math.sign(held().position?.quantity ?? 0);
-  watch(
-    {
-      account,
-      name: `excess ${contract}`,
-      whileBusy: true,
-      text: `${about} · Les ordres de sortie ouverts dépassent la position : ils peuvent en ouvrir une dans l’autre sens. Ajuste-les.`,
-      stands() {
-        const { position, orders } = held();
-        const left = (position?.quantity ?? 0) * side;
-        return left >= 0 && restingExits(orders, side > 0 ? 'SELL' : 'BUY') > left;
+  { held, isReadSince }: AccountReads,
+): (exit: Pick<WantedExit, 'account' | 'contract' | 'about'>) => void {
+  const reduced = createBegunCloses(area, key, follow);
+
+  function follow(position: BegunClose): void {
+    const { account, about, side } = position;
+    const contract = String(position.contract);
+    const begun = steadyNow();
+    const holding = () => held(account, contract);
+    const isRead = () => isReadSince(account, begun);
+    const left = () => (holding().position?.quantity ?? 0) * side;
+    // Whoever sees the orders beside what is left also sees what they open.
+    let isSeen = false;
+    const tellTurned = () =>
+      watch(
+        {
+          account,
+          name: `reopened ${contract}`,
+          text: `${about} · Position ouverte dans l’autre sens après une sortie partielle. Vérifie-la.`,
+          stands: () => left() < 0,
+          whileBusy: true,
+          isNews: true,
+        },
+        0,
+      );
+    watch(
+      {
+        account,
+        name: `excess ${contract}`,
+        whileBusy: true,
+        text: `${about} · Les ordres de sortie ouverts dépassent la position : ils peuvent en ouvrir une dans l’autre sens. Ajuste-les.`,
+        stands() {
+          isSeen ||= isRead() && left() >= 0;
+          return left() >= 0 && restingExits(holding().orders, exitSideOf(side)) > left();
+        },
+        looms: () => true,
+        isComing: () => !isRead(),
+        ended() {
+          reduced.end(position);
+          if (!isSeen && left() < 0) tellTurned();
+        },
       },
-      looms: () => true,
-    },
-    0,
-  );
+      0,
+    );
+  }
+
+  return ({ account, contract, about }) => {
+    const side = Math.sign(held(account, contract).position?.quantity ?? 0);
+    if (side) reduced.begin({ account, contract, about, side, stopped: 0 });
+  };
 }
+
+/** What has all windows follow the orders of a position of which a part leaves. */
+export type FollowReduced = ReturnType<typeof followReducedPositions>;

@@ -25,7 +25,7 @@ function siblingsOf(context: BrokerChartContext, order: VenueOrder): string {
 
 async function send(desk: RelayDesk, scope: RelayScope, order: VenueOrder, active: () => boolean) {
   if (!order.owned || !active()) return desk.report(stale);
-  await desk.run('exit', () => desk.broker(scope.provider).cancel(scope, order, active));
+  await desk.run('cancel', () => desk.broker(scope.provider).cancel(scope, order, active));
 }
 
 /** Cancels a working order, with its grouped entry when it has one. */

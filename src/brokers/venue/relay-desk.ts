@@ -2,6 +2,7 @@ import type { AccountKey } from '../../trading/accounts/account-key';
 import type { LineDrag, OrderBoard } from '../../trading/chart-orders/types';
 import type { OneClose } from '../../trading/desk/one-close';
 import type { Question } from '../../trading/desk/question';
+import type { OperationKind } from '../../trading/groups/operations';
 import type { BracketLevel } from '../../trading/targets/types';
 import { sameIbkrChartScope, scopeKey } from './scope';
 import type { Active, BrokerChartContext, IbkrBroker, RelayBroker, RelayResult, RelayScope } from './types';
@@ -30,7 +31,7 @@ export interface RelayDesk {
   contractCap(account: AccountKey): number;
   ask(question: Question): Promise<boolean>;
   /** Runs an operation as the only one of its kind, and shows its result. An exit withdraws an entry. */
-  run(kind: 'entry' | 'exit', work: (wanted: Active) => Promise<RelayResult>): Promise<RelayResult>;
+  run(kind: OperationKind, work: (wanted: Active) => Promise<RelayResult>): Promise<RelayResult>;
   report(result: RelayResult): void;
   breakEvenTicks(): number;
   /** The TP and SL prepared for the next entries, by `scopeKey`. They last as long as the page. */

@@ -5,7 +5,6 @@ import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import { fromRelaySide } from '../../../trading/sides';
 import { freeContracts } from '../../lane/contract-holding';
 import { isUnreduced, tellHeldExit, tellRest } from '../../lane/held-exits';
-import { watchExcessOrders } from '../../lane/left-orders';
 import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
@@ -61,7 +60,7 @@ function exitPart(
     const decision = { revision: accounts.snapshot()?.revisions?.[account], reduceOnly: true } as const;
     left();
     const request = { ...body, ...directly('close'), ...decision };
-    watchExcessOrders(dangers, exit, held);
+    core.followReduced(exit);
     return transmit(core, request, { symbol: instrument.symbol, clicked });
   }
   const run = (left: () => void) => runReduction(core, account, active, turn => send(turn, left));

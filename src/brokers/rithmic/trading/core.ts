@@ -4,6 +4,7 @@ import { messageOf } from '../../../shell/net/failures';
 import { createSentOrders } from '../../../trading/sent-orders';
 import { createDangers } from '../../lane/dangers';
 import { createLanes, type LaneServices } from '../../lane/lanes';
+import { followReducedPositions } from '../../lane/left-orders';
 import { createMarketHours } from '../../lane/market-hours';
 import { watchingCloses } from './bare-position';
 import { closingOnce } from './close-once';
@@ -13,7 +14,7 @@ import { createMutate } from './mutate';
 import { createOverdue } from './overdue';
 import { followingPlaced } from './placed';
 import { followRithmicReopenings } from './reopened';
-import { createRithmicState, type TradingConnection } from './state';
+import { createRithmicState, holding, type TradingConnection } from './state';
 import type { RithmicCore } from './types';
 
 /** What trading at Rithmic needs of the page. */
@@ -61,10 +62,15 @@ export function createRithmicCore(services: RithmicServices) {
   const watched = watchingCloses(once.mutate, state, dangers, services.storage);
   const mutate = whileOpen(watchingLateCloses(watched, state, dangers, sentOrders), hours);
   const { isClosing } = once;
+  const followReduced = followReducedPositions(services.storage, 'rithmicReducedPositions', others, {
+    held: (key, expiry) => holding(state.read(key), expiry),
+    isReadSince: (key, moment) => state.since(key, moment).length > 0,
+  });
   return {
     state,
     lanes,
     dangers,
+    followReduced,
     hours,
     mutate,
     isClosing,

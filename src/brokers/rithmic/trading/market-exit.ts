@@ -5,7 +5,6 @@ import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import type { Side } from '../../../trading/sides';
 import { freeContracts } from '../../lane/contract-holding';
 import { isUnreduced, tellHeldExit, tellRest } from '../../lane/held-exits';
-import { watchExcessOrders } from '../../lane/left-orders';
 import type { Active } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { closeRithmicPosition, wantedExit } from './close';
@@ -42,7 +41,7 @@ export async function sendMarketExit(
   order: RithmicOrderRequest,
   wanted: Active,
 ): Promise<ActionResult> {
-  const { state, lanes, dangers, isClosing } = core;
+  const { state, lanes, dangers, followReduced, isClosing } = core;
   const started = performance.now();
   const { symbol, side, quantity, auto } = order;
   const held = () => holding(state.read(key), rithmicExpiry(symbol));
@@ -75,9 +74,8 @@ export async function sendMarketExit(
       }
       before = held().position?.quantity;
       left();
-      const result = await sendOrder(core, key, { symbol, side, type: 'MARKET', quantity, auto }, started);
-      if (result.outcome !== 'refused') watchExcessOrders(dangers, exit, held);
-      return result;
+      followReduced(exit);
+      return sendOrder(core, key, { symbol, side, type: 'MARKET', quantity, auto }, started);
     });
   // The close that is under way tells of itself.
   return lanes.exiting(key) ? run(() => {}) : tellHeldExit(dangers, exit, run);

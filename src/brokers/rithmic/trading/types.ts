@@ -5,6 +5,7 @@ import type { OrderMarket } from '../../../trading/risk/types';
 import type { SentOrders } from '../../../trading/sent-orders';
 import type { Dangers } from '../../lane/dangers';
 import type { Lanes } from '../../lane/lanes';
+import type { FollowReduced } from '../../lane/left-orders';
 import type { MarketHours } from '../../lane/market-hours';
 import type { Mutate } from './mutate';
 import type { OverdueRequests } from './overdue';
@@ -16,6 +17,8 @@ export interface RithmicCore {
   mutate: Mutate;
   overdue: Pick<OverdueRequests, 'has' | 'isElsewhere'>;
   dangers: Pick<Dangers, 'watch' | 'tells'>;
+  /** To be called before a part of a position leaves: its orders may be for more. */
+  followReduced: FollowReduced;
   /** A close of the contract's position has left, from whichever window, and may still trade. */
   isClosing(key: AccountKey, symbol: string): Promise<boolean>;
   sentOrders: Pick<SentOrders, 'isSince'>;

@@ -116,7 +116,7 @@ export async function manageStock(
   if (action === 'cancel') {
     const title = `Annuler les ordres du relais · ${scope.id} · ${scope.contract.symbol} ?`;
     if (!(await desk.ask({ title, lines: [], yes: 'Confirmer' }))) return;
-    await desk.run('exit', () => broker.manage('cancel', scope, () => ibkrScopeMatches(desk, scope)));
+    await desk.run('cancel', () => broker.manage('cancel', scope, () => ibkrScopeMatches(desk, scope)));
   } else if (position && isBareStockPosition(context)) {
     const quantity = Math.abs(position.quantity) * (action === 'reverse' ? 2 : 1);
     const side = exitSideOf(position.quantity);
