@@ -705,5 +705,19 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         ...['32000 price 0', '9000 price 0'],
       ],
     ],
+    [
+      'the judge missed a late answer, which tells of the account for a while',
+      [
+        ...['0 daily 150 block', '0 A group sell 1 tp=40 sl=40', '100 fail lists silence 40', '0 A kill'],
+        ...['0 spoil lists late3000 done', '3000 A group sell 1'],
+      ],
+    ],
+    [
+      'the judge gave a limit no time to act after the relay had come back',
+      [
+        ...['0 daily 60 liquidate', '0 flats 300', '0 A close', '3700 B sell 2 tp=400 sl=60', '100 price 12'],
+        ...['0 A reverse', '700 price -6', '0 down 15', '7700 flats 3000', '3000 A close'],
+      ],
+    ],
   ],
 };

@@ -46,7 +46,10 @@ export function judgeLimits({ court, now, open, held, orders, lasting, must, bre
       const isDue = isOpen && size && loss >= daily && !isClosing && spentOn !== today;
       // What nobody can have read is told for itself, as long as somebody knows of the position.
       const stands = lasting('limit', isDue && (isKnown() || !court.isUnreadable()));
-      must('limit', stands, `the daily limit is reached with a loss of ${Math.round(loss)}`, patience);
+      // Once the account can be read again, the limit has its time to act.
+      const readable = lasting('readable', !court.isUnreadable());
+      const from = stands && Math.max(stands, readable ?? stands);
+      must('limit', from, `the daily limit is reached with a loss of ${Math.round(loss)}`, patience);
       const isUnread = isKnown() && court.isUnreadable();
       // Another position is another danger.
       const long = lasting('unread long', size > 0 && isUnread);

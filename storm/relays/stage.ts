@@ -76,9 +76,13 @@ export function relayStage(name: keyof typeof relays) {
     const isLinked = () => pages.some(({ owner, page }) => owner.alive && page.isLinked());
     /** The position that the last readable list held. */
     let listed = 0;
-    const spoils = ({ path, times, delay }: AnswerFault) => path === read && times === undefined && !delay;
-    const isUnreadable = () =>
-      faults.relays.down || faults.relays.twsClosed || faults.answers.some(spoils) || !isLinked();
+    const decides = ({ path, times, delay }: AnswerFault) => path === read && (times === undefined || delay);
+    /** The next read fails, and not by itself: a late answer comes all the same. */
+    function isSpoiled(): boolean {
+      const fault = faults.answers.find(decides);
+      return fault !== undefined && !fault.delay;
+    }
+    const isUnreadable = () => faults.relays.down || faults.relays.twsClosed || isSpoiled() || !isLinked();
     return {
       time,
       intents,
