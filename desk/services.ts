@@ -1,7 +1,7 @@
 import { endpoints, type ServiceName } from '../src/shell/endpoints';
 
 /** Where the desk answers for the outside services, below its own address. */
-export const deskServices = {
+const deskServices = {
   vevozuduApi: '/api',
   vevozuduHubs: '/hubs',
   vevozuduWeb: '/site',

@@ -29,7 +29,7 @@ const step = 3 * minute;
 const heavy = [...companies].sort((a, b) => b.weight - a.weight).slice(0, 12);
 
 /** A company as the press calls it. */
-export function pressName({ name }: Company): string {
+function pressName({ name }: Company): string {
   const short = name.replace(/(,? (INC|CORP|CMN|CL|CAP|PLC|CORPORATION|PLATFORMS)|\.COM)\b.*$/, '');
   return short.toLowerCase().replace(/\b\w/g, letter => letter.toUpperCase());
 }

@@ -97,7 +97,7 @@ export function unitLevels(sources: readonly LevelSource[], readMode: ModeReader
 }
 
 /** The short name of a unit, as the price axis writes it. */
-export function unitShort({ key, week, days, period, rolling, minutes }: Frame): string {
+function unitShort({ key, week, days, period, rolling, minutes }: Frame): string {
   if (week) return '1S';
   if (key === 'last-2-weeks') return '2Sg';
   if (days) return `${days}Jg`;

@@ -71,7 +71,7 @@ export interface Rows {
 }
 
 /** The height above the plot, where so much is kept free. */
-export const topReserve = (top: number | undefined): number => Math.max(leastTop, top || 0);
+const topReserve = (top: number | undefined): number => Math.max(leastTop, top || 0);
 /** The top of what stands beside the candles. */
 export const sideTop = ({ top, topSparesSide }: RowNeeds): number => topReserve(topSparesSide ? 0 : top);
 const sessionStrip = (rows: number) => (rows ? 2 + rows * 17 : 0);

@@ -48,7 +48,7 @@ const everything: Band = { top: -Infinity, bottom: Infinity };
 const textHeight = 40;
 
 /** The colour of a candle by its direction. */
-export function candleColor({ o, c }: Pick<Bar, 'o' | 'c'>): string {
+function candleColor({ o, c }: Pick<Bar, 'o' | 'c'>): string {
   if (c > o) return palette.up;
   return c < o ? palette.down : palette.flat;
 }

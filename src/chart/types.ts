@@ -279,7 +279,7 @@ export const ranks = {
 } as const;
 
 /** Stages of one chart pass, in order. */
-export const passStages = [
+const passStages = [
   'time',
   'source',
   'notice',

@@ -16,7 +16,7 @@ export function displayedPrice(market: MarketState | undefined, fallback?: Bar):
 }
 
 /** What the 100-tick candles have received so far. */
-export function tickStatus(market: MarketState | undefined): string {
+function tickStatus(market: MarketState | undefined): string {
   if (market?.replayTime !== undefined) return '100 ticks · indisponible avec les bougies de 1 seconde.';
   const ticks = market?.series.get('tick');
   if (!ticks) return '';

@@ -11,7 +11,7 @@ const fewestBars = 200;
 const mostBytes = 1_000_000_000;
 
 /** The parts of a range, one for each thread. */
-export function splitRange({ from, to, isFirst }: BarRange, bytes: number, cores: number): BarRange[] {
+function splitRange({ from, to, isFirst }: BarRange, bytes: number, cores: number): BarRange[] {
   const most = Math.min(cores - 1, Math.floor(mostBytes / bytes), Math.floor((to - from) / fewestBars));
   const count = Math.max(1, most);
   const bound = (part: number) => from + Math.round(((to - from) * part) / count);

@@ -20,7 +20,7 @@ export interface IbkrDialogContext {
 }
 
 /** How the relay and TWS are, in one line. */
-export function connectionText(snapshot: IbkrRelaySnapshot | undefined, online: boolean): string {
+function connectionText(snapshot: IbkrRelaySnapshot | undefined, online: boolean): string {
   if (!snapshot) return '';
   const { connected, mode, ordersEnabled, twsReadOnly } = snapshot;
   const tws = connected ? `TWS connecté · ${mode === 'live' ? 'RÉEL' : 'PAPER'}` : 'En attente de TWS';

@@ -6,7 +6,7 @@ import type { RithmicConnection } from './connection';
 import { pendingNotice, type RithmicRelay, takesOrders } from './relay';
 
 /** How a relay and its accounts are, in one line. */
-export function relayText(relay: RithmicRelay | undefined): string {
+function relayText(relay: RithmicRelay | undefined): string {
   if (!relay) return 'Connecte un relais pour accéder aux comptes Rithmic.';
   const { system, accounts, accountError, ordersEnabled } = relay;
   const problem = accountError ?? pendingNotice(relay);

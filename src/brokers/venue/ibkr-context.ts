@@ -39,7 +39,7 @@ function microObstacle(market: LiveMarketState, isSingleAccount: boolean, scope:
 }
 
 /** What an IBKR account holds in the shown instrument. A stock or a micro future has a context without account too. */
-export function ibkrChartContext(
+function ibkrChartContext(
   ibkr: IbkrBroker,
   account: string | undefined,
   market: LiveMarketState,

@@ -34,7 +34,7 @@ export const hasFixedPrice = ({ type }: VenueOrder): boolean =>
   type === 'LMT' || type === 'STP' || type === 'STP LMT';
 
 /** An entry that carries its protections. */
-export const isBracketParent = (order: VenueOrder): boolean =>
+const isBracketParent = (order: VenueOrder): boolean =>
   Boolean(order.owned && (order.protectedLimit || order.entryBracket));
 
 /** The entry that a protection came with. */

@@ -15,7 +15,7 @@ export interface FootprintReading {
 }
 
 /** What is known of the candle's volume, in words. */
-export function footprintStatus({ replay, bar, open, equity }: FootprintReading, captured: number): string {
+function footprintStatus({ replay, bar, open, equity }: FootprintReading, captured: number): string {
   if (replay) return 'Footprint disponible en direct avec les transactions captées.';
   if (!bar) return 'En attente du contrat ou du graphique.';
   if (!captured) return 'Aucun volume capté pour cette bougie. Sélectionne une bougie récente.';

@@ -62,7 +62,7 @@ export function createTwoDayQuoteChart({ market, timeViewShown, opener }: TwoDay
 }
 
 /** The candles of the last 48 hours and what they cover, in words. */
-export function readTwoDays(market: MarketState | undefined, minutes: number) {
+function readTwoDays(market: MarketState | undefined, minutes: number) {
   const minute = market?.series.get('1m');
   // A feed that fell silent shows the window that ends with its data.
   const now = market?.replayTime ?? (minute ? rollingHistoryTime(minute, Date.now()) : Date.now());

@@ -42,7 +42,7 @@ function readSessions(market: MarketState | undefined): SessionSnapshotRow[] {
 }
 
 /** The candles of a session and what they are, in words. */
-export function readSession(market: MarketState | undefined, session: SessionSnapshotRow, minutes: number) {
+function readSession(market: MarketState | undefined, session: SessionSnapshotRow, minutes: number) {
   const { summary, active, partial, from, to } = session;
   const minute = market?.series.get('1m');
   const bars = minute ? sessionChartBars(minute, session, summary, minutes) : [];

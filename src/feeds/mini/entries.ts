@@ -15,10 +15,7 @@ const replayViews = new WeakMap<MiniChartEntry, { length: number; view: MiniChar
 const staleViews = new WeakMap<MiniChartEntry, MiniChartEntry>();
 
 /** When a bar of an entry ends. */
-export function miniBarEnd(
-  { symbol, minutes }: Pick<MiniChartEntry, 'symbol' | 'minutes'>,
-  { time }: Bar,
-): number {
+function miniBarEnd({ symbol, minutes }: Pick<MiniChartEntry, 'symbol' | 'minutes'>, { time }: Bar): number {
   const end = time + minutes * minute;
   if (isFuture(symbol)) return end;
   if (minutes === dailyMinutes) return inNewYork(slotStart(time, calendarDay), cashClose);

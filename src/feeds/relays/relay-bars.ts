@@ -26,7 +26,7 @@ const barFrames = frames.filter(({ minutes = 0 }) => minutes >= 1);
 const minuteFrame = barFrames[0];
 
 /** The span of a relay feed's bar that holds a time; a stock has none outside its session. */
-export function relayBounds(state: LiveMarketState, frame: Frame, time: number): EquitySpan | undefined {
+function relayBounds(state: LiveMarketState, frame: Frame, time: number): EquitySpan | undefined {
   return isIbkrEquity(state.contract) ? equityChartBounds(state, frame, time) : externalBounds(frame, time);
 }
 

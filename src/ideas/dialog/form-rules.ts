@@ -38,7 +38,7 @@ export const chooseUnit = 'Coche au moins une unité à analyser.';
 const unitLength: Readonly<Record<DurationUnit, number>> = { s: 1000, m: minute, h: hour };
 
 /** The typed duration in ms. */
-export const typedDuration = ({ duration, durationUnit }: FormValues): number =>
+const typedDuration = ({ duration, durationUnit }: FormValues): number =>
   Math.round(duration * unitLength[durationUnit]);
 
 const isOnGrid = (price: number, { tickSize }: Contract) =>

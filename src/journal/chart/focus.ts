@@ -48,7 +48,7 @@ const forecastTitles = [missingForecastTitle, 'Projection historique du biais'];
 const averageName = /^[ES]MA \d/;
 
 /** Whether a picture belongs to a forecast, which the trader may hide. */
-export function isForecastFocus({ forecastKind, forecast, lines = [], title = '' }: VisualCue): boolean {
+function isForecastFocus({ forecastKind, forecast, lines = [], title = '' }: VisualCue): boolean {
   return Boolean(
     forecastKind ||
       forecast ||

@@ -2,7 +2,7 @@ import { ungraded } from './scale';
 import type { ScenarioCard, TradeGradeSummary } from './types';
 
 /** Longest age in ms of grades that may still be acted on. */
-export const gradesLife = 15_000;
+const gradesLife = 15_000;
 
 /** Whether grades are of now; none from the future are. */
 export const areGradesFresh = ({ asOf }: Pick<TradeGradeSummary, 'asOf'>, now: number): boolean =>

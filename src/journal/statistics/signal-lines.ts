@@ -47,7 +47,7 @@ export function streakLine(study: PassStudy): JournalLine {
 }
 
 /** The BUY or the SELL of the pass: a named setup, else the one of the statistics. */
-export function entrySignalLine({ study, trade }: JournalPass): JournalLine {
+function entrySignalLine({ study, trade }: JournalPass): JournalLine {
   const signal = trade ? (trade.namedSignal ?? trade.signal) : study?.signal;
   if (!study || !signal) return { text: '' };
   const unit = frameName(study.key);

@@ -1,5 +1,5 @@
 /** Two stretches of bytes as one. */
-export function joinBytes(first: Uint8Array, second: Uint8Array): Uint8Array {
+function joinBytes(first: Uint8Array, second: Uint8Array): Uint8Array {
   if (!first.length) return second;
   const joined = new Uint8Array(first.length + second.length);
   joined.set(first);

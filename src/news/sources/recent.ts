@@ -1,7 +1,7 @@
 import { hour, minute } from '../../market-time/time/clock';
 
 /** How long the wires' headlines are kept. */
-export const wireWindow = 36 * hour;
+const wireWindow = 36 * hour;
 
 /** How far the computer's clock may lag behind a source's. */
 export const clockTolerance = minute;

@@ -35,7 +35,7 @@ export function newsTerminalSource(row: NewsArticle, providers: Providers = {}):
 }
 
 /** The provider of the relay through which a row came, as a source. */
-export function ibkrSource(row: NewsArticle, providers: Providers): string | undefined {
+function ibkrSource(row: NewsArticle, providers: Providers): string | undefined {
   const { provider } = row;
   if (row.public || row.licensed || !providerCode.test(provider)) return undefined;
   return provider in providers || row.sourceKind === 'ibkr-news' ? `ibkr:${provider}` : undefined;

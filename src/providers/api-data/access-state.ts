@@ -35,7 +35,7 @@ export const zurAzirVerificationTtlMs = 300_000;
 export const isConfigured = (credentials: Credentials): boolean => Object.keys(credentials).length > 0;
 
 /** The same text for the same credentials. It holds their values: it must stay in memory. */
-export const signatureOf = (credentials: Credentials): string =>
+const signatureOf = (credentials: Credentials): string =>
   JSON.stringify(Object.entries(credentials).sort(([a], [b]) => (a < b ? -1 : 1)));
 
 /** A state that follows from whether credentials are saved. */

@@ -62,7 +62,7 @@ export interface Asked {
 }
 
 /** Whether a time lies between a shape's end and its horizon. */
-export const isWithinHorizon = ({ asOf, horizon }: { asOf: number; horizon: number }, now: number): boolean =>
+const isWithinHorizon = ({ asOf, horizon }: { asOf: number; horizon: number }, now: number): boolean =>
   asOf <= now && now <= asOf + horizon * minute;
 
 /** The result while it holds: that of a file as long as the file, that of a chart for its unit, time and trend. */

@@ -12,7 +12,7 @@ import type {
 type Outcome = Pick<RecognitionMatch, 'start' | 'future' | 'category'>;
 
 /** The scenarios in the order in which they are shown. */
-export const recognitionCategories: readonly RecognitionCategory[] = [
+const recognitionCategories: readonly RecognitionCategory[] = [
   'continuation',
   'correction',
   'reversal',

@@ -19,7 +19,7 @@ export const isOneContract = (bars: readonly Bar[]): boolean =>
   new Set(bars.map(contractOf).filter(Boolean)).size < 2;
 
 /** Whether a bar holds what the contract itself traded over its span, and nothing after a cut-off. */
-export function isFactual(bar: Bar, length: number, cutoff: number): boolean {
+function isFactual(bar: Bar, length: number, cutoff: number): boolean {
   const { time } = bar;
   if (bar.empty || bar.partial || bar.incomplete || bar.synthetic) return false;
   if (bar.fallbackSource || bar.continuous || bar.rollover || bar.isRollover || bar.contractChanged)

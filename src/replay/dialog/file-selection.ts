@@ -48,7 +48,7 @@ export function rolloverText({ range, trades }: FileSelection): string {
 }
 
 /** The contract that is traded on the files' prices: NQ or MNQ as chosen, else as their code says. */
-export function simulatedContract(code: string, chosen: string): Contract {
+function simulatedContract(code: string, chosen: string): Contract {
   const instrument = chosen || (code.startsWith('MNQ') ? 'MNQ' : 'NQ');
   return {
     id: `local:${instrument}:${code}`,

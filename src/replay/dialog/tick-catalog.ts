@@ -40,7 +40,7 @@ export interface CatalogReport {
 }
 
 /** Sorts the files that hold trades by their contract. */
-export function groupEntries(entries: readonly TickEntry[], zone: TickZone): TickGroup[] {
+function groupEntries(entries: readonly TickEntry[], zone: TickZone): TickGroup[] {
   const groups = new Map<string, TickGroup>();
   for (const entry of entries) {
     const { first, last } = entry.coverage[zone]!;

@@ -11,7 +11,7 @@ import type { ReplayContext, ReplayData, ReplayFrame } from '../data/types';
 import type { ReplayMarket } from '../types';
 
 /** A long replay cuts its second candles back to the first number once they pass the second. */
-export const keptSeconds = 20_000;
+const keptSeconds = 20_000;
 const mostSeconds = 24_000;
 /** The indicators of long replays and of second candles read so many closed candles. */
 export const indicatorCandles = 3000;

@@ -76,7 +76,7 @@ export function createHlSessions() {
 }
 
 /** Orders by rising trading date. */
-export const byDate = (a: { date: string }, b: { date: string }): number =>
+const byDate = (a: { date: string }, b: { date: string }): number =>
   a.date === b.date ? 0 : a.date < b.date ? -1 : 1;
 
 const byTime = (a: ExtremeMark, b: ExtremeMark) => byDate(a, b) || a.elapsed - b.elapsed;

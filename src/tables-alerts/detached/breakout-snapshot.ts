@@ -30,7 +30,7 @@ const reduceSeries = ({ closed, current, sessionMinutes, indicatorHistory }: Liv
 });
 
 /** Keeps the copy of the shown market; a change of nothing but the forming prices doesn't renew it. */
-export function createBreakoutSnapshot(market: () => MarketState | undefined): () => BreakoutSnapshot {
+function createBreakoutSnapshot(market: () => MarketState | undefined): () => BreakoutSnapshot {
   let breakoutInputs: readonly unknown[] | undefined;
   let snapshot: BreakoutSnapshot = { revision: -1, series: [] };
 

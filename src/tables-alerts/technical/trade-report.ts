@@ -27,7 +27,7 @@ export interface ReportHorizon {
 }
 
 /** The horizons of the report. */
-export const reportHorizons: readonly ReportHorizon[] = [
+const reportHorizons: readonly ReportHorizon[] = [
   { minutes: 15, key: '5m', interval: 5 },
   { minutes: 30, key: '15m', interval: 15 },
   { minutes: 60, key: '30m', interval: 30 },

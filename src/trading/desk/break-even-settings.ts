@@ -14,7 +14,7 @@ const largestPreset = 4;
 const isOffset = (ticks: unknown): ticks is number => Number.isSafeInteger(ticks) && (ticks as number) >= 0;
 
 /** The text of a break-even button. */
-export const breakEvenLabel = (ticks: number): string =>
+const breakEvenLabel = (ticks: number): string =>
   ticks ? `B/E + ${ticks} tick${ticks > 1 ? 's' : ''}` : 'B/E';
 
 /** The offset of all break-even buttons, and its dialog. */

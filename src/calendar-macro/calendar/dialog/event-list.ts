@@ -33,7 +33,7 @@ export const eventKey = ({ time, date, title, currency }: CalendarEvent): string
   JSON.stringify([time ?? date, announcementName(title), currency]);
 
 /** How a result stands: its value, or what it waits for. */
-export function resultText(event: CalendarEvent, now: number, replayTime?: number): string {
+function resultText(event: CalendarEvent, now: number, replayTime?: number): string {
   if (event.cancelled) return 'Annulée';
   const { time, date = '' } = event;
   const comesAfter = (clock: number) => (time === undefined ? date > newYorkDay(clock) : time > clock);

@@ -4,10 +4,7 @@ import { secondFrames } from '../../../market-time/time/frames';
 export const ecoDurations = [1, 2, 3, 5, 10, 15, 30, 60, 120, 240];
 
 /** All horizons in minutes: those of the second candles, then the others. */
-export const reactionHorizons: readonly number[] = [
-  ...secondFrames.map(({ minutes }) => minutes!),
-  ...ecoDurations,
-];
+const reactionHorizons: readonly number[] = [...secondFrames.map(({ minutes }) => minutes!), ...ecoDurations];
 
 /** A horizon in words: "30 s", "15 min", "4 h". */
 export function economicDurationLabel(minutes: number): string {

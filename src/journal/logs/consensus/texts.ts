@@ -13,7 +13,7 @@ const joined = (...texts: readonly (string | false | undefined)[]) => texts.filt
 export const firstMessage = 'En attente du consensus.';
 
 /** What the account's filter says of an entry, in a few words. */
-export function riskCaption(risk: TechnicalRiskRecord | undefined): string | undefined {
+function riskCaption(risk: TechnicalRiskRecord | undefined): string | undefined {
   if (!risk) return undefined;
   if (risk.allowed) return 'Filtre technique satisfait';
   return risk.unavailable ? 'Risque à vérifier' : 'Entrée filtrée';

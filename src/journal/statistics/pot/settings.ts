@@ -17,7 +17,7 @@ export interface PotSettings {
 }
 
 /** The choices of a trader who changed nothing. */
-export const potDefaults: Readonly<PotSettings> = {
+const potDefaults: Readonly<PotSettings> = {
   enabled: false,
   frame: '5m',
   horizon: '5',

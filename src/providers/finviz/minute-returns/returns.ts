@@ -44,7 +44,7 @@ export interface FinvizHeatmapReturns {
 }
 
 /** The lengths of the changes, in minutes. */
-export const returnMinutes = [1, 5, 15, 30, 60] as const;
+const returnMinutes = [1, 5, 15, 30, 60] as const;
 
 const tolerance = 12_000;
 const retention = 60 * minute + tolerance;

@@ -29,7 +29,7 @@ async function storing(write: Promise<void>): Promise<void> {
 }
 
 /** Why entries are refused while an account's settings can't be read. */
-export const settingsUnavailable = 'Réglages de risque indisponibles.';
+const settingsUnavailable = 'Réglages de risque indisponibles.';
 
 /** How an order operation takes its turn. */
 export interface EntryOptions {
