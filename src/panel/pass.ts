@@ -4,7 +4,6 @@ export interface Pass {
   request(): void;
   /** Drops a pending run and runs at once. */
   runNow(): void;
-  cancel(): void;
 }
 
 /**
@@ -30,6 +29,5 @@ export function createPass(run: () => void, delay: number, prepare?: () => boole
       pending ??= setTimeout(runPrepared, delay);
     },
     runNow,
-    cancel,
   };
 }

@@ -35,8 +35,6 @@ export interface LoadButtonNeeds {
 export interface LoadButton {
   /** Starts afresh when a replay begins, ends or reaches another day. */
   update(context: TabContext): void;
-  /** Tells of a live load, whoever started it. */
-  show(progress: LiveProgress | undefined): void;
 }
 
 /** Connects the button; only the latest load writes its status. */
@@ -93,6 +91,5 @@ export function createLoadButton($: Lookup, needs: LoadButtonNeeds): LoadButton 
       paintText(button, context.replay ? 'Charger les rapports historiques' : 'Charger les fondamentaux');
       paintText(status, '');
     },
-    show,
   };
 }

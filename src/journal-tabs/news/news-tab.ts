@@ -40,8 +40,6 @@ export interface NewsTab {
   setActive(active: boolean): void;
   /** In every pass of the panel: draws what has changed. */
   update(): void;
-  /** The news of the window from all sources. */
-  read(): JournalNewsModel;
 }
 
 interface Reading {
@@ -187,6 +185,5 @@ export function setupJournalNews(pane: HTMLElement, parts: NewsTabParts): NewsTa
       parts.onScopeChange();
     },
     update: draw,
-    read: () => read(parts.context(minutes())).all,
   };
 }

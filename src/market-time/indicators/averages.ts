@@ -138,15 +138,6 @@ export function smaMetrics(
   return simpleMetrics(readPrices(bars), length, field);
 }
 
-/** The metrics of an exponential average; null before it has a value. */
-export function emaMetrics(
-  bars: readonly Pick<Bar, PriceField>[],
-  length: number,
-  field?: PriceField,
-): AverageMetrics | null {
-  return exponentialMetrics(readPrices(bars), length, field);
-}
-
 /** Like `smaMetrics`, from prices that were read once for many averages. */
 export function simpleMetrics(
   prices: PriceRows,
@@ -171,7 +162,9 @@ export function simpleMetrics(
   return metricsOf(prices, values.reverse());
 }
 
-/** Like `emaMetrics`, from prices that were read once for many averages. */
+/**
+ * The metrics of an exponential average, from prices that were read once for many averages; null before it has a value.
+ */
 export function exponentialMetrics(
   prices: PriceRows,
   length: number,

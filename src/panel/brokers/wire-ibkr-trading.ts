@@ -12,14 +12,12 @@ import { paintHidden } from '../../shell/paint';
 import { ibkrAccountId, ibkrKey, isIbkrRisk } from '../../trading/accounts/account-key';
 import { createDepartures } from '../../trading/accounts/departures';
 import { askQuestion } from '../../trading/desk/question';
-import type { RiskMetrics } from '../../trading/risk/types';
 import { needed } from '../needed';
 import type { Panel } from '../panel';
 
 /** What ideas, strategies and statistics ask of the IBKR accounts, which they name by their ids. */
 export interface IbkrTrading {
   core: IbkrCore;
-  metrics(account: string): RiskMetrics;
   executions(): Promise<Partial<IbkrExecutions>>;
 }
 
@@ -127,7 +125,6 @@ export function wireIbkrTrading(panel: Panel): void {
   );
   panel.ibkrTrading = {
     core,
-    metrics: limits.metrics,
     executions: () => readExecutions(accounts.status().code),
   };
 }

@@ -18,20 +18,14 @@ export interface Replay {
   /** Shows loaded data at their start, paused, in this unit. */
   play(data: ReplayData, frameKey: string): void;
   pause(): void;
-  /** Gives the panel back to the live market. */
-  leave(): void;
-  /** Hears of every `leave`, also when no replay was shown. */
+  /** Hears when the panel goes back to the live market, also when no replay was shown. */
   onLeave(listener: () => void): void;
-  /** Hears of every change of the clock or of play and pause. */
-  onProgress(listener: () => void): void;
   /** Moves the replay one bar of this unit back (-1) or forward (1). */
   moveReplayByBar(direction: -1 | 1, unitKey: string): void;
   /** The ladder has moved into its own window, or back: its frames drive the clock. */
   syncAnimationWindow(): void;
 
-  status():
-    | { data: ReplayData; clock: number; playing: boolean; limit: number; streamError?: string }
-    | undefined;
+  status(): { data: ReplayData; clock: number; playing: boolean; limit: number } | undefined;
   /** The chart's unit. */
   getFrame(): string;
   /** What `switchTo` needs to go on with the shown instrument later. */

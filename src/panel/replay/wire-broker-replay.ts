@@ -5,14 +5,11 @@ import type { MiniReplayReader } from '../../replay/broker/previews';
 import { createBrokerReaders } from '../../replay/broker/readers';
 import { brokerSource } from '../../replay/broker/source';
 import { setupTickerList } from '../../replay/broker/ticker-list';
-import type { BrokerReaders } from '../../replay/broker/types';
 import { openWatchlist, type Watchlist } from '../../replay/broker/watchlist';
 import type { Panel } from '../panel';
 
 /** The instruments of an IBKR replay as the mini charts reach them. */
 export interface BrokerReplay {
-  /** Also the way of other readers of the brokers' past. */
-  readers: BrokerReaders;
   /** The symbols that an IBKR replay previews: the mini charts add theirs. */
   watchlistSymbols: string[];
   /** Replays another instrument at the same clock; gives the text of a refusal or a failure. */
@@ -76,7 +73,6 @@ export function wireBrokerReplay(panel: Panel): void {
   });
 
   panel.brokerReplay = {
-    readers,
     watchlistSymbols,
     selectInstrument: ticker.selectInstrument,
     miniContext: () => watchlist,

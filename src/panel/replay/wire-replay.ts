@@ -98,16 +98,14 @@ export function wireReplay(panel: Panel): void {
     mayStart: consent.mayStart,
     play: playback.load,
     pause: playback.pause,
-    leave,
     onLeave: listener => void leaving.push(listener),
-    onProgress: listener => void progress.push(listener),
     moveReplayByBar: playback.moveByBar,
     syncAnimationWindow: playback.syncAnimationWindow,
     status() {
       const head = playback.head();
       if (!head) return undefined;
-      const { data, clock, playing, stream } = head;
-      return { data, clock, playing, limit: playbackLimit(data), streamError: stream?.error };
+      const { data, clock, playing } = head;
+      return { data, clock, playing, limit: playbackLimit(data) };
     },
     getFrame: chart.unitKey,
     getReplayState() {

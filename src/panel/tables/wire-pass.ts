@@ -21,7 +21,6 @@ declare module '../panel' {
   interface Panel {
     /** The panel pass: a feature that redraws with it adds its step here. */
     pass?: PanelPass;
-    countdowns?: ReturnType<typeof createCountdowns>;
     /** Draws also the rows of the units that are out of sight: another window is about to copy them. */
     drawAllUnits?(): void;
     /** The newest bar of the mini chart that asked for this chart. */
@@ -51,7 +50,6 @@ export function wirePass(panel: Panel): void {
         ? panel.replayOrders?.openTrade()
         : (panel.relayVenues?.openTrade() ?? panel.trading?.zirivez.openTrade()),
   });
-  panel.countdowns = countdowns;
   panel.ticks.add(1000, 30, 'countdowns', () => countdowns.renderCountdowns());
   panel.chart?.hook('time', ({ now }) => countdowns.renderChartCountdown(now));
 

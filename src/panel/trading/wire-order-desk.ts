@@ -10,7 +10,7 @@ import { showRiskOrderBlock } from '../../trading/desk/order-block';
 import { createOrderDesk } from '../../trading/desk/order-desk';
 import { createProtectionSettings, protectionKeys } from '../../trading/desk/protection-settings';
 import { createTargetsDialog } from '../../trading/desk/targets-dialog';
-import type { DeskDraft, ProtectionSource, ReplayDesk } from '../../trading/desk/types';
+import type { ProtectionSource, ReplayDesk } from '../../trading/desk/types';
 import { createZirivezRoutes, type SubmitOptions } from '../../trading/desk/zirivez-routes';
 import type { GroupAction, GroupOrder } from '../../trading/groups/types';
 import type { BracketLevel } from '../../trading/targets/types';
@@ -30,9 +30,10 @@ import { wireAccountView } from './wire-account-view';
 export interface Desk {
   /** An order waits for the trader's confirmation. */
   hasStagedOrder(): boolean;
-  /** Decides between the embedded review, direct sending and the confirmation bar, and shows the result. */
-  submitDraft(draft: DeskDraft, event?: Event): void;
-  /** `submitDraft` for what a VevozudU controller has prepared; a refusal is shown. */
+  /**
+   * Sends what a VevozudU controller has prepared: after the embedded review, directly or from the confirmation bar. A
+   * refusal is shown.
+   */
   submitZirivez(draft: ZirivezDraft | Refusal, event?: Event, options?: SubmitOptions): void;
   /** Prepares an entry of the chart's account with the protection that the trader has set. */
   prepareZirivezOrder(order: ZirivezOrderRequest): ZirivezEntryDraft | Refusal;
@@ -187,7 +188,6 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
   return {
     ...routes,
     hasStagedOrder: bar.isShown,
-    submitDraft: desk.submitDraft,
     showZirivezConfirmation: bar.show,
     clearZirivezConfirmation: bar.clear,
     sendsDirectly: desk.sendsDirectly,

@@ -37,8 +37,6 @@ export interface Risk {
   addReviewWindow(page: () => Document | undefined): void;
   /** Gives a broker's accounts their risk settings. */
   addBroker(broker: RiskBroker): void;
-  /** The profile of the account that the chart trades on. */
-  currentRiskAccount(): string | undefined;
   /** Opens the settings of a linked account, or else of the chart's. */
   openRiskSettings(group?: GroupRiskScope): void;
   /** The account whose settings are open. */
@@ -111,7 +109,6 @@ export function wireRisk(panel: Panel, trading: () => Trading): Risk {
     dismissReview: dismiss,
     addReviewWindow: page => void windows.push(page),
     addBroker: brokers.add,
-    currentRiskAccount: brokers.currentRiskAccount,
     onGuard: listener => void guardListeners.push(listener),
   };
 }

@@ -21,7 +21,6 @@ export interface ModelAnalysis {
   refresh(): void;
   close(): void;
   readonly active: boolean;
-  read(): AnalysisView | undefined;
 }
 
 /** What the section remembers between two paints. */
@@ -156,6 +155,5 @@ export function setupModelAnalysis(
     get active() {
       return !section.hidden;
     },
-    read: () => state.view,
   };
 }

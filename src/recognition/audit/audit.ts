@@ -30,8 +30,6 @@ export interface ForecastAudit {
   /** Every scope without one. */
   read(view?: { scope?: string; now?: number }): AuditView;
   flush(): Promise<void>;
-  /** Stops all writing. */
-  dispose(): void;
 }
 
 function asKnownAt(record: ForecastRecord, now: number): ForecastRecord {
@@ -47,7 +45,7 @@ export function createForecastAudit(
   { limit = 6000, onChange }: { limit?: number; onChange?(): void } = {},
 ): ForecastAudit {
   let log = createForecastLog(limit);
-  const state = { revision: 0, loaded: false, status: '', disposed: false };
+  const state = { revision: 0, loaded: false, status: '' };
   const unsaved = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let settledWith: AuditMinutes | undefined;
@@ -61,7 +59,7 @@ export function createForecastAudit(
     log.put(record);
     if (store) unsaved.add(record.id);
     notify();
-    if (state.loaded && !state.disposed && store) timer ??= setTimeout(flush, writeDelay);
+    if (state.loaded && store) timer ??= setTimeout(flush, writeDelay);
   }
 
   /** Takes a stored record, which holds over what this window logged for the same time. */
@@ -86,13 +84,13 @@ export function createForecastAudit(
     }
     state.loaded = true;
     notify();
-    if (unsaved.size && !state.disposed) timer = setTimeout(flush, writeDelay);
+    if (unsaved.size) timer = setTimeout(flush, writeDelay);
   }
 
   async function flush(): Promise<void> {
     clearTimeout(timer);
     timer = undefined;
-    if (!store || !state.loaded || state.disposed || !unsaved.size) return;
+    if (!store || !state.loaded || !unsaved.size) return;
     const records = [...unsaved].flatMap(id => log.get(id) ?? []);
     unsaved.clear();
     try {
@@ -149,10 +147,6 @@ export function createForecastAudit(
         .filter(record => (!scope || record.scope === scope) && record.originTime <= now)
         .map(record => asKnownAt(record, now));
       return { records, revision: state.revision, loaded: state.loaded, status: state.status };
-    },
-    dispose() {
-      state.disposed = true;
-      clearTimeout(timer);
     },
   };
 }

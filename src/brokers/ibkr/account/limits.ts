@@ -87,7 +87,6 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
 
   const registered = new Set<string>();
   return {
-    metrics,
     riskBroker,
     /** Has the limits of every account enforced that is watched now. */
     sync(): void {

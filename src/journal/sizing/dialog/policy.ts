@@ -9,7 +9,6 @@ import {
 
 /** The trader's sizing, the same in all windows. */
 export interface SizingPolicy {
-  saved(): SizingSettings;
   /** The same object until something changes. */
   effective(): SizingSettings;
   /** In force at once; fails when it couldn't be stored. An absent value clears its field. */
@@ -21,7 +20,6 @@ export function createSizingPolicy(area: StorageArea, changed: () => void): Sizi
   const shared = createSharedValue(area, positionSizingSettingsKey, normalizePositionSizingSettings, changed);
   shared.load().catch(() => {});
   return {
-    saved: () => shared.value,
     effective: () => effectiveSettings(shared.value),
     change(fields) {
       const update = (before: SizingSettings) => normalizePositionSizingSettings({ ...before, ...fields });

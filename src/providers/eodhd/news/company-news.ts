@@ -52,7 +52,6 @@ export interface EodhdCompanyNews {
     enabled: boolean,
     quota?: boolean,
   ): { scope: string; label: string } | undefined;
-  reset(): void;
 }
 
 const recentDays = 1.5;
@@ -102,8 +101,7 @@ function progress({ pending, completed, partial, symbols }: CompanyNewsScan, quo
 
 /** Plans a scan of the scope that a view asks for; without one, two of the largest companies a minute. */
 export function createEodhdCompanyNews(): EodhdCompanyNews {
-  const idle = () => ({ scan: undefined as CompanyNewsScan | undefined, turn: 0, nextBatch: 0, nextTop: 0 });
-  let state = idle();
+  let state = { scan: undefined as CompanyNewsScan | undefined, turn: 0, nextBatch: 0, nextTop: 0 };
 
   function rotate(weights: IndexWeights, now: number): CompanyNewsTarget[] {
     const candidates = [...topNasdaqNewsSymbols(weights)].filter(symbol => weights.has(symbol));
@@ -160,9 +158,6 @@ export function createEodhdCompanyNews(): EodhdCompanyNews {
         scope,
         label: state.scan?.scope === scope ? progress(state.scan, quota) : 'EODHD par symbole · en attente',
       };
-    },
-    reset() {
-      state = idle();
     },
   };
 }
