@@ -36,6 +36,55 @@ export interface VolumeProfile {
   tradedTicks(): number[];
 }
 
+/** What is known of one session beside its captured trades. */
+interface SessionCapture {
+  bounds: Span;
+  /** Start of the open capture window. */
+  openAt?: number;
+  /** Start of the span that is neither captured nor queued. */
+  missingFrom: number;
+  lastLive?: number;
+  /** Trades up to this time are counted already. */
+  acceptAfter: number;
+  /** Nothing is missing since the session's first second. */
+  isWhole: boolean;
+  gaps: VolumeGap[];
+  /** Estimated volume as changes from one tick to the next, so that a bar costs two entries whatever its range. */
+  changes: Map<number, number>;
+  estimate?: Map<number, number>;
+  historicalFirst?: number;
+  historicalLast?: number;
+  restoredLast?: number;
+}
+
+const emptyCapture = (bounds: Span): SessionCapture => ({
+  bounds,
+  missingFrom: bounds.start,
+  acceptAfter: -Infinity,
+  isWhole: false,
+  gaps: [],
+  changes: new Map(),
+});
+
+function queueGaps({ gaps }: SessionCapture, start: number, end: number): void {
+  for (let from = start; from < end; from += gapLimit)
+    gaps.push({ from, to: Math.min(end, from + gapLimit) });
+}
+
+function estimatedByTick(session: SessionCapture): Map<number, number> {
+  if (session.estimate) return session.estimate;
+  const estimate = new Map<number, number>();
+  let weight = 0;
+  let from = 0;
+  for (const [tick, change] of [...session.changes].sort(([a], [b]) => a - b)) {
+    if (weight > noWeight) for (; from < tick; from++) estimate.set(from, weight);
+    weight += change;
+    from = tick;
+  }
+  session.estimate = estimate;
+  return estimate;
+}
+
 /** The session volume of one contract and feed, kept while the page lives. */
 export type DomSessionVolume = ReturnType<typeof createDomSessionVolume>;
 
@@ -45,128 +94,95 @@ export type DomSessionVolume = ReturnType<typeof createDomSessionVolume>;
  */
 export function createDomSessionVolume(tickSize: number, saved?: unknown, now = Date.now()) {
   const captured = createSessionVolume(tickSize);
-  let session: Span | undefined;
-  /** Start of the open capture window. */
-  let openAt: number | undefined;
-  /** Start of the span that is neither captured nor queued. */
-  let missingFrom = 0;
-  let lastLive: number | undefined;
-  /** Trades up to this time are counted already. */
-  let acceptAfter = -Infinity;
-  let exactCoverage = false;
-  let gaps: VolumeGap[] = [];
-  /** Estimated volume as changes from one tick to the next, so that a bar costs two entries whatever its range. */
-  let changes = new Map<number, number>();
-  let estimate: Map<number, number> | undefined;
-  let historicalFirst: number | undefined;
-  let historicalLast: number | undefined;
-  let restoredLast: number | undefined;
+  let session: SessionCapture | undefined;
 
-  const queueGaps = (start: number, end: number) => {
-    for (let from = start; from < end; from += gapLimit)
-      gaps.push({ from, to: Math.min(end, from + gapLimit) });
-  };
-
-  function restore(snapshot: VolumeSnapshot): void {
-    const bounds = globexBounds(now);
-    const { firstTrade, lastTrade } = snapshot;
-    for (const level of snapshot.levels) {
+  function restore({ firstTrade, lastTrade, levels }: VolumeSnapshot): void {
+    for (const level of levels) {
       if (!Array.isArray(level)) continue;
       const [tick, volume] = level;
       if (Number.isSafeInteger(tick) && Number.isFinite(volume) && volume > 0)
         captured.add(tickPrice(tick, tickSize), volume, firstTrade);
     }
     if (!captured.lastProfile()) return;
-    session = bounds;
-    restoredLast = acceptAfter = lastTrade;
-    queueGaps(bounds.start, slotStart(firstTrade, second));
-    missingFrom = Math.min(bounds.end, slotStart(lastTrade, second) + second);
+    const bounds = globexBounds(now);
+    session = {
+      ...emptyCapture(bounds),
+      restoredLast: lastTrade,
+      acceptAfter: lastTrade,
+      missingFrom: Math.min(bounds.end, slotStart(lastTrade, second) + second),
+    };
+    queueGaps(session, bounds.start, slotStart(firstTrade, second));
   }
 
   function start(time: number): void {
     const bounds = globexBounds(time);
-    if (session && session.start > bounds.start) return;
-    if (session?.start !== bounds.start) {
-      session = bounds;
-      openAt = lastLive = historicalFirst = historicalLast = restoredLast = undefined;
-      acceptAfter = -Infinity;
-      exactCoverage = slotStart(time, second) === bounds.start;
-      missingFrom = bounds.start;
-      gaps = [];
-      changes = new Map();
-      estimate = undefined;
-    }
-    if (openAt !== undefined) return;
-    const boundary = Math.min(session.end, slotStart(time, second));
-    queueGaps(missingFrom, boundary);
-    missingFrom = Math.max(missingFrom, boundary);
-    if (boundary < session.end) openAt = boundary;
+    if (session && session.bounds.start > bounds.start) return;
+    if (session?.bounds.start !== bounds.start)
+      session = { ...emptyCapture(bounds), isWhole: slotStart(time, second) === bounds.start };
+    if (session.openAt !== undefined) return;
+    const { end } = session.bounds;
+    const boundary = Math.min(end, slotStart(time, second));
+    queueGaps(session, session.missingFrom, boundary);
+    session.missingFrom = Math.max(session.missingFrom, boundary);
+    if (boundary < end) session.openAt = boundary;
   }
 
   function stop(): void {
-    if (openAt === undefined || !session) return;
-    exactCoverage = false;
-    if (lastLive === undefined) missingFrom = Math.max(missingFrom, openAt);
+    if (session?.openAt === undefined) return;
+    const { bounds, openAt, lastLive, missingFrom, acceptAfter } = session;
+    session.isWhole = false;
+    if (lastLive === undefined) session.missingFrom = Math.max(missingFrom, openAt);
     else {
-      acceptAfter = Math.max(acceptAfter, lastLive);
-      missingFrom = Math.max(missingFrom, Math.min(session.end, slotStart(lastLive, second) + second));
+      session.acceptAfter = Math.max(acceptAfter, lastLive);
+      session.missingFrom = Math.max(missingFrom, Math.min(bounds.end, slotStart(lastLive, second) + second));
     }
-    openAt = lastLive = undefined;
+    session.openAt = session.lastLive = undefined;
   }
 
   /** Counts a live trade; false when it was counted before or belongs to no open session. */
   function add(price: number, volume: number, time: number): boolean {
     if (!Number.isFinite(time)) return false;
-    if (openAt === undefined || time >= session!.end) start(time);
-    if (openAt === undefined || time < openAt || time <= acceptAfter || time >= session!.end) return false;
+    if (session?.openAt === undefined || time >= session.bounds.end) start(time);
+    if (session?.openAt === undefined) return false;
+    const { openAt, acceptAfter, bounds, lastLive = time } = session;
+    if (time < openAt || time <= acceptAfter || time >= bounds.end) return false;
     captured.add(price, volume, time);
-    lastLive = Math.max(lastLive ?? time, time);
+    session.lastLive = Math.max(lastLive, time);
     return true;
   }
 
   /** Spreads the volume of each bar evenly over its ticks and ends the oldest gap. */
   function finishGap(gap: VolumeGap, bars: readonly Bar[]): void {
-    if (!session || gap !== gaps[0]) return;
+    if (!session || gap !== session.gaps[0]) return;
+    const { bounds, changes } = session;
     for (const { time, h, l, v = 0 } of bars) {
-      if (time < gap.from || time >= gap.to || time < session.start || time >= session.end) continue;
+      if (time < gap.from || time >= gap.to || time < bounds.start || time >= bounds.end) continue;
       const low = Math.round(l / tickSize);
       const above = Math.round(h / tickSize) + 1;
       if (!(v > 0) || !Number.isSafeInteger(low) || !Number.isSafeInteger(above) || above <= low) continue;
       const weight = v / (above - low);
       changes.set(low, (changes.get(low) ?? 0) + weight);
       changes.set(above, (changes.get(above) ?? 0) - weight);
-      historicalFirst = Math.min(historicalFirst ?? time, time);
-      historicalLast = Math.max(historicalLast ?? time, time);
-      estimate = undefined;
+      session.historicalFirst = Math.min(session.historicalFirst ?? time, time);
+      session.historicalLast = Math.max(session.historicalLast ?? time, time);
+      session.estimate = undefined;
     }
-    gaps.shift();
-  }
-
-  function estimatedByTick(): Map<number, number> {
-    if (estimate) return estimate;
-    estimate = new Map();
-    let weight = 0;
-    let from = 0;
-    for (const [tick, change] of [...changes].sort(([a], [b]) => a - b)) {
-      if (weight > noWeight) for (; from < tick; from++) estimate.set(from, weight);
-      weight += change;
-      from = tick;
-    }
-    return estimate;
+    session.gaps.shift();
   }
 
   function capturedProfile() {
     const profile = captured.lastProfile();
-    return session && profile && profile.firstTrade >= session.start ? profile : undefined;
+    return session && profile && profile.firstTrade >= session.bounds.start ? profile : undefined;
   }
 
   /** The profile of the session of `now`, or nothing when nothing is known of it. */
   function lastProfile(now: number, { includeEstimates = true } = {}): VolumeProfile | undefined {
-    if (!session || session.start !== globexBounds(now).start) return undefined;
+    if (session?.bounds.start !== globexBounds(now).start) return undefined;
+    const { historicalFirst, historicalLast, restoredLast, isWhole } = session;
     const live = capturedProfile();
     const history = includeEstimates && historicalFirst !== undefined;
     if (!live && !history) return undefined;
-    const estimated: ReadonlyMap<number, number> = includeEstimates ? estimatedByTick() : new Map();
+    const estimated: ReadonlyMap<number, number> = includeEstimates ? estimatedByTick(session) : new Map();
     return {
       firstTrade: Math.min(history ? historicalFirst! : Infinity, live?.firstTrade ?? Infinity),
       lastTrade: Math.max(
@@ -175,7 +191,7 @@ export function createDomSessionVolume(tickSize: number, saved?: unknown, now = 
         restoredLast ?? -Infinity,
       ),
       estimated: estimated.size > 0,
-      partial: !exactCoverage,
+      partial: !isWhole,
       live: Boolean(live),
       poc: live?.poc,
       volumeAtTick: tick => (estimated.get(tick) ?? 0) + (live?.volumeAtTick(tick) ?? 0),
@@ -190,9 +206,9 @@ export function createDomSessionVolume(tickSize: number, saved?: unknown, now = 
     if (!session || !live) return undefined;
     return {
       tickSize,
-      sessionStart: session.start,
+      sessionStart: session.bounds.start,
       firstTrade: live.firstTrade,
-      lastTrade: Math.max(live.lastTrade, restoredLast ?? -Infinity),
+      lastTrade: Math.max(live.lastTrade, session.restoredLast ?? -Infinity),
       levels: [...live.tradedTicks()].map(tick => [tick, live.volumeAtTick(tick)]),
     };
   }
@@ -204,7 +220,7 @@ export function createDomSessionVolume(tickSize: number, saved?: unknown, now = 
     stop,
     add,
     /** The oldest stretch to back-fill. */
-    nextGap: (): VolumeGap | undefined => gaps[0],
+    nextGap: (): VolumeGap | undefined => session?.gaps[0],
     finishGap,
     lastProfile,
     snapshot,

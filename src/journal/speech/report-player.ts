@@ -63,27 +63,44 @@ const generalGap = 30_000;
 const forecastKey = 'recognition-conclusion';
 const closingKey = 'closing-trade';
 
+/** How far a report has come. */
+interface Told {
+  parts: readonly VoicePart[];
+  /** The part that is being said or shown; -1 before the first. */
+  step: number;
+  waiting?: Place;
+  started: boolean;
+  complete: boolean;
+  empty: boolean;
+  forecastPending: boolean;
+  lastSignature?: string;
+  lastStart: number;
+}
+
+const nothingTold = (): Told => ({
+  parts: [],
+  step: -1,
+  started: false,
+  complete: false,
+  empty: false,
+  forecastPending: false,
+  lastStart: -Infinity,
+});
+
 /** The player of the report in the modes "audio" and "arguments". */
 export function createReportPlayer(needs: ReportPlayerNeeds): ReportPlayer {
   const { reading, voice, shown, report, countdowns, clock, anyIncluded, changed, failed } = needs;
-  let parts: readonly VoicePart[] = [];
-  let step = -1;
+  let told = nothingTold();
   /** The report speaks of the live market: without data it waits. */
   let isLive = false;
-  let waiting: Place | undefined;
-  let started = false;
-  let complete = false;
   let interrupted = false;
-  let empty = false;
-  let forecastPending = false;
-  let lastSignature: string | undefined;
-  let lastStart = -Infinity;
+  /** Where the next report starts. */
   let cursor: string | undefined;
 
   const isSilent = () => reading.scope?.mode === 'arguments';
   const isIncluded = (part: VoicePart) =>
     Boolean(part.invalidation || reading.scope?.includes(journalAudioSection(part)));
-  const placeOf = (key: string) => parts.findIndex(({ liveKey }) => liveKey === key);
+  const placeOf = (key: string) => told.parts.findIndex(({ liveKey }) => liveKey === key);
 
   function newest(key: string): VoicePart | undefined {
     const { snapshot, scope } = reading;
@@ -99,12 +116,12 @@ export function createReportPlayer(needs: ReportPlayerNeeds): ReportPlayer {
     if (!latest?.text || (isSilent() && !latest.visual)) return undefined;
     return { ...stored, ...latest };
   }
-  const reachable = () => parts.flatMap((part, index) => (available(part) ? [index] : []));
+  const reachable = () => told.parts.flatMap((part, index) => (available(part) ? [index] : []));
   const presented = (part: VoicePart) => (reading.snapshot ? report.present(part, reading.snapshot) : part);
 
   function showNothing(text: string): void {
-    step = -1;
-    empty = true;
+    told.step = -1;
+    told.empty = true;
     reading.status = anyIncluded() ? text : statusTexts.nothingTicked;
     shown.clear();
     changed();
@@ -116,19 +133,19 @@ export function createReportPlayer(needs: ReportPlayerNeeds): ReportPlayer {
     isLive = !snapshot.sessionOnly;
     const joined = joinTexts(list);
     const ordered = isLive ? report.order(joined, snapshot, scope) : joined;
-    parts = [...(notice ? [notice] : []), ...ordered.filter(isIncluded)];
-    const start = parts.findIndex(part => partIdentity(part) === cursor);
+    told.parts = [...(notice ? [notice] : []), ...ordered.filter(isIncluded)];
+    const start = told.parts.findIndex(part => partIdentity(part) === cursor);
     reading.notice = undefined;
     cursor = undefined;
-    complete = false;
-    empty = false;
+    told.complete = false;
+    told.empty = false;
     if (!reachable().length) {
-      parts = [];
-      lastStart = -Infinity;
+      told.parts = [];
+      told.lastStart = -Infinity;
       showNothing(isSilent() ? statusTexts.noArgument : statusTexts.nothingAvailable);
     } else if (isSilent()) point(Math.max(0, start), true);
     else {
-      if (paused) step = Math.max(0, start);
+      if (paused) told.step = Math.max(0, start);
       play(Math.max(0, start));
     }
   }
@@ -137,13 +154,13 @@ export function createReportPlayer(needs: ReportPlayerNeeds): ReportPlayer {
   function point(index: number, reveal: boolean): void {
     const places = reachable();
     const place = places.find(other => other >= index) ?? places.at(-1) ?? -1;
-    const part = available(parts[place]);
+    const part = available(told.parts[place]);
     if (!part) {
       showNothing(statusTexts.noArgument);
       return;
     }
-    step = place;
-    empty = false;
+    told.step = place;
+    told.empty = false;
     reading.status = statusTexts.arguments;
     shown.point(presented(part), reveal);
     changed();
@@ -168,17 +185,17 @@ export function createReportPlayer(needs: ReportPlayerNeeds): ReportPlayer {
     if (!isMarketClosed(reading.snapshot)) return undefined;
     // Nothing else of the report will become true again: only its last word is left.
     const closing = placeOf(closingKey);
-    return closing >= index ? closing : parts.length;
+    return closing >= index ? closing : told.parts.length;
   }
 
   function play(index: number, late = false): void {
-    const list = parts;
-    const goOn = () => (parts === list ? play(index, late) : announce());
-    if (!reading.paused && !parts[index]?.invalidation && sayCountdowns(goOn)) return;
+    const list = told.parts;
+    const goOn = () => (told.parts === list ? play(index, late) : announce());
+    if (!reading.paused && !told.parts[index]?.invalidation && sayCountdowns(goOn)) return;
     const hasData = !isLive || (reading.snapshot !== undefined && !reading.snapshot.sessionOnly);
     const from = hasData ? index : placeWithoutData(index);
     if (reading.paused || from === undefined) {
-      waiting = { index, late };
+      told.waiting = { index, late };
       changed();
       return;
     }
@@ -188,24 +205,24 @@ export function createReportPlayer(needs: ReportPlayerNeeds): ReportPlayer {
   }
 
   function say(index: number, late: boolean): void {
-    step = index;
-    complete = false;
-    const { liveKey } = parts[index];
-    voice.say(presented(available(parts[index])!), {
+    told.step = index;
+    told.complete = false;
+    const { liveKey } = told.parts[index];
+    voice.say(presented(available(told.parts[index])!), {
       begin() {
-        started ||= isLive;
+        told.started ||= isLive;
         return true;
       },
       started(part) {
         reading.status = statusTexts.audio;
-        if (liveKey === forecastKey) forecastPending = false;
+        if (liveKey === forecastKey) told.forecastPending = false;
         shown.speak(part, reading.snapshot);
         changed();
       },
       ended() {
         if (!reading.paused) shown.clear();
         const closing = placeOf(closingKey);
-        play(late ? (closing > index ? closing : parts.length) : index + 1);
+        play(late ? (closing > index ? closing : told.parts.length) : index + 1);
       },
       failed,
     });
@@ -213,24 +230,24 @@ export function createReportPlayer(needs: ReportPlayerNeeds): ReportPlayer {
   }
 
   function finish(): void {
-    complete = true;
+    told.complete = true;
     shown.clear();
     changed();
     announce();
   }
 
   function announceSession(session: VoicePart, snapshot: VoiceSnapshot, scope: ReadingScope): void {
-    if ((started && !isMarketClosed(snapshot)) || session.signature === lastSignature) return;
-    lastSignature = session.signature;
-    lastStart = clock();
+    if ((told.started && !isMarketClosed(snapshot)) || session.signature === told.lastSignature) return;
+    told.lastSignature = session.signature;
+    told.lastStart = clock();
     const closing = newest(closingKey);
     begin(closing ? [session, closing] : [session], snapshot, scope);
   }
 
   /** The chart's forecast was still being computed when its turn came. */
   function announceForecast(): void {
-    if (!complete || !forecastPending || !newest(forecastKey)) return;
-    forecastPending = false;
+    if (!told.complete || !told.forecastPending || !newest(forecastKey)) return;
+    told.forecastPending = false;
     const place = placeOf(forecastKey);
     if (place >= 0) play(place, true);
   }
@@ -238,20 +255,20 @@ export function createReportPlayer(needs: ReportPlayerNeeds): ReportPlayer {
   function announceReport(snapshot: VoiceSnapshot, scope: ReadingScope): void {
     const list = reportParts(report, snapshot, scope, newest);
     const signature = reportSignature(list);
-    if (signature === lastSignature) return;
-    lastSignature = signature;
-    lastStart = clock();
-    forecastPending = report.forecastPending?.(snapshot) ?? false;
+    if (signature === told.lastSignature) return;
+    told.lastSignature = signature;
+    told.lastStart = clock();
+    told.forecastPending = report.forecastPending?.(snapshot) ?? false;
     begin(list, snapshot, scope);
   }
 
   function announce(filterChanged = false): void {
     const { scope, snapshot, paused, suspended } = reading;
-    if (!scope || !snapshot || (paused && !filterChanged) || voice.busy || waiting) return;
+    if (!scope || !snapshot || (paused && !filterChanged) || voice.busy || told.waiting) return;
     const gap = snapshot.horizon === 'general' ? generalGap : reportGap;
-    if (isSilent() ? parts.length > 0 : suspended || clock() - lastStart < gap) return;
+    if (isSilent() ? told.parts.length > 0 : suspended || clock() - told.lastStart < gap) return;
     if (snapshot.sessionOnly) announceSession(snapshot.sessionOnly, snapshot, scope);
-    else if (started && !filterChanged) announceForecast();
+    else if (told.started && !filterChanged) announceForecast();
     else announceReport(snapshot, scope);
   }
 
@@ -260,11 +277,11 @@ export function createReportPlayer(needs: ReportPlayerNeeds): ReportPlayer {
     newest,
     follow() {
       const { snapshot, paused, suspended } = reading;
-      if (isSilent() && parts.length) point(Math.max(0, step), false);
-      if (!waiting || paused || suspended || voice.busy) return false;
+      if (isSilent() && told.parts.length) point(Math.max(0, told.step), false);
+      if (!told.waiting || paused || suspended || voice.busy) return false;
       if (snapshot?.sessionOnly && !isMarketClosed(snapshot)) return false;
-      const { index, late } = waiting;
-      waiting = undefined;
+      const { index, late } = told.waiting;
+      told.waiting = undefined;
       play(index, late);
       return true;
     },
@@ -273,22 +290,23 @@ export function createReportPlayer(needs: ReportPlayerNeeds): ReportPlayer {
     },
     resume() {
       if (voice.busy) return;
-      const { index, late }: Place = waiting ?? { index: Math.max(0, step) };
-      waiting = undefined;
-      if (parts.length && !complete) play(index, late);
+      const { index, late }: Place = told.waiting ?? { index: Math.max(0, told.step) };
+      told.waiting = undefined;
+      if (told.parts.length && !told.complete) play(index, late);
       else announce();
     },
     halt() {
-      waiting = undefined;
+      told.waiting = undefined;
       interrupted = false;
     },
     step(delta) {
       const places = reachable();
-      const target = delta < 0 ? places.findLast(place => place < step) : places.find(place => place > step);
+      const target =
+        delta < 0 ? places.findLast(place => place < told.step) : places.find(place => place > told.step);
       if (interrupted || target === undefined) return;
       if (isSilent()) point(target, true);
       else {
-        waiting = undefined;
+        told.waiting = undefined;
         voice.stop();
         shown.clear();
         play(target);
@@ -296,39 +314,31 @@ export function createReportPlayer(needs: ReportPlayerNeeds): ReportPlayer {
     },
     await(text) {
       reading.status = anyIncluded() ? text : statusTexts.nothingTicked;
-      empty = true;
+      told.empty = true;
     },
     reset(keepPlace = false) {
-      const at = keepPlace ? reachable().find(place => place >= step) : undefined;
-      cursor = at === undefined ? undefined : partIdentity(parts[at]);
-      parts = [];
-      step = -1;
-      waiting = undefined;
-      started = false;
-      complete = false;
-      empty = false;
-      forecastPending = false;
-      lastSignature = undefined;
-      lastStart = -Infinity;
+      const at = keepPlace ? reachable().find(place => place >= told.step) : undefined;
+      cursor = at === undefined ? undefined : partIdentity(told.parts[at]);
+      told = nothingTold();
     },
     get unfinished() {
-      return parts.length > 0 && !complete;
+      return told.parts.length > 0 && !told.complete;
     },
     get interrupted() {
       return interrupted;
     },
     get empty() {
-      return empty;
+      return told.empty;
     },
     place() {
       const places = reachable();
-      const index = places.indexOf(step);
+      const index = places.indexOf(told.step);
       return {
         index,
         total: places.length,
-        hasPrevious: places.some(place => place < step),
-        hasNext: places.some(place => place > step),
-        title: index < 0 ? undefined : partTitle(available(parts[step])),
+        hasPrevious: places.some(place => place < told.step),
+        hasNext: places.some(place => place > told.step),
+        title: index < 0 ? undefined : partTitle(available(told.parts[told.step])),
       };
     },
   };
