@@ -9,7 +9,6 @@ import {
   type ChartFeedReply,
   type ChartFeedStatus,
   type ChartInstrument,
-  checkEvents,
   checkReply,
   confirmsStock,
   isDeniedTickSubscription,
@@ -19,6 +18,7 @@ import {
   type SeedDetails,
 } from './feed-reply';
 import { feedReport, microWaiting } from './feed-report';
+import { freshStream, takeHistory, takeTrades, wantsHistory } from './feed-stream';
 import { ibkrExtendedHistoryUnavailable } from './history-page';
 import { createHistoryRepair } from './history-repair';
 import { confirmedMicroChartInstrument, microChartRoots } from './ibkr-contracts';
@@ -67,20 +67,6 @@ const contractWait = 10_000;
 const needsIbkr =
   'Le graphique a besoin d’une connexion IBKR. Ouvre Comptes IBKR pour connecter le relais TWS.';
 const interrupted = 'Flux interrompu · resynchronisation du graphique…';
-
-/** Where a stream stands; another stream starts from here. */
-const freshStream = () => ({
-  epoch: undefined as string | undefined,
-  since: 0,
-  seeded: false,
-  /** Time of the latest trade that counts as live. */
-  lastTrade: 0,
-  complete: false,
-  nextHistory: 0,
-  revision: undefined as number | undefined,
-  received: 0,
-  allRefused: false,
-});
 
 /** An IBKR answer with what is known of the relay that gave it. */
 interface IbkrAnswer {
@@ -160,7 +146,7 @@ export function createChartFeedClient(options: ChartFeedOptions): { close(): voi
 
   /** Begins the stream anew and tells why. */
   function restartStream(message: string, epoch?: string): void {
-    stream = { ...freshStream(), epoch };
+    stream = freshStream(epoch);
     recovery.drop();
     options.depth();
     options.state({ ready: false, connected: true, degraded: true, reset: true, message });
@@ -262,57 +248,9 @@ export function createChartFeedClient(options: ChartFeedOptions): { close(): voi
     return waited || isOfOtherStock(reply, conId) ? 'refused' : 'waiting';
   }
 
-  /** Notes a newer history of the relay, which has to be read again. */
-  function followRevision({ historyRevision }: ChartFeedReply): number | undefined {
-    if (!Number.isSafeInteger(historyRevision) || historyRevision! < 0) return undefined;
-    const { revision, complete } = stream;
-    if (revision === undefined ? complete : historyRevision! > revision) {
-      stream.complete = false;
-      stream.nextHistory = 0;
-    }
-    return historyRevision;
-  }
-
-  function takeHistory(reply: ChartFeedReply, verified: boolean, asked: boolean): void {
-    const revision = followRevision(reply);
-    const isList = Array.isArray(reply.bars);
-    if (!stream.seeded && reply.historyReady && !isList)
-      throw new RelayError('Historique du graphique manquant.');
-    const rows = isList ? reply.bars! : [];
-    // An empty chart takes live trades without minutes, and minutes before the relay has all of them.
-    const isFirst = !stream.seeded && Boolean(reply.historyReady || reply.events.length);
-    if (isFirst || (rows.length && !stream.complete)) {
-      const count = seed(rows, {
-        initial: !stream.seeded,
-        historyCutoff: reply.historyCutoff,
-        ...(verified && { historyDelayed: reply.historyDelayed === true }),
-      });
-      stream.seeded = true;
-      stream.allRefused = rows.length > 0 && count === 0;
-      if (count) stream.received = count;
-      stream.complete = count > 0 && !reply.historyError && !reply.historyPending;
-      stream.revision = revision ?? stream.revision;
-    }
-    if (stream.complete || !asked) return;
-    const isEmpty = reply.historyReady && !rows.length;
-    stream.nextHistory = Date.now() + (reply.historyError || isEmpty ? 5000 : 1000);
-  }
-
-  function takeTrades(reply: ChartFeedReply, verified: boolean, hasProblem: boolean, now: number): void {
-    if (!stream.seeded) return;
-    checkEvents(reply, stream.since, now);
-    // A verified stock's real trades may come with a later refusal: they are drawn, but don't count as live.
-    const events = !hasProblem || verified ? reply.events : [];
-    for (const event of events) {
-      const applied = options.receive(event);
-      if (applied && !hasProblem) stream.lastTrade = Math.max(stream.lastTrade, event.time);
-    }
-    stream.since = reply.sequence;
-  }
-
   /** One poll; gives the wait before the next one. */
   async function poll(signal: AbortSignal): Promise<number> {
-    const asked = !stream.seeded || (!stream.complete && Date.now() >= stream.nextHistory);
+    const asked = wantsHistory(stream);
     const wantsBook = provider === 'ibkr' && options.needsDepth();
     if (showsBook && !wantsBook) options.depth();
     showsBook = wantsBook;
@@ -374,14 +312,14 @@ export function createChartFeedClient(options: ChartFeedOptions): { close(): voi
         reply.depth ?? { error: 'Relance le relais IBKR de cette version pour recevoir le carnet.' },
       );
 
-    takeHistory(reply, verified, asked);
+    takeHistory(stream, reply, { verified, asked }, seed);
     const tickProblem = errorText({ error: reply.tickError }) ?? problem;
     const tickDenied =
       verified && (reply.tickPermissionDenied === true || isDeniedTickSubscription(tickProblem));
     if (verified && tickProblem) stream.lastTrade = 0;
     if (stream.complete) recovery.drop();
     else if (tickDenied && !stream.received) recovery.run(code!);
-    takeTrades(reply, verified, Boolean(tickProblem), now);
+    takeTrades(stream, reply, { verified, hasProblem: Boolean(tickProblem), now }, options.receive);
 
     const { seeded, lastTrade, complete, received, allRefused } = stream;
     const ready = seeded && !tickProblem && lastTrade > 0 && Math.abs(now - lastTrade) <= recentTrade;

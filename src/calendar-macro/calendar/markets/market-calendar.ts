@@ -7,11 +7,10 @@ import { createSharedValue } from '../../../shell/shared-value';
 import { bulkArea } from '../../../shell/storage/bulk-area';
 import type { HistoryReport } from '../calendar-data';
 import { newYorkDay } from '../dates';
-import { webAddress } from '../links';
-import { failureText } from '../sources/source-error';
 import type { CalendarEvent } from '../types';
 import { agendaRow, monthGrid } from './agenda-view';
-import { type ConferenceEntry, conferenceTime, parseConferenceCsv } from './conferences';
+import { setupConferenceForm } from './conference-form';
+import type { ConferenceEntry } from './conferences';
 import {
   type AgendaOrder,
   calendarEvents,
@@ -40,8 +39,6 @@ export interface MarketCalendarSources {
 const preferencesKey = 'marketCalendarPreferences';
 const conferencesKey = 'marketCalendarConferences';
 const pageSize = 50;
-const largestFile = 5 * 1024 * 1024;
-const mostConferences = 1000;
 const orders: readonly AgendaOrder[] = ['importance', 'time', 'latest'];
 
 interface Preferences {
@@ -68,8 +65,6 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
   const refreshButton = find<HTMLButtonElement>('refresh');
   const types = [...find('types').querySelectorAll('input')];
   const tabs = agendaViews.map(view => find<HTMLButtonElement>(view));
-  const callForm = find<HTMLFormElement>('call-form');
-  const callStatus = find('call-status');
   const news = createNewsArchive(bulkArea(area), () => sources.news?.() ?? []);
 
   const conferences = createSharedValue(area, conferencesKey, storedConferences, draw);
@@ -210,58 +205,6 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
 
   const removeConference = (id: string) => conferences.change(list => list.filter(entry => entry.id !== id));
 
-  async function addConference(): Promise<void> {
-    const value = (name: string) =>
-      (callForm.elements.namedItem(name) as HTMLInputElement | HTMLSelectElement).value.trim();
-    const title = value('title');
-    if (!title) return void (callStatus.textContent = 'Indique le titre de la conférence.');
-    const [day, clock = ''] = value('time').split('T');
-    const time = conferenceTime(day, clock.replace(/\.\d+$/, ''));
-    if (time === undefined) {
-      callStatus.textContent =
-        'Heure NY invalide ou ambiguë lors du changement d’heure. Choisis un autre horaire confirmé.';
-      return;
-    }
-    const conference: ConferenceEntry = {
-      id: `manual:${crypto.randomUUID()}`,
-      title,
-      symbol: value('symbol').toUpperCase(),
-      time,
-      date: day,
-      importance: Number(value('importance')),
-      link: webAddress(value('url')),
-      details: 'Conférence confirmée · ajout manuel',
-    };
-    try {
-      await conferences.commit(list => [...list, conference]);
-    } catch {
-      callStatus.textContent = 'Impossible d’enregistrer cette conférence.';
-      return;
-    }
-    date.value = day;
-    callForm.reset();
-    callStatus.textContent = 'Conférence enregistrée.';
-    draw();
-  }
-
-  async function importConferences(input: HTMLInputElement): Promise<void> {
-    const [file] = input.files ?? [];
-    if (!file) return;
-    try {
-      if (file.size > largestFile) throw new Error('Le fichier CSV dépasse 5 Mo.');
-      const imported = parseConferenceCsv(await file.text());
-      if (imported.length > mostConferences) throw new Error('Maximum 1 000 conférences par import.');
-      await conferences.commit(list => [
-        ...new Map([...list, ...imported].map(entry => [entry.id, entry])).values(),
-      ]);
-      callStatus.textContent = `${imported.length} conférence(s) importée(s).`;
-      draw();
-    } catch (error) {
-      callStatus.textContent = failureText(error, 'Impossible d’enregistrer ces conférences.');
-    }
-    input.value = '';
-  }
-
   /** Goes to another date or view; the rows start again and their sources are asked. */
   function go(): void {
     shown = pageSize;
@@ -325,12 +268,10 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
   date.value = newYorkDay(Date.now());
   connectTabs();
   connectFields();
-  callForm.addEventListener('submit', event => {
-    event.preventDefault();
-    void addConference();
+  setupConferenceForm(find, conferences, day => {
+    if (day) date.value = day;
+    draw();
   });
-  const file = find<HTMLInputElement>('import');
-  file.addEventListener('change', () => void importConferences(file));
   get('chart-open-market-calendar')!.addEventListener('click', () => {
     if (!dialog.open) dialog.showModal();
     void news.restore().then(draw);
