@@ -438,6 +438,24 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         '0 price 12',
       ],
     ],
+    [
+      'a window that ended with a bare position left the others six seconds to tell of it',
+      ['0 B idea sell', '800 spoil close code6', '0 A close', '700 fail positions 429 40', '0 A kill'],
+    ],
+    [
+      'the judge held a crossing exit against the cap',
+      [
+        ...['0 contracts 3', '0 parts 1', '0 B buy 3 tp=80 sl=40 local', '3000 price -3', '100 lag 1500'],
+        ...['0 B reverse', '100 A close'],
+      ],
+    ],
+    [
+      'the judge wanted limits to be watched while the market is closed',
+      [
+        ...['0 at 2026-03-05T16:59', '0 daily 60 liquidate', '45700 B buy 1 tp=40 sl=40'],
+        ...['0 fail lists silence 20', '10700 A close'],
+      ],
+    ],
   ],
   ibkr: [
     [

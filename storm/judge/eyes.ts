@@ -63,6 +63,11 @@ export function openEyes(court: Court) {
     /** The contracts that the book holds, below 0 for a short. */
     held: (): number => book.position(account, symbol)?.quantity ?? 0,
     orders: (): BookOrder[] => book.openOrders(account).filter(order => order.symbol === symbol),
+    /** Nothing but an exit asked for this order, or the broker's own close placed it. */
+    isExit(order: BookOrder): boolean {
+      const arrival = court.arrivals.find(({ tag }) => tag !== undefined && tag === order.tag);
+      return !arrival || arrival.exits;
+    },
     /** Since when something has stood without a break. */
     lasting,
     /** Whatever has stood since `from` for longer than the patience must be told, for as long as it stands. */

@@ -9,7 +9,7 @@ const patience = 10_300;
 const hasLeft = ({ outcome }: ActionResult) => outcome === 'accepted' || outcome === 'unknown';
 
 /** A reached loss limit closes the position, and caps hold. */
-export function judgeLimits({ court, now, open, held, orders, lasting, must, breach }: Eyes) {
+export function judgeLimits({ court, now, open, held, orders, isExit, lasting, must, breach }: Eyes) {
   /** A window that runs has seen the position, or has been there since the entry that opened it left from any of them. */
   const isKnown = () =>
     open().some(
@@ -24,6 +24,8 @@ export function judgeLimits({ court, now, open, held, orders, lasting, must, bre
         ),
     );
   let seen = 0;
+  /** An exit has traded beside another order: what that opens is told for itself. */
+  let isCrossed = false;
   /** The day whose limit has closed the position. */
   let spentOn: number | undefined;
   /** Nothing closes by itself what no limit has ended: not the trader's last click, nor a stop of the page. */
@@ -50,7 +52,7 @@ export function judgeLimits({ court, now, open, held, orders, lasting, must, bre
       const readable = lasting('readable', !court.isUnreadable());
       const from = stands && Math.max(stands, readable ?? stands);
       must('limit', from, `the daily limit is reached with a loss of ${Math.round(loss)}`, patience);
-      const isUnread = isKnown() && court.isUnreadable();
+      const isUnread = isOpen && isKnown() && court.isUnreadable();
       // Another position is another danger.
       const long = lasting('unread long', size > 0 && isUnread);
       const short = lasting('unread short', size < 0 && isUnread);
@@ -60,7 +62,9 @@ export function judgeLimits({ court, now, open, held, orders, lasting, must, bre
     const isRepeated = court.arrivals.some(
       ({ tag }, index) => tag && court.arrivals.findIndex(other => other.tag === tag) !== index,
     );
-    if (contracts && Math.abs(size) > contracts && !isRepeated)
+    const trading = orders().filter(({ kind }) => kind === 'market');
+    isCrossed = size !== 0 && (isCrossed || (trading.length > 1 && trading.some(isExit)));
+    if (contracts && Math.abs(size) > contracts && !isRepeated && !isCrossed)
       breach('cap', `${size} contracts under a cap of ${contracts}`);
   };
 }

@@ -4,7 +4,7 @@ import { followSpells, readEvery } from './spells';
 
 /** A position that nobody asked for is told as soon as the broker's lists show it. */
 export function judgeOpenings(eyes: Eyes) {
-  const { court, now, open, held, orders, lasting, must } = eyes;
+  const { court, now, open, held, orders, isExit, lasting, must } = eyes;
   const spells = followSpells(eyes);
   /** Each order as the book last told it. */
   const known = new Map<number, BookOrder>();
@@ -45,8 +45,7 @@ export function judgeOpenings(eyes: Eyes) {
     if (isHidden && (order.protects || wasLeft)) return undefined;
     if (order.protects) return `the ${order.kind} of an old bracket`;
     if (wasLeft) return 'an order that an ended position left';
-    const arrival = court.arrivals.find(({ tag }) => tag !== undefined && tag === order.tag);
-    return !arrival || arrival.exits ? 'an exit' : undefined;
+    return isExit(order) ? 'an exit' : undefined;
   }
   return () => {
     spells.look();

@@ -50,8 +50,7 @@ export function openRestart({ area, tab, controllers, alarm }: RestartNeeds) {
     isResumed = true;
     every(1000, () => {
       keep();
-      lines.follow();
-      void records.look();
+      void records.look().then(() => lines.follow());
     });
   });
   return {

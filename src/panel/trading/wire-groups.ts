@@ -9,7 +9,7 @@ import type { Message } from '../../trading/desk/message-line';
 import { createGroupDialog } from '../../trading/groups/group-dialog';
 import { createGroupVenue } from '../../trading/groups/group-venue';
 import { createGroups } from '../../trading/groups/groups';
-import type { Operation } from '../../trading/groups/operations';
+import type { Operation, OperationKind } from '../../trading/groups/operations';
 import type { GroupAction, GroupBroker, GroupedAccount, GroupOrder } from '../../trading/groups/types';
 import { zirivezGroupBroker } from '../../trading/groups/zirivez-group';
 import type { Panel } from '../panel';
@@ -48,7 +48,7 @@ export interface Groups {
   /** "Envoi direct" of the bar is on for the scope of the moment. */
   barSendsDirectly(): boolean;
   /** Runs an operation of a relay's account as the only one of the page, and reports it in the bar. */
-  runBarAction(kind: 'entry' | 'exit', work: Operation): Promise<ActionResult>;
+  runBarAction(kind: OperationKind, work: Operation): Promise<ActionResult>;
   /** Does what a button of the bar does, with its question. */
   manageBarAccount(action: BarAction): Promise<void>;
   /** Shows a result in the bar and the ladder. */

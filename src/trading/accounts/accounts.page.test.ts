@@ -7,6 +7,7 @@ import { createAccountChoice, zirivezSource } from './account-choice';
 import { createBrokerBar } from './broker-bar';
 import { createDepartures } from './departures';
 import markup from './dom.html?raw';
+import type { BarBroker } from './types';
 
 beforeEach(() => {
   document.body.innerHTML = markup.replaceAll(/<\/?template[^>]*>/g, '');
@@ -77,7 +78,8 @@ test('an account at a relay comes back with its relay', () => {
   expect(chosen).toEqual([undefined, 'ibkr:DU1']);
 });
 
-test('the bar of a relay asks first, and direct sending ends with its scope or an unknown result', async () => {
+/** The bar of a relay's account, whose broker takes notes. */
+function openBar() {
   const scope = {
     id: 'DU1',
     symbol: 'MNQH6',
@@ -87,7 +89,7 @@ test('the bar of a relay asks first, and direct sending ends with its scope or a
     canCancel: true,
     canClose: true,
   };
-  const manage = vi.fn(async () => accepted('Position IBKR à plat.'));
+  const manage = vi.fn<BarBroker['manage']>(async () => accepted('Position IBKR à plat.'));
   const bar = createBrokerBar({
     operations: createOperations(() => bar.sync()),
     chartAccount: () => 'ibkr:DU1',
@@ -99,8 +101,11 @@ test('the bar of a relay asks first, and direct sending ends with its scope or a
     changed: () => bar.sync(),
   });
   bar.addBroker({ broker: 'ibkr', scope: () => ({ ...scope }), describe: () => '', manage });
-  const direct = $<HTMLInputElement>('ibkr-direct')!;
+  return { scope, manage, bar, direct: $<HTMLInputElement>('ibkr-direct')! };
+}
 
+test('the bar of a relay asks first, and direct sending ends with its scope or an unknown result', async () => {
+  const { scope, manage, bar, direct } = openBar();
   const asked = bar.manage('flat');
   scope.identity = 'live';
   await answer('yes');
@@ -117,4 +122,13 @@ test('the bar of a relay asks first, and direct sending ends with its scope or a
   direct.click();
   scope.state = {};
   expect(bar.sendsDirectly()).toBe(false);
+});
+
+test('a cancellation without an answer leaves the position its way out', async () => {
+  const { manage, direct } = openBar();
+  direct.click();
+  manage.mockReturnValueOnce(new Promise(() => {}));
+  $('ibkr-chart-cancel')!.click();
+  $('ibkr-chart-flat')!.click();
+  await vi.waitFor(() => expect(manage.mock.calls.map(([action]) => action)).toEqual(['cancel', 'flat']));
 });

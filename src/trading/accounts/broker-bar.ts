@@ -4,7 +4,7 @@ import { type ActionResult, unsent } from '../action-result';
 import { paintMessage, resultMessage } from '../desk/message-line';
 import { showRiskOrderBlock } from '../desk/order-block';
 import { askQuestion } from '../desk/question';
-import type { Operations } from '../groups/operations';
+import type { Operation, OperationKind, Operations } from '../groups/operations';
 import type { GroupAction } from '../groups/types';
 import type { Side } from '../sides';
 import { type AccountKey, brokerOf } from './account-key';
@@ -12,14 +12,23 @@ import type { BarAction, BarBroker, BarResult, BrokerChartScope } from './types'
 
 type Right = 'canSend' | 'canCancel' | 'canClose';
 
-const actions: Record<BarAction, { question: string; grouped: GroupAction; right: Right }> = {
-  cancel: { question: 'Annuler les ordres du relais', grouped: 'cancel-all', right: 'canCancel' },
+const actions: Record<
+  BarAction,
+  { question: string; kind: OperationKind; grouped: GroupAction; right: Right }
+> = {
+  cancel: {
+    question: 'Annuler les ordres du relais',
+    kind: 'cancel',
+    grouped: 'cancel-all',
+    right: 'canCancel',
+  },
   flat: {
     question: 'Annuler les ordres du relais et fermer la position',
+    kind: 'exit',
     grouped: 'flatten',
     right: 'canClose',
   },
-  reverse: { question: 'Inverser la position', grouped: 'reverse', right: 'canSend' },
+  reverse: { question: 'Inverser la position', kind: 'entry', grouped: 'reverse', right: 'canSend' },
 };
 
 /** What the bar needs of the panel. */
@@ -92,10 +101,7 @@ export function createBrokerBar(services: BrokerBarServices) {
       showRiskOrderBlock(result.text);
   }
 
-  async function run(
-    kind: 'entry' | 'exit',
-    work: Parameters<Operations['entry']>[0],
-  ): Promise<ActionResult> {
+  async function run(kind: OperationKind, work: Operation): Promise<ActionResult> {
     const result = await operations[kind](work);
     report(result);
     return result;
@@ -112,9 +118,7 @@ export function createBrokerBar(services: BrokerBarServices) {
       if (!(await askQuestion({ title, lines: [], yes: 'Confirmer' }))) return;
       if (!active()) return say(changed);
     }
-    await run(action === 'reverse' ? 'entry' : 'exit', stands =>
-      broker.manage(action, key, () => stands() && active()),
-    );
+    await run(actions[action].kind, stands => broker.manage(action, key, () => stands() && active()));
   }
 
   for (const action of ['cancel', 'flat', 'reverse'] as const)

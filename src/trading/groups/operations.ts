@@ -1,10 +1,25 @@
 import { messageOf } from '../../shell/net/failures';
+import { after } from '../../shell/worker-clock';
 import { type ActionResult, refused, unknown } from '../action-result';
 
 /** An operation that asks `wanted` before anything leaves. */
 export type Operation = (wanted: () => boolean) => Promise<ActionResult>;
 
-type Kind = 'entry' | 'cancel' | 'exit';
+/** What an operation is to the others of its page. */
+export type OperationKind = 'entry' | 'cancel' | 'exit';
+
+interface Running {
+  kind: OperationKind;
+  withdrawn: boolean;
+  /** It takes too long to keep an exit waiting. */
+  isSlow: boolean;
+}
+
+/**
+ * For how many ms an exit keeps the next one back. One that hangs, perhaps at another broker, must not hold the trader
+ * in his position, and each broker has its own guard against two.
+ */
+const longestHold = 3000;
 
 const stillRunning = 'Une opération est en cours. Réessaie l’annulation dès sa fin.';
 
@@ -13,38 +28,49 @@ const stillRunning = 'Une opération est en cours. Réessaie l’annulation dès
  * cancellation: it withdraws what of them has not left.
  */
 export function createOperations(changed: () => void) {
-  const running: Partial<Record<Kind, { withdrawn: boolean }>> = {};
+  const all = new Set<Running>();
 
-  async function run(kind: Kind, work: Operation): Promise<ActionResult> {
-    const mine = { withdrawn: false };
-    running[kind] = mine;
+  async function run(kind: OperationKind, work: Operation): Promise<ActionResult> {
+    const mine = { kind, withdrawn: false, isSlow: false };
+    all.add(mine);
     changed();
+    const stop = after(longestHold, () => {
+      mine.isSlow = true;
+      changed();
+    });
     try {
       return await work(() => !mine.withdrawn);
     } catch (error) {
       return unknown(messageOf(error));
     } finally {
-      running[kind] = undefined;
+      stop();
+      all.delete(mine);
       changed();
     }
   }
 
-  const busy = () => Boolean(running.entry || running.cancel || running.exit);
+  function withdraw(...kinds: OperationKind[]): void {
+    for (const one of all) if (kinds.includes(one.kind)) one.withdrawn = true;
+  }
+
+  const busy = () => all.size > 0;
+  const exiting = () => [...all].some(({ kind, isSlow }) => kind === 'exit' && !isSlow);
   return {
     busy,
-    exiting: () => Boolean(running.exit),
+    /** An exit is under way that keeps the next one back. */
+    exiting,
     async entry(work: Operation): Promise<ActionResult> {
       if (busy()) return refused('Une opération est en cours. Cet ordre n’a pas été envoyé.');
       return run('entry', work);
     },
     async cancel(work: Operation): Promise<ActionResult> {
-      if (running.exit || running.cancel) return refused(stillRunning);
-      if (running.entry) running.entry.withdrawn = true;
+      if ([...all].some(({ kind }) => kind !== 'entry')) return refused(stillRunning);
+      withdraw('entry');
       return run('cancel', work);
     },
     async exit(work: Operation): Promise<ActionResult> {
-      if (running.exit) return refused(stillRunning);
-      for (const other of [running.entry, running.cancel]) if (other) other.withdrawn = true;
+      if (exiting()) return refused(stillRunning);
+      withdraw('entry', 'cancel');
       return run('exit', work);
     },
   };

@@ -128,7 +128,7 @@ export function createRelayTicket(desk: RelayDesk, services: LadderServices) {
       paintHidden(part('accounts'), !groupSize);
       direct.checked = barDirect.checked && !equity;
       enable(direct, !equity && context.id && !barDirect.disabled);
-      drawMarketButtons(part('buy'), part('sell'), quantity.show(equity), canPlace(desk, context));
+      drawMarketButtons(part('buy'), part('sell'), quantity.show(equity), () => canPlace(desk, context));
       drawActions(context);
       drawOrders(context);
     },

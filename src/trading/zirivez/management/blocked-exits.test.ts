@@ -161,6 +161,21 @@ test('a clock that is set back leaves the account readable, and its exits too', 
   expect(held()).toBe(0);
 });
 
+test('in the last seconds of the day no silent list keeps a close until the market has closed', async () => {
+  desk.close();
+  desk = openBroker({ at: '2026-03-05T16:59' });
+  t = await openWindow(desk);
+  await t.enter();
+  await pass(newYorkTime('2026-03-05T17:00') - Date.now() - 2500);
+  spoil(
+    { path: '/Position/searchOpen', answer: 'silence' },
+    { path: '/Order/searchOpen', answer: 'silence' },
+  );
+  click();
+  await pass(2400);
+  expect(held()).toBe(0);
+});
+
 test.each([
   ['a failed read', { path: '/Order/searchOpen', status: 500, times: 1 }],
   ['lists that are late', undefined],

@@ -63,11 +63,8 @@ export async function cancelInBatches(turn: Turn, read: ZirivezInventory, size: 
 }
 
 /** Cancels one after another; each must be gone before the next. */
-export async function cancelInTurn(turn: Turn, read: ZirivezInventory, check: () => void): Promise<void> {
-  for (const order of read.orders) {
-    check();
-    await cancelledOrGone(cancelForClose(turn, order, read));
-  }
+export async function cancelInTurn(turn: Turn, read: ZirivezInventory): Promise<void> {
+  for (const order of read.orders) await cancelledOrGone(cancelForClose(turn, order, read));
 }
 
 /** What became of cancellations that left together. */

@@ -22,7 +22,7 @@ export async function clearOrders(
   request: CloseRequest,
   first: ZirivezInventory,
 ): Promise<ZirivezInventory> {
-  const { kind, seen, requireActive } = request;
+  const { kind, seen } = request;
   const { batch, delays, mayGrow, byTrader } = closeManners[kind];
   const expected = seen ? seen.position : first.position;
   const selected = seen?.orderIds ?? orderIdsOf(first);
@@ -32,7 +32,7 @@ export async function clearOrders(
   try {
     if (insists) await cancelWhatever(turn, first.orders, first);
     else if (batch > 1) await cancelInBatches(turn, first, batch);
-    else await cancelInTurn(turn, first, requireActive);
+    else await cancelInTurn(turn, first);
   } catch (error) {
     if (!first.position || !(error instanceof WriteFailure)) throw error;
     holdClose(guard, first.position);

@@ -19,7 +19,7 @@ export interface CloseRequest {
   judge?(read: ZirivezInventory): Done | undefined;
   /** The protective order that was dragged across the market. */
   source?: ZirivezOrder;
-  /** Fails once the group or the strategy behind it no longer wants it. */
+  /** Fails when the strategy behind it no longer wants it. Once begun it goes on: the stops may be gone by then. */
   requireActive(): void;
   /** Of a close by hand, which returns with VevozudU's answer: when it was asked for, on the monotonic clock. */
   startedAt?: number;

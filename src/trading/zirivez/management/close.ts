@@ -17,6 +17,9 @@ import { type CloseRequest, requireSeen } from './close-request';
 import { closeUnread } from './close-unread';
 import { leaveToClose } from './leave-to-close';
 
+/** For how many ms a close insists on a read in the last minutes of the market's day. */
+const lastReadPatience = 1000;
+
 const flat = 'Position à plat et aucun ordre ouvert sur ce contrat.';
 
 /** The read of a close: the one begun ahead of the click while that still holds, else its own. */
@@ -26,12 +29,14 @@ async function readToClose(
 ): Promise<ZirivezInventory | undefined> {
   const { core } = turn;
   const { connection } = core;
-  if (!connection || !ahead) return readSoon(turn);
+  const read = () =>
+    readSoon(mayBeClosed(core) ? { ...turn, leaveBy: performance.now() + lastReadPatience } : turn);
+  if (!connection || !ahead) return read();
   if (usableCloseRead(core, connection, ahead) && !ahead.snapshot)
     await Promise.race([ahead.done, pause(ahead.startedAt + closeReadAheadWindow - Date.now())]);
   if (ahead.snapshot && usableCloseRead(core, connection, ahead)) return ahead.snapshot;
   if (connection.read === ahead) abandonRead(connection);
-  return readSoon(turn);
+  return read();
 }
 
 /**
@@ -60,7 +65,6 @@ export async function closeAndCancel(turn: Turn, request: CloseRequest): Promise
 
   const { position, orders } = await clearOrders(turn, request, rest);
   if (!position) return byTrader && mayBeHidden(core, scope) ? closeHidden(turn) : { text: flat };
-  requireActive();
   leaveOrders(guard, orders);
   let receipt: Receipt;
   try {

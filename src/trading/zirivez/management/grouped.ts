@@ -29,7 +29,9 @@ export async function manageGrouped(
     requireActive();
     return read;
   }
-  if (closes) return runExit(core, scope, turn => closeAndCancel(turn, { kind: 'group', requireActive }));
+  if (closes)
+    // The trader's own wish, wherever the chart goes meanwhile.
+    return runExit(core, scope, turn => closeAndCancel(turn, { kind: 'group', requireActive() {} }));
 
   const turn = newTurn(core, scope);
   if (reverse) {

@@ -163,6 +163,24 @@ test('a linked account cancels, reverses and closes without a word on the chartâ
   expect(t.page.messages).toEqual([]);
 });
 
+test.each(['group', 'strategy'])(
+  'a close of the %s that has cancelled stops goes on, wherever the chart goes',
+  async who => {
+    await t.enter({ tp: 40, sl: 40 });
+    let isSame = true;
+    const still = () => isSame;
+    const closing =
+      who === 'group'
+        ? t.chart().manageGrouped(still)
+        : t.chart().closeStrategyPosition(t.chart().prepareManagement('close'), still);
+    await pass(45);
+    expect(t.writes('/Order/cancel')).toHaveLength(1);
+    isSame = false;
+    await t.finish(closing);
+    expect([t.broker.quantity(first), t.page.alarms]).toEqual([0, []]);
+  },
+);
+
 test('the daily limit liquidates past an open question, and blocks entries', async () => {
   await t.enter({ quantity: 2, tp: 400, sl: 800 });
   await t.setRisk({ ...askingFilter, daily: usd(200) });
