@@ -264,6 +264,20 @@ test.each<[string, FaultChange['answers'], RegExp, number | undefined]>([
   expect(market().contract?.name).toBe(wait && 'MNQH6');
 });
 
+test.each([{ status: 429 }, { answer: 'silence' }] as const)(
+  'a renewed session keeps its contract while the list answers %j',
+  async fault => {
+    const { live, faults, market } = openMarketAt('2026-03-06T10:05');
+    void live.loadMarket();
+    await vi.advanceTimersByTimeAsync(5 * second);
+    const { contract } = market();
+    faults.set({ answers: [fault] });
+    void live.loadMarket();
+    await vi.advanceTimersByTimeAsync(2.5 * second);
+    expect([contract?.name, market().contract]).toEqual(['MNQH6', contract]);
+  },
+);
+
 test('the chart stays on the expiry of an open position until the trader chooses for himself', async () => {
   const { live, context, market } = openMarketAt('2026-03-06T10:05');
   let open: string[] = [];

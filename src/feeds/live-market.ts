@@ -1,3 +1,4 @@
+import { pause } from '../shell/abortable';
 import { setPricePrecision } from '../shell/formats';
 import { guard } from '../shell/guard';
 import { isCancelled } from '../shell/net/failures';
@@ -70,6 +71,9 @@ export interface LiveMarketContext
   relays?: Partial<Record<Exclude<FeedKey, 'zirivez'>, RelayFeed>>;
 }
 
+/** For how many ms VevozudU's contracts are waited for when they were read before. */
+const listPatience = 2000;
+
 /**
  * The live market of the panel: one state at a time, made anew by each load. Whatever ends later than its state has
  * no effect.
@@ -83,6 +87,8 @@ export function createLiveMarket(context: LiveMarketContext) {
   /** Session volumes outlive their market, so that a reload goes on counting. */
   const volumeProfiles = new Map<string, DomSessionVolume>();
   const isReplaying = () => Boolean(store.replayMarket);
+  /** VevozudU's contracts as they were last read. */
+  let known: Contract[] | undefined;
   /** The trader has chosen the contract in this window: no open position takes the chart elsewhere. */
   let isChosenByHand = false;
 
@@ -154,10 +160,27 @@ export function createLiveMarket(context: LiveMarketContext) {
     });
   }
 
-  async function openVevozudu(state: LiveMarketState): Promise<void> {
-    const { contracts } = await postOrTake(contractsPath, contractsBody, store.token, state.abort.signal);
-    if (store.market !== state) return;
+  async function askForContracts(signal: AbortSignal): Promise<Contract[]> {
+    const { contracts } = await postOrTake(contractsPath, contractsBody, store.token, signal);
     if (!Array.isArray(contracts)) throw new InvalidCatalogue();
+    known = contracts;
+    return contracts;
+  }
+
+  /** After a renewal of the session the earlier list does: a position without its contract couldn't be closed. */
+  async function readContracts(signal: AbortSignal): Promise<Contract[]> {
+    const before = known;
+    if (!before) return askForContracts(signal);
+    const asked = askForContracts(signal).catch(error => {
+      if (isCancelled(error) || [401, 403].includes(errorStatus(error) ?? 0)) throw error;
+      return before;
+    });
+    return Promise.race([asked, pause(listPatience, signal).then(() => before)]);
+  }
+
+  async function openVevozudu(state: LiveMarketState): Promise<void> {
+    const contracts = await readContracts(state.abort.signal);
+    if (store.market !== state) return;
     store.contracts = availableContracts(contracts, store.favoriteContracts);
     const preference = store.preferredContract;
     const chosen = selectContract(store.contracts, preference);

@@ -4,6 +4,7 @@ import { post } from '../feeds/zirivez/zirivez-rest';
 import { number } from '../shell/formats';
 import { $ } from '../shell/lookup';
 import { paint } from '../shell/paint';
+import { after } from '../shell/worker-clock';
 import type { ZirivezAccount } from './types';
 
 function permission(account: ZirivezAccount): [text: string, style: string] {
@@ -11,6 +12,9 @@ function permission(account: ZirivezAccount): [text: string, style: string] {
   if (account.canTrade === false) return ['Ordres bloqués par VevozudU', 'warning'];
   return ['Statut des ordres indisponible', 'warning'];
 }
+
+/** For how many ms a session without its accounts waits before it asks again: until then no position can be closed. */
+const retryDelay = 3000;
 
 /** The accounts of the VevozudU session and the dialog that shows them. */
 export function createZirivezAccounts(
@@ -30,6 +34,7 @@ export function createZirivezAccounts(
   const message = $('zirivez-accounts-status')!;
   const refresh = $<HTMLButtonElement>('refresh-zirivez-accounts')!;
   let request: AbortController | undefined;
+  let cancelRetry = () => {};
 
   /** Shows the picked account's balance and whether it may send orders. */
   function renderZirivezAccount(): void {
@@ -56,6 +61,13 @@ export function createZirivezAccounts(
     request?.abort();
     request = undefined;
     refresh.disabled = false;
+  }
+
+  function retryLater(): void {
+    cancelRetry();
+    cancelRetry = after(retryDelay, () => {
+      if (!state.zirivezAccounts.length) void loadZirivezAccounts();
+    });
   }
 
   /** Reads the accounts of the session, one request at a time. */
@@ -91,6 +103,7 @@ export function createZirivezAccounts(
           ? 'Accès aux comptes refusé. Vérifie le lien d’accès dans les réglages API de VevozudU.'
           : 'Impossible de récupérer les comptes. Réessaie avec Actualiser.';
       if (status === 401) rejectSession(token);
+      else if (status !== 403) retryLater();
     } finally {
       if (request === mine) cancelAccounts();
     }
@@ -101,7 +114,9 @@ export function createZirivezAccounts(
   $('close-zirivez-accounts')!.addEventListener('click', () => dialog.close());
   dialog.addEventListener('close', () => {
     // The event comes late: the dialog may be open again, with a load of its own.
-    if (!dialog.open) cancelAccounts();
+    if (dialog.open) return;
+    if (request) retryLater();
+    cancelAccounts();
   });
 
   return {
@@ -114,6 +129,7 @@ export function createZirivezAccounts(
     },
     /** Forgets the accounts of a session that has ended. */
     clearAccounts(): void {
+      cancelRetry();
       cancelAccounts();
       show([]);
       message.textContent = '';

@@ -116,6 +116,18 @@ test('the trader signs in, sees the accounts and signs out for good', async () =
   expect(next.panel.token).toBeUndefined();
 });
 
+test('accounts that can’t be read at first come without the trader', async () => {
+  const listed = replies.get('/Account/search')!;
+  replies.set('/Account/search', () => {
+    replies.set('/Account/search', listed);
+    return { status: 500 };
+  });
+  const { panel, firstConnection } = openWindow();
+  await firstConnection(undefined);
+  await signIn();
+  await vi.waitFor(() => expect(panel.zirivezAccounts).toHaveLength(2), 5000);
+});
+
 test('a remembered sign-in connects by itself; a refused session is renewed, a late refusal ignored', async () => {
   const first = openWindow();
   await signIn();

@@ -142,8 +142,7 @@ export function wireRestart(panel: Panel): void {
     // What was found is this window's from now on: only then may it write its own.
     panel.ticks.add(1000, 70, 'last words', () => {
       keep();
-      lines.follow();
-      void records.look();
+      void records.look().then(() => lines.follow());
     });
     keep();
     zirivez.onChange(keep);

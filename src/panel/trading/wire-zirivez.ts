@@ -6,6 +6,7 @@ import { protectionAlertType } from '../../tables-alerts/alerts/alert-journal';
 import type { OpenTrade } from '../../tables-alerts/timers/countdowns';
 import { isExternalRisk, zirivezKey } from '../../trading/accounts/account-key';
 import type { Departure } from '../../trading/accounts/types';
+import { createDangerAlarm } from '../../trading/desk/danger-alarm';
 import { maxAge } from '../../trading/freshness';
 import { currentZirivezMll } from '../../trading/loss-limits/mll';
 import { levelWatch, type Watch } from '../../trading/restart/watches';
@@ -78,19 +79,14 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
   const message = (text: string, tone: MessageTone) => {
     for (const listener of messageListeners) guard('account message', () => listener(text, tone));
   };
-  // An alert is logged under a contract, and the worst ones come when the market has gone with the session.
-  let alertMarket: Panel['market'];
-  function noteMarket(): void {
-    if (panel.market?.contract) alertMarket = panel.market;
-  }
-  function alarm(text: string, broker = 'VevozudU'): void {
-    noteMarket();
-    const market = alertMarket;
-    if (market)
+  const danger = createDangerAlarm(
+    () => (panel.market?.contract ? panel.market : undefined),
+    (market, broker, text) =>
       guard('protection alert', () =>
         panel.alerts.record(market, broker, protectionAlertType, text, Date.now()),
-      );
-  }
+      ),
+  );
+  const alarm = (text: string, broker = 'VevozudU') => danger.ring(text, broker);
 
   const linkedAccounts = () =>
     panel.trading?.groups
@@ -131,7 +127,7 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
   const view = () => chart()?.get();
 
   panel.ticks.add(1000, 0, 'account guards', controllers.tick);
-  panel.ticks.add(1000, 1, 'market of the alarms', noteMarket);
+  panel.ticks.add(1000, 1, 'market of the alarms', danger.follow);
   panel.ticks.add(3000, 0, 'account refresh', controllers.refresh);
   accounts.onChange(sync);
   risk.addBroker({

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AlertEntry } from '../../feeds/alert-records';
 import type { MarketState, ReplayMarketState } from '../../feeds/types';
-import { createReplayAlertLog, publicationReminderType } from './alert-journal';
+import { createReplayAlertLog, protectionAlertType, publicationReminderType } from './alert-journal';
 import { createAlertLog, type DeliveredAlert } from './alert-log';
 
 const contract = { name: 'MNQH4' };
@@ -87,7 +87,7 @@ test('a failing delivery loses nothing; without a contract there is no alert', (
   expect(log.shownAlerts().entries.map(({ name }) => name)).toEqual(['kept']);
 });
 
-test('a replay keeps its own log, silent while it rebuilds its past; live alerts then only leave by message', () => {
+test('a replay keeps its own log, silent while it rebuilds its past; of the live alerts only a danger rings then', () => {
   const log = openLog();
   const state = { contract, replayTime: 5, ...createReplayAlertLog() } as ReplayMarketState;
   replay = state;
@@ -96,14 +96,16 @@ test('a replay keeps its own log, silent while it rebuilds its past; live alerts
   state.rebuildingAlerts = false;
   const entry = log.recordAlert(state, '1 h', 'now', '', 5, undefined, { ruleId: 'rule' })!;
   log.recordAlert(live, '1 h', 'live', '', 9);
+  log.recordAlert(live, 'VevozudU', protectionAlertType, '', 9);
   expect(notify.mock.calls).toEqual([
     [{ ...entry, replay: true }, { showLocally: true }],
     [expect.objectContaining({ name: 'live' }), { showLocally: false }],
+    [expect.objectContaining({ scope: 'VevozudU' }), { showLocally: true }],
   ]);
   expect(log.shownAlerts()).toMatchObject({ total: 2, pinned: [entry] });
   expect(state.alerts.map(({ name }) => name)).toEqual(['now', 'past']);
   log.drawShownAlerts();
   expect(state.alertDirty).toBe(false);
   replay = undefined;
-  expect(log.shownAlerts()).toMatchObject({ total: 1, pinned: [] });
+  expect(log.shownAlerts()).toMatchObject({ total: 2, pinned: [] });
 });

@@ -1,7 +1,13 @@
 import type { AlertDetails, AlertEntry } from '../../feeds/alert-records';
 import type { MarketState, ReplayMarketState } from '../../feeds/types';
 import { guard } from '../../shell/guard';
-import { alertLogLimit, createPinnedAlertHistory, endAlertPeriod, keptAlerts } from './alert-journal';
+import {
+  alertLogLimit,
+  createPinnedAlertHistory,
+  endAlertPeriod,
+  keptAlerts,
+  protectionAlertType,
+} from './alert-journal';
 import type { AlertLogView } from './alert-log-view';
 
 /** An alert as delivery gets it. */
@@ -82,7 +88,9 @@ export function createAlertLog(context: AlertLogContext) {
     // Nothing is flushed during a replay, which may last for hours.
     if (pending.length >= 2 * alertLogLimit) pending = keptAlerts(pending.reverse(), isChosen).reverse();
     total++;
-    if (deliver(entry, !context.replay())) chosen.add(entry);
+    // A position in danger is no matter of what is on screen.
+    const showLocally = !context.replay() || entry.name === protectionAlertType;
+    if (deliver(entry, showLocally)) chosen.add(entry);
   }
 
   function deliver(alert: DeliveredAlert, showLocally: boolean): boolean | undefined {

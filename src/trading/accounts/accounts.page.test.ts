@@ -128,7 +128,7 @@ test('a cancellation without an answer leaves the position its way out', async (
   const { manage, direct } = openBar();
   direct.click();
   manage.mockReturnValueOnce(new Promise(() => {}));
-  $('ibkr-chart-cancel')!.click();
+  for (let clicks = 0; clicks < 2; clicks++) $('ibkr-chart-cancel')!.click();
   $('ibkr-chart-flat')!.click();
   await vi.waitFor(() => expect(manage.mock.calls.map(([action]) => action)).toEqual(['cancel', 'flat']));
 });

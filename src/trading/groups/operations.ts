@@ -21,7 +21,10 @@ interface Running {
  */
 const longestHold = 3000;
 
-const stillRunning = 'Une opération est en cours. Réessaie l’annulation dès sa fin.';
+/** The line says it: a dialog would only stand in the way. */
+const stillRunning = refused('Une opération est en cours. Réessaie l’annulation dès sa fin.', {
+  reviewed: true,
+});
 
 /**
  * Lets one operation of the group or of the broker bar run at a time. An exit waits neither for an entry nor for a
@@ -64,12 +67,12 @@ export function createOperations(changed: () => void) {
       return run('entry', work);
     },
     async cancel(work: Operation): Promise<ActionResult> {
-      if ([...all].some(({ kind }) => kind !== 'entry')) return refused(stillRunning);
+      if ([...all].some(({ kind }) => kind !== 'entry')) return stillRunning;
       withdraw('entry');
       return run('cancel', work);
     },
     async exit(work: Operation): Promise<ActionResult> {
-      if (exiting()) return refused(stillRunning);
+      if (exiting()) return stillRunning;
       withdraw('entry', 'cancel');
       return run('exit', work);
     },

@@ -11,8 +11,11 @@ export interface LostLinesNeeds {
   alarm(watch: Watch): boolean;
 }
 
-/** For how many ms the account of a lost watch may take to show whether it is still needed. */
-const patience = 4000;
+/**
+ * For how many ms the account of a lost watch may take to show whether it is still needed: not quite four looks, for the
+ * trader must know within five.
+ */
+const patience = 3900;
 
 /** The staying lines on what ended with its window: each is rung once, and goes when it no longer holds or was read. */
 export function createLostLines({ records, judge, alarm }: LostLinesNeeds) {

@@ -43,6 +43,7 @@ test.each([
   [{ type: 'join-bid', side: 'sell' as const }, 'Join Bid s’utilise'],
   [{ type: 'limit', limit: 100.13 }, 'Indique un prix aligné'],
   [{ type: 'limit' }, 'Indique un prix aligné'],
+  [{ type: 'limit', limit: 0 }, 'Indique un prix aligné'],
   [{ sl: 2.5 }, 'SL1 doit représenter'],
   [{ ...limit, localBracket: true }, 'entrées Market'],
   [{ localBracket: true, sl: 10 }, 'Règle TP1 et SL1'],

@@ -59,9 +59,9 @@ export function protectivePriceFields(
   return { stopPrice: price, limitPrice: roundToTick(price + distance, tickSize) };
 }
 
-/** The price on the contract's grid, when it lies there but for rounding dust. */
+/** The price on the contract's grid, when it lies there but for rounding dust. No future is sold for nothing. */
 export function alignedPrice(price: number | undefined, tickSize: number): number | undefined {
-  if (price === undefined) return undefined;
+  if (price === undefined || price <= 0) return undefined;
   const rounded = roundToTick(price, tickSize);
   return Math.abs(rounded - price) <= tickSize / 10_000 ? rounded : undefined;
 }
