@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { LevelKind } from '../market-time/types';
+import { priceLabel } from './layers/level-lines';
 import { placeLevelLabels, readableLabels } from './level-labels';
 
 const place = (prices: number[], top = 0, bottom = 200) =>
@@ -40,3 +41,17 @@ test('the last price and the orders keep their labels when the room is short', (
   expect(readable(56)).toEqual([101, 500, 99, 100]);
   expect(readable(28)).toEqual([500, 100]);
 });
+
+test.each<[LevelKind, string, string]>([
+  ['risk-limit', 'MLL prévu · Short 1', 'MLL'],
+  ['risk-limit', 'Perte jour · DLL', 'DLL'],
+  ['risk-limit', 'Perte jour · local', 'Perte jour · local'],
+  ['position-entry', 'Pos. · VevozudU · 50K-EVAL-4101', '50K-EVAL-4101'],
+  ['session-open', 'Open Globex 18 h 00', '18 h 00'],
+])(
+  'a narrow chart leaves the candles their room: a %s is told as short as it can be',
+  (kind, label, name) => {
+    const mark = { rank: 1, line: 'under' as const, level: { label, kind, price: 1, color: '' } };
+    expect([priceLabel(mark).name, priceLabel(mark, true).name]).toEqual([label, name]);
+  },
+);

@@ -42,6 +42,8 @@ export function createSubscription(
   }
 
   function markReady(state: LiveMarketState): void {
+    // In place of the warning that it is lost, which would stay a while.
+    if (state.feedDegraded) context.status('Flux connecté');
     state.feedReady = state.feedConnected = true;
     state.feedConnectedAt = Date.now();
     state.feedDegraded = false;
@@ -82,7 +84,9 @@ export function createSubscription(
       state.retryTimer = undefined;
       if (context.state.market === state) guard('subscription', () => subscribe(state));
     });
-    state.retryDelay = Math.min(2 * state.retryDelay, longestRetryDelay);
+    // Without a network a try burdens nobody, and once it is back the local stops need their prices at once.
+    if (globalThis.navigator?.onLine !== false)
+      state.retryDelay = Math.min(2 * state.retryDelay, longestRetryDelay);
   }
 
   /** Opens the subscription of the state's contract. Fails when the connection can't even be created. */

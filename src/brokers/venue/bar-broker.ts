@@ -19,7 +19,8 @@ function describeRithmic({ label, access, scope, canSend }: BrokerChartContext):
   const waiting = scope
     ? !canSend && 'Synchronisation Rithmic…'
     : 'Sélectionne une échéance sur le graphique pour trader ici.';
-  return sentence(label, scope?.contract.symbol, access || waiting);
+  // The bar has room for two short lines: what keeps orders back comes first.
+  return sentence(access || waiting, label, scope?.contract.symbol);
 }
 
 /** How the chart's bar trades the accounts of a relay. */

@@ -49,12 +49,19 @@ export function drawLabelColumn(drawing: Drawing): void {
   }
 }
 
-/** The label of a mark on the price axis. On a narrow chart an opening is told by its time alone. */
+/** What a label keeps of its name on a narrow chart: the time of an opening, a loss limit, the account of a position. */
+const narrowNames: Partial<Record<LevelKind, RegExp>> = {
+  'session-open': /\d.*$/,
+  'risk-limit': /\b[DM]*LL\b/,
+  'position-entry': /[^·\s][^·]*$/,
+};
+
+/** The label of a mark on the price axis. */
 export function priceLabel({ level, line }: LevelMark, isNarrow = false): PriceLabel {
   const { tag, label, price, color, kind } = level;
   const font = kind === 'risk-limit' ? `bold ${axisFont}` : axisFont;
   const text = tag ?? label;
-  const name = isNarrow && kind === 'session-open' ? text.replace(/^\D+/, '') : text;
+  const name = (isNarrow && narrowNames[kind]?.exec(text)?.[0]) || text;
   return { price, color, kind, line, name, value: number(price), font };
 }
 

@@ -155,6 +155,9 @@ class QuietSocket extends EventTarget {
   }
 }
 
+/** Stands for the page, which hears when the network goes. */
+const page = new EventTarget();
+
 const confirmed = frames({}, { type: 3, invocationId: '1' }, { type: 3, invocationId: '2' });
 
 test.each([
@@ -179,6 +182,16 @@ test.each([
     },
   ],
   [
+    'has lost the network',
+    1,
+    'Pas de connexion à Internet',
+    (hub: QuietSocket) => {
+      hub.open();
+      hub.say(confirmed);
+      page.dispatchEvent(new Event('offline'));
+    },
+  ],
+  [
     'is closed by its owner',
     1,
     'Flux VevozudU interrompu',
@@ -190,6 +203,8 @@ test.each([
 ])('a hub that %s is given up in time', (_, after, reason, start) => {
   vi.useFakeTimers();
   vi.stubGlobal('WebSocket', QuietSocket);
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
+  vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page));
   const closed = vi.fn();
   openMarket('t', { id: 'C1' }, { ready() {}, closed, quote() {}, trade() {} });
   start(QuietSocket.last);

@@ -8,6 +8,7 @@ import type { ZirivezAccount, ZirivezOrder, ZirivezPosition, ZirivezTrade } from
 const startLimit = 12_000;
 const pingInterval = 10_000;
 const silenceLimit = 35_000;
+const noNetwork = 'Pas de connexion à Internet';
 
 /** What a hub is asked to send. The hub is ready once every awaited subscription is confirmed. */
 export interface HubSubscription {
@@ -73,6 +74,10 @@ export function openHub(
     else if (greeted && socket.readyState === WebSocket.OPEN) socket.send(writeFrame({ type: 6 }));
   });
 
+  // A socket without a network says nothing for half a minute, as in a quiet market.
+  const loseNetwork = () => end(noNetwork);
+  globalThis.addEventListener?.('offline', loseNetwork);
+
   const greet = (error: unknown) => {
     if (error) return refuse('Négociation SignalR refusée par VevozudU');
     greeted = true;
@@ -116,13 +121,14 @@ export function openHub(
     }
   });
   socket.addEventListener('error', () => {
-    reason ||= 'Erreur de transport WebSocket VevozudU';
+    reason ||= globalThis.navigator?.onLine === false ? noNetwork : 'Erreur de transport WebSocket VevozudU';
   });
   socket.addEventListener(
     'close',
     () => {
       stopStartLimit();
       stopPings();
+      globalThis.removeEventListener?.('offline', loseNetwork);
       handlers.closed(
         reason ||
           (opened

@@ -56,3 +56,14 @@ test('a reminder’s card goes before the headlines, and comes back with its res
   ]);
   banner.dispose();
 });
+
+test('it is measured again when the position’s row comes above it and takes some of its height', () => {
+  const { root, banner } = openBanner();
+  document.body.append(root);
+  root.style.height = '62px';
+  expect(banner.update({ headlines, now })).toBe(76);
+  root.style.height = '34px';
+  expect(banner.update({ headlines, now, top: 30 })).toBe(71);
+  root.remove();
+  banner.dispose();
+});

@@ -68,7 +68,7 @@ export function setupChartLiveNews(
     return 0;
   }
 
-  /** Another width wraps the headline elsewhere. */
+  /** Another width wraps the headline elsewhere, and the position's row takes some of the height. */
   const measureAgain = () => {
     drawn.signature &&= 'resized';
   };
@@ -205,6 +205,10 @@ export function setupChartLiveNews(
       }
       last = { replay, now };
       if (isDisposed || !enabled) return hide();
+      if (root.style.top !== `${top}px`) {
+        root.style.top = `${top}px`;
+        measureAgain();
+      }
       const cards = publications.filter(
         ({ startsAt, expiresAt, key }) =>
           !replay && startsAt <= now && now < expiresAt && !dismissed.has(key),
@@ -216,7 +220,6 @@ export function setupChartLiveNews(
         chosen = undefined;
         return hide();
       }
-      if (root.style.top !== `${top}px`) root.style.top = `${top}px`;
       return drawn.room && top + drawn.room;
     },
     position(right, left = 8) {

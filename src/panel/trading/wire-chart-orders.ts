@@ -39,7 +39,7 @@ export interface ChartOrders extends OrderBoard {
 
 /** Connects the menu, the drafts, the lines and the drags of orders to the chart. */
 export function wireChartOrders(panel: Panel, trading: () => Trading): ChartOrders {
-  const { desk, groups, lossLimits, zirivez } = trading();
+  const { accounts, desk, groups, lossLimits, zirivez } = trading();
   const chart = needed(panel.chart, 'chart');
   const orders = createChartOrders({
     view: chart.view,
@@ -72,8 +72,10 @@ export function wireChartOrders(panel: Panel, trading: () => Trading): ChartOrde
 
   chart.hook('trading', orders.render);
   chart.layer(orders.layer);
+  // An account that went with its session keeps its row: it comes back.
+  const hasAccount = () => panel.replayMarket !== undefined || accounts.remembered() !== undefined;
   // On the phone it stands among the order buttons.
-  if (!panel.mode.android) chart.layer(createPositionRow(venues));
+  if (!panel.mode.android) chart.layer(createPositionRow(hasAccount));
   chart.tool(toolOrder.orders, orders.tool);
   panel.keys.escape(escapeOrder.draft, 'chart orders', () => {
     if (!orders.isAtWork() && !desk.hasStagedOrder()) return false;

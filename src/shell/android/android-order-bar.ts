@@ -14,6 +14,8 @@ export interface OrderBarState {
   position: string;
   mode: string;
   message: string;
+  /** The message is a warning. */
+  tone?: 'warn';
   price?: number;
   bid?: number;
   ask?: number;
@@ -143,6 +145,7 @@ export function connectAndroidOrderBar(
     write('android-order-last', formatPrice(state.price));
     write('android-order-spread', `Bid ${formatPrice(state.bid)} · Ask ${formatPrice(state.ask)}`);
     write('android-order-status', state.message);
+    paintAttribute($('android-order-status')!, 'data-tone', state.tone ?? '');
     show($('android-order-status'), Boolean(state.message));
 
     show($('android-account-scope'), state.replay);

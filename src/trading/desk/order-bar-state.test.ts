@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BrokerView } from '../zirivez/types';
+import type { Message } from './message-line';
 import { androidOrderState, createLastWords, type OrderBarReadings } from './order-bar-state';
 
 const view = { account: { id: 1, canTrade: true }, orders: [], canSend: true } as unknown as BrokerView;
@@ -30,17 +31,19 @@ test('the report of a group does not hide later news of the account', () => {
 
 test('while the account can’t be read, the answer to the trader’s last action stays, however often he tries', () => {
   const lastWords = createLastWords();
-  const bar = (now: number, said: { text: string }, startedAt: number) =>
-    androidOrderState({
+  const bar = (now: number, said: Message, startedAt: number) => {
+    const { message, tone } = androidOrderState({
       now,
       connected: true,
       reviewing: false,
       status: lastWords(now, said, { text: '' }),
       view: { ...view, canSend: false, startedAt },
-    }).message;
-  const failed = () => ({ text: 'VevozudU ne répond pas.' });
+    });
+    return { text: message, tone };
+  };
+  const failed = (): Message => ({ text: 'VevozudU ne répond pas.', tone: 'warn' });
   const first = failed();
-  expect([bar(10, first, 5), bar(30, first, 5)]).toEqual([first.text, first.text]);
-  expect(bar(50, first, 40)).toBe('Synchronisation du compte…');
-  expect(bar(60, failed(), 40)).toBe(first.text);
+  expect([bar(10, first, 5), bar(30, first, 5)]).toEqual([first, first]);
+  expect(bar(50, first, 40)).toEqual({ text: 'Synchronisation du compte…' });
+  expect(bar(60, failed(), 40)).toEqual(first);
 });

@@ -9,8 +9,7 @@ import { signedMoney } from './money';
 import type { ReplayDesk } from './types';
 
 /** The last words of the account or the group, which mostly answer what the trader has just done. */
-export interface LastWords {
-  text: string;
+export interface LastWords extends Message {
   /** When they were said. */
   at: number;
 }
@@ -36,28 +35,30 @@ export interface OrderBarReadings {
 export const positionText = (quantity: number): string =>
   quantity ? `${quantity > 0 ? 'Long' : 'Short'} · ${Math.abs(quantity)} ct` : 'À plat';
 
-function liveMessage({ connected, view, status }: OrderBarReadings): string {
-  if (!connected) return '';
-  if (!view) return 'Choisis un compte et un contrat.';
-  if (accountRights(view.account) !== 'all') return 'Lecture seule pour ce compte.';
-  if (view.pending) return 'Traitement de l’ordre…';
+function liveMessage({ connected, view, status }: OrderBarReadings): Message {
+  if (!connected) return { text: '' };
+  if (!view) return { text: 'Choisis un compte et un contrat.' };
+  if (accountRights(view.account) !== 'all') return { text: 'Lecture seule pour ce compte.' };
+  if (view.pending) return { text: 'Traitement de l’ordre…' };
   // While the account can't be read, a close that has failed is all that he must know.
   const isAnswer = view.startedAt !== undefined && status.at > view.startedAt;
-  return view.canSend || (isAnswer && status.text) ? status.text : 'Synchronisation du compte…';
+  return view.canSend || (isAnswer && status.text) ? status : { text: 'Synchronisation du compte…' };
 }
 
 /** What the phone's order bar shows and may do. */
 export function androidOrderState(readings: OrderBarReadings): OrderBarState {
   const { connected, reviewing, price, market, view, group, replay, now } = readings;
   const held = reviewing
-    ? { canSend: false, message: 'Reviens au graphique actuel pour passer un ordre.' }
+    ? { canSend: false, message: 'Reviens au graphique actuel pour passer un ordre.', tone: undefined }
     : {};
   if (replay) return { ...replay, replay: true, connected, mode: 'Replay', canSend: true, price, ...held };
+  const { text: message, tone } = liveMessage(readings);
   return {
     replay: false,
     connected,
     position: view?.orders ? positionText(signedSize(view.position)) : '',
-    message: liveMessage(readings),
+    message,
+    tone,
     mode: connected ? `VevozudU${group ? ` · ${group.accounts} comptes` : ''}` : 'Hors connexion',
     canSend: Boolean(view?.canSend && !group?.busy),
     price,
@@ -79,6 +80,6 @@ export function createLastWords(): (now: number, ...lines: Message[]) => LastWor
     const changed = lines.findLastIndex((line, index) => line.text && line !== before[index]);
     if (changed >= 0) [newest, at] = [changed, now];
     before = lines;
-    return { text: lines[newest].text || lines[0].text, at };
+    return { ...(lines[newest].text ? lines[newest] : lines[0]), at };
   };
 }

@@ -34,11 +34,12 @@ export function accountLine(
 ): string {
   const { label, scope, equity, access, orderUnavailable } = context;
   return sentence(
+    // The line is short: what keeps orders back must not be cut off.
+    orderUnavailable ?? access,
     label,
     scope?.contract.symbol ?? shown.name,
     holdingText(context, shown.last),
     shown.groupSize > 0 && scope && `Multi-comptes · ${shown.groupSize}`,
-    orderUnavailable ?? access,
     equity && 'Aperçu et confirmation dans le ticket IBKR.',
   );
 }
