@@ -52,7 +52,8 @@ export function judgeOpenings(eyes: Eyes) {
     const cause = uncalled();
     const isListed = Math.sign(court.listed()) === opening?.sign;
     const isClosing = orders().some(({ kind }) => kind === 'market');
-    const isRead = open().some(window => Math.sign(window.shown() ?? 0) === opening?.sign);
+    // What a window still shows of the position before is no news of this one.
+    const isRead = open().some(window => window.shown() === held());
     const isReadable = isRead || !court.isUnreadable();
     const listed = lasting('opened', cause && isListed && isReadable && !isClosing);
     const read = lasting('opened and read', listed && isRead);

@@ -1,7 +1,9 @@
 import { failureOf } from '../../../feeds/relays/relay-error';
 import { pause } from '../../../shell/abortable';
 import { steadyNow } from '../../../shell/steady-clock';
+import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
+import { askTwice } from '../../../trading/zirivez/account/ask-twice';
 import type { Active } from '../../venue/types';
 import type { RithmicAccount, RithmicConnection } from '../connection';
 import { rithmicMessage } from '../relay';
@@ -51,8 +53,8 @@ interface Read {
 
 const readEvery = 1800;
 
-/** After this a read is asked a second time: everything waits for it, and a lost one fails only after 25 s. */
-const readPatience = 3000;
+/** After this a read has failed. One that hung on would keep a connection from the closes, and hide a relay that is back. */
+const readLimit = 10_000;
 
 /** How old a snapshot may be for its account to trade. */
 const readyAge = 8000;
@@ -140,9 +142,9 @@ export function createRithmicState(connection: TradingConnection, update: () => 
   });
 
   function ask(key: AccountKey) {
-    const answered = new AbortController();
-    const again = pause(readPatience, answered.signal).then(() => connection.snapshot(key));
-    return Promise.race([connection.snapshot(key), again]).finally(() => answered.abort());
+    const limit = new AbortController();
+    const cancel = after(readLimit, () => limit.abort(new DOMException('', 'TimeoutError')));
+    return askTwice(signal => connection.snapshot(key, signal), limit.signal).finally(cancel);
   }
 
   /** Reads an account, or joins the read under way. Gives nothing when that fails. */

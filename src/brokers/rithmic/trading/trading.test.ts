@@ -306,3 +306,25 @@ test('the line of a passed order outlasts a request that ends without a word on 
   await wait(30_000);
   expect(core.dangers.warnings()).toEqual([]);
 });
+
+test('reads without an answer leave a browser’s few connections to the closes, and a relay that is back is read soon', async () => {
+  const { core, faults, rithmic } = await open();
+  const { fetch } = globalThis;
+  let waiting = 0;
+  vi.stubGlobal('fetch', (...call: Parameters<typeof fetch>) => {
+    waiting++;
+    return fetch(...call).finally(() => void waiting--);
+  });
+  faults.set({ answers: [{ path: '/rithmic-snapshot', answer: 'silence' }] });
+  const seen: number[] = [];
+  for (let second = 0; second < 60; second++) {
+    await wait(1000);
+    seen.push(waiting);
+  }
+  expect(seen.filter(count => count > 1).length).toBeLessThan(20);
+
+  rithmic.place(id);
+  faults.clear();
+  await wait(10_000);
+  expect(core.state.fresh(key)?.positions).toMatchObject([{ quantity: 1 }]);
+});

@@ -73,7 +73,7 @@ export function createReplayRoute(
     const { value } = panelQuantity() ?? quantity;
     if (quantity.value !== value) quantity.value = value;
     markPreset(quantity.valueAsNumber);
-    drawMarketButtons(buy, sell, quantity.valueAsNumber, true);
+    drawMarketButtons(buy, sell, quantity.valueAsNumber, () => true);
     for (const button of [breakEven, actions.close, actions.reverse]) enable(button, account.quantity);
     enable(actions.cancel, account.orders.length);
     enable(actions.flatten, account.quantity || account.orders.length);

@@ -1,6 +1,7 @@
 import { number } from '../../../shell/formats';
 import { makeElement } from '../../../shell/make-element';
 import { paintAttribute, paintText } from '../../../shell/paint';
+import type { Side } from '../../sides';
 
 const presets = [1, 2, 3, 4, 5, 10, 15, 20];
 
@@ -44,10 +45,11 @@ export function drawMarketButtons(
   buy: HTMLElement,
   sell: HTMLElement,
   quantity: number,
-  canSend: boolean,
+  canSend: (side: Side) => boolean,
 ): void {
   const size = isQuantity(quantity) ? `${quantity} ` : '';
   paintText(buy, `Acheter ${size}Market`);
   paintText(sell, `Vendre ${size}Market`);
-  for (const button of [buy, sell]) enable(button, canSend && size);
+  enable(buy, size && canSend('buy'));
+  enable(sell, size && canSend('sell'));
 }

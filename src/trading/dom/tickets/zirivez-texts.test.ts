@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ZirivezOrder } from '../../types';
 import type { BrokerView } from '../../zirivez/types';
 import { ladderMarket, now } from '../market.fixture';
-import { openPnl, orderLines, ticketActions, ticketStatus } from './zirivez-texts';
+import { maySendMarket, openPnl, orderLines, ticketActions, ticketStatus } from './zirivez-texts';
 
 const owner = { accountId: 1, contractId: 'NQ' };
 const limit = (id: number, side: number, size: number, limitPrice: number): ZirivezOrder => ({
@@ -53,6 +53,16 @@ test('a live account may move its protections and nothing else', () => {
     [true, false],
     [false, false],
   ]);
+});
+
+test.each([
+  ['an order under way', { canSend: false }, ['sell 1', 'sell 2']],
+  ['no right to close', { canSend: false, canClose: false }, []],
+  ['a quiet account', {}, ['buy 1', 'buy 2', 'buy 3', 'sell 1', 'sell 2', 'sell 3']],
+])('Market orders from a long 2: %s', (_, change, allowed) => {
+  const orders = (['buy', 'sell'] as const).flatMap(side => [1, 2, 3].map(size => ({ side, size })));
+  const free = orders.filter(({ side, size }) => maySendMarket({ ...long, ...change }, side, size));
+  expect(free.map(({ side, size }) => `${side} ${size}`)).toEqual(allowed);
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import { number, replayBalanceUSD } from '../../../shell/formats';
 import { maxAge } from '../../freshness';
 import { positionPnl } from '../../open-pnl';
+import { type Side, toZirivezSide } from '../../sides';
 import type { ZirivezOrder } from '../../types';
 import { zirivezOrderLabel, zirivezOrderPrice } from '../../zirivez/orders/wire';
 import { zirivezProtectionOrders } from '../../zirivez/protection/protection';
@@ -38,6 +39,16 @@ export function ticketStatus(view: BrokerView): string {
 export function openPnl({ position, contract, stale, tradePrice, tradeTime }: BrokerView, now: number) {
   if (!position || stale || !(Math.abs(now - tradeTime!) <= maxAge.price)) return undefined;
   return positionPnl(signedSize(position), position.averagePrice, tradePrice, contract);
+}
+
+/** Whether a Market order may be sent. One that only takes from the position waits for no entry, and follows the exit before it. */
+export function maySendMarket(
+  { canSend, canClose, position }: BrokerView,
+  side: Side,
+  size: number,
+): boolean {
+  const isExit = position && exitSide(position) === toZirivezSide(side) && size <= position.size;
+  return canSend || (canClose && isExit === true);
 }
 
 /** Which of the ticket's position buttons may be pressed. */

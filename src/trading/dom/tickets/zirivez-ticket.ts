@@ -11,7 +11,14 @@ import { accountRights } from '../../zirivez/records';
 import type { BrokerView, OrderTypeKey } from '../../zirivez/types';
 import type { LiveOrderPreview } from '../types';
 import { createPresets, drawMarketButtons, enable, isQuantity } from './ticket-parts';
-import { type OrderLine, openPnl, orderLines, ticketActions, ticketStatus } from './zirivez-texts';
+import {
+  maySendMarket,
+  type OrderLine,
+  openPnl,
+  orderLines,
+  ticketActions,
+  ticketStatus,
+} from './zirivez-texts';
 
 /** The order desk as the ladder uses it: it checks, confirms, sends and tells the outcome. */
 export interface ZirivezLadder {
@@ -146,7 +153,7 @@ export function createZirivezTicket(desk: ZirivezLadder, host: TicketHost) {
       const size = quantity.valueAsNumber;
       const canEnter = view.canSend && isQuantity(size);
       markPreset(size);
-      drawMarketButtons(buyMarket, sellMarket, size, view.canSend);
+      drawMarketButtons(buyMarket, sellMarket, size, side => maySendMarket(view, side, size));
       enable(buy, canEnter && type() !== 'join-ask');
       enable(sell, canEnter && type() !== 'join-bid');
       paintHidden(priceField, !priceKeys[type()]);

@@ -176,6 +176,25 @@ test('in the last seconds of the day no silent list keeps a close until the mark
   expect(held()).toBe(0);
 });
 
+test('a close that VevozudU takes but can no longer fill before the pause is told until nothing of it is left', async () => {
+  desk.close();
+  desk = openBroker({ at: '2026-03-05T16:59' });
+  t = await openWindow(desk);
+  await t.enter({ sl: 40 });
+  await pass(newYorkTime('2026-03-05T17:00') - Date.now() - 1000);
+  desk.faults.set({ broker: { fillDelay: 2000 } });
+  click();
+  await pass(5000);
+  expect([held(), working()]).toEqual([1, 2]);
+  expect([texts(), t.page.alarms]).toEqual([[expect.stringContaining('TOUJOURS OUVERTE')], texts()]);
+  vi.setSystemTime(newYorkTime('2026-03-05T18:00'));
+  await pass(10_000);
+  expect([held(), working(), texts().length]).toEqual([0, 1, 1]);
+  for (const { id } of desk.broker.openOrders(first)) desk.broker.book.cancel(String(first), id);
+  await pass(5000);
+  expect(texts()).toEqual([]);
+});
+
 test.each([
   ['a failed read', { path: '/Order/searchOpen', status: 500, times: 1 }],
   ['lists that are late', undefined],

@@ -31,5 +31,5 @@ export async function closeFirst(turn: Turn, position: ZirivezPosition, startedA
     return receipt;
   }
   const text = `${receipt.text} · Les ordres du contrat restent jusqu’à son exécution : vérifie la position.`;
-  return { ...receipt, text, disarm: true };
+  return { ...receipt, text, unfinished: true, disarm: true };
 }

@@ -110,6 +110,8 @@ export interface ContractGuard {
   /** The position and the orders of the last read. */
   held?: ZirivezPosition;
   working?: ZirivezOrder[];
+  /** Since when, on the monotonic clock, exits rest for more than is left of the position. */
+  excessSince?: number;
   /** The sides of the orders that work by the hub's word. */
   heardOrders?: Map<number, number>;
   /** The Market orders that have yet to fill by the hub's word, and when it said so, on the monotonic clock. */

@@ -9,6 +9,7 @@ import { marketClosed } from '../orders/market-hours';
 import { sentOrderWarnings } from '../orders/sent-orders';
 import { accountName, positionLabel } from '../records';
 import type { StayingWarning } from '../types';
+import { hasExcess } from './excess-exits';
 import { exitWarnings, unansweredWarnings } from './exit-warnings';
 import { type ContractGuard, stopState, unprotectedPosition } from './guard';
 import { armLostBracket } from './local-bracket';
@@ -80,6 +81,13 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
       'leftovers',
       true,
       `Ordre(s) ${leftovers.map(id => `#${id}`).join(', ')} NON annulé(s) à la fermeture : une position peut se rouvrir. Annule sur VevozudU.`,
+    );
+
+  if (hasExcess(guard))
+    warn(
+      'excess',
+      true,
+      'Les ordres de sortie ouverts dépassent la position : ils peuvent en ouvrir une dans l’autre sens. Ajuste-les.',
     );
 
   const bare = unprotectedPosition(guard);
