@@ -443,6 +443,20 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ['0 B idea sell', '800 spoil close code6', '0 A close', '700 fail positions 429 40', '0 A kill'],
     ],
     [
+      'a close didn’t know of a position whose orders couldn’t be read',
+      [
+        ...['0 asks', '0 B buy 3 stop=5', '3000 mute 20', '0 fail orders silence 20'],
+        ...['3000 A sell 2 stop=-5 tp=40 sl=40', '710 price 12', '700 price 6', '7000 A close'],
+      ],
+    ],
+    [
+      'the judge no longer knew a line that changed right after it had rung',
+      [
+        ...['0 B buy 1 stop=5 tp=80 sl=40', '700 price 6', '1000 A sell 2 limit=1 tp=400 sl=60'],
+        ...['100 price 6', '0 fail lists 429 20', '100 price 12', '1000 A close'],
+      ],
+    ],
+    [
       'the judge held a crossing exit against the cap',
       [
         ...['0 contracts 3', '0 parts 1', '0 B buy 3 tp=80 sl=40 local', '3000 price -3', '100 lag 1500'],

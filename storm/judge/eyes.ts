@@ -35,7 +35,10 @@ export function openEyes(court: Court) {
     for (const window of open()) {
       const urgent = window.warnings().filter(({ urgent }) => urgent);
       const rang = window.alarms.map(({ text }) => subjectOf(text));
-      const latest = window.alarms.slice(known.get(window));
+      // A line may change its words right after it has rung.
+      const latest = window.alarms.filter(
+        ({ time }, index) => index >= (known.get(window) ?? 0) || now() - time < afterglow,
+      );
       known.set(window, window.alarms.length);
       const heard = urgent.filter(
         ({ key, text }) =>

@@ -5,7 +5,7 @@ import { fromZirivezSide } from '../../sides';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { available, type Loaded, liveScope, mayExit } from '../account/availability';
 import { heardOpen, isDeaf } from '../account/heard';
-import { isReadLate, wasFilling } from '../account/last-known';
+import { isReadLate, lastKnown, wasFilling } from '../account/last-known';
 import type { Connection, Core } from '../account/state';
 import { judgeOrder, showBlock } from '../checks/entry-checks';
 import { riskState } from '../checks/metrics';
@@ -160,6 +160,8 @@ const mayHidePosition = (core: Core, { scope, view, stale, revision, viewRevisio
   !view?.position &&
   (!view ||
     !!heardOpen(core, scope.contract.id) ||
+    // The positions may have come without their orders.
+    !!lastKnown(core, scope.contract.id).position ||
     stale ||
     isReadLate(core) ||
     isDeaf(core) ||
