@@ -25,30 +25,33 @@ export function openEyes(court: Court) {
   }
   const open = (): StormWindow[] => court.windows.filter(({ owner }) => owner.alive);
 
-  /** The warnings that have rung, by window: their words may change later. */
-  const rung = new Map<StormWindow, Set<string>>();
-  /** How many of a window's alarms were there at the last look. */
-  const known = new Map<StormWindow, number>();
+  /** When each warning that has rung was last seen, by window: its words may change later, and it may be gone for a moment. */
+  const rung = new Map<StormWindow, Map<string, number>>();
+  /** The last look at a window, and how many alarms it had then. */
+  const looks = new Map<StormWindow, { time: number; alarms: number }>();
   let toldAt = Number.NEGATIVE_INFINITY;
   /** A window shows an urgent warning that it has rung, or has done so a moment ago. */
   function isTold(): boolean {
     for (const window of open()) {
       const urgent = window.warnings().filter(({ urgent }) => urgent);
       const rang = window.alarms.map(({ text }) => subjectOf(text));
+      const last = looks.get(window) ?? { time: 0, alarms: 0 };
+      const seen = rung.get(window) ?? new Map<string, number>();
       // A line may change its words right after it has rung.
       const latest = window.alarms.filter(
-        ({ time }, index) => index >= (known.get(window) ?? 0) || now() - time < afterglow,
+        ({ time }, index) => index >= last.alarms || now() - time < afterglow,
       );
-      known.set(window, window.alarms.length);
       const heard = urgent.filter(
         ({ key, text }) =>
-          rung.get(window)?.has(key) ||
+          (seen.get(key) ?? -1) >= Math.min(last.time, now() - afterglow) ||
           rang.includes(subjectOf(text)) ||
           latest.some(({ line, text: said }) => line === key || reasonOf(said) === reasonOf(text)),
       );
-      rung.set(window, new Set(heard.map(({ key }) => key)));
+      for (const { key } of heard) seen.set(key, now());
+      rung.set(window, seen);
+      looks.set(window, { time: now(), alarms: window.alarms.length });
+      if (heard.length) toldAt = now();
     }
-    if (open().some(window => rung.get(window)!.size)) toldAt = now();
     return now() - toldAt < afterglow;
   }
   function breach(rule: string, story: string): void {
