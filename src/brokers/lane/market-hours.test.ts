@@ -118,6 +118,17 @@ test.each(both.flatMap(name => (['trade', 'daily'] as const).map(limit => [name,
   },
 );
 
+test('at IBKR the stops that a close has yet to cancel stay when the market closes meanwhile', async () => {
+  const { core, relay, buyProtected, target, faults } = await openIbkr(opening);
+  await buyProtected();
+  setClock('16:59');
+  await wait(57_000);
+  faults.set({ answers: [{ path: '/ibkr-order:cancel', delay: 4000 }] });
+  await settled(manageIbkrAccount(core, 'flat', target, always));
+  await wait(5000);
+  expect([relay.quantity(leader), relay.openOrders(leader).map(({ kind }) => kind)]).toEqual([1, ['stop']]);
+});
+
 test.each(both)('at %s a clock that is wrong keeps nobody in a position while prices move', async name => {
   const { roads, lose, book } = await brokers[name]();
   setClock('17:05');

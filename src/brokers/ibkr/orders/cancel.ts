@@ -2,6 +2,7 @@ import { type ActionResult, accepted, refused, unknown, unsent } from '../../../
 import { Halt, type Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
+import { requireMarket } from '../account/market-hours';
 import { runChange } from '../core';
 import type { RelayOrder } from '../snapshot';
 import type { IbkrCore, Instrument } from '../types';
@@ -38,9 +39,10 @@ export async function cancelContractOrders(
   core: IbkrCore,
   turn: Turn,
   account: string,
-  { conId, symbol }: Instrument,
+  instrument: Instrument,
   { orderId, beforeClose }: Cancellation = {},
 ): Promise<void> {
+  const { conId, symbol } = instrument;
   const working = () => holdingIn(core.accounts.snapshot(), account, conId).orders;
   const isChosen = ({ id }: RelayOrder) => orderId === undefined || id === orderId;
   const parents = working().filter(order => isIbkrBracketParent(order) && isChosen(order));
@@ -57,6 +59,8 @@ export async function cancelContractOrders(
   async function cancel(orders: RelayOrder[]): Promise<void> {
     for (const order of orders.filter(({ id }) => !handled.has(id))) {
       requireContext([order]);
+      // The market may have closed since the first cancel.
+      if (beforeClose) requireMarket(core, instrument);
       handled.add(order.id);
       // The exit of a pair may have gone with the other one: only the next read tells what is left.
       if (order.status !== 'PendingCancel') await postCancel(core, account, order.id).catch(keep);
