@@ -117,7 +117,7 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
     const wait = nextWait();
     if (wait === undefined) return false;
     const isLate = !reads.isReadSince(steadyNow() - wait - overdue);
-    return isLate || !link.status.online || !reads.snapshot()?.positionsReady;
+    return isLate || !link.status.online;
   }
 
   const canTrade = (account: string | undefined): boolean =>

@@ -27,7 +27,11 @@ function movingPrices({ snapshot }: Pick<IbkrAccounts, 'snapshot'>): MovingFigur
 /** Makes what the IBKR operations of a window share. */
 export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): IbkrCore {
   const lanes = createLanes({ ...services, busyText: ibkrBusy, describe: ibkrMessage });
-  const { follow, ...others } = createDangers(lanes.busy, services.alarm);
+  function isUnread(): boolean {
+    const snapshot = accounts.snapshot();
+    return snapshot !== undefined && !snapshot.positionsReady;
+  }
+  const { follow, ...others } = createDangers(lanes.busy, isUnread, services.alarm);
   const followReopenings = followIbkrReopenings(accounts, others);
   const placed = createPlacedOrders(accounts, others, services.report);
   const hours = createMarketHours(services.market, () => movingPrices(accounts));
@@ -46,7 +50,7 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
   });
   const followReduced = followReducedPositions(services.storage, 'ibkrReducedPositions', others, {
     held: (key, conId) => holdingIn(accounts.snapshot(), ibkrAccountId(key), Number(conId)),
-    isReadSince: (_, moment) => accounts.isReadSince(moment) && Boolean(accounts.snapshot()?.positionsReady),
+    isReadSince: (_, moment) => accounts.isReadSince(moment),
   });
   const sentOrders = createSentOrders(services.storage, 'ibkrSentOrders');
   return { accounts, services, lanes, dangers, hours, begunCloses, followReduced, placed, sentOrders };

@@ -23,6 +23,8 @@ export interface Danger {
   isNews?: boolean;
   /** No money is at risk: it is shown, but doesn't ring. */
   isQuiet?: boolean;
+  /** It is about the reads themselves, and can pass without one. */
+  needsNoRead?: boolean;
   /** It has passed, or never came. */
   ended?(): void;
 }
@@ -32,8 +34,15 @@ const grace = 2500;
 /** For how long a request may still take effect at the broker. */
 const afterEffect = 30_000;
 
-/** Keeps dangers on the screen until they have passed, and rings each once. */
-export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (text: string) => void) {
+/**
+ * Keeps dangers on the screen until they have passed, and rings each once. An account whose lists are missing holds
+ * nothing as far as they show: `isUnread` tells that, and then none has passed.
+ */
+export function createDangers(
+  isBusy: (account: AccountKey) => boolean,
+  isUnread: (account: AccountKey) => boolean,
+  alarm: (text: string) => void,
+) {
   const dangers = new Map<string, Danger & { from: number; told: boolean }>();
   let isChanged = false;
 
@@ -42,6 +51,7 @@ export function createDangers(isBusy: (account: AccountKey) => boolean, alarm: (
       // While a close is under way its position is without a stop by design.
       if (!danger.whileBusy && isBusy(danger.account)) continue;
       if (!danger.stands()) {
+        if (danger.told && !danger.needsNoRead && isUnread(danger.account)) continue;
         const mayCome = steadyNow() < danger.from + afterEffect && danger.looms?.();
         if (!danger.told && (mayCome || danger.isComing?.())) continue;
         dangers.delete(key);

@@ -14,6 +14,9 @@ export interface AccountReads {
   isReadSince(account: AccountKey, moment: number): boolean;
 }
 
+/** For how many ms the orders may be yet to follow the position. */
+const adjustTime = 2500;
+
 /**
  * Follows the orders of positions of which a part has left: a stop for more contracts than remain would open the other
  * side. No order is cancelled by itself, so a line stays until they fit. All windows follow them, and the next start:
@@ -65,7 +68,7 @@ export function followReducedPositions(
           if (!isSeen && left() < 0) tellTurned();
         },
       },
-      0,
+      adjustTime,
     );
   }
 

@@ -5,13 +5,13 @@ import { type ActionResult, refused, unknown } from '../action-result';
 /** An operation that asks `wanted` before anything leaves. */
 export type Operation = (wanted: () => boolean) => Promise<ActionResult>;
 
-/** What an operation is to the others of its page. */
-export type OperationKind = 'entry' | 'cancel' | 'exit';
+/** What an operation is to the others of its page. A reduction is a Market order that takes from a position. */
+export type OperationKind = 'entry' | 'cancel' | 'reduction' | 'exit';
 
 interface Running {
   kind: OperationKind;
   withdrawn: boolean;
-  /** It takes too long to keep an exit waiting. */
+  /** It takes too long to keep an exit or a reduction waiting. */
   isSlow: boolean;
 }
 
@@ -27,11 +27,14 @@ const stillRunning = refused('Une opération est en cours. Réessaie l’annulat
 });
 
 /**
- * Lets one operation of the group or of the broker bar run at a time. An exit waits neither for an entry nor for a
- * cancellation: it withdraws what of them has not left.
+ * Lets one operation of the group or of the broker bar run at a time. An exit waits for no other kind: it withdraws what
+ * of entries and cancellations has not left. A reduction takes no orders along, so it leaves a cancellation its time.
  */
 export function createOperations(changed: () => void) {
   const all = new Set<Running>();
+  const isReducing = () => [...all].some(({ kind }) => kind === 'reduction');
+  const isWanted = ({ kind, withdrawn, isSlow }: Running) =>
+    !withdrawn && !(kind === 'cancel' && isSlow && isReducing());
 
   async function run(kind: OperationKind, work: Operation): Promise<ActionResult> {
     const mine = { kind, withdrawn: false, isSlow: false };
@@ -42,7 +45,7 @@ export function createOperations(changed: () => void) {
       changed();
     });
     try {
-      return await work(() => !mine.withdrawn);
+      return await work(() => isWanted(mine));
     } catch (error) {
       return unknown(messageOf(error));
     } finally {
@@ -70,6 +73,12 @@ export function createOperations(changed: () => void) {
       if ([...all].some(({ kind }) => kind !== 'entry')) return stillRunning;
       withdraw('entry');
       return run('cancel', work);
+    },
+    async reduction(work: Operation): Promise<ActionResult> {
+      // However slow the first is: a second click would take off twice as much.
+      if (exiting() || isReducing()) return stillRunning;
+      withdraw('entry');
+      return run('reduction', work);
     },
     async exit(work: Operation): Promise<ActionResult> {
       if (exiting()) return stillRunning;

@@ -61,8 +61,8 @@ export function createAccountReads() {
     written: (account: string): void => void writtenAt.set(account, last),
     /** The snapshot is young enough to trade on. */
     isRecent: (): boolean => steadyNow() - accepted.begun < ibkrAge.snapshot,
-    /** The snapshot was asked for after a moment of the steady clock. */
-    isReadSince: (moment: number): boolean => accepted.begun > moment,
+    /** The snapshot was asked for after a moment of the steady clock, and shows the positions. */
+    isReadSince: (moment: number): boolean => accepted.begun > moment && snapshot?.positionsReady === true,
     /** The snapshot is young, and knows of every order that this window sent for the account. */
     isFresh: (account: string): boolean =>
       steadyNow() - accepted.begun <= ibkrAge.directSnapshot && knowsOrders(account),

@@ -112,3 +112,23 @@ test('a strategy leaves a position that the trader has protected', async () => {
   const result = await settled(exit());
   expect([result.outcome, relay.quantity(leader), relay.openOrders(leader)]).toEqual(['accepted', 0, []]);
 });
+
+test('what is told of a position outlasts a TWS that is closed, until the position is', async () => {
+  const { core, target, send, settled, wait, faults, page } = await openIbkr();
+  await settled(send());
+  await wait(2500);
+  faults.set({ relays: { twsClosed: true } });
+  await wait(3000);
+  const flat = () => settled(manageIbkrAccount(core, 'flat', target, always));
+  const texts = () => core.dangers.warnings().map(({ text }) => text);
+  await flat();
+  const told = [expect.stringContaining('Position NON fermée')];
+  for (const relays of [{ twsClosed: true }, { twsClosed: false }]) {
+    faults.set({ relays });
+    await wait(15_000);
+    expect([texts(), page.alarms]).toEqual([told, told]);
+  }
+  await flat();
+  await wait(5000);
+  expect(texts()).toEqual([]);
+});

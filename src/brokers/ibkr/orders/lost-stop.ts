@@ -44,8 +44,7 @@ export function watchBegunClose(
       looms: isOpen,
       isComing() {
         // Another window may not have seen the position yet.
-        const isRead = accounts.isReadSince(begun) && accounts.snapshot()?.positionsReady;
-        if (!isRead) return begunCloses.stands(close);
+        if (!accounts.isReadSince(begun)) return begunCloses.stands(close);
         return isOpen() && held().orders.some(({ status }) => status === 'PendingCancel');
       },
       ended: () => begunCloses.end(close),

@@ -16,7 +16,7 @@ export interface TicketSurroundings {
     inForce(): boolean;
     placeGroupedOrder(order: GroupOrder): Promise<ActionResult>;
     cancelGroupedOrder(key: AccountKey, id: string): boolean;
-    runBarAction(kind: 'entry' | 'exit', work: Operation): Promise<ActionResult>;
+    runBarAction(kind: 'entry' | 'reduction', work: Operation): Promise<ActionResult>;
   };
 }
 
@@ -33,7 +33,7 @@ export function createTicketRoutes(core: RithmicCore, { isReplay, chartSymbol, g
   async function submitRithmicTicket(key: AccountKey, request: RithmicOrderRequest): Promise<ActionResult> {
     if (isReplay()) return refused('Quitte le Replay pour transmettre un ordre Rithmic.');
     if (!groups.inForce())
-      return groups.runBarAction(isMarketExit(core, key, request) ? 'exit' : 'entry', wanted =>
+      return groups.runBarAction(isMarketExit(core, key, request) ? 'reduction' : 'entry', wanted =>
         transmitRithmicOrder(core, key, request, () => wanted() && !isReplay()),
       );
     const { symbol, side, type, quantity, price, trigger, targetTicks, stopTicks } = request;

@@ -1,6 +1,7 @@
 import type { LiveMarketState } from '../../../feeds/types';
 import type { StorageArea } from '../../../shell/host';
 import { messageOf } from '../../../shell/net/failures';
+import type { AccountKey } from '../../../trading/accounts/account-key';
 import { createSentOrders } from '../../../trading/sent-orders';
 import { createDangers } from '../../lane/dangers';
 import { createLanes, type LaneServices } from '../../lane/lanes';
@@ -14,7 +15,7 @@ import { createMutate } from './mutate';
 import { createOverdue } from './overdue';
 import { followingPlaced } from './placed';
 import { followRithmicReopenings } from './reopened';
-import { createRithmicState, holding, type TradingConnection } from './state';
+import { createRithmicState, hasLists, holding, type TradingConnection } from './state';
 import type { RithmicCore } from './types';
 
 /** What trading at Rithmic needs of the page. */
@@ -40,7 +41,11 @@ export function createRithmicCore(services: RithmicServices) {
     busyText: 'Une opération de trading est en cours.',
     describe: messageOf,
   });
-  const { follow, ...others } = createDangers(lanes.busy, services.alarm);
+  function isUnread(key: AccountKey): boolean {
+    const snapshot = state.read(key);
+    return snapshot !== undefined && !hasLists(snapshot);
+  }
+  const { follow, ...others } = createDangers(lanes.busy, isUnread, services.alarm);
   const followReopenings = followRithmicReopenings(connection, state, others);
   const hours = createMarketHours(services.market, () => openResults(connection, state));
   const dangers = {

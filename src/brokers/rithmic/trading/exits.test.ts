@@ -237,7 +237,7 @@ test('market exits pass a pause, caps and a protection, and a bracket that was a
   await wait(2000);
   // A part leaves beside the stop, which then covers too much, and opens the other side.
   expect((await order({ quantity: 1 })).outcome).toBe('accepted');
-  await wait(2000);
+  await wait(3000);
   expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('dépassent la position'));
   broker.moveBy(30);
   await wait(4000);
@@ -245,6 +245,21 @@ test('market exits pass a pause, caps and a protection, and a bracket that was a
   expect((await order({ side: 'SELL' })).outcome).toBe('accepted');
   await wait(4000);
   expect([rithmic.quantity(id), core.dangers.warnings()]).toEqual([0, []]);
+});
+
+test('a stop that soon follows what a partial exit has left rings nobody', async () => {
+  const { order, rithmic, alarm } = await openRithmic();
+  await order({ quantity: 2 });
+  const stop = rithmic.book.positions(id)[0].average - 20;
+  const protect = (size: number) => rithmic.place(id, { side: 'sell', kind: 'stop', stop, size });
+  protect(2);
+  await wait(2000);
+  await order({ side: 'SELL' });
+  await wait(1000);
+  for (const { id: left } of rithmic.openOrders(id)) rithmic.book.cancel(id, left);
+  protect(1);
+  await wait(40_000);
+  expect([rithmic.quantity(id), alarm.mock.calls]).toEqual([1, []]);
 });
 
 test('a position that a reversal has just opened can be left at once', async () => {

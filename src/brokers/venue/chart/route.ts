@@ -22,7 +22,7 @@ export function sendOrOpenTicket(desk: RelayDesk, scope: RelayScope, entry: Rela
   const isExit = entry.type === 'MKT' && reducingOrder(held, fromRelaySide(entry.side), entry.quantity);
   if (!desk.sendsDirectly()) broker.openTicket(scope.key, scope.contract.symbol, entry);
   else
-    void desk.run(isExit ? 'exit' : 'entry', async wanted =>
+    void desk.run(isExit ? 'reduction' : 'entry', async wanted =>
       ibkrScopeMatches(desk, scope)
         ? broker.place(scope, entry, () => wanted() && active())
         : unsent(`Attends la synchronisation du compte ${scope.provider}.`),
