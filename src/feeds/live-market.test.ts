@@ -265,16 +265,20 @@ test.each<[string, FaultChange['answers'], RegExp, number | undefined]>([
 });
 
 test.each([{ status: 429 }, { answer: 'silence' }] as const)(
-  'a renewed session keeps its contract while the list answers %j',
+  'a renewed session keeps its contract while the list answers %j, then goes on to the next expiry',
   async fault => {
-    const { live, faults, market } = openMarketAt('2026-03-06T10:05');
+    const { live, faults, contracts, market } = openMarketAt('2026-03-06T10:05');
     void live.loadMarket();
     await vi.advanceTimersByTimeAsync(5 * second);
     const { contract } = market();
-    faults.set({ answers: [fault] });
+    faults.set({ answers: [{ ...fault, path: '/Contract/available', times: 1 }] });
+    for (const one of contracts.available)
+      if (one.symbolId === 'F.US.MNQ') one.activeContract = one.name === 'MNQM6';
     void live.loadMarket();
     await vi.advanceTimersByTimeAsync(2.5 * second);
-    expect([contract?.name, market().contract]).toEqual(['MNQH6', contract]);
+    expect([contract?.name, market().contract?.name]).toEqual(['MNQH6', 'MNQH6']);
+    await vi.advanceTimersByTimeAsync(minute);
+    expect(market()).toMatchObject({ contract: { name: 'MNQM6' }, feedReady: true });
   },
 );
 

@@ -167,26 +167,52 @@ export function createLiveMarket(context: LiveMarketContext) {
     return contracts;
   }
 
-  /** After a renewal of the session the earlier list does: a position without its contract couldn't be closed. */
-  async function readContracts(signal: AbortSignal): Promise<Contract[]> {
-    const before = known;
-    if (!before) return askForContracts(signal);
-    const asked = askForContracts(signal).catch(error => {
-      if (isCancelled(error) || [401, 403].includes(errorStatus(error) ?? 0)) throw error;
-      return before;
-    });
-    return Promise.race([asked, pause(listPatience, signal).then(() => before)]);
+  /** Whether the contracts are late or can't be read for now; a refusal of the session fails. */
+  function isListMissing(asked: Promise<Contract[]>, signal: AbortSignal): Promise<boolean> {
+    const answered = asked.then(
+      () => false,
+      error => {
+        if (isCancelled(error) || [401, 403].includes(errorStatus(error) ?? 0)) throw error;
+        return true;
+      },
+    );
+    return Promise.race([answered, pause(listPatience, signal).then(() => true)]);
+  }
+
+  /** Goes on asking while an earlier list is in use: the index may have gone on to its next expiry. */
+  async function renewContracts(state: LiveMarketState, asked: Promise<Contract[]>): Promise<void> {
+    const { signal } = state.abort;
+    try {
+      const contracts = await asked;
+      if (store.market !== state) return;
+      const contract = chooseContract(contracts);
+      if (contract && contract.id !== state.contract?.id) void loadMarket();
+    } catch (error) {
+      const { retryIn } = catalogueFailure(error);
+      if (!retryIn) return;
+      await pause(retryIn, signal);
+      return renewContracts(state, askForContracts(signal));
+    }
+  }
+
+  function chooseContract(contracts: readonly Contract[]): Contract | undefined {
+    store.contracts = availableContracts(contracts, store.favoriteContracts);
+    const chosen = selectContract(store.contracts, store.preferredContract);
+    const contract = heldContract(chosen) ?? chosen;
+    if (!isReplaying()) context.renderContractPicker?.(contract?.id ?? store.preferredContract);
+    return contract;
   }
 
   async function openVevozudu(state: LiveMarketState): Promise<void> {
-    const contracts = await readContracts(state.abort.signal);
+    const { signal } = state.abort;
+    const asked = askForContracts(signal);
+    // After a renewal of the session the earlier list does: a position without its contract couldn't be closed.
+    const isEarlier = known !== undefined && (await isListMissing(asked, signal));
+    const contracts = isEarlier ? known! : await asked;
     if (store.market !== state) return;
-    store.contracts = availableContracts(contracts, store.favoriteContracts);
-    const preference = store.preferredContract;
-    const chosen = selectContract(store.contracts, preference);
-    const contract = heldContract(chosen) ?? chosen;
-    if (!isReplaying()) context.renderContractPicker?.(contract?.id ?? preference);
-    if (!contract) return waitForRetry(state, missingContract(store.contracts, preference));
+    const contract = chooseContract(contracts);
+    if (isEarlier) renewContracts(state, asked).catch(() => {});
+    if (!contract) return waitForRetry(state, missingContract(store.contracts, store.preferredContract));
 
     if (!(await prepare(state, contract))) return;
     void history.refreshHistory(state);

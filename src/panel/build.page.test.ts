@@ -21,8 +21,7 @@ const hangOnTrading: Wires = {
 
 const record = vi.fn();
 function openPanel(mode: object = { showProviderLogins: true }): Panel {
-  const market = { contract: { id: 'MNQ' } };
-  return { mode, market, ticks: createTicks(), alerts: { record } } as unknown as Panel;
+  return { mode, ticks: createTicks(), alertLog: { recordDanger: record } } as unknown as Panel;
 }
 const box = () => document.querySelector<HTMLElement>('#zirivez-warnings')!;
 
@@ -45,7 +44,7 @@ test('when a part of trading throws, one line says that nothing is sent or watch
     false,
     expect.stringMatching(/^Les ordres et les limites n’ont pas démarré : .* Recharge la page\./),
   ]);
-  await expect.poll(() => record.mock.calls.length).toBe(1);
+  expect(record).toHaveBeenCalledOnce();
 });
 
 test('a wire that comes before the parts that it needs fails with their name, and is silent where it has none', async () => {

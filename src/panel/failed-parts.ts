@@ -1,4 +1,3 @@
-import { protectionAlertType } from '../tables-alerts/alerts/alert-journal';
 import { renderStayingWarnings } from '../trading/desk/staying-warnings';
 import type { StayingWarning } from '../trading/zirivez/types';
 import type { Panel } from './panel';
@@ -31,17 +30,6 @@ function dashboardLoss(name: string): string | undefined {
 export function createFailedParts(panel: Panel): (name: string) => void {
   const lines: StayingWarning[] = [];
 
-  /** An alert needs a market, which may come after the failure. */
-  function ring(text: string): void {
-    let isRung = false;
-    panel.ticks.add(1000, 1, 'failed part', () => {
-      const { market } = panel;
-      if (isRung || !market?.contract) return;
-      isRung = true;
-      panel.alerts.record(market, 'Quorvantelis', protectionAlertType, text, Date.now());
-    });
-  }
-
   return name => {
     const guarding = losses[name];
     const loss = guarding ?? dashboardLoss(name);
@@ -52,6 +40,6 @@ export function createFailedParts(panel: Panel): (name: string) => void {
     lines.push({ key: `failed ${name}`, accountId: '', text, urgent: guarding !== undefined, actions });
     if (!panel.trading) renderStayingWarnings(lines);
     else if (lines.length === 1) panel.trading.desk.addWarnings(() => lines);
-    if (guarding) ring(text);
+    if (guarding) panel.alertLog?.recordDanger('Quorvantelis', text);
   };
 }

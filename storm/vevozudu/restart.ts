@@ -29,10 +29,7 @@ export function openRestart({ area, tab, controllers, alarm }: RestartNeeds) {
     records,
     judge: ({ level, account }: Watch, since) =>
       level ? judgeLevel(level, controllers().controller(Number(account)).get(), since) : 'over',
-    alarm({ text }) {
-      alarm(text);
-      return true;
-    },
+    alarm: ({ text }) => alarm(text),
   });
   let isResumed = false;
   function keep(): void {

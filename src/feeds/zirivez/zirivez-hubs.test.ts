@@ -129,7 +129,7 @@ test('the user hub tells when nothing of the account can be missed, and ends whe
   bad.close();
 });
 
-/** A socket whose far end is the test. */
+/** A socket whose far end is the test. It never answers a close, for which a browser waits a minute. */
 class QuietSocket extends EventTarget {
   static OPEN = 1;
   static last: QuietSocket;
@@ -150,8 +150,9 @@ class QuietSocket extends EventTarget {
     this.sent.push(text);
   }
   close() {
-    this.readyState = 3;
-    this.dispatchEvent(new Event('close'));
+    if (this.readyState === 2) return;
+    this.readyState = 2;
+    setTimeout(() => this.dispatchEvent(new Event('close')), 60_000);
   }
 }
 
@@ -198,6 +199,7 @@ test.each([
     (hub: QuietSocket) => {
       hub.open();
       hub.close();
+      hub.dispatchEvent(new Event('close'));
     },
   ],
 ])('a hub that %s is given up in time', (_, after, reason, start) => {

@@ -50,18 +50,32 @@ export function openHub(
   let opened = false;
   let greeted = false;
   let refused = false;
+  let hasEnded = false;
   let reason = '';
   let lastMessageAt = Date.now();
 
+  function finish(): void {
+    if (hasEnded) return;
+    hasEnded = true;
+    stopStartLimit();
+    stopPings();
+    globalThis.removeEventListener?.('offline', loseNetwork);
+    const interrupted = opened
+      ? 'Flux VevozudU interrompu'
+      : 'Connexion WebSocket VevozudU interrompue avant l’ouverture';
+    handlers.closed(reason || interrupted);
+  }
+  /** Tells the owner at once: for a far end that can't be reached the browser closes a socket only after a minute. */
   const end = (text: string) => {
     reason ||= text;
     socket.close();
+    finish();
   };
   /** For answers that make the connection useless: they say more than whatever was noted before. */
   const refuse = (text: string) => {
     refused = true;
     reason = text;
-    socket.close();
+    end(text);
   };
 
   const stopStartLimit = after(startLimit, () => {
@@ -123,21 +137,7 @@ export function openHub(
   socket.addEventListener('error', () => {
     reason ||= globalThis.navigator?.onLine === false ? noNetwork : 'Erreur de transport WebSocket VevozudU';
   });
-  socket.addEventListener(
-    'close',
-    () => {
-      stopStartLimit();
-      stopPings();
-      globalThis.removeEventListener?.('offline', loseNetwork);
-      handlers.closed(
-        reason ||
-          (opened
-            ? 'Flux VevozudU interrompu'
-            : 'Connexion WebSocket VevozudU interrompue avant l’ouverture'),
-      );
-    },
-    { once: true },
-  );
+  socket.addEventListener('close', finish);
   return socket;
 }
 

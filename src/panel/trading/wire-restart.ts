@@ -97,11 +97,7 @@ export function wireRestart(panel: Panel): void {
   const lines = createLostLines({
     records,
     judge,
-    alarm({ text }) {
-      if (!panel.market?.contract) return false;
-      zirivez.alarm(text, 'Redémarrage');
-      return true;
-    },
+    alarm: ({ text }) => zirivez.alarm(text, 'Redémarrage'),
   });
   desk.addWarnings(lines.warnings);
 

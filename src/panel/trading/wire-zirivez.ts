@@ -2,11 +2,9 @@ import { clockAhead } from '../../feeds/market-clock';
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { openAccountFeed } from '../../feeds/zirivez/zirivez-hubs';
 import { guard } from '../../shell/guard';
-import { protectionAlertType } from '../../tables-alerts/alerts/alert-journal';
 import type { OpenTrade } from '../../tables-alerts/timers/countdowns';
 import { isExternalRisk, zirivezKey } from '../../trading/accounts/account-key';
 import type { Departure } from '../../trading/accounts/types';
-import { createDangerAlarm } from '../../trading/desk/danger-alarm';
 import { maxAge } from '../../trading/freshness';
 import { currentZirivezMll } from '../../trading/loss-limits/mll';
 import { levelWatch, type Watch } from '../../trading/restart/watches';
@@ -79,14 +77,8 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
   const message = (text: string, tone: MessageTone) => {
     for (const listener of messageListeners) guard('account message', () => listener(text, tone));
   };
-  const danger = createDangerAlarm(
-    () => (panel.market?.contract ? panel.market : undefined),
-    (market, broker, text) =>
-      guard('protection alert', () =>
-        panel.alerts.record(market, broker, protectionAlertType, text, Date.now()),
-      ),
-  );
-  const alarm = (text: string, broker = 'VevozudU') => danger.ring(text, broker);
+  const alarm = (text: string, broker = 'VevozudU') =>
+    guard('protection alert', () => panel.alertLog?.recordDanger(broker, text, panel.market?.contract?.name));
 
   const linkedAccounts = () =>
     panel.trading?.groups
@@ -127,7 +119,6 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
   const view = () => chart()?.get();
 
   panel.ticks.add(1000, 0, 'account guards', controllers.tick);
-  panel.ticks.add(1000, 1, 'market of the alarms', danger.follow);
   panel.ticks.add(3000, 0, 'account refresh', controllers.refresh);
   accounts.onChange(sync);
   risk.addBroker({

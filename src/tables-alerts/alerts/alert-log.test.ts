@@ -96,11 +96,11 @@ test('a replay keeps its own log, silent while it rebuilds its past; of the live
   state.rebuildingAlerts = false;
   const entry = log.recordAlert(state, '1 h', 'now', '', 5, undefined, { ruleId: 'rule' })!;
   log.recordAlert(live, '1 h', 'live', '', 9);
-  log.recordAlert(live, 'VevozudU', protectionAlertType, '', 9);
+  log.recordDanger('VevozudU', 'sans stop');
   expect(notify.mock.calls).toEqual([
     [{ ...entry, replay: true }, { showLocally: true }],
     [expect.objectContaining({ name: 'live' }), { showLocally: false }],
-    [expect.objectContaining({ scope: 'VevozudU' }), { showLocally: true }],
+    [expect.objectContaining({ contract: '—', name: protectionAlertType }), { showLocally: true }],
   ]);
   expect(log.shownAlerts()).toMatchObject({ total: 2, pinned: [entry] });
   expect(state.alerts.map(({ name }) => name)).toEqual(['now', 'past']);

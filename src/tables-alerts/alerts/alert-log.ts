@@ -1,5 +1,6 @@
 import type { AlertDetails, AlertEntry } from '../../feeds/alert-records';
 import type { MarketState, ReplayMarketState } from '../../feeds/types';
+import { missing } from '../../shell/formats';
 import { guard } from '../../shell/guard';
 import {
   alertLogLimit,
@@ -71,6 +72,11 @@ export function createAlertLog(context: AlertLogContext) {
     if (isReplay(state)) recordReplay(state, entry);
     else recordLive(entry);
     return entry;
+  }
+
+  /** Logs and rings a danger to a position or an account: it needs no market, which may have gone with its session. */
+  function recordDanger(scope: string, value: string, contract = missing): void {
+    recordLive({ time: Date.now(), contract, scope, name: protectionAlertType, value });
   }
 
   function recordReplay(state: ReplayMarketState, entry: AlertEntry): void {
@@ -151,6 +157,7 @@ export function createAlertLog(context: AlertLogContext) {
 
   return {
     recordAlert,
+    recordDanger,
     flushAlertLog,
     closeRecordedAlert,
     refreshPinnedAlerts,

@@ -7,8 +7,7 @@ export interface LostLinesNeeds {
   records: Pick<WindowRecords, 'lost' | 'settle'>;
   /** What is known of a watch that was found lost at `since`. */
   judge(watch: Watch, since: number): Verdict;
-  /** Rings; false while nothing can ring yet. */
-  alarm(watch: Watch): boolean;
+  alarm(watch: Watch): void;
 }
 
 /**
@@ -45,7 +44,8 @@ export function createLostLines({ records, judge, alarm }: LostLinesNeeds) {
       });
       for (const watch of shown) {
         const state = found.get(watch.key)!;
-        state.rung ||= alarm(watch);
+        if (!state.rung) alarm(watch);
+        state.rung = true;
       }
       if (over.size) records.settle(({ key }) => over.has(key));
     },

@@ -135,7 +135,7 @@ test.each<[string, BrokerView | undefined, Verdict]>([
 test('a lost level rings once, when its account shows the position or can’t be read, and goes when it was read', () => {
   let verdict: Verdict = 'unknown';
   let lost = [stop];
-  const alarm = vi.fn(() => true);
+  const alarm = vi.fn();
   const settle = vi.fn(isSettled => {
     lost = lost.filter(watch => !isSettled(watch));
   });
