@@ -457,6 +457,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ],
     ],
     [
+      'the judge missed that a repeated order was told by an alarm, not by its answer',
+      ['0 repeat', '0 spoil place code2', '0 spoil place silence done', '0 A sell 1 stop=-2'],
+    ],
+    [
       'the judge held a crossing exit against the cap',
       [
         ...['0 contracts 3', '0 parts 1', '0 B buy 3 tp=80 sl=40 local', '3000 price -3', '100 lag 1500'],

@@ -40,8 +40,9 @@ export function judgeEntries({ court, now, held, lasting, must, breach }: Eyes) 
     if (!placed && results.some(({ outcome }) => outcome === 'accepted'))
       breach('entry', `entry ${id} was called accepted and isn’t in the book`);
     const isAnnounced = results.some(({ outcome }) => outcome === 'accepted' || outcome === 'unknown');
-    if (results.length === tries && standing.length && !isAnnounced && intent.window.owner.alive)
-      breach('entry', `entry ${id} stands unannounced`);
+    const isSilent = results.length === tries && standing.length && !isAnnounced && intent.window.owner.alive;
+    // The answer that came may be that of a repeated request.
+    must('entry', lasting(`silent ${id}`, isSilent), `entry ${id} stands unannounced`);
   }
   /** A Market order that was to take off a position, of which nothing is open any more. */
   function isPointless(intent: Intent): boolean {
