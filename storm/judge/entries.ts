@@ -27,8 +27,8 @@ export function judgeEntries({ court, now, held, lasting, must, breach }: Eyes) 
     );
     const size = standing.reduce((sum, order) => sum + order.size, 0);
     const times = new Set(standing.map(({ tag }) => tag)).size;
-    if (times > 1 && !court.intents.some(other => isMistaken(intent, other)))
-      breach('entry', `entry ${id} left twice`);
+    const mayBeOther = court.intents.some(other => isMistaken(intent, other));
+    if (times > 1 && !mayBeOther) breach('entry', `entry ${id} left twice`);
     else if (size > times * own[0].size!) {
       // Only the window that has sent it can know.
       const isRead = intent.window.owner.alive && standing.every(order => court.isListed(order.id));
@@ -40,7 +40,8 @@ export function judgeEntries({ court, now, held, lasting, must, breach }: Eyes) 
     if (!placed && results.some(({ outcome }) => outcome === 'accepted'))
       breach('entry', `entry ${id} was called accepted and isn’t in the book`);
     const isAnnounced = results.some(({ outcome }) => outcome === 'accepted' || outcome === 'unknown');
-    const isSilent = results.length === tries && standing.length && !isAnnounced && intent.window.owner.alive;
+    const isSilent =
+      results.length === tries && standing.length && !isAnnounced && !mayBeOther && intent.window.owner.alive;
     // The answer that came may be that of a repeated request.
     must('entry', lasting(`silent ${id}`, isSilent), `entry ${id} stands unannounced`);
   }
@@ -57,7 +58,7 @@ export function judgeEntries({ court, now, held, lasting, must, breach }: Eyes) 
       results.some(({ outcome }) => outcome === 'accepted') &&
       court.book.orders.findLast(order => tag && order.tag === tag)?.status === 'rejected';
     const isUntold = isMissing && window.owner.alive && !window.warnings().length;
-    const mustKnow = !court.isUnreadable() && !isPointless(intent);
+    const mustKnow = !court.isUnreadable() && window.sees() && !isPointless(intent);
     const since = lasting(`missing ${id}`, isUntold && mustKnow);
     if (since && now() - since > 15_000)
       breach('missing', `entry ${id} was rejected after its acceptance, without a word`);

@@ -49,7 +49,7 @@ function openWindow(world: RelayWorld, owner: Owner, name: string, page: RelayPa
       account: () => accountOf(key),
       price: () => market.last!.price,
       localStop: () => undefined,
-      sees: () => true,
+      sees: page.isLinked,
       shown: () => broker.context(key, { ...market, contract: lead })?.position?.quantity ?? 0,
     }),
     click: (click, words, follow) => clicks[click]?.(page, followOnChart(follow), words),
