@@ -159,7 +159,7 @@ test('a tap answers within 100 ms on a processor 4 times slower', () =>
     await page.selectOption('#zirivez-chart-account', trader);
     await page.locator('#android-order-buy:enabled').waitFor();
     const browser = await page.context().newCDPSession(page);
-    // The processor's own time: a busy machine makes a tap wait, but hardly work longer.
+    // The processor's own time, without what a tap waits on a busy machine.
     await browser.send('Performance.enable', { timeDomain: 'threadTicks' });
     const spent = async (work: () => Promise<unknown>) => {
       const read = async () => {
@@ -177,8 +177,8 @@ test('a tap answers within 100 ms on a processor 4 times slower', () =>
         await page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))));
       });
     };
-    const shares: Record<string, number[]> = {};
-    for (let round = 0; round < 8; round++)
+    const best = new Map<string, number>();
+    const round = async () => {
       for (const control of [
         '[data-order-size="2"]',
         '#android-order-buy',
@@ -186,9 +186,11 @@ test('a tap answers within 100 ms on a processor 4 times slower', () =>
         '#android-mobile-nav button:last-child',
         '#android-mobile-menu header button',
       ]) {
-        const taken = await tap(control);
-        (shares[control] ??= []).push(taken / (await spent(() => page.evaluate(quarter))));
+        const share = (await tap(control)) / (await spent(() => page.evaluate(quarter)));
+        best.set(control, Math.min(share, best.get(control) ?? Infinity));
       }
-    // In the best of them no other work of the page fell into the measured time.
-    for (const [control, all] of Object.entries(shares)) expect(Math.min(...all), control).toBeLessThan(1);
+      return [...best].filter(([, share]) => share >= 1);
+    };
+    // Other work on the machine makes a tap dearer, more so than the sum: each control needs one quiet moment.
+    await expect.poll(round).toEqual([]);
   }));
