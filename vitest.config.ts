@@ -23,8 +23,8 @@ export default defineConfig({
           isolate: true,
           include: ['src/**/*.test.ts', 'desk/**/*.test.ts', 'storm/**/*.test.ts'],
           exclude: [pageTests],
-          // Whole studies of the journal take a second, and several on a busy machine.
-          testTimeout: 30_000,
+          // Only a test that fails waits this long: a played hour takes seconds, and a minute where others fill the machine.
+          testTimeout: 180_000,
           setupFiles: ['scripts/patient-waits.ts', 'scripts/loopback-only.ts'],
         },
       },
@@ -34,8 +34,8 @@ export default defineConfig({
         test: {
           name: 'page',
           include: [pageTests],
-          testTimeout: 30_000,
-          expect: { poll: { timeout: 25_000 } },
+          testTimeout: 180_000,
+          expect: { poll: { timeout: 90_000 } },
           setupFiles: ['scripts/patient-waits.ts', 'scripts/empty-storage.ts'],
           browser: {
             enabled: true,

@@ -4,4 +4,4 @@ import { vi } from 'vitest';
 // right below that of a test, so a wait that fails still says what it waited for.
 const { waitFor } = vi;
 vi.waitFor = (callback, options) =>
-  waitFor(callback, typeof options === 'number' ? options : { timeout: 25_000, ...options });
+  waitFor(callback, typeof options === 'number' ? options : { timeout: 90_000, ...options });

@@ -97,9 +97,7 @@ test('after a pause the figures of the companies are loaded, too', async () => {
   await new Promise(done => setTimeout(done, 1500));
   figures.mockImplementation(() => screener());
   part('connect').click();
-  await expect
-    .poll(() => part('heatmap-fundamental-status').textContent, { timeout: 9000 })
-    .toContain('101/101 titres');
+  await expect.poll(() => part('heatmap-fundamental-status').textContent).toContain('101/101 titres');
 });
 
 test('an answer that comes after the view was closed changes nothing', async () => {

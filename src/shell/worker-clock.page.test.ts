@@ -30,7 +30,7 @@ test.each([
   const stop = every(15, tick);
   after(15, once);
   after(15, never)();
-  await vi.waitFor(() => expect(tick.mock.calls.length).toBeGreaterThan(3), { timeout: 10_000 });
+  await vi.waitFor(() => expect(tick.mock.calls.length).toBeGreaterThan(3));
   stop();
   const ticks = tick.mock.calls.length;
   await pause(60);

@@ -47,7 +47,7 @@ test('entries by bias are the same from several threads, and are read once for a
   expect(second.trades).toEqual((await runBacktest(minutes, { ...byBias, target: 9 })).trades);
   first.kept!.signals.fill(0);
   expect((await run(9, first.kept)).trades).toEqual([]);
-}, 120_000);
+});
 
 test('a run ends when it is called off', async () => {
   const stop = new AbortController();

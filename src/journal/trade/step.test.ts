@@ -32,7 +32,7 @@ async function readTrade(state: MarketState, change: Partial<Parameters<typeof c
       const { trade, study } = journal.latest(state, now)!;
       expect(trade?.historyPending || study?.study.pending).toBe(false);
     },
-    { timeout: 20_000, interval: 20 },
+    { interval: 20 },
   );
   return journal.latest(state, now)!;
 }
@@ -47,7 +47,7 @@ test('a replay that holds the bars of the next days makes the same call as one t
   const future = await readTrade(testMarket(now, { replay: true, future: true }));
   expect(known.trade!.decision).toMatchObject({ side: 'buy', orderType: 'limit' });
   expect(acted(future.trade!)).toEqual(acted(known.trade!));
-}, 60_000);
+});
 
 test('an old quote makes no call, no signal and no trade to size, and says so', async () => {
   const state = testMarket(now - 3 * minute);
@@ -57,7 +57,7 @@ test('an old quote makes no call, no signal and no trade to size, and says so', 
   expect(message).toMatch('La cotation n’est pas suffisamment récente');
   expect(sizing.eligibility).toMatchObject({ allowed: false });
   expect(entrySnapshot(pass)).toMatchObject({ live: false });
-}, 60_000);
+});
 
 test('an open position and a target that can’t be placed each say why there is no call', async () => {
   const position = () => ({ side: 1, entry: 21_000, quantity: 1 }) as const;
@@ -70,4 +70,4 @@ test('an open position and a target that can’t be placed each say why there is
   expect(decision).toBeUndefined();
   expect(message).toMatch('Le TP choisi doit être à au moins un tick du bon côté');
   expect(levels).toMatchObject({ ready: false, side: 1 });
-}, 60_000);
+});

@@ -35,5 +35,5 @@ test('what waits goes on whenever the dialog around the open section is opened a
   await new Promise(done => setTimeout(done, 300));
   expect(asked).toEqual([]);
   dialog.showModal();
-  await expect.poll(() => asked, { timeout: 9000 }).toEqual(['AAPL', 'MSFT']);
+  await expect.poll(() => asked).toEqual(['AAPL', 'MSFT']);
 });

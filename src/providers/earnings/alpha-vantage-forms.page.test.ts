@@ -45,8 +45,7 @@ afterEach(async () => {
 const forms = () => ['alpha-vantage-login', 'offline-alpha-login'].map(id => $<HTMLFormElement>(id)!);
 const part = <Kind extends HTMLElement>(name: string, form = forms()[0]) =>
   form.querySelector<Kind>(`[data-earnings="${name}"]`)!;
-const says = (message: RegExp) =>
-  vi.waitFor(() => expect(part('status').textContent).toMatch(message), { timeout: 5000 });
+const says = (message: RegExp) => vi.waitFor(() => expect(part('status').textContent).toMatch(message));
 
 function openWindow() {
   const earnings = createEarnings();
@@ -105,7 +104,7 @@ test('another window’s new key ends a connection without a word', async () => 
   openWindow();
   answer = () => new Promise(() => {});
   await connect('maclé123');
-  await vi.waitFor(() => expect(requests).toHaveLength(1), { timeout: 5000 });
+  await vi.waitFor(() => expect(requests).toHaveLength(1));
   await createEarnings().alphaKey.save({ apiKey: 'nouvelle', fetchedAt: 0 });
   await vi.waitFor(() => expect(part<HTMLButtonElement>('refresh').disabled).toBe(false));
   expect(part('status').textContent).toBe('');

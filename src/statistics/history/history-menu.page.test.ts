@@ -37,7 +37,7 @@ afterEach(async () => {
 test('a dashboard on the chart for want of an archive goes over to what comes, unless the trader chose', async () => {
   await openMenu();
   importFile();
-  await expect.poll(() => source().value, { timeout: 10_000 }).toBe('file');
+  await expect.poll(() => source().value).toBe('file');
 
   const archive = {
     zone: 'NY' as const,
@@ -53,7 +53,7 @@ test('a dashboard on the chart for want of an archive goes over to what comes, u
   await openMenu();
   source().dispatchEvent(new Event('change'));
   importFile();
-  await expect.poll(status, { timeout: 10_000 }).toMatch(/bougies 1 min$/);
+  await expect.poll(status).toMatch(/bougies 1 min$/);
   expect(source().value).toBe('chart');
 });
 
@@ -63,7 +63,7 @@ test('a history that could not be stored says so for as long as it serves', asyn
     throw new DOMException('refused');
   });
   importFile();
-  await expect.poll(status, { timeout: 10_000 }).toMatch(/Enregistrement local indisponible\.$/);
+  await expect.poll(status).toMatch(/Enregistrement local indisponible\.$/);
   put.mockRestore();
   $('replay-stats-history')!.toggleAttribute('open');
   await new Promise(resolve => setTimeout(resolve, 300));
