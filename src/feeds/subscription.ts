@@ -47,6 +47,7 @@ export function createSubscription(
     state.feedReady = state.feedConnected = true;
     state.feedConnectedAt = Date.now();
     state.feedDegraded = false;
+    state.silentSince = undefined;
     state.feedMessage = 'Abonnement temps réel établi.';
     state.retryDelay = firstRetryDelay;
     guard('strategy', () => context.syncStrategy?.());
@@ -70,6 +71,19 @@ export function createSubscription(
     if (state.depth) applyMarketDepth(state.depth, { type: depthReset }, state.contract!.tickSize);
     state.executionMark = state.fibTrade = state.clockReadings = undefined;
     state.technicalSignals.clear();
+  }
+
+  /** The hub answers nothing, or speaks again. Its socket stays: what has stalled on the way comes all the same. */
+  function markSilent(state: LiveMarketState, since: number | undefined): void {
+    const speaks = since === undefined;
+    state.silentSince = since;
+    state.feedReady = state.feedConnected = speaks;
+    state.feedDegraded = !speaks;
+    state.feedMessage = speaks ? 'Abonnement temps réel établi.' : 'Le flux VevozudU ne répond plus.';
+    if (speaks) context.status('Flux connecté');
+    else context.status('Le flux VevozudU ne répond plus', 'warn');
+    guard('strategy', () => context.syncStrategy?.());
+    context.requestPanel();
   }
 
   function reopenLater(state: LiveMarketState, reason: string): void {
@@ -103,6 +117,7 @@ export function createSubscription(
     state.socket = openMarket(context.state.token, contract, {
       ready: whileLive(() => markReady(state)),
       closed: whileLive(reason => reopenLater(state, reason)),
+      silent: whileLive(since => markSilent(state, since)),
       quote: whileLive(({ lastPrice, timestamp, lastUpdated }) => {
         const time = Date.parse(timestamp ?? lastUpdated ?? '');
         if (Number.isFinite(time)) updateLast(state, lastPrice, time, true);

@@ -226,6 +226,8 @@ export interface LiveMarketState extends MarketBase {
   feedConnectedAt?: number;
   feedCheckedAt?: number;
   feedDegraded?: boolean;
+  /** Since when, on the monotonic clock, the feed answers nothing though its socket looks alive. */
+  silentSince?: number;
   /** French text of the feed health indicator and the status line. */
   feedMessage?: string;
   /** What the empty chart's button offers. */

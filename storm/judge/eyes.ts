@@ -30,6 +30,9 @@ export function openEyes(court: Court) {
   /** The last look at a window, and how many alarms it had then. */
   const looks = new Map<StormWindow, { time: number; alarms: number }>();
   let toldAt = Number.NEGATIVE_INFINITY;
+  /** The windows whose last word was a danger, and when the last of them ended. */
+  const telling = new Set<StormWindow>();
+  let silencedAt = Number.NEGATIVE_INFINITY;
   /** A window shows an urgent warning that it has rung, or has done so a moment ago. */
   function isTold(): boolean {
     for (const window of open()) {
@@ -51,7 +54,14 @@ export function openEyes(court: Court) {
       rung.set(window, seen);
       looks.set(window, { time: now(), alarms: window.alarms.length });
       if (heard.length) toldAt = now();
+      if (heard.length) telling.add(window);
+      else telling.delete(window);
     }
+    for (const window of telling)
+      if (!window.owner.alive) {
+        telling.delete(window);
+        silencedAt = now();
+      }
     return now() - toldAt < afterglow;
   }
   function breach(rule: string, story: string): void {
@@ -66,6 +76,8 @@ export function openEyes(court: Court) {
     now,
     open,
     isTold,
+    /** When a window ended that was telling of a danger: the others have their time from then. */
+    silencedAt: () => silencedAt,
     /** The contracts that the book holds, below 0 for a short. */
     held: (): number => book.position(account, symbol)?.quantity ?? 0,
     orders: (): BookOrder[] => book.openOrders(account).filter(order => order.symbol === symbol),

@@ -6,7 +6,8 @@ import { type Eyes, patience } from './eyes';
 const cancelling = 40_000;
 
 /** A position that had a stop keeps it, whoever watches it. */
-export function judgeStops({ court, now, open, held, orders, lasting, must, breach }: Eyes) {
+export function judgeStops(eyes: Eyes) {
+  const { court, now, open, held, orders, lasting, must, breach } = eyes;
   /** How the position last stood as it should: what had a stop, what had none, and the windows that watched it. */
   let sure = { sign: 0, created: 0, covered: 0, bare: 0, at: now(), windows: [] as StormWindow[], fills: 0 };
   /** The contracts that fills have taken off since: their stops went with them, whatever came later. */
@@ -44,7 +45,7 @@ export function judgeStops({ court, now, open, held, orders, lasting, must, brea
     const reopened = closed.map(
       ({ name }) => open().find(window => window.name === name)?.openedAt ?? Infinity,
     );
-    must('stop', lost && Math.max(lost, ...reopened), 'a position has lost its stop');
+    must('stop', lost && Math.max(lost, eyes.silencedAt(), ...reopened), 'a position has lost its stop');
 
     // In the daily pause there is no price to see, and none that could touch it.
     const isWatching = windows.length && native < size && globexSession(now()).open;

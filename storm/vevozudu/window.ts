@@ -59,6 +59,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
       tradeTime: page.last.time,
       clockAhead: clockAhead(market),
       feedReady: page.ready,
+      silentSince: market.silentSince,
     }),
     accounts: () => broker.accounts,
     chartAccount: () => page.account,
@@ -101,6 +102,11 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
     feed = openMarket(page.token, contract, {
       ready() {
         page.ready = market.feedReady = true;
+        market.silentSince = undefined;
+      },
+      silent(since) {
+        market.silentSince = since;
+        page.ready = market.feedReady = since === undefined;
       },
       closed() {
         page.ready = market.feedReady = false;
@@ -184,7 +190,7 @@ export function openWindow(stage: VevozuduWorld, owner: Owner, name: string): St
         const isPast = position !== undefined && id !== undefined && position.id !== id;
         return price === undefined || isPast ? undefined : { price, held: signedSize(position) };
       },
-      sees: () => page.ready && time.now() - page.heardAt < maxAge.price,
+      sees: () => page.ready && !stage.world.faults.hubs.silent && time.now() - page.heardAt < maxAge.price,
       shown: () => signedSize(controllers.controller(account).get()?.position),
     }),
     click: (click, words, follow) => clicks[click](own, follow, words),

@@ -71,6 +71,7 @@ test('the market hub hands on sound quotes and trades of its contract, also with
       { id: 'C1' },
       {
         ready: () => seen.push('ready'),
+        silent() {},
         closed,
         quote: quote => seen.push(`quote ${quote.lastPrice}`),
         trade: trade => {
@@ -208,7 +209,7 @@ test.each([
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
   vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page));
   const closed = vi.fn();
-  openMarket('t', { id: 'C1' }, { ready() {}, closed, quote() {}, trade() {} });
+  openMarket('t', { id: 'C1' }, { ready() {}, silent() {}, closed, quote() {}, trade() {} });
   start(QuietSocket.last);
   vi.advanceTimersByTime(after - 1);
   if (after > 1) expect(closed).not.toHaveBeenCalled();

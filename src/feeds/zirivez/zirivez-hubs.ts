@@ -1,9 +1,12 @@
+import { globexSession } from '../../market-time/time/clock';
 import { endpoints } from '../../shell/endpoints';
 import { guard } from '../../shell/guard';
 import { after, every } from '../../shell/worker-clock';
+import { exchangeNow } from '../market-clock';
 import type { Contract, DepthLevel, QuotePrint, TradePrint } from '../types';
 import { readFrame, splitFrames, writeFrame } from './hub-frames';
 import type { ZirivezAccount, ZirivezOrder, ZirivezPosition, ZirivezTrade } from './records';
+import { createSilenceWatch, lookInterval } from './silence';
 
 const startLimit = 12_000;
 const pingInterval = 10_000;
@@ -26,6 +29,8 @@ export interface HubHandlers {
   subscribed?(id: string): void;
   /** A subscription that isn't awaited was refused. */
   subscriptionError?(id: string): void;
+  /** Since when, on the monotonic clock, a ready hub answers nothing; nothing once it speaks again. */
+  silent?(since: number | undefined): void;
   /** The connection has ended, whoever ended it; told once, maybe after a successor was opened. */
   closed(reason: string): void;
 }
@@ -59,6 +64,7 @@ export function openHub(
     hasEnded = true;
     stopStartLimit();
     stopPings();
+    stopLooks?.();
     globalThis.removeEventListener?.('offline', loseNetwork);
     const interrupted = opened
       ? 'Flux VevozudU interrompu'
@@ -88,15 +94,24 @@ export function openHub(
     else if (greeted && socket.readyState === WebSocket.OPEN) socket.send(writeFrame({ type: 6 }));
   });
 
+  // Asking again for what is sent already changes nothing, and is always answered.
+  const silence = createSilenceWatch(
+    () => subscribeTo({ ...subscriptions[0], id: 'alive' }),
+    since => handlers.silent?.(since),
+  );
+  const isTrading = () => greeted && !pending.size && globexSession(exchangeNow(0)).open;
+  const stopLooks = handlers.silent && every(lookInterval, () => isTrading() && silence.look());
+
   // A socket without a network says nothing for half a minute, as in a quiet market.
   const loseNetwork = () => end(noNetwork);
   globalThis.addEventListener?.('offline', loseNetwork);
 
+  const subscribeTo = ({ id, target, arguments: parameters }: HubSubscription) =>
+    socket.send(writeFrame({ type: 1, invocationId: id, target, arguments: parameters }));
   const greet = (error: unknown) => {
     if (error) return refuse('Négociation SignalR refusée par VevozudU');
     greeted = true;
-    for (const { id, target, arguments: parameters } of subscriptions)
-      socket.send(writeFrame({ type: 1, invocationId: id, target, arguments: parameters }));
+    for (const subscription of subscriptions) subscribeTo(subscription);
   };
   const complete = (id: string, error: unknown) => {
     if (!error) handlers.subscribed?.(id);
@@ -117,6 +132,7 @@ export function openHub(
   });
   socket.addEventListener('message', ({ data }) => {
     lastMessageAt = Date.now();
+    silence.hear();
     if (typeof data !== 'string') return refuse('Réponse du flux VevozudU illisible');
     for (const text of splitFrames(data)) {
       if (refused) return;
@@ -153,6 +169,8 @@ const isPositive = (value: number | undefined) => Number.isFinite(value) && valu
 export interface MarketHandlers {
   ready(): void;
   closed(reason: string): void;
+  /** Since when, on the monotonic clock, trades may be missed in silence; nothing once the hub speaks again. */
+  silent(since: number | undefined): void;
   quote(quote: QuotePrint): void;
   trade(trade: TradePrint): void;
   /** Its presence asks for the order book. */
@@ -171,6 +189,7 @@ export function openMarket(token: string, { id }: Pick<Contract, 'id'>, handlers
   return openHub('market', token, subscriptions, {
     ready: handlers.ready,
     closed: handlers.closed,
+    silent: handlers.silent,
     subscriptionError(subscription) {
       if (subscription === '3') handlers.depthUnavailable?.();
     },

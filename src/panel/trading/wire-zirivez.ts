@@ -60,6 +60,7 @@ function tradingMarket({ token, market, replayMarket, trading }: Panel): Trading
     tradeTime: market.last?.time,
     clockAhead: clockAhead(market),
     feedReady: !!market.feedReady,
+    silentSince: market.silentSince,
   };
 }
 

@@ -190,6 +190,7 @@ export async function openWindow(
   });
   openMarket(page.token!, page.contract, {
     ready() {},
+    silent() {},
     closed() {},
     quote() {},
     trade({ price, timestamp }) {

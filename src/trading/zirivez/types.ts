@@ -23,6 +23,8 @@ export interface ZirivezScope {
   /** By how many ms this computer's clock is ahead of the trades' times. */
   readonly clockAhead: number;
   readonly feedReady: boolean;
+  /** Since when, on the monotonic clock, the feed answers nothing though its socket looks alive. */
+  readonly silentSince?: number;
 }
 
 /** One read of an account's open orders and positions. */

@@ -49,7 +49,9 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   const disarm = { label: 'Désarmer', run: () => clearLocalTargets(core, contractId) };
   const watched = isWatched(core, contractId);
   const closed = marketClosed(core);
-  guard.unwatchedSince = plan && !watched ? (guard.unwatchedSince ?? performance.now()) : undefined;
+  const { silentSince = performance.now() } = core.services.context() ?? {};
+  guard.unwatchedSince =
+    plan && !watched ? Math.min(guard.unwatchedSince ?? Infinity, silentSince) : undefined;
   const lasting = performance.now() - (guard.unwatchedSince ?? Infinity) > quietBreak;
   if (plan?.hit && closed) warn('touched', true, `${plan.hit} local touché, ${closedMarketWait}`, disarm);
   else if (plan?.hit && plan.exit?.running && plan.exit.attempts === 1 && isHeldUp(core))
