@@ -474,6 +474,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         ...['0 fail lists silence 20', '10700 A close'],
       ],
     ],
+    [
+      'exits for more than a partial exit had left were forgotten by the next start',
+      ['0 A buy 3 tp=400 sl=40', '2000 A leave 2', '100 A kill', '0 B kill', '1000 A open', '10000 price 0'],
+    ],
   ],
   ibkr: [
     [
@@ -632,6 +636,13 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         ...['32000 price 0', '9000 price 0'],
       ],
     ],
+    [
+      'nobody told of what a resting order had opened while no window ran',
+      [
+        ...['0 A buy 2 stop=2 tp=400 sl=60', '1000 B sell 1', '100 price 6', '0 B kill', '0 A reload'],
+        '10000 price 0',
+      ],
+    ],
   ],
   rithmic: [
     [
@@ -753,6 +764,13 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       [
         ...['0 daily 60 liquidate', '0 flats 300', '0 A close', '3700 B sell 2 tp=400 sl=60', '100 price 12'],
         ...['0 A reverse', '700 price -6', '0 down 15', '7700 flats 3000', '3000 A close'],
+      ],
+    ],
+    [
+      'nobody told of what a left stop had opened while no window ran',
+      [
+        ...['0 A buy 1', '1000 A sell 1 limit=5', '1000 A sell 1 stop=-5', '3000 A kill', '0 B kill'],
+        ...['100 price 6', '2000 price -12', '3000 A open', '10000 price 0'],
       ],
     ],
   ],

@@ -1,5 +1,6 @@
 import type { Court, Intent } from '../types';
 import { judgeEntries } from './entries';
+import { judgeExcess } from './excess';
 import { judgeExits } from './exits';
 import { openEyes } from './eyes';
 import { judgeLimits } from './limits';
@@ -11,7 +12,9 @@ const isPending = ({ results, tries, window }: Intent) => window.owner.alive && 
 /** Follows a run and collects what breaks the rule: exits get out, open nothing, and no protection is lost in silence. */
 export function createJudge(court: Court) {
   const eyes = openEyes(court);
-  const rules = [judgeExits, judgeStops, judgeOpenings, judgeLimits, judgeEntries].map(judge => judge(eyes));
+  const rules = [judgeExits, judgeExcess, judgeStops, judgeOpenings, judgeLimits, judgeEntries].map(judge =>
+    judge(eyes),
+  );
   return {
     /** To be called a few times a second. */
     look(): void {

@@ -32,7 +32,7 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
     return snapshot !== undefined && !snapshot.positionsReady;
   }
   const { follow, ...others } = createDangers(lanes.busy, isUnread, services.alarm);
-  const followReopenings = followIbkrReopenings(accounts, others);
+  const followReopenings = followIbkrReopenings(accounts, others, services.storage);
   const placed = createPlacedOrders(accounts, others, services.report);
   const hours = createMarketHours(services.market, () => movingPrices(accounts));
   const dangers = {

@@ -1,7 +1,9 @@
+import type { StorageArea } from '../../shell/host';
 import type { AccountKey } from '../../trading/accounts/account-key';
-import { remainingOf } from '../venue/order-rules';
+import { exitSideOf, remainingOf, restingExits } from '../venue/order-rules';
 import type { VenueOrder, VenuePosition } from '../venue/types';
 import type { Dangers } from './dangers';
+import { createLastSeen, type SeenContract } from './last-seen';
 
 /** A read of an account, and when it began by the steady clock. */
 export interface AccountRead {
@@ -29,11 +31,11 @@ interface LeftOrder {
   /** When a read last listed it as it was. */
   seenAt: number;
   isAsked?: boolean;
+  /** The broker has yet to answer. */
+  isAwaited?: boolean;
 }
 
-interface Contract {
-  quantity: number;
-  orders: readonly VenueOrder[];
+interface Contract extends SeenContract {
   /** What was open when its last positions ended. */
   left: Map<VenueOrder['id'], LeftOrder>;
 }
@@ -74,17 +76,40 @@ function follow(
   return suspects;
 }
 
+/** The orders may have taken the position as far as it has gone. Of a target and its stop only one fills. */
+function mayExplain(orders: readonly VenueOrder[], change: number): boolean {
+  const side = exitSideOf(-change);
+  const protections = orders.filter(({ protection }) => protection);
+  const others = orders.filter(order => !order.protection && order.side === side);
+  const size = others.reduce((sum, order) => sum + remainingOf(order), restingExits(protections, side));
+  return size >= Math.abs(change);
+}
+
+/** Goes on from what an earlier page has seen. The trader may have traded elsewhere since. */
+function resumed({ conId, quantity, orders }: SeenContract, { begun, positions }: AccountRead): Contract {
+  const left = quantity ? [] : orders.map(order => [order.id, { order, seenAt: begun }] as const);
+  const isExplained = mayExplain(orders, quantityOf(positions, conId) - quantity);
+  return { conId, quantity, orders: isExplained ? orders : [], left: new Map(left) };
+}
+
 /**
  * Follows the orders that positions leave behind, whatever has ended them. No order is cancelled by itself, so a line
  * and the alarm tell of a position that one of them has opened: nobody has asked for it.
  */
-export function createReopenings({ watch }: Pick<Dangers, 'watch'>) {
+export function createReopenings(
+  { watch, tells }: Pick<Dangers, 'watch' | 'tells'>,
+  area: StorageArea,
+  key: string,
+) {
+  const lastSeen = createLastSeen(area, key);
   const accounts = new Map<AccountKey, Map<VenueOrder['conId'], Contract>>();
 
   async function judge({ account, about, read, mayHaveFilled }: FollowedAccount, row: LeftOrder) {
     const { conId, symbol, side } = row.order;
-    row.isAsked = true;
-    if (!(await mayHaveFilled(row.order))) return;
+    row.isAsked = row.isAwaited = true;
+    const hasFilled = await mayHaveFilled(row.order);
+    row.isAwaited = false;
+    if (!hasFilled) return;
     const opened = side === 'BUY' ? 1 : -1;
     const text = `${about} · ${symbol} · Position ouverte par un ordre resté après une fermeture. Vérifie-la.`;
     const stands = () => quantityOf(read()?.positions ?? [], conId) * opened > 0;
@@ -92,14 +117,22 @@ export function createReopenings({ watch }: Pick<Dangers, 'watch'>) {
   }
 
   /** Takes the next read of an account. */
-  return (followed: FollowedAccount, { begun, positions, orders }: AccountRead): void => {
-    const contracts = accounts.get(followed.account) ?? new Map<VenueOrder['conId'], Contract>();
-    accounts.set(followed.account, contracts);
+  return async (followed: FollowedAccount, read: AccountRead): Promise<void> => {
+    await lastSeen.loaded;
+    const { account } = followed;
+    const { begun, positions, orders } = read;
+    const contracts =
+      accounts.get(account) ?? new Map(lastSeen.of(account).map(seen => [seen.conId, resumed(seen, read)]));
+    accounts.set(account, contracts);
     for (const { conId } of [...positions, ...orders])
-      if (!contracts.has(conId)) contracts.set(conId, { quantity: 0, orders: [], left: new Map() });
+      if (!contracts.has(conId)) contracts.set(conId, { conId, quantity: 0, orders: [], left: new Map() });
     for (const [conId, contract] of contracts) {
       const own = orders.filter(order => order.conId === conId);
       for (const row of follow(contract, quantityOf(positions, conId), own, begun)) void judge(followed, row);
     }
+    // Should this page end before the trader has read of a position, the next is to find it again.
+    const isOpen = ({ conId, left }: Contract) =>
+      [...left.values()].some(({ isAwaited }) => isAwaited) || tells(account, `reopened ${conId}`);
+    lastSeen.keep(account, contracts.values(), isOpen);
   };
 }

@@ -28,6 +28,7 @@ import { withdraw } from './orders/lane';
 import { place } from './orders/place';
 import { awaitsSearch, searchSentOrders } from './orders/search-sent';
 import { hasJustSent, lookForSentOrders } from './orders/sent-orders';
+import type { ExcessExits } from './protection/excess-exits';
 import { findLeftOrders, unexplained } from './protection/executions';
 import { observeRead } from './protection/guard';
 import { followLeftOrders } from './protection/left-orders';
@@ -115,7 +116,11 @@ function protect(core: Core): void {
 }
 
 /** Builds the controller of one account. */
-export function setupZirivezTrading(accountId: number, services: ControllerServices): ZirivezController {
+export function setupZirivezTrading(
+  accountId: number,
+  services: ControllerServices,
+  excess: Pick<ExcessExits, 'observe'>,
+): ZirivezController {
   let warned = new Map<string, string>();
   /** Rings each new danger once. True when the warnings have changed. */
   function announce(): boolean {
@@ -138,7 +143,10 @@ export function setupZirivezTrading(accountId: number, services: ControllerServi
     ended: new Map(),
     sent: [],
     after: {
-      observed: read => observe(core, read),
+      observed(read) {
+        observe(core, read);
+        excess.observe(accountId, core.guards, read);
+      },
       read() {
         protect(core);
         publish();

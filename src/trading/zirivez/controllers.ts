@@ -7,6 +7,7 @@ import { createAccountSearch } from './account/account-search';
 import type { ControllerServices } from './account/state';
 import type { RecentOrders } from './checks/recent-orders';
 import { setupZirivezTrading } from './controller';
+import { followExcess } from './protection/excess-exits';
 import type { AccountRole, ZirivezController, ZirivezScope } from './types';
 
 /** The session and the live market, as far as a scope holds them. */
@@ -36,11 +37,13 @@ export function createControllers(needs: ControllersNeeds) {
   const recent: RecentOrders = new Set();
   const searchAccounts = createAccountSearch();
   const sentOrders = createSentOrders(needs.storage, 'zirivezSentOrders');
+  const excess = followExcess(needs.storage, 'zirivezFittedPositions');
+  const followed = () => [...(needs.followedAccounts?.() ?? []), ...excess.accounts()];
 
   function roleOf(id: number): AccountRole | undefined {
     if (needs.chartAccount() === id) return 'chart';
     if (needs.linkedAccounts().includes(id)) return 'linked';
-    return controllers.get(id)?.guards() || needs.followedAccounts?.().includes(id) ? 'guarded' : undefined;
+    return controllers.get(id)?.guards() || followed().includes(id) ? 'guarded' : undefined;
   }
 
   function zirivezContext(id: number): ZirivezScope | undefined {
@@ -54,7 +57,8 @@ export function createControllers(needs: ControllersNeeds) {
     let found = controllers.get(id);
     if (!found) {
       const context = () => zirivezContext(id);
-      found = setupZirivezTrading(id, { ...needs.services(id), context, recent, searchAccounts, sentOrders });
+      const services = { ...needs.services(id), context, recent, searchAccounts, sentOrders };
+      found = setupZirivezTrading(id, services, excess);
       controllers.set(id, found);
       needs.watch(found.limits);
     }
@@ -74,7 +78,7 @@ export function createControllers(needs: ControllersNeeds) {
 
   function sync(): void {
     chart();
-    for (const id of [...needs.linkedAccounts(), ...(needs.followedAccounts?.() ?? [])]) controller(id);
+    for (const id of [...needs.linkedAccounts(), ...followed()]) controller(id);
     each('account scope', one => one.sync());
   }
 

@@ -1,3 +1,4 @@
+import type { StorageArea } from '../../../shell/host';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../lane/dangers';
 import { createReopenings } from '../../lane/reopened';
@@ -11,9 +12,10 @@ const mayBeFilled = ['Filled', 'Absent des ordres ouverts TWS'];
 /** Makes what takes each new snapshot and has positions told that old orders have opened. */
 export function followIbkrReopenings(
   accounts: Pick<IbkrAccounts, 'snapshot' | 'lastRead'>,
-  dangers: Pick<Dangers, 'watch'>,
+  dangers: Pick<Dangers, 'watch' | 'tells'>,
+  storage: StorageArea,
 ): () => void {
-  const take = createReopenings(dangers);
+  const take = createReopenings(dangers, storage, 'ibkrLastSeen');
   let last = Number.NEGATIVE_INFINITY;
   return () => {
     const snapshot = accounts.snapshot();
@@ -30,7 +32,7 @@ export function followIbkrReopenings(
           return !row || Boolean(row.filled) || !isEndedOrder(row.status) || mayBeFilled.includes(row.status);
         },
       };
-      take(followed, { begun, ...holdingsOf(snapshot, id) });
+      void take(followed, { begun, ...holdingsOf(snapshot, id) });
     }
   };
 }

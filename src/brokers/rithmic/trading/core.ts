@@ -46,7 +46,7 @@ export function createRithmicCore(services: RithmicServices) {
     return snapshot !== undefined && !hasLists(snapshot);
   }
   const { follow, ...others } = createDangers(lanes.busy, isUnread, services.alarm);
-  const followReopenings = followRithmicReopenings(connection, state, others);
+  const followReopenings = followRithmicReopenings(connection, state, others, services.storage);
   const hours = createMarketHours(services.market, () => openResults(connection, state));
   const dangers = {
     ...others,

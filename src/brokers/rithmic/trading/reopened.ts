@@ -1,4 +1,5 @@
 import { pause } from '../../../shell/abortable';
+import type { StorageArea } from '../../../shell/host';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../lane/dangers';
 import { createReopenings } from '../../lane/reopened';
@@ -14,9 +15,10 @@ const historyPatience = 2000;
 export function followRithmicReopenings(
   connection: Pick<TradingConnection, 'accounts' | 'orders'>,
   { read, since }: Pick<RithmicState, 'read' | 'since'>,
-  dangers: Pick<Dangers, 'watch'>,
+  dangers: Pick<Dangers, 'watch' | 'tells'>,
+  storage: StorageArea,
 ): () => void {
-  const take = createReopenings(dangers);
+  const take = createReopenings(dangers, storage, 'rithmicLastSeen');
   const last = new Map<AccountKey, number>();
 
   /** A list of open orders doesn't tell how those have ended that are gone from it. */
@@ -40,7 +42,7 @@ export function followRithmicReopenings(
           read: () => read(key),
           mayHaveFilled: (order: VenueOrder) => mayHaveFilled(key, order),
         };
-        take(followed, snapshot);
+        void take(followed, snapshot);
       }
   };
 }

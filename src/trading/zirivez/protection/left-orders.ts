@@ -2,7 +2,6 @@ import type { ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../types';
 import { isOwnTag } from '../orders/wire';
 import { exitSide, positionOn, remainingSize, sameLocalPosition } from '../records';
 import type { ZirivezInventory } from '../types';
-import { followExcess } from './excess-exits';
 import { type ContractGuard, leaveOrders } from './guard';
 import { stopCoverage } from './protection';
 import { mayBelong, type UnseenBracket } from './unseen-brackets';
@@ -55,7 +54,6 @@ function note(guard: ContractGuard, position: ZirivezPosition | undefined, order
     guard.left ??= { orders: new Map() };
     for (const { id, side } of left) if (!guard.left.orders.has(id)) guard.left.orders.set(id, { side });
   }
-  followExcess(guard, position, orders);
   Object.assign(guard, { held: position, working: orders });
 }
 
