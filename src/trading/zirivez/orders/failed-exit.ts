@@ -1,3 +1,4 @@
+import { exchangeNow } from '../../../feeds/market-clock';
 import { after } from '../../../shell/worker-clock';
 import type { ActionResult } from '../../action-result';
 import type { ZirivezPosition } from '../../types';
@@ -5,7 +6,7 @@ import { hiddenOpen, toldClosed, toldFlat } from '../account/heard';
 import { refreshInventory } from '../account/inventory';
 import { lastKnown } from '../account/last-known';
 import type { Core, ExitUnderWay, FailedExit } from '../account/state';
-import { isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
+import { isLeaving, leavingSize, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import { exitTime, lateTime } from './hold';
 import type { Turn } from './turn';
 
@@ -22,7 +23,7 @@ const exitOf = (
   contractId: scope.contract.id,
   label: scopeLabel(scope),
   position: lastKnown(core, scope.contract.id).position,
-  askedAt: askedAt - (core.services.context()?.clockAhead ?? 0),
+  askedAt: askedAt - Date.now() + exchangeNow(core.services.context()?.clockAhead ?? 0),
   reason,
   quietUntil,
   hasLeft: !!exit?.left,
@@ -62,9 +63,16 @@ export function noteFollower(turn: Turn): void {
   core.lane.failed ??= { ...exitOf(turn, reason, quietUntil), follows: true };
 }
 
+/** What the exit relied on was larger than the position: it has opened the next one. */
+const hasTurned = ({ follows, position: before, seen }: FailedExit) =>
+  follows && before && leavingSize(before, seen?.accountOrders ?? []) > before.size;
+
 /** The position is the one that the trader wanted to leave, or was there then without showing yet. */
-const isMeant = ({ position: before, askedAt }: FailedExit, position: ZirivezPosition) =>
-  !before || sameLocalPosition(before, position) || Date.parse(position.creationTimestamp ?? '') <= askedAt;
+const isMeant = (failed: FailedExit, position: ZirivezPosition) =>
+  !failed.position ||
+  sameLocalPosition(failed.position, position) ||
+  Date.parse(position.creationTimestamp ?? '') <= failed.askedAt ||
+  hasTurned(failed);
 
 /** An exit with its position as it is known now. */
 type Doubtful = FailedExit & { isOpen: boolean };
@@ -74,7 +82,7 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
   const { contractId, position: before, quietUntil, seen, follows } = failed;
   const view = core.connection?.view;
   const isQuiet = performance.now() < quietUntil;
-  if (follows && before && toldClosed(core, before)) return 'over';
+  if (follows && before && toldClosed(core, before) && !hasTurned(failed)) return 'over';
   if (isQuiet && (follows || !view || view === seen)) return 'pending';
   if (!view || view === seen)
     return follows && toldFlat(core, contractId) ? 'over' : { ...failed, isOpen: false };
