@@ -643,6 +643,13 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         '10000 price 0',
       ],
     ],
+    [
+      'a left stop opened a position in silence when no window had read of what closed the one before',
+      [
+        ...['0 A buy 1', '1000 A sell 1 stop=-5', '3000 A kill', '0 way 200', '0 B sell 1 limit=5'],
+        ...['300 B kill', '1000 price 6', '2000 price -12', '3000 A open', '10000 price 0'],
+      ],
+    ],
   ],
   rithmic: [
     [
@@ -771,6 +778,13 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       [
         ...['0 A buy 1', '1000 A sell 1 limit=5', '1000 A sell 1 stop=-5', '3000 A kill', '0 B kill'],
         ...['100 price 6', '2000 price -12', '3000 A open', '10000 price 0'],
+      ],
+    ],
+    [
+      'a left stop opened a position in silence when no window had read of what closed the one before',
+      [
+        ...['0 A buy 1', '1000 A sell 1 stop=-5', '3000 A kill', '0 way 200', '0 B sell 1 limit=5'],
+        ...['500 B kill', '1000 price 6', '2000 price -12', '3000 A open', '10000 price 0'],
       ],
     ],
   ],

@@ -25,7 +25,7 @@ export interface Danger {
   isQuiet?: boolean;
   /** It is about the reads themselves, and can pass without one. */
   needsNoRead?: boolean;
-  /** It has passed, or never came. */
+  /** It has passed or never came, or the trader has put its line away. */
   ended?(): void;
 }
 
@@ -91,11 +91,12 @@ export function createDangers(
     warnings: (): StayingWarning[] =>
       [...dangers]
         .filter(([, { told }]) => told)
-        .map(([key, { account, name, text, isNews, isQuiet }]) => {
+        .map(([key, { account, name, text, isNews, isQuiet, ended }]) => {
           const dismiss = {
             label: 'Compris',
             run() {
               isChanged = dangers.delete(key);
+              ended?.();
             },
           };
           return {

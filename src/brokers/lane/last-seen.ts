@@ -1,7 +1,7 @@
 import { pause } from '../../shell/abortable';
 import type { StorageArea } from '../../shell/host';
 import { createSharedValue } from '../../shell/shared-value';
-import { fieldsOf } from '../../shell/values/records';
+import { fieldsOf, isRecord } from '../../shell/values/records';
 import { sameJson } from '../../shell/values/same-json';
 import type { AccountKey } from '../../trading/accounts/account-key';
 import type { VenueOrder } from '../venue/types';
@@ -10,13 +10,42 @@ import type { VenueOrder } from '../venue/types';
 export interface SeenContract {
   conId: VenueOrder['conId'];
   quantity: number;
+  /** The average price of the position: another one hardly has the same. */
+  price?: number;
   orders: readonly VenueOrder[];
+  /** An old order has opened the position, and the trader has yet to take note of it. */
+  isNews?: boolean;
 }
 
-type Seen = Readonly<Record<AccountKey, readonly SeenContract[] | undefined>>;
+/** A contract as a page follows it, with the orders that its ended positions have left. */
+type FollowedContract = SeenContract & { left: ReadonlyMap<VenueOrder['id'], unknown> };
 
-/** For how many ms the watch of this page may wait for what the one before has left. */
-const patience = 1500;
+/** By account and contract. */
+type Seen = Readonly<Record<AccountKey, Readonly<Record<string, SeenContract>> | undefined>>;
+
+/** The ms between two tries to read the storage. */
+const retryDelay = 2000;
+
+const isOrder = (stored: unknown): stored is VenueOrder =>
+  isRecord(stored) && stored.id !== undefined && (stored.side === 'BUY' || stored.side === 'SELL');
+
+const isSeen = (stored: unknown): stored is SeenContract =>
+  isRecord(stored) &&
+  typeof stored.quantity === 'number' &&
+  Array.isArray(stored.orders) &&
+  stored.orders.every(isOrder);
+
+const parse = (stored: unknown): Seen =>
+  Object.fromEntries(
+    Object.entries(fieldsOf(stored)).map(([account, contracts]) => [
+      account,
+      Object.fromEntries(
+        Object.entries(fieldsOf(contracts)).flatMap(([id, seen]) =>
+          isSeen(seen) && String(seen.conId) === id ? [[id, seen]] : [],
+        ),
+      ),
+    ]),
+  );
 
 /** What tells of a fill; the prices of an order may change all the time. */
 function essence(order: VenueOrder): VenueOrder {
@@ -26,28 +55,45 @@ function essence(order: VenueOrder): VenueOrder {
 
 /** Keeps what the windows have last read of each account: its orders go on filling while no window runs. */
 export function createLastSeen(area: StorageArea, key: string) {
-  const parse = (stored: unknown) => fieldsOf(stored) as Seen;
   const shared = createSharedValue(area, key, parse, () => {});
-  const of = (account: AccountKey) => shared.value[account] ?? [];
+
+  async function load(): Promise<void> {
+    for (;;)
+      try {
+        return await shared.load();
+      } catch {
+        await pause(retryDelay);
+      }
+  }
+
   return {
-    loaded: Promise.race([shared.load().catch(() => {}), pause(patience)]),
-    of,
-    /** Keeps the contracts of an account. Of one that is `open` the next start is to find what was kept before. */
-    keep<Contract extends SeenContract>(
-      account: AccountKey,
-      contracts: Iterable<Contract>,
-      isOpen: (contract: Contract) => boolean,
-    ): void {
-      const before = of(account);
-      const after = [...contracts].flatMap(contract => {
-        const { conId, quantity } = contract;
-        const known = before.filter(seen => seen.conId === conId);
-        if (isOpen(contract)) return known;
-        const isLeft = ({ id }: VenueOrder) => known.some(seen => seen.orders.some(order => order.id === id));
-        const orders = contract.orders.filter(order => quantity || isLeft(order)).map(essence);
-        return quantity || orders.length ? [{ conId, quantity, orders }] : [];
-      });
-      if (!sameJson(before, after)) shared.change(all => ({ ...all, [account]: after }));
+    /** Until then nothing may be kept: it would take the place of what this page has yet to find. */
+    loaded: load(),
+    of: (account: AccountKey): readonly SeenContract[] => Object.values(shared.value[account] ?? {}),
+    /** Keeps contracts of an account as they are now. Where `isNews` says nothing, it stays as it was. */
+    keep(account: AccountKey, contracts: readonly FollowedContract[]): void {
+      // They go on changing, and the storage may take its time.
+      const rows = contracts.map(contract => ({ ...contract }));
+      function update(all: Seen): Seen {
+        const after = { ...all[account] };
+        for (const { conId, quantity, price, left, isNews, orders: open } of rows) {
+          const known = after[conId];
+          // Another window may have seen the position that has left an order.
+          const isLeft = ({ id }: VenueOrder) => left.has(id) || known?.orders.some(order => order.id === id);
+          const orders = open.filter(order => quantity || isLeft(order)).map(essence);
+          const wasNews = known?.isNews && known.quantity * quantity > 0;
+          after[conId] = {
+            conId,
+            quantity,
+            price,
+            orders,
+            isNews: (isNews ?? wasNews) || undefined,
+          };
+          if (!quantity && !orders.length) delete after[conId];
+        }
+        return sameJson(all[account] ?? {}, after) ? all : { ...all, [account]: after };
+      }
+      if (update(shared.value) !== shared.value) shared.change(update);
     },
   };
 }

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { pause } from '../../shell/abortable';
+import type { StorageArea } from '../../shell/host';
 import { steadyNow } from '../../shell/steady-clock';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
-import type { VenueOrder } from '../venue/types';
+import type { VenueOrder, VenuePosition } from '../venue/types';
 import { createDangers } from './dangers';
 import { createReopenings } from './reopened';
 
@@ -14,11 +16,10 @@ const target: VenueOrder = { ...sale, id: 1, type: 'LMT' };
 const stop: VenueOrder = { ...sale, id: 2, type: 'STP' };
 const bracket = [target, stop].map(order => ({ ...order, protection: true }));
 
-type Read = [quantity: number, orders: VenueOrder[]];
+type Read = [quantity: number, orders?: VenueOrder[], entryPrice?: number];
 
-/** Gives what opens a page of an account at which the orders of these ids have filled. */
-function openPages(filled: readonly number[]) {
-  const area = createMemoryArea();
+/** Gives what opens a page of an account at which the orders of these ids have filled; it knows of no other. */
+function openPages(filled: readonly number[], area = createMemoryArea()) {
   return () => {
     const alarms: string[] = [];
     const dangers = createDangers(
@@ -27,47 +28,109 @@ function openPages(filled: readonly number[]) {
       text => void alarms.push(text),
     );
     const take = createReopenings(dangers, area, 'seen');
-    async function read(quantity: number, orders: VenueOrder[] = []): Promise<number> {
-      const positions = quantity ? [{ ...sale, quantity }] : [];
+    let positions: VenuePosition[] = [];
+    /** Gives what has rung up to 2 s after a read. */
+    async function read(...[quantity, orders = [], entryPrice = 20_000]: Read): Promise<string[]> {
+      positions = quantity ? [{ ...sale, quantity, entryPrice }] : [];
       const followed = {
         account,
         about: 'DU1',
         read: () => ({ positions }),
-        mayHaveFilled: async ({ id }: VenueOrder) => filled.includes(Number(id)),
+        knows: ({ id }: VenueOrder) => filled.includes(Number(id)),
+        mayHaveFilled: async () => true,
       } as const;
-      void take(followed, { begun: steadyNow(), positions, orders });
+      take(followed, { begun: steadyNow(), positions, orders });
+      dangers.follow();
       await vi.advanceTimersByTimeAsync(2000);
-      return alarms.length;
+      return alarms;
     }
     return { read, warnings: dangers.warnings };
   };
 }
 
-test.each<[string, Read[], number[], number]>([
-  ['the target and then the stop that was left', [[1, [target, stop]]], [1, 2], 1],
+const seen = [expect.stringContaining('Position ouverte par')];
+const found = [expect.stringContaining('Position peut-être ouverte par')];
+
+test.each<[string, Read[], string[]]>([
+  ['the target and then the stop that was left', [[1, [target, stop]]], found],
   [
     'a stop that was left before',
     [
       [1, [target, stop]],
       [0, [stop]],
     ],
-    [1, 2],
-    1,
+    found,
   ],
-  ['the trader elsewhere, after his stop', [[1, bracket]], [2], 0],
-  ['an entry that rested', [[0, [stop]]], [2], 0],
-])('the next start knows of a position opened by %s', async (_, before, filled, told) => {
-  const open = openPages(filled);
+  ['the stop that was left, or the trader elsewhere', [[1, bracket]], found],
+  ['an entry that rested', [[0, [stop]]], []],
+])('the next start knows of a position opened by %s', async (_, before, told) => {
+  const open = openPages([1, 2]);
   const first = open();
   for (const read of before) await first.read(...read);
   await vi.advanceTimersByTimeAsync(3_600_000);
 
   // Every start tells, until the trader has put the line away.
   const next = open();
-  expect([await next.read(-1), await next.read(-1)]).toEqual([told, told]);
+  expect(await next.read(-1)).toEqual(told);
+  expect(await next.read(-1)).toEqual(told);
   const last = open();
-  expect(await last.read(-1)).toBe(told);
+  expect(await last.read(-1)).toEqual(told);
   for (const { actions } of last.warnings()) actions[0].run();
-  await last.read(-1);
-  expect(await open().read(-1)).toBe(0);
+  expect(await open().read(-1)).toEqual([]);
+});
+
+test.each<[string, Read[], Read[]]>([
+  [
+    'a left order has ended overnight',
+    [
+      [1, [stop]],
+      [0, [stop]],
+    ],
+    [[0], [-1]],
+  ],
+  ['another page was told of one before', [[1, [stop]], [0, [stop]], [-1]], [[-1, [], 20_100]]],
+  ['that one ended while a page ran', [[1, [stop]], [0, [stop]], [-1], [0]], [[-1]]],
+])('a position of the trader’s own is no news where %s', async (_, before, after) => {
+  const open = openPages([]);
+  const first = open();
+  for (const read of before) await first.read(...read);
+  const next = open();
+  for (const read of after) expect(await next.read(...read)).toEqual([]);
+});
+
+/** A storage whose first reads go wrong. */
+function spoiled(area: StorageArea, reads: number, spoil: () => Promise<unknown>): StorageArea {
+  let count = 0;
+  return {
+    ...area,
+    async get(request: Parameters<StorageArea['get']>[0]) {
+      if (count++ < reads) await spoil();
+      return area.get(request);
+    },
+  };
+}
+
+test.each([
+  ['slow', 1, () => pause(9000)],
+  ['busy', 4, () => Promise.reject(new Error('The storage is busy.'))],
+])('what was seen before is found in a storage that is %s at first', async (_, reads, spoil) => {
+  const area = createMemoryArea({ seen: { [account]: { 5: null, 6: { quantity: 1 } }, other: 'broken' } });
+  await openPages([2], area)().read(1, [stop]);
+  const next = openPages([2], spoiled(area, reads, spoil))();
+  for (let read = 0; read < 5; read++) await next.read(-1);
+  expect(await next.read(-1)).toEqual(found);
+  expect(await openPages([2], area)().read(-1)).toEqual(found);
+});
+
+test('what the page sees itself doesn’t wait for the storage', async () => {
+  const area = createMemoryArea();
+  const page = openPages(
+    [2],
+    spoiled(area, 1, () => pause(9000)),
+  )();
+  await page.read(1, [stop]);
+  await page.read(0, [stop]);
+  expect(await page.read(-1)).toEqual(seen);
+  for (let read = 0; read < 3; read++) await page.read(-1);
+  expect(await openPages([2], area)().read(-1)).toEqual(found);
 });

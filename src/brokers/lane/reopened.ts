@@ -1,6 +1,6 @@
 import type { StorageArea } from '../../shell/host';
 import type { AccountKey } from '../../trading/accounts/account-key';
-import { exitSideOf, remainingOf, restingExits } from '../venue/order-rules';
+import { remainingOf } from '../venue/order-rules';
 import type { VenueOrder, VenuePosition } from '../venue/types';
 import type { Dangers } from './dangers';
 import { createLastSeen, type SeenContract } from './last-seen';
@@ -19,6 +19,8 @@ export interface FollowedAccount {
   about: string;
   /** Its last read. */
   read(): Pick<AccountRead, 'positions'> | undefined;
+  /** The broker may still tell of this order, open or ended. */
+  knows(order: VenueOrder): boolean;
   /** The broker can't tell that this order, which is no longer listed as it was, ended without a fill. */
   mayHaveFilled(order: VenueOrder): Promise<boolean>;
 }
@@ -30,6 +32,8 @@ interface LeftOrder {
   order: VenueOrder;
   /** When a read last listed it as it was. */
   seenAt: number;
+  /** That was an earlier page. */
+  isEarlier?: boolean;
   isAsked?: boolean;
   /** The broker has yet to answer. */
   isAwaited?: boolean;
@@ -40,8 +44,11 @@ interface Contract extends SeenContract {
   left: Map<VenueOrder['id'], LeftOrder>;
 }
 
-const quantityOf = (positions: readonly VenuePosition[], contract: VenueOrder['conId']) =>
-  positions.find(({ conId }) => conId === contract)?.quantity ?? 0;
+const positionOn = (positions: readonly VenuePosition[], contract: VenueOrder['conId']) =>
+  positions.find(({ conId }) => conId === contract);
+
+const priceOf = (position: VenuePosition | undefined): number | undefined =>
+  position?.entryPrice ?? position?.average;
 
 /** What an ended position leaves behind: not what has ended it, nor a Market order that was to turn it. */
 function leftBy(
@@ -54,85 +61,121 @@ function leftBy(
 }
 
 /** Takes a read of a contract. Gives the orders of ended positions that may have opened the one it shows. */
-function follow(
-  contract: Contract,
-  quantity: number,
-  orders: readonly VenueOrder[],
-  begun: number,
-): LeftOrder[] {
-  const { left, quantity: before } = contract;
+function follow(contract: Contract, { begun, positions, orders: listed }: AccountRead): LeftOrder[] {
+  const { conId, left, quantity: before } = contract;
+  const position = positionOn(positions, conId);
+  const quantity = position?.quantity ?? 0;
+  const orders = listed.filter(order => order.conId === conId);
   const side = Math.sign(quantity);
   if (before && side !== Math.sign(before))
     for (const order of leftBy(contract, quantity, orders))
       if (!left.has(order.id)) left.set(order.id, { order, seenAt: begun });
-  Object.assign(contract, { quantity, orders });
+  Object.assign(contract, { quantity, price: priceOf(position), orders });
   const suspects: LeftOrder[] = [];
   for (const [id, row] of left) {
     const now = orders.find(order => order.id === id);
-    if (now && remainingOf(now) === remainingOf(row.order)) row.seenAt = begun;
+    if (now && remainingOf(now) === remainingOf(row.order))
+      Object.assign(row, { seenAt: begun, isEarlier: false });
     else if (begun - row.seenAt > listLag) left.delete(id);
     else if (!row.isAsked && side === (row.order.side === 'BUY' ? 1 : -1)) suspects.push(row);
   }
   return suspects;
 }
 
-/** The orders may have taken the position as far as it has gone. Of a target and its stop only one fills. */
-function mayExplain(orders: readonly VenueOrder[], change: number): boolean {
-  const side = exitSideOf(-change);
-  const protections = orders.filter(({ protection }) => protection);
-  const others = orders.filter(order => !order.protection && order.side === side);
-  const size = others.reduce((sum, order) => sum + remainingOf(order), restingExits(protections, side));
-  return size >= Math.abs(change);
-}
-
-/** Goes on from what an earlier page has seen. The trader may have traded elsewhere since. */
-function resumed({ conId, quantity, orders }: SeenContract, { begun, positions }: AccountRead): Contract {
-  const left = quantity ? [] : orders.map(order => [order.id, { order, seenAt: begun }] as const);
-  const isExplained = mayExplain(orders, quantityOf(positions, conId) - quantity);
-  return { conId, quantity, orders: isExplained ? orders : [], left: new Map(left) };
-}
+/** The position that an earlier page told of is still there. What has grown may have done so by the same order. */
+const isSamePosition = ({ quantity, price }: SeenContract, now: VenuePosition): boolean =>
+  now.quantity * quantity > 0 && (priceOf(now) === price || Math.abs(now.quantity) > Math.abs(quantity));
 
 /**
  * Follows the orders that positions leave behind, whatever has ended them. No order is cancelled by itself, so a line
  * and the alarm tell of a position that one of them has opened: nobody has asked for it.
  */
-export function createReopenings(
-  { watch, tells }: Pick<Dangers, 'watch' | 'tells'>,
-  area: StorageArea,
-  key: string,
-) {
+export function createReopenings({ watch }: Pick<Dangers, 'watch'>, area: StorageArea, key: string) {
   const lastSeen = createLastSeen(area, key);
   const accounts = new Map<AccountKey, Map<VenueOrder['conId'], Contract>>();
+  /** The accounts of which it is known what the windows had seen before. */
+  const resumed = new Set<AccountKey>();
 
-  async function judge({ account, about, read, mayHaveFilled }: FollowedAccount, row: LeftOrder) {
-    const { conId, symbol, side } = row.order;
+  function keep(account: AccountKey): void {
+    if (!resumed.has(account)) return;
+    // Should this page end before the broker has answered, the next is to ask again.
+    const isAwaited = ({ left }: Contract) => [...left.values()].some(row => row.isAwaited);
+    const contracts = [...accounts.get(account)!.values()].filter(contract => !isAwaited(contract));
+    lastSeen.keep(account, contracts);
+    for (const contract of contracts) contract.isNews = undefined;
+  }
+
+  /** The trader may have traded elsewhere while no page ran: then nobody knows what has opened the position. */
+  function tell(
+    { account, about, read }: FollowedAccount,
+    { conId, symbol }: Pick<VenueOrder, 'conId' | 'symbol'>,
+    side: number,
+    isEarlier = false,
+  ): void {
+    function note(isNews: boolean): void {
+      accounts.get(account)!.get(conId)!.isNews = isNews;
+      keep(account);
+    }
+    const opened = isEarlier ? 'peut-être ouverte' : 'ouverte';
+    watch(
+      {
+        account,
+        name: `reopened ${conId}`,
+        text: `${about} · ${symbol} · Position ${opened} par un ordre resté après une fermeture. Vérifie-la.`,
+        stands: () => (positionOn(read()?.positions ?? [], conId)?.quantity ?? 0) * side > 0,
+        whileBusy: true,
+        isNews: true,
+        ended: () => note(false),
+      },
+      0,
+    );
+    note(true);
+  }
+
+  async function judge(followed: FollowedAccount, row: LeftOrder): Promise<void> {
     row.isAsked = row.isAwaited = true;
-    const hasFilled = await mayHaveFilled(row.order);
+    const hasFilled = await followed.mayHaveFilled(row.order);
     row.isAwaited = false;
-    if (!hasFilled) return;
-    const opened = side === 'BUY' ? 1 : -1;
-    const text = `${about} · ${symbol} · Position ouverte par un ordre resté après une fermeture. Vérifie-la.`;
-    const stands = () => quantityOf(read()?.positions ?? [], conId) * opened > 0;
-    watch({ account, name: `reopened ${conId}`, text, stands, whileBusy: true, isNews: true }, 0);
+    if (hasFilled) tell(followed, row.order, row.order.side === 'BUY' ? 1 : -1, row.isEarlier);
+  }
+
+  /** Goes on from what the windows had seen before this page first read an account. */
+  async function resume(followed: FollowedAccount, first: AccountRead): Promise<void> {
+    await lastSeen.loaded;
+    const { account } = followed;
+    const contracts = accounts.get(account)!;
+    for (const seen of lastSeen.of(account)) {
+      const { conId, quantity, orders } = seen;
+      const now = positionOn(first.positions, conId);
+      // An order that has ended long ago has opened nothing if the account is flat.
+      const left = quantity ? [] : orders.filter(order => now || followed.knows(order));
+      const rows = left.map(order => [order.id, { order, seenAt: first.begun, isEarlier: true }] as const);
+      const earlier: Contract = { ...seen, isNews: undefined, left: new Map(rows) };
+      for (const row of follow(earlier, first)) {
+        row.isEarlier = true;
+        void judge(followed, row);
+      }
+      const contract = contracts.get(conId) ?? earlier;
+      contract.left = new Map([...earlier.left, ...contract.left]);
+      contract.isNews ??= false;
+      contracts.set(conId, contract);
+      if (seen.isNews && now && isSamePosition(seen, now)) tell(followed, now, Math.sign(now.quantity), true);
+    }
+    resumed.add(account);
+    keep(account);
   }
 
   /** Takes the next read of an account. */
-  return async (followed: FollowedAccount, read: AccountRead): Promise<void> => {
-    await lastSeen.loaded;
+  return (followed: FollowedAccount, read: AccountRead): void => {
     const { account } = followed;
-    const { begun, positions, orders } = read;
-    const contracts =
-      accounts.get(account) ?? new Map(lastSeen.of(account).map(seen => [seen.conId, resumed(seen, read)]));
+    const before = accounts.get(account);
+    const contracts = before ?? new Map<VenueOrder['conId'], Contract>();
     accounts.set(account, contracts);
-    for (const { conId } of [...positions, ...orders])
+    for (const { conId } of [...read.positions, ...read.orders])
       if (!contracts.has(conId)) contracts.set(conId, { conId, quantity: 0, orders: [], left: new Map() });
-    for (const [conId, contract] of contracts) {
-      const own = orders.filter(order => order.conId === conId);
-      for (const row of follow(contract, quantityOf(positions, conId), own, begun)) void judge(followed, row);
-    }
-    // Should this page end before the trader has read of a position, the next is to find it again.
-    const isOpen = ({ conId, left }: Contract) =>
-      [...left.values()].some(({ isAwaited }) => isAwaited) || tells(account, `reopened ${conId}`);
-    lastSeen.keep(account, contracts.values(), isOpen);
+    for (const contract of contracts.values())
+      for (const row of follow(contract, read)) void judge(followed, row);
+    if (before) keep(account);
+    else void resume(followed, read);
   };
 }

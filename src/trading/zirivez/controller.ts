@@ -1,4 +1,5 @@
 import { guard } from '../../shell/guard';
+import { steady } from '../../shell/steady-clock';
 import type { ZirivezTrade } from '../types';
 import { sameScope, tell } from './account/availability';
 import { heardOpen } from './account/heard';
@@ -119,13 +120,13 @@ function protect(core: Core): void {
 export function setupZirivezTrading(
   accountId: number,
   services: ControllerServices,
-  excess: Pick<ExcessExits, 'observe'>,
+  excess: Pick<ExcessExits, 'observe' | 'accept'>,
 ): ZirivezController {
   let warned = new Map<string, string>();
   /** Rings each new danger once. True when the warnings have changed. */
   function announce(): boolean {
     const before = warned;
-    const warnings = stayingWarnings(core);
+    const warnings = stayingWarnings(core, excess);
     warned = new Map(warnings.map(({ key, text }) => [key, text]));
     for (const { key, text, urgent } of warnings) if (urgent && !before.has(key)) services.alarm(text);
     return before.size !== warned.size || warnings.some(({ key, text }) => before.get(key) !== text);
@@ -143,9 +144,9 @@ export function setupZirivezTrading(
     ended: new Map(),
     sent: [],
     after: {
-      observed(read) {
+      observed(read, begunAt) {
         observe(core, read);
-        excess.observe(accountId, core.guards, read);
+        excess.observe(accountId, core.guards, read, steady(begunAt));
       },
       read() {
         protect(core);
@@ -217,7 +218,7 @@ export function setupZirivezTrading(
         one =>
           one.plan || one.bracket || one.exposure || one.leftovers || one.stray || one.left || one.reopened,
       ),
-    warnings: () => stayingWarnings(core),
+    warnings: () => stayingWarnings(core, excess),
     openContracts: () => openContracts(core),
     unwatchedBy: departure => unwatchedBy(core, departure),
     watchedLevels: () => watchedLevels(guarded()),

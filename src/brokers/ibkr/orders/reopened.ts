@@ -2,6 +2,7 @@ import type { StorageArea } from '../../../shell/host';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../lane/dangers';
 import { createReopenings } from '../../lane/reopened';
+import type { VenueOrder } from '../../venue/types';
 import { holdingsOf } from '../account/holdings';
 import type { IbkrAccounts } from '../accounts';
 import { isEndedOrder } from '../snapshot';
@@ -12,7 +13,7 @@ const mayBeFilled = ['Filled', 'Absent des ordres ouverts TWS'];
 /** Makes what takes each new snapshot and has positions told that old orders have opened. */
 export function followIbkrReopenings(
   accounts: Pick<IbkrAccounts, 'snapshot' | 'lastRead'>,
-  dangers: Pick<Dangers, 'watch' | 'tells'>,
+  dangers: Pick<Dangers, 'watch'>,
   storage: StorageArea,
 ): () => void {
   const take = createReopenings(dangers, storage, 'ibkrLastSeen');
@@ -23,16 +24,20 @@ export function followIbkrReopenings(
     if (!snapshot?.positionsReady || !snapshot.ordersReady || begun <= last) return;
     last = begun;
     for (const id of snapshot.accounts) {
+      const rowOf = (order: VenueOrder) =>
+        accounts.snapshot()?.orders?.find(row => row.account === id && row.id === order.id);
       const followed = {
         account: ibkrKey(id),
         about: `IBKR · ${id}`,
         read: () => holdingsOf(accounts.snapshot(), id),
-        async mayHaveFilled({ id: orderId }: { id: number | string }) {
-          const row = accounts.snapshot()?.orders?.find(row => row.account === id && row.id === orderId);
+        // TWS tells of today's orders only.
+        knows: (order: VenueOrder) => rowOf(order) !== undefined,
+        async mayHaveFilled(order: VenueOrder) {
+          const row = rowOf(order);
           return !row || Boolean(row.filled) || !isEndedOrder(row.status) || mayBeFilled.includes(row.status);
         },
       };
-      void take(followed, { begun, ...holdingsOf(snapshot, id) });
+      take(followed, { begun, ...holdingsOf(snapshot, id) });
     }
   };
 }

@@ -15,7 +15,7 @@ const historyPatience = 2000;
 export function followRithmicReopenings(
   connection: Pick<TradingConnection, 'accounts' | 'orders'>,
   { read, since }: Pick<RithmicState, 'read' | 'since'>,
-  dangers: Pick<Dangers, 'watch' | 'tells'>,
+  dangers: Pick<Dangers, 'watch'>,
   storage: StorageArea,
 ): () => void {
   const take = createReopenings(dangers, storage, 'rithmicLastSeen');
@@ -40,9 +40,11 @@ export function followRithmicReopenings(
           account: key,
           about: label,
           read: () => read(key),
+          // The history tells how each order has ended.
+          knows: () => true,
           mayHaveFilled: (order: VenueOrder) => mayHaveFilled(key, order),
         };
-        void take(followed, snapshot);
+        take(followed, snapshot);
       }
   };
 }

@@ -67,6 +67,6 @@ export async function readOpen(
   // VevozudU answers again: the view needn't sit out the rest of its pause.
   if (core.connection?.scope === scope) core.connection.cooldown = 0;
   noteRead(core, read, begunAt);
-  core.after.observed(read);
+  core.after.observed(read, begunAt);
   return read;
 }

@@ -191,8 +191,8 @@ export interface Core {
   readonly services: ControllerServices;
   /** What follows each event; the controller decides, so that reading knows nothing of sending. */
   readonly after: {
-    /** Any read, also one inside an operation. */
-    observed(read: ZirivezInventory): void;
+    /** Any read, also one inside an operation, and when it began, on the monotonic clock. */
+    observed(read: ZirivezInventory, begunAt: number): void;
     /** A read for the view has ended, well or not. */
     read(): void;
     executions(): void;

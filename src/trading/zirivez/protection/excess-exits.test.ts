@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { pause } from '../../../shell/abortable';
 import { first, openBroker, openWindow, pass, second } from '../trading.fixture';
 
 let desk: ReturnType<typeof openBroker>;
@@ -37,23 +38,21 @@ test('a target that takes its stop along leaves no word', async () => {
   expect([desk.broker.quantity(first), texts(), t.page.alarms]).toEqual([1, [], []]);
 });
 
-test.each<[what: string, account: number, quantity: number, sale: object, seen: number, lines: unknown[]]>([
-  ['a partial exit that no window saw', first, 3, { quantity: 2 }, 0, told],
-  ['a partial exit on another account', second, 3, { quantity: 2 }, 1000, told],
-  [
-    'an order that is to turn the position',
-    first,
-    1,
-    { quantity: 3, kind: 'limit', limit: 20_050 },
-    1000,
-    [],
-  ],
-])('the next start knows what came of %s', async (_, account, quantity, sale, seen, lines) => {
+type Sale = Partial<Parameters<typeof desk.broker.place>[1]>;
+
+test.each<[what: string, account: number, quantity: number, sale: Sale, isSeen: boolean, lines: unknown[]]>([
+  ['a partial exit that no window saw', first, 3, { size: 2 }, false, told],
+  ['a partial exit on another account', second, 3, { size: 2 }, true, told],
+  ['a partial exit on another account that no window saw', second, 3, { size: 2 }, false, told],
+  ['an order that is to turn the position', first, 1, { size: 3, kind: 'limit', limit: 20_050 }, true, []],
+])('the next start knows what came of %s', async (_, account, quantity, sale, isSeen, lines) => {
   t.page.account = account;
   await pass(2000);
   await t.enter({ quantity, tp: 80, sl: 40 });
+  if (!isSeen) t.page.token = undefined;
+  await pass(2000);
   desk.broker.place(account, { side: 'sell', ...sale });
-  await pass(seen);
+  await pass(1000);
   t.page.token = undefined;
   await pass(60_000);
 
@@ -63,4 +62,63 @@ test.each<[what: string, account: number, quantity: number, sale: object, seen: 
   for (const { id } of desk.broker.openOrders(account)) desk.broker.book.cancel(String(account), id);
   await pass(5000);
   expect(texts()).toEqual([]);
+});
+
+test('exits that the trader knows of stay quiet in all windows until a further part leaves', async () => {
+  await t.enter({ quantity: 3, tp: 80, sl: 40 });
+  desk.broker.place(first, { side: 'sell', size: 1 });
+  const other = await openWindow(desk);
+  await pass(8000);
+  t.warnings()[0].actions[0].run();
+  t.page.token = undefined;
+  await pass(5000);
+  expect(other.warnings()).toEqual([]);
+  other.page.token = undefined;
+
+  t = await openWindow(desk);
+  await pass(8000);
+  expect([texts(), t.page.alarms]).toEqual([[], []]);
+  desk.broker.place(first, { side: 'sell', size: 1 });
+  await pass(8000);
+  expect([texts(), t.page.alarms]).toEqual([told, told]);
+});
+
+test('what another window has read before tells nothing of the exits', async () => {
+  const late = await openWindow(desk);
+  await t.enter({ quantity: 3, tp: 80, sl: 40 });
+  await pass(5000);
+  const { fetch } = globalThis;
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    const answer = await fetch(address, init);
+    const isLate = new Headers(init.headers).get('authorization')?.includes(late.page.token!);
+    if (isLate && address.endsWith('/searchOpen')) await pause(2900);
+    return answer;
+  });
+  await pass(3500);
+  desk.broker.place(first, { side: 'sell', size: 2 });
+  await pass(4500);
+  expect([texts(), t.page.alarms]).toEqual([told, told]);
+  await pass(10_000);
+  expect(t.page.alarms).toEqual(told);
+});
+
+test('a position is followed only while its account is listed, and records that make no sense are left out', async () => {
+  const positions = [{ contractId: desk.broker.mnq, size: 1 }];
+  await desk.storage.set({
+    zirivezFittedPositions: {
+      [second]: { begun: 1, positions },
+      4199: { begun: 1, positions },
+      4103: [null],
+    },
+  });
+  t.page.token = undefined;
+  const ask = vi.spyOn(globalThis, 'fetch');
+  const asked = (account: number) =>
+    ask.mock.calls.filter(([, init]) => String(init?.body).includes(String(account))).length;
+  t = await openWindow(desk);
+  await pass(10_000);
+  expect([first, second, 4199, 4103].map(account => asked(account) > 0)).toEqual([true, true, false, false]);
+  const before = asked(second);
+  await pass(20_000);
+  expect(asked(second)).toBe(before);
 });

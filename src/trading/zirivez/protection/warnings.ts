@@ -9,7 +9,7 @@ import { marketClosed } from '../orders/market-hours';
 import { sentOrderWarnings } from '../orders/sent-orders';
 import { accountName, positionLabel } from '../records';
 import type { StayingWarning } from '../types';
-import { hasExcess } from './excess-exits';
+import { type ExcessExits, hasExcess } from './excess-exits';
 import { exitWarnings, unansweredWarnings } from './exit-warnings';
 import { type ContractGuard, stopState, unprotectedPosition } from './guard';
 import { armLostBracket } from './local-bracket';
@@ -34,7 +34,11 @@ function isWatched(core: Core, contractId: string): boolean {
   );
 }
 
-function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
+function guardWarnings(
+  core: Core,
+  guard: ContractGuard,
+  excess: Pick<ExcessExits, 'accept'>,
+): StayingWarning[] {
   const { contractId, label, plan, exposure, leftovers } = guard;
   const warnings: StayingWarning[] = [];
   const warn = (kind: string, urgent: boolean, text: string, ...actions: StayingWarning['actions']) =>
@@ -90,6 +94,13 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
       'excess',
       true,
       'Les ordres de sortie ouverts dépassent la position : ils peuvent en ouvrir une dans l’autre sens. Ajuste-les.',
+      {
+        label: 'Compris',
+        run() {
+          excess.accept(core.accountId, contractId);
+          core.services.changed();
+        },
+      },
     );
 
   const bare = unprotectedPosition(guard);
@@ -135,8 +146,8 @@ function waitingLimit(core: Core): StayingWarning[] {
 }
 
 /** The dangers of an account that stay on the screen until they have passed. */
-export function stayingWarnings(core: Core): StayingWarning[] {
-  const guarded = [...core.guards.values()].flatMap(guard => guardWarnings(core, guard));
+export function stayingWarnings(core: Core, excess: Pick<ExcessExits, 'accept'>): StayingWarning[] {
+  const guarded = [...core.guards.values()].flatMap(guard => guardWarnings(core, guard, excess));
   return [
     ...guarded,
     ...reopenedWarnings(core),
