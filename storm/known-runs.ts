@@ -475,6 +475,21 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ],
     ],
     [
+      'a close that was left to an order which turned the position was forgotten',
+      ['0 B sell 1', '1000 slow 5000', '0 B buy 3 tp=80 sl=40', '1100 B close', '20000 price 0'],
+    ],
+    [
+      'a slow clock hid that a close had been left to another',
+      [
+        ...['0 B sell 1', '1000 clock -90', '0 mute 5', '0 slow 500', '0 B buy 3 tp=80 sl=40'],
+        ...['100 lag 4000', '1000 B close', '20000 price 0'],
+      ],
+    ],
+    [
+      'a dead feed left a local stop blind in silence',
+      ['0 A buy 1 tp=400 sl=400 local', '8000 mute 40', '20000 price 0'],
+    ],
+    [
       'exits for more than a partial exit had left were forgotten by the next start',
       ['0 A buy 3 tp=400 sl=40', '2000 A leave 2', '100 A kill', '0 B kill', '1000 A open', '10000 price 0'],
     ],
@@ -634,6 +649,18 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       [
         ...['100 A buy 2 tp=40 sl=40', '1500 A leave 1', '100 price -12', '300 down 30', '1000 A kill'],
         ...['32000 price 0', '9000 price 0'],
+      ],
+    ],
+    [
+      'a part that a resting order had taken off left too large a stop in silence',
+      [
+        '0 A buy 2 tp=400 sl=60',
+        '710 A sell 1 stop=-5',
+        '3000 A kill',
+        '0 B kill',
+        '0 price -6',
+        '1000 B open',
+        '10000 price 0',
       ],
     ],
     [

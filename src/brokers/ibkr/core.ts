@@ -32,7 +32,11 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
     return snapshot !== undefined && !snapshot.positionsReady;
   }
   const { follow, ...others } = createDangers(lanes.busy, isUnread, services.alarm);
-  const followReopenings = followIbkrReopenings(accounts, others, services.storage);
+  const followReduced = followReducedPositions(services.storage, 'ibkrReducedPositions', others, {
+    held: (key, conId) => holdingIn(accounts.snapshot(), ibkrAccountId(key), Number(conId)),
+    isReadSince: (_, moment) => accounts.isReadSince(moment),
+  });
+  const followReopenings = followIbkrReopenings(accounts, others, followReduced, services.storage);
   const placed = createPlacedOrders(accounts, others, services.report);
   const hours = createMarketHours(services.market, () => movingPrices(accounts));
   const dangers = {
@@ -47,10 +51,6 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
   const begunCloses = createBegunCloses(services.storage, 'ibkrBegunCloses', close => {
     watchBegunClose({ accounts, dangers, begunCloses }, close);
     watchUnreadClose({ accounts, dangers, begunCloses }, close);
-  });
-  const followReduced = followReducedPositions(services.storage, 'ibkrReducedPositions', others, {
-    held: (key, conId) => holdingIn(accounts.snapshot(), ibkrAccountId(key), Number(conId)),
-    isReadSince: (_, moment) => accounts.isReadSince(moment),
   });
   const sentOrders = createSentOrders(services.storage, 'ibkrSentOrders');
   return { accounts, services, lanes, dangers, hours, begunCloses, followReduced, placed, sentOrders };

@@ -20,20 +20,24 @@ const adjustTime = 2500;
 /**
  * Follows the orders of positions of which a part has left: a stop for more contracts than remain would open the other
  * side. No order is cancelled by itself, so a line stays until they fit. All windows follow them, and the next start:
- * the window that sent the exit may end before it sees what its orders do. Gives what to call before a part leaves.
+ * the window that sent the exit may end before it sees what its orders do. Gives what to call before a part leaves, and
+ * with `isSeen` when a read shows that one has left.
  */
 export function followReducedPositions(
   area: StorageArea,
   key: string,
   { watch }: Pick<Dangers, 'watch'>,
   { held, isReadSince }: AccountReads,
-): (exit: Pick<WantedExit, 'account' | 'contract' | 'about'>) => void {
+): (exit: Pick<WantedExit, 'account' | 'contract' | 'about'>, isSeen?: boolean) => void {
   const reduced = createBegunCloses(area, key, follow);
+  /** The contracts that are followed already: doing so anew would put off the word. */
+  const followed = new Set<string>();
 
   function follow(position: BegunClose): void {
     const { account, about, side } = position;
     const contract = String(position.contract);
     const begun = steadyNow();
+    followed.add(`${account} ${contract}`);
     const holding = () => held(account, contract);
     const isRead = () => isReadSince(account, begun);
     const left = () => (holding().position?.quantity ?? 0) * side;
@@ -64,6 +68,7 @@ export function followReducedPositions(
         looms: () => true,
         isComing: () => !isRead(),
         ended() {
+          followed.delete(`${account} ${contract}`);
           reduced.end(position);
           if (!isSeen && left() < 0) tellTurned();
         },
@@ -72,7 +77,8 @@ export function followReducedPositions(
     );
   }
 
-  return ({ account, contract, about }) => {
+  return ({ account, contract, about }, isSeen = false) => {
+    if (isSeen && followed.has(`${account} ${contract}`)) return;
     const side = Math.sign(held(account, contract).position?.quantity ?? 0);
     if (side) reduced.begin({ account, contract, about, side, stopped: 0 });
   };

@@ -4,6 +4,7 @@ import { remainingOf } from '../venue/order-rules';
 import type { VenueOrder, VenuePosition } from '../venue/types';
 import type { Dangers } from './dangers';
 import { createLastSeen, type SeenContract } from './last-seen';
+import type { FollowReduced } from './left-orders';
 
 /** A read of an account, and when it began by the steady clock. */
 export interface AccountRead {
@@ -60,6 +61,9 @@ function leftBy(
   return orders.filter(order => order.type !== 'MKT' || remainingOf(order) <= Math.abs(quantity));
 }
 
+/** A part of the position has left, by whatever order. */
+const isReduced = (before: number, now: number) => before * now > 0 && Math.abs(now) < Math.abs(before);
+
 /** Takes a read of a contract. Gives the orders of ended positions that may have opened the one it shows. */
 function follow(contract: Contract, { begun, positions, orders: listed }: AccountRead): LeftOrder[] {
   const { conId, left, quantity: before } = contract;
@@ -90,7 +94,12 @@ const isSamePosition = ({ quantity, price }: SeenContract, now: VenuePosition): 
  * Follows the orders that positions leave behind, whatever has ended them. No order is cancelled by itself, so a line
  * and the alarm tell of a position that one of them has opened: nobody has asked for it.
  */
-export function createReopenings({ watch }: Pick<Dangers, 'watch'>, area: StorageArea, key: string) {
+export function createReopenings(
+  { watch }: Pick<Dangers, 'watch'>,
+  followReduced: FollowReduced,
+  area: StorageArea,
+  key: string,
+) {
   const lastSeen = createLastSeen(area, key);
   const accounts = new Map<AccountKey, Map<VenueOrder['conId'], Contract>>();
   /** The accounts of which it is known what the windows had seen before. */
@@ -139,6 +148,16 @@ export function createReopenings({ watch }: Pick<Dangers, 'watch'>, area: Storag
     if (hasFilled) tell(followed, row.order, row.order.side === 'BUY' ? 1 : -1, row.isEarlier);
   }
 
+  function take(followed: FollowedAccount, contract: Contract, read: AccountRead): LeftOrder[] {
+    const { conId, quantity: before } = contract;
+    const suspects = follow(contract, read);
+    const { account, about } = followed;
+    const symbol = positionOn(read.positions, conId)?.symbol;
+    if (isReduced(before, contract.quantity))
+      followReduced({ account, contract: String(conId), about: `${about} · ${symbol}` }, true);
+    return suspects;
+  }
+
   /** Goes on from what the windows had seen before this page first read an account. */
   async function resume(followed: FollowedAccount, first: AccountRead): Promise<void> {
     await lastSeen.loaded;
@@ -151,7 +170,7 @@ export function createReopenings({ watch }: Pick<Dangers, 'watch'>, area: Storag
       const left = quantity ? [] : orders.filter(order => now || followed.knows(order));
       const rows = left.map(order => [order.id, { order, seenAt: first.begun, isEarlier: true }] as const);
       const earlier: Contract = { ...seen, isNews: undefined, left: new Map(rows) };
-      for (const row of follow(earlier, first)) {
+      for (const row of take(followed, earlier, first)) {
         row.isEarlier = true;
         void judge(followed, row);
       }
@@ -174,7 +193,7 @@ export function createReopenings({ watch }: Pick<Dangers, 'watch'>, area: Storag
     for (const { conId } of [...read.positions, ...read.orders])
       if (!contracts.has(conId)) contracts.set(conId, { conId, quantity: 0, orders: [], left: new Map() });
     for (const contract of contracts.values())
-      for (const row of follow(contract, read)) void judge(followed, row);
+      for (const row of take(followed, contract, read)) void judge(followed, row);
     if (before) keep(account);
     else void resume(followed, read);
   };

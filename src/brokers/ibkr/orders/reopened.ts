@@ -1,6 +1,7 @@
 import type { StorageArea } from '../../../shell/host';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../lane/dangers';
+import type { FollowReduced } from '../../lane/left-orders';
 import { createReopenings } from '../../lane/reopened';
 import type { VenueOrder } from '../../venue/types';
 import { holdingsOf } from '../account/holdings';
@@ -14,9 +15,10 @@ const mayBeFilled = ['Filled', 'Absent des ordres ouverts TWS'];
 export function followIbkrReopenings(
   accounts: Pick<IbkrAccounts, 'snapshot' | 'lastRead'>,
   dangers: Pick<Dangers, 'watch'>,
+  followReduced: FollowReduced,
   storage: StorageArea,
 ): () => void {
-  const take = createReopenings(dangers, storage, 'ibkrLastSeen');
+  const take = createReopenings(dangers, followReduced, storage, 'ibkrLastSeen');
   let last = Number.NEGATIVE_INFINITY;
   return () => {
     const snapshot = accounts.snapshot();

@@ -46,7 +46,17 @@ export function createRithmicCore(services: RithmicServices) {
     return snapshot !== undefined && !hasLists(snapshot);
   }
   const { follow, ...others } = createDangers(lanes.busy, isUnread, services.alarm);
-  const followReopenings = followRithmicReopenings(connection, state, others, services.storage);
+  const followReduced = followReducedPositions(services.storage, 'rithmicReducedPositions', others, {
+    held: (key, expiry) => holding(state.read(key), expiry),
+    isReadSince: (key, moment) => state.since(key, moment).length > 0,
+  });
+  const followReopenings = followRithmicReopenings(
+    connection,
+    state,
+    others,
+    followReduced,
+    services.storage,
+  );
   const hours = createMarketHours(services.market, () => openResults(connection, state));
   const dangers = {
     ...others,
@@ -67,10 +77,6 @@ export function createRithmicCore(services: RithmicServices) {
   const watched = watchingCloses(once.mutate, state, dangers, services.storage);
   const mutate = whileOpen(watchingLateCloses(watched, state, dangers, sentOrders), hours);
   const { isClosing } = once;
-  const followReduced = followReducedPositions(services.storage, 'rithmicReducedPositions', others, {
-    held: (key, expiry) => holding(state.read(key), expiry),
-    isReadSince: (key, moment) => state.since(key, moment).length > 0,
-  });
   return {
     state,
     lanes,

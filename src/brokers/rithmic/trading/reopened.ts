@@ -2,6 +2,7 @@ import { pause } from '../../../shell/abortable';
 import type { StorageArea } from '../../../shell/host';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../lane/dangers';
+import type { FollowReduced } from '../../lane/left-orders';
 import { createReopenings } from '../../lane/reopened';
 import type { VenueOrder } from '../../venue/types';
 import { hasLists, type RithmicState, type TradingConnection } from './state';
@@ -16,9 +17,10 @@ export function followRithmicReopenings(
   connection: Pick<TradingConnection, 'accounts' | 'orders'>,
   { read, since }: Pick<RithmicState, 'read' | 'since'>,
   dangers: Pick<Dangers, 'watch'>,
+  followReduced: FollowReduced,
   storage: StorageArea,
 ): () => void {
-  const take = createReopenings(dangers, storage, 'rithmicLastSeen');
+  const take = createReopenings(dangers, followReduced, storage, 'rithmicLastSeen');
   const last = new Map<AccountKey, number>();
 
   /** A list of open orders doesn't tell how those have ended that are gone from it. */
