@@ -19,7 +19,10 @@ export function judgeExcess({ court, held, orders, lasting, must }: Eyes) {
       resting
         .filter(({ stop }) => (stop !== undefined) === isStop)
         .reduce((total, order) => total + order.size - order.filled, 0);
-    const isExcess = size > 0 && reduced && reduced.time > created && Math.max(sum(true), sum(false)) > size;
+    // Nobody can know before the broker's own lists do.
+    const isTold = court.listed() === held();
+    const isExcess =
+      isTold && size > 0 && reduced && reduced.time > created && Math.max(sum(true), sum(false)) > size;
     const story = `orders rest for more than the ${size} that are left`;
     must('excess', lasting('excess', isExcess), story, patience + readInterval);
   };

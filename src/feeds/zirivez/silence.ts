@@ -25,6 +25,10 @@ export function createSilenceWatch(
       if (isDead) tell(undefined);
       isDead = false;
     },
+    /** The connection has ended. If it owed an answer, it was dead before. */
+    end(): void {
+      if (askedAt !== undefined && !isDead) tell(heardAt);
+    },
     look(): void {
       const now = performance.now();
       // A page that was busy has yet to read what has come meanwhile.

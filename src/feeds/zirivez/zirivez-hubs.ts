@@ -65,6 +65,7 @@ export function openHub(
     stopStartLimit();
     stopPings();
     stopLooks?.();
+    silence.end();
     globalThis.removeEventListener?.('offline', loseNetwork);
     const interrupted = opened
       ? 'Flux VevozudU interrompu'
