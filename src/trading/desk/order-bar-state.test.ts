@@ -9,6 +9,7 @@ test.each<[Partial<OrderBarReadings>, object]>([
   [{ realized: -0.004 }, { canSend: true, position: 'À plat', realized: expect.stringMatching(/^0,00/) }],
   [{ reviewing: true }, { canSend: false, message: expect.stringMatching(/^Reviens au graphique/) }],
   [{ view: { ...view, orders: undefined, canSend: false } }, { position: '', open: '—' }],
+  [{ view: { ...view, maybeOpen: true } }, { position: '', open: '—' }],
   [{ group: { accounts: 3, busy: true } }, { canSend: false, mode: 'VevozudU · 3 comptes' }],
   [
     { connected: false, view: undefined, replay: { position: 'Long · 1 ct', message: '' } },

@@ -56,7 +56,7 @@ export function androidOrderState(readings: OrderBarReadings): OrderBarState {
   return {
     replay: false,
     connected,
-    position: view?.orders ? positionText(signedSize(view.position)) : '',
+    position: view?.orders && !view.maybeOpen ? positionText(signedSize(view.position)) : '',
     message,
     tone,
     mode: connected ? `VevozudU${group ? ` · ${group.accounts} comptes` : ''}` : 'Hors connexion',

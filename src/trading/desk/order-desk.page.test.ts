@@ -50,6 +50,21 @@ test.each([
   },
 );
 
+test('the order after an unclear answer asks to be confirmed, and says that direct sending has ended', async () => {
+  const { desk, draft, direct } = open(unknown('Résultat à vérifier.'));
+  const line = () => $('zirivez-trading-status')!.textContent;
+  desk.submitDraft(draft);
+  expect(line()).toBe('');
+  direct.checked = true;
+  desk.submitDraft(draft);
+  await expect.poll(() => direct.checked).toBe(false);
+  desk.submitDraft(draft);
+  expect([draft.send.mock.calls.length, line()]).toEqual([
+    1,
+    expect.stringContaining('Envoi direct désactivé'),
+  ]);
+});
+
 test('inside a VevozudU page nothing goes past the protected review', () => {
   const { desk, draft, direct } = open(accepted('Demande acceptée.'), true);
   direct.checked = true;

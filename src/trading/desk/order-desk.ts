@@ -20,6 +20,8 @@ export interface OrderDeskServices {
 export function createOrderDesk(services: OrderDeskServices) {
   const direct = $<HTMLInputElement>('dom-zirivez-direct-orders')!;
   let message: Message = { text: '' };
+  /** The page has ended direct sending, and the trader may still count on it. */
+  let hasEnded = false;
 
   const sendsDirectly = () => !services.embedded && direct.checked;
 
@@ -37,6 +39,7 @@ export function createOrderDesk(services: OrderDeskServices) {
   }
 
   function endDirectSending(): void {
+    hasEnded ||= direct.checked;
     direct.checked = false;
   }
 
@@ -72,9 +75,13 @@ export function createOrderDesk(services: OrderDeskServices) {
         else say('Utilise l’extension Quorvantelis pour cette action.', 'warn');
       } else if (draft.confirmed) void run(draft.send);
       else if (sendsDirectly()) {
+        hasEnded = false;
         services.discardDrafts();
         void run(draft.send);
-      } else services.bar.show(draft.summary, () => void run(draft.send), draft.stands);
+      } else {
+        services.bar.show(draft.summary, () => void run(draft.send), draft.stands);
+        if (hasEnded) say('Envoi direct désactivé : confirme chaque ordre pour l’envoyer.', 'warn');
+      }
     },
   };
 }

@@ -19,7 +19,7 @@ export function freshReadings({ observedAt, tradeTime, stats }: BrokerView, now:
 
 /** The gross result of the view's position at a price, by default its last trade: 0 when flat, nothing when unsure. */
 export function zirivezOpenPnl(view: BrokerView | undefined, price = view?.tradePrice): number | undefined {
-  if (!view?.orders || view.stale) return undefined;
+  if (!view?.orders || view.stale || view.maybeOpen) return undefined;
   const { position, contract } = view;
   return position ? positionPnl(signedSize(position), position.averagePrice, price, contract) : 0;
 }

@@ -66,6 +66,8 @@ export interface BrokerView extends Partial<ZirivezInventory> {
   account: ZirivezAccount;
   /** The position has gone and left orders behind. */
   flatWithOrders?: boolean;
+  /** No position shows, but an order that has just left may have opened one. */
+  maybeOpen: boolean;
   localTargets?: LocalLevels;
   localExitRequested: boolean;
   /** Why a local stop cannot be armed at break-even. */

@@ -21,6 +21,7 @@ const long: BrokerView = {
   orders: [limit(1, 1, 1, 110), limit(2, 0, 1, 90), limit(3, 1, 3, 120)],
   tradePrice: 99,
   tradeTime: now,
+  maybeOpen: false,
   localExitRequested: false,
   stale: false,
   pending: false,

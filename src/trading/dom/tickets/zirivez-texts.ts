@@ -23,12 +23,12 @@ export interface OrderLine {
 
 /** The account, its position and what it may do. */
 export function ticketStatus(view: BrokerView): string {
-  const { account, contract, position, orders, stale } = view;
+  const { account, contract, position, orders, stale, maybeOpen } = view;
   const state = stale
     ? 'Données de compte à resynchroniser'
     : position
       ? positionText(signedSize(position), position.averagePrice)
-      : orders
+      : orders && !maybeOpen
         ? 'Aucune position active'
         : 'Synchronisation des positions…';
   const leftOver = view.flatWithOrders && !stale ? ' · Ordres encore ouverts après la fermeture' : '';
@@ -56,15 +56,14 @@ export function ticketActions(view: BrokerView, group: { busy: boolean } | undef
   const hasPosition = Boolean(view.position);
   const hasOrders = Boolean(view.orders?.length);
   const allow = (alone: boolean) => (group ? !group.busy : alone);
-  // An exit begins with a read of its own, so it stays possible on a stale view.
-  const canClose = view.canClose && hasPosition;
+  // An exit begins with a read of its own: what the view doesn't show may be open all the same.
+  const canClose = view.canClose && (hasPosition || view.stale || view.maybeOpen);
   return {
     'break-even': !embedded && view.canProtect && hasPosition,
     close: allow(canClose),
     reverse: !embedded && allow(view.canSend && hasPosition),
     'cancel-all': !embedded && allow(view.canSend && hasOrders),
-    // What a stale view doesn't show may be open all the same.
-    flatten: allow(canClose || (view.canClose && view.stale) || (view.canSend && !embedded && hasOrders)),
+    flatten: allow(canClose || (view.canSend && !embedded && hasOrders)),
   };
 }
 

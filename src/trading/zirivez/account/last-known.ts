@@ -1,9 +1,9 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn, remainingSize } from '../records';
 import type { ZirivezInventory } from '../types';
-import { heardSince, hiddenOpen, isListed, isOver, listLag, toldClosed } from './heard';
+import { heardOpen, heardSince, hiddenOpen, isListed, isOver, listLag, toldClosed } from './heard';
 import type { Core } from './state';
-import { isHidden, unseenContracts } from './unseen';
+import { isHidden, mayHaveOpened, unseenContracts } from './unseen';
 
 /** The last read of an account that came back, whoever asked for it. */
 export interface KnownAccount {
@@ -70,6 +70,12 @@ export function lastKnown(
 /** The last read has shown a Market order that had yet to fill, from whichever window: it may have opened a position. */
 export const wasFilling = (core: Core, contractId: string): boolean =>
   lastKnown(core, contractId).orders.some(({ type }) => type === 2);
+
+/** The lists show no position, but an order that has just left or the hub speaks of one. */
+export const mayBeHidden = (core: Core, contractId: string): boolean =>
+  heardOpen(core, contractId) !== undefined ||
+  mayHaveOpened(core, contractId) ||
+  wasFilling(core, contractId);
 
 /**
  * The last read may have come too early for a position of which the hub told before it, or which an order of this page

@@ -159,6 +159,8 @@ export interface ExitUnderWay {
   readonly askedAt: number;
   /** Its close is on the wire, or it found nothing to close. */
   left: boolean;
+  /** What it has sent to take off a part of the position. */
+  part?: SentOrder;
   /** Lets the next exit begin, though this one may still wait for an answer. */
   giveWay(): void;
 }
@@ -177,6 +179,8 @@ export interface FailedExit {
   quietUntil: number;
   /** Its close was on the wire. */
   hasLeft: boolean;
+  /** It was to take off only what this order would. */
+  part?: SentOrder;
   /** The position of which another warning has told the trader meanwhile. */
   toldOf?: ZirivezPosition;
   /** It has left its position to another close, which has until then to fill. */

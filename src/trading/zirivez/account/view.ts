@@ -2,6 +2,8 @@ import { riskState } from '../checks/metrics';
 import { localOrdersCompatible, tradeSeenAt } from '../records';
 import type { BrokerView } from '../types';
 import { available, freshPrice, liveScope, mayExit, occupied } from './availability';
+import { toldFlat } from './heard';
+import { mayBeHidden } from './last-known';
 import type { Connection, Core } from './state';
 
 /** Why nothing new is armed or entered once a level was touched. */
@@ -24,11 +26,13 @@ export function brokerView(core: Core): BrokerView | undefined {
   const { scope, view, manualClose } = connection;
   const plan = core.guards.get(scope.contract.id)?.plan;
   const active = liveScope(core, scope);
+  const { id } = scope.contract;
   return {
     token: scope.token,
     contract: scope.contract,
     account: scope.account,
     ...view,
+    maybeOpen: !view?.position && mayBeHidden(core, id) && !toldFlat(core, id),
     localTargets: view?.position && plan?.levels,
     localExitRequested: !!plan?.exit,
     localTargetBlocked: localTargetBlocked(core, connection),

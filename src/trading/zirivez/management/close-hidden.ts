@@ -1,21 +1,14 @@
 import { pause } from '../../../shell/abortable';
 import { heardOpen } from '../account/heard';
-import { wasFilling } from '../account/last-known';
-import type { Core } from '../account/state';
 import { mayHaveOpened } from '../account/unseen';
 import type { Done } from '../orders/lane';
 import { closePosition, type Receipt } from '../orders/transmit';
 import { type Turn, writeCode } from '../orders/turn';
 import { closeRequested, leaveOrders } from '../protection/guard';
-import type { ZirivezScope } from '../types';
 import { cancelKnown, guardFor } from './cancel-for-close';
 
 /** The ms before each look whether the hub has told of a fill: the close of an unknown position heeds any other. */
 const hubDelays = [50, 100, 150];
-
-/** The lists show no position, but an order that has just left or the hub speaks of one. */
-export const mayBeHidden = (core: Core, { contract: { id } }: ZirivezScope): boolean =>
-  heardOpen(core, id) !== undefined || mayHaveOpened(core, id) || wasFilling(core, id);
 
 /** Takes off what the lists don't show yet. VevozudU refuses the close when there is nothing. */
 export async function closeHidden(turn: Turn): Promise<Done> {

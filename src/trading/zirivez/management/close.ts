@@ -1,6 +1,7 @@
 import { pause } from '../../../shell/abortable';
 import { heardOpen } from '../account/heard';
 import { abandonRead, closeReadAheadWindow, usableCloseRead, watchManualClose } from '../account/inventory';
+import { mayBeHidden } from '../account/last-known';
 import type { InventoryRead } from '../account/state';
 import type { Done } from '../orders/lane';
 import { mayBeClosed, requireMarket } from '../orders/market-hours';
@@ -11,7 +12,7 @@ import type { ZirivezInventory } from '../types';
 import { guardFor } from './cancel-for-close';
 import { clearOrders } from './clear-orders';
 import { closeFirst } from './close-first';
-import { closeHidden, mayBeHidden } from './close-hidden';
+import { closeHidden } from './close-hidden';
 import { closeManners } from './close-kinds';
 import { type CloseRequest, requireSeen } from './close-request';
 import { closeUnread } from './close-unread';
@@ -64,7 +65,7 @@ export async function closeAndCancel(turn: Turn, request: CloseRequest): Promise
   if (!rest.position && byTrader && heardOpen(core, scope.contract.id)) return closeHidden(turn);
 
   const { position, orders } = await clearOrders(turn, request, rest);
-  if (!position) return byTrader && mayBeHidden(core, scope) ? closeHidden(turn) : { text: flat };
+  if (!position) return byTrader && mayBeHidden(core, scope.contract.id) ? closeHidden(turn) : { text: flat };
   leaveOrders(guard, orders);
   let receipt: Receipt;
   try {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AnswerFault } from '../../../../desk/faults';
 import { withLock } from '../../../shell/locks';
 import { guardsKey } from '../../risk/limits/stored-profile';
 import { first, made, openBroker, openWindow, pass, second, settled } from '../trading.fixture';
@@ -99,6 +100,24 @@ test('a close that failed is told for as long as its position is open', async ()
   desk.faults.set({ answers: [cancels] });
   await pass(10_000);
   expect(t.warnings().map(({ text }) => text)).toEqual([expect.stringContaining('TOUJOURS OUVERTE')]);
+});
+
+test.each<[string, Partial<AnswerFault>, number, number, string]>([
+  ['was filled', { done: true }, 0, 2, 'est bien passé'],
+  ['was filled, on late lists', { done: true }, 4000, 2, 'est bien passé'],
+  ['never arrived', {}, 0, 3, 'Long 3 TOUJOURS OUVERTE'],
+])('the unclear answer to the sale of a part that %s', async (_, fault, listLag, left, warning) => {
+  await t.enter({ quantity: 3 });
+  await pass(5000);
+  desk.faults.set({
+    broker: { listLag },
+    answers: [{ path: '/Order/place', status: 500, times: 1, ...fault }],
+  });
+  t.page.alarms.length = 0;
+  await sell(t, 1);
+  await pass(3000);
+  const told = [expect.stringContaining(warning)];
+  expect([held(), t.warnings().map(({ text }) => text), t.page.alarms]).toEqual([left, told, told]);
 });
 
 test('a close notes the stop before it takes it away: its page may end at any moment', async () => {

@@ -27,6 +27,7 @@ const exitOf = (
   reason,
   quietUntil,
   hasLeft: !!exit?.left,
+  part: exit?.part,
   seen: core.connection?.view,
 });
 
@@ -74,16 +75,24 @@ const isMeant = (failed: FailedExit, position: ZirivezPosition) =>
   Date.parse(position.creationTimestamp ?? '') <= failed.askedAt ||
   hasTurned(failed);
 
+/** The part that was to leave has left: its order has turned up, or the position is smaller by as much. */
+function isOff({ part }: FailedExit, position: ZirivezPosition | undefined): boolean {
+  if (!part) return false;
+  const { ids, before, body } = part;
+  return ids.size > 0 || (sameLocalPosition(before, position) && before!.size - position!.size >= body.size);
+}
+
 /** An exit with its position as it is known now. */
 type Doubtful = FailedExit & { isOpen: boolean };
 
 /** What has become of the position that an exit was to close; `pending` while nothing speaks against it yet. */
 function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
-  const { contractId, position: before, quietUntil, seen, follows } = failed;
+  const { contractId, position: before, quietUntil, seen, follows, part } = failed;
   const view = core.connection?.view;
   const isQuiet = performance.now() < quietUntil;
   if (follows && before && toldClosed(core, before) && !hasTurned(failed)) return 'over';
-  if (isQuiet && (follows || !view || view === seen)) return 'pending';
+  if (isOff(failed, lastKnown(core, contractId).position)) return 'over';
+  if (isQuiet && (follows || part?.answer === 'unknown' || !view || view === seen)) return 'pending';
   if (!view || view === seen)
     return follows && toldFlat(core, contractId) ? 'over' : { ...failed, isOpen: false };
   const listed = positionOn(view.accountPositions, contractId);

@@ -1,6 +1,6 @@
 import { after } from '../../../shell/worker-clock';
 import { tell } from '../account/availability';
-import { abandonRead } from '../account/inventory';
+import { abandonRead, refreshInventory } from '../account/inventory';
 import type { Core, InventoryRead } from '../account/state';
 import { scopeLabel } from '../records';
 import type { Done } from './lane';
@@ -91,6 +91,8 @@ async function locked(
         free();
         turn.exit?.giveWay();
         core.after.guard();
+        // What the unanswered order has done shows at once, not at the next regular read.
+        void refreshInventory(core);
         resolve();
       });
     });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { AnswerFault } from '../../../../desk/faults';
 import { first, openBroker, openWindow, pass, settled } from '../trading.fixture';
 
 let desk: ReturnType<typeof openBroker>;
@@ -93,4 +94,17 @@ test('an automation doesn’t add to what another window has just opened by hand
   const draft = t.draft({ side: 'sell' }) as never;
   expect(await settled(t.chart().place(draft, () => true))).toMatchObject({ outcome: 'refused' });
   expect(desk.broker.quantity(first)).toBe(-1);
+});
+
+test.each<[string, Partial<AnswerFault>, number, boolean]>([
+  ['told beside a close that left before it was filled', { delay: 7000 }, 1000, true],
+  ['not told beside a close that left after it was found', { answer: 'silence', done: true }, 14_000, false],
+])('an entry without an answer is %s', async (_, fault, at, isTold) => {
+  await t.enter();
+  desk.faults.set({ answers: [{ path: '/Order/place', times: 1, ...fault }] });
+  void t.chart().place(t.draft() as never);
+  await pass(at);
+  await t.close();
+  await pass(6000);
+  expect(texts().some(text => text.includes('Sans réponse'))).toBe(isTold);
 });

@@ -47,6 +47,8 @@ export interface SentOrder {
   orderId?: number;
   /** The orders with its tag that were seen working or filled. */
   readonly ids: Set<number>;
+  /** When the first of them was. */
+  foundAt?: number;
   /** A read begun after the answer has come back. */
   read: boolean;
   shown: boolean;
@@ -179,6 +181,7 @@ const isOurs = (sent: SentOrder, { id, customTag, side }: ZirivezOrder) =>
 function match(sent: SentOrder, order: ZirivezOrder): void {
   if (!isOurs(sent, order)) return;
   sent.ids.add(order.id);
+  sent.foundAt ??= Date.now();
   sent.shown = true;
 }
 

@@ -132,6 +132,7 @@ export async function placeOrder(
   const before = (read ?? core.connection?.view)?.position;
   noteStray(turn, reduces);
   const sent = recordSending(core, scope, { tag, body, before, onFound });
+  if (turn.exit) turn.exit.part = sent;
   keepOthersBack(core);
   try {
     const answer = request(turn, '/Order/place', tagged, startedAt);
