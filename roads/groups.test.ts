@@ -43,6 +43,8 @@ test('one click trades three linked accounts by their ratios, cancels their orde
     );
     await page.click('#dom-zirivez-flatten');
     await expect.poll(held).toEqual([0, 0, 0]);
+    // No entry leaves beside a close.
+    await reads('multi-trading-status', /^VevozudU.*à plat/);
 
     await page.click('#dom-zirivez-ticket summary');
     await page.fill('#dom-zirivez-price', String(desk.broker.price() - 20));
