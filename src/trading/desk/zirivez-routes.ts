@@ -53,6 +53,9 @@ function referencePrice(view: BrokerView | undefined, seen: BrokerView | undefin
   return Math.abs(Date.now() - view.tradeTime!) <= maxAge.price ? view.tradePrice : undefined;
 }
 
+/** Something is open or may be: the embedded page's review covers this close alone. */
+const hasToClose = (view: BrokerView | undefined) => !!view?.position || !!view?.maybeOpen || !!view?.stale;
+
 /** The roads from a click in the ladder, on the chart or on the phone's bar to the order desk or the group. */
 export function createZirivezRoutes(services: RouteServices) {
   const { desk, chart, groups } = services;
@@ -134,8 +137,8 @@ export function createZirivezRoutes(services: RouteServices) {
     manageContract(action: GroupAction, event?: Event): void {
       const controller = chart();
       if (groups().inForce()) void groups().manageChartGroup(action);
-      else if (action === 'flatten' && controller?.get()?.position)
-        submitZirivez(controller.prepareManagement('close'), event);
+      else if (action === 'flatten' && hasToClose(controller?.get()))
+        submitZirivez(controller!.prepareManagement('close'), event);
       else submitZirivez(controller?.prepareContractAction(action) ?? noAccount, event);
     },
   };

@@ -26,3 +26,12 @@ test('what an unanswered entry has opened shows as soon as the account is free',
   await pass(4300);
   expect(t.view().position).toMatchObject({ size: 1 });
 });
+
+test('a position that the lists have shown and no longer show is gone, whatever the hub has missed', async () => {
+  await pass(4500);
+  t.faults.set({ now: 'cut' });
+  await pass(100);
+  void t.chart().send(made(t.chart().prepareManagement('close')));
+  await pass(1000);
+  expect(ticketStatus(t.view())).toContain('Aucune position active');
+});

@@ -1,7 +1,7 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn, remainingSize } from '../records';
 import type { ZirivezInventory } from '../types';
-import { heardOpen, heardSince, hiddenOpen, isListed, isOver, listLag, toldClosed } from './heard';
+import { heardSince, hiddenOpen, isListed, isOver, listLag, toldClosed } from './heard';
 import type { Core } from './state';
 import { isHidden, mayHaveOpened, unseenContracts } from './unseen';
 
@@ -73,7 +73,7 @@ export const wasFilling = (core: Core, contractId: string): boolean =>
 
 /** The lists show no position, but an order that has just left or the hub speaks of one. */
 export const mayBeHidden = (core: Core, contractId: string): boolean =>
-  heardOpen(core, contractId) !== undefined ||
+  hiddenOpen(core, contractId) !== undefined ||
   mayHaveOpened(core, contractId) ||
   wasFilling(core, contractId);
 

@@ -1,7 +1,7 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import type { SentOrder } from '../orders/sent-orders';
 import { exitSide, leavingSize } from '../records';
-import { contractsLeft, listLag } from './heard';
+import { contractsLeft, isListed, listLag } from './heard';
 import type { Core } from './state';
 
 /** The Market orders of this page that VevozudU has taken, and of which neither a list nor the hub has told since. */
@@ -16,7 +16,9 @@ const takenOrders = ({ sent, ended, accountId }: Core, contractId: string): Ziri
 export function heardLeaving(core: Core, position: ZirivezPosition): boolean {
   const { known, guards } = core;
   const { contractId } = position;
-  const since = Math.max(known?.completeAt ?? 0, performance.now() - listLag);
+  const recent = performance.now() - listLag;
+  // Lists that don't show the position yet don't show its close either.
+  const since = isListed(core, position) ? Math.max(known?.completeAt ?? 0, recent) : recent;
   const told = [...(guards.get(contractId)?.heardMarket?.values() ?? [])];
   const heard = told.filter(({ at }) => at >= since).map(({ order }) => order);
   const taken = takenOrders(core, contractId).filter(({ id }) => heard.every(order => order.id !== id));
@@ -28,7 +30,7 @@ export function heardLeaving(core: Core, position: ZirivezPosition): boolean {
 
 /** An order that no list had shown at a time may have opened a position. */
 export function isHidden({ body, answer, listed, recent, before }: SentOrder, time: number): boolean {
-  if (answer === 'refused' || listed || time >= recent.until) return false;
+  if (answer === 'refused' || listed || recent.ended || time >= recent.until) return false;
   return !before || body.side !== exitSide(before) || body.size > before.size;
 }
 

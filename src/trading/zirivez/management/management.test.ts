@@ -37,7 +37,8 @@ test('an order is moved as it was seen, then cancelled', async () => {
   await send(t.chart().prepareAction('modify', seen, 19_980));
   expect(t.broker.openOrders(first)).toMatchObject([{ limit: 19_980 }]);
   expect(t.chart().prepareAction('modify', seen, 19_970).error).toContain('L’ordre a changé');
-  await send(t.chart().prepareAction('cancel', seen));
+  const { text } = await send(t.chart().prepareAction('cancel', seen));
+  expect(text).toBe(`Demande acceptée · #${seen.id}.`);
   expect(t.broker.openOrders(first)).toEqual([]);
 });
 

@@ -120,6 +120,43 @@ test.each<[string, Partial<AnswerFault>, number, number, string]>([
   expect([held(), t.warnings().map(({ text }) => text), t.page.alarms]).toEqual([left, told, told]);
 });
 
+test.each<[string, object, () => unknown]>([
+  ['a sale that has yet to fill', { fillDelay: 1000 }, () => sell(t, 1)],
+  ['another window’s sale', {}, () => void setTimeout(() => desk.broker.place(first, { side: 'sell' }), 100)],
+])('the failed sale of a part is told beside %s', async (_, broker, takeOneOff) => {
+  await t.enter({ quantity: 3 });
+  await pass(5000);
+  desk.faults.set({ broker });
+  await takeOneOff();
+  desk.faults.set({ answers: [{ path: '/Order/place', status: 500, times: 1 }] });
+  await sell(t, 1);
+  await pass(3000);
+  expect([held(), t.warnings().map(({ text }) => text)]).toEqual([
+    2,
+    [expect.stringContaining('Long 2 TOUJOURS OUVERTE')],
+  ]);
+});
+
+test('a sale that leaves doesn’t hide that the one before it was lost', async () => {
+  await t.enter({ quantity: 3 });
+  desk.faults.set({ answers: [{ path: '/Order/place', status: 500, times: 1 }] });
+  await sell(t, 1);
+  await sell(t, 1);
+  await pass(3000);
+  expect(t.warnings().map(({ text }) => text)).toEqual([expect.stringContaining('Long 2 TOUJOURS OUVERTE')]);
+});
+
+test('a window that doesn’t see the position yet closes it no second time while the first close fills', async () => {
+  desk.faults.set({ broker: { listLag: 6000 } });
+  await t.enter();
+  desk.faults.set({ broker: { fillDelay: 7000 } });
+  await settled(close(t));
+  await pass(4700);
+  await settled(close(t));
+  await pass(15_000);
+  expect(held()).toBe(0);
+});
+
 test('a close notes the stop before it takes it away: its page may end at any moment', async () => {
   await t.enter({ sl: 400 });
   desk.faults.set({ answers: [{ path: '/Order/cancel', delay: 500 }] });

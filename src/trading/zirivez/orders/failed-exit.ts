@@ -6,6 +6,7 @@ import { hiddenOpen, toldClosed, toldFlat } from '../account/heard';
 import { refreshInventory } from '../account/inventory';
 import { lastKnown } from '../account/last-known';
 import type { Core, ExitUnderWay, FailedExit } from '../account/state';
+import { mayHaveOpened } from '../account/unseen';
 import { isLeaving, leavingSize, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import { exitTime, lateTime } from './hold';
 import type { Turn } from './turn';
@@ -34,15 +35,20 @@ const exitOf = (
 /** Keeps an exit that didn't get out, until another one does. `isAnswered` tells whether VevozudU has said why. */
 export function noteExit(
   turn: Turn,
-  { askedAt }: ExitUnderWay,
+  { askedAt, part }: ExitUnderWay,
   { outcome, text }: ActionResult,
   isAnswered: boolean,
 ): void {
   const { core, leaveBy } = turn;
   // One that never got its answer may end after the next, which has closed the position.
   if (outcome === 'unsent' || askedAt < (core.lane.doneSince ?? 0)) return;
-  if (outcome === 'accepted') core.lane.doneSince = askedAt;
   const now = performance.now();
+  if (outcome === 'accepted') {
+    // A part that has left says nothing of another one.
+    const { failed } = core.lane;
+    if (part && failed?.part && now < failed.quietUntil) return;
+    if (!part) core.lane.doneSince = askedAt;
+  }
   // A warning that stands doesn't go away for a moment.
   const quiet = core.lane.failed ? 0 : Math.max(0, Math.min(readTime, (leaveBy ?? now) - now));
   after(quiet, core.after.guard);
@@ -75,12 +81,8 @@ const isMeant = (failed: FailedExit, position: ZirivezPosition) =>
   Date.parse(position.creationTimestamp ?? '') <= failed.askedAt ||
   hasTurned(failed);
 
-/** The part that was to leave has left: its order has turned up, or the position is smaller by as much. */
-function isOff({ part }: FailedExit, position: ZirivezPosition | undefined): boolean {
-  if (!part) return false;
-  const { ids, before, body } = part;
-  return ids.size > 0 || (sameLocalPosition(before, position) && before!.size - position!.size >= body.size);
-}
+/** The part that was to leave has left: its order has turned up. */
+const isOff = ({ part }: FailedExit): boolean => !!part?.ids.size;
 
 /** An exit with its position as it is known now. */
 type Doubtful = FailedExit & { isOpen: boolean };
@@ -91,7 +93,7 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
   const view = core.connection?.view;
   const isQuiet = performance.now() < quietUntil;
   if (follows && before && toldClosed(core, before) && !hasTurned(failed)) return 'over';
-  if (isOff(failed, lastKnown(core, contractId).position)) return 'over';
+  if (isOff(failed)) return 'over';
   if (isQuiet && (follows || part?.answer === 'unknown' || !view || view === seen)) return 'pending';
   if (!view || view === seen)
     return follows && toldFlat(core, contractId) ? 'over' : { ...failed, isOpen: false };
@@ -103,6 +105,7 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
       : { ...failed, position, isOpen: true };
   // An order that it was to cancel may have filled a moment ago, or will.
   const isEmpty = view.accountOrders.every(order => order.contractId !== contractId);
+  if (!position && !follows && mayHaveOpened(core, contractId)) return 'pending';
   return position || isEmpty || follows ? 'over' : { ...failed, isOpen: false };
 }
 

@@ -91,10 +91,11 @@ async function request(
   }
   const orderId =
     Number.isSafeInteger(reply.orderId) && Number(reply.orderId) > 0 ? Number(reply.orderId) : undefined;
+  const named = orderId ?? ('orderId' in body ? body.orderId : undefined);
   const receipt =
     path === '/Position/closeContract'
       ? 'Fermeture acceptée'
-      : `Demande acceptée${orderId ? ` · #${orderId}` : ''}.`;
+      : `Demande acceptée${named ? ` · #${named}` : ''}.`;
   if (startedAt === undefined) return { text: receipt, orderId };
   const timing = ` · Vérifications ${Math.round(leftAt - startedAt)} ms · Réponse VevozudU ${Math.round(performance.now() - leftAt)} ms`;
   return { text: receipt + timing, orderId, timing };
