@@ -19,6 +19,7 @@ import {
   stepFuture,
   type UpcomingEvent,
 } from './navigation';
+import { onSlide } from './navigation-bar-slide';
 
 const dayFrame = { key: '1d' };
 const keySteps: Record<string, number> = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 };
@@ -84,9 +85,8 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
     if (relay && shown && isLive(shown.market)) run(relay, shown.market, shown.unitKey);
   };
 
-  slider.addEventListener('input', () => {
+  onSlide(slider, value => {
     if (!track || !shown) return;
-    const value = Number(slider.value);
     followSlider(navigation, track, value);
     const isFirst = value < Math.min(60, shown.barCount);
     if (navigation.chartEndTime !== undefined && isFirst)

@@ -2,12 +2,14 @@ import { connectAndroidOrderBar } from '../../shell/android/android-order-bar';
 import { keepInFront } from '../../shell/android/front-notices';
 import { number } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
+import { paintText } from '../../shell/paint';
 import { renderZirivezMllProjection, renderZirivezPnl } from '../../trading/desk/account-block';
 import type { Message } from '../../trading/desk/message-line';
 import { androidOrderState, createLastWords } from '../../trading/desk/order-bar-state';
 import { renderStayingWarnings } from '../../trading/desk/staying-warnings';
 import type { ReplayDesk } from '../../trading/desk/types';
 import { zirivezLiveTotals, zirivezOpenPnl } from '../../trading/loss-limits/live-totals';
+import { oldPriceText } from '../../trading/open-pnl';
 import type { BrokerView, StayingWarning } from '../../trading/zirivez/types';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
@@ -21,6 +23,12 @@ export interface AccountViewServices {
   /** The dangers of all brokers. */
   warnings(): StayingWarning[];
   paintControls(view: BrokerView | undefined): void;
+}
+
+/** The cards that reckon with a price of which no newer one comes say of when it is, in place of the contract's name. */
+function markOldPrice(text: string | undefined): void {
+  $('zirivez-pnl')!.toggleAttribute('data-old-price', text !== undefined);
+  if (text) paintText($('zirivez-pnl-contract')!, text);
 }
 
 /** Connects the account's cards, the staying warnings and the phone's order bar. Gives what asks for their redraw. */
@@ -65,7 +73,7 @@ export function wireAccountView(
   const workspace = warnings.closest('main');
   if (workspace && !panel.mode.android) keepInFront(workspace, warnings, () => {});
 
-  panel.chart?.hook('trading', ({ last }) => {
+  panel.chart?.hook('trading', ({ last, market }) => {
     if (!panel.trading) return;
     renderStayingWarnings(services.warnings());
     const view = zirivez.view();
@@ -80,6 +88,7 @@ export function wireAccountView(
         inRiskDialog: risk.dialogAccount() === String(view.account.id),
       },
     );
+    markOldPrice(view?.position && oldPriceText(market, last));
     if (view) {
       const preview = trading().chartOrders.orderPreview();
       renderZirivezMllProjection(

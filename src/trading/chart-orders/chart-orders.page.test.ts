@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import './chart-orders.css';
 import type { ChartMoment } from '../../chart/chart-input';
 import { createChartTools } from '../../chart/chart-tools';
@@ -10,11 +10,14 @@ import { $ } from '../../shell/lookup';
 import { createOneClose } from '../desk/one-close';
 import { createChartOrders } from './chart-orders';
 import markup from './dom.html?raw';
-import type { ChartVenue, OrderLevel } from './types';
+import type { ChartPosition, ChartVenue, OrderLevel } from './types';
 
 const [drop, route, cancel, protect] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
 let levels: OrderLevel[];
 let orders: ReturnType<typeof createChartOrders>;
+let isReplay: boolean;
+let position: ChartPosition | undefined;
+let holdsElsewhere: boolean;
 
 /** The plot runs from 400 at its top to 0, a point a pixel. */
 const at = (price: number) => ({ position: { x: 450, y: 400 - price } });
@@ -55,12 +58,15 @@ const venue: ChartVenue = {
   route,
   levels: () => levels,
   grab: ({ price }) => ({ price, placing: true, line: to => line('stop', to), drop }),
-  position: () => ({ source: 'ibkr', quantity: -2, average: 210, usd: true, canClose: false }),
+  position: () => position,
+  holdsElsewhere: () => holdsElsewhere,
   close() {},
 };
 
 beforeEach(async () => {
   vi.clearAllMocks();
+  isReplay = holdsElsewhere = false;
+  position = { source: 'ibkr', quantity: -2, average: 210, usd: true, canClose: false };
   await page.viewport(700, 600);
   document.body.innerHTML = `<style>[hidden] { display: none !important } body { margin: 0 }</style>
     <div style="position: relative; width: 600px; height: 400px">
@@ -74,7 +80,7 @@ beforeEach(async () => {
   orders = createChartOrders({
     closing: createOneClose(),
     view,
-    replaying: () => false,
+    replaying: () => isReplay,
     requestChart: nothing,
     hideConfirmationBar: nothing,
     ladderPreview: nothing,
@@ -139,6 +145,56 @@ test('of several orders on one line only the picked one is cancelled or moved', 
   expect(Math.abs(drop.mock.calls[0][0] - 100)).toBeLessThanOrEqual(1);
 });
 
+test('the click of a finger that lets go of a grip presses nothing that has just come under it', async () => {
+  const pressed = vi.fn();
+  const late = Object.assign(document.createElement('button'), { onclick: pressed });
+  late.style.cssText = 'position: fixed; z-index: 9; inset: 0';
+  drop.mockImplementationOnce(() => document.body.append(late));
+  const frame = window.frameElement!.getBoundingClientRect();
+  const scale = frame.width / innerWidth;
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...ys: number[]) =>
+    cdp().send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: ys.map(y => ({ x: frame.x + x * scale, y: frame.y + y * scale })),
+    });
+  const { left, top } = row().querySelector('.order-line-grip')!.getBoundingClientRect();
+  const x = left + 5;
+  await touch('touchStart', top + 5);
+  await touch('touchMove', top + 11);
+  await touch('touchEnd');
+  await expect.poll(() => drop.mock.calls.length).toBe(1);
+  await new Promise(done => setTimeout(done, 400));
+  expect(pressed).not.toHaveBeenCalled();
+  await userEvent.click(late);
+  expect(pressed).toHaveBeenCalledOnce();
+});
+
+/** The entries of the open menu that a pointer can't reach, each scrolled to in its own pane. */
+function unreachable(): string[] {
+  const entries = [...$('replay-context-menu')!.querySelectorAll<HTMLElement>('button, input')];
+  return entries
+    .filter(entry => entry.checkVisibility())
+    .filter(entry => {
+      const pane = entry.closest<HTMLElement>('#replay-context-menu > div')!;
+      pane.scrollTop += entry.getBoundingClientRect().bottom + 3 - pane.getBoundingClientRect().bottom;
+      const { left, top, bottom } = entry.getBoundingClientRect();
+      return [top + 2, bottom - 2].some(y => !entry.contains(document.elementFromPoint(left + 5, y)));
+    })
+    .map(({ id, textContent }) => id || textContent);
+}
+
+test.each([
+  ['the row below lies over the plot’s end', 378, '--cursor-row: 22px'],
+  ['a bar lies over the page’s edge', 250, 'scroll-margin-bottom: 350px'],
+])('every entry of the menu can be clicked where %s', async (_case, from, told) => {
+  const bar = `<div style="position: fixed; z-index: 9; inset: ${from}px 0 0; background: #000"></div>`;
+  document.body.insertAdjacentHTML('beforeend', bar);
+  $('replay-context-menu')!.style.cssText = told;
+  await userEvent.click(canvas(), { ...at(170), button: 'right' });
+  await button('Limit Buy @ 170,00').click();
+  expect(unreachable()).toEqual([]);
+});
+
 test('the menu sends the typed price, never an empty one, and offers the venue’s own entries', async () => {
   await userEvent.click(canvas(), { ...at(120), button: 'right' });
   await button('Limit Buy @ 120,00').click();
@@ -156,10 +212,30 @@ test('the menu sends the typed price, never an empty one, and offers the venue�
   expect(protect).toHaveBeenCalledOnce();
 });
 
+/** What the position's line says. */
+const positionLine = () =>
+  [...$('replay-position-line')!.querySelectorAll(':not([hidden])')].map(node => node.textContent);
+
+test('a position says of when an old price is, and stays named where the chart doesn’t show it', () => {
+  const held: ChartPosition = { source: 'zirivez', quantity: 1, average: 210, usd: true, canClose: true };
+  const last = { price: 200, time: Date.parse('2026-03-06T14:41:07Z') };
+  const market = { feedReady: true, last, contract: { name: 'MNQH6' } };
+  const draw = (feedReady: boolean, shown?: ChartPosition, elsewhere = false) => {
+    [position, holdsElsewhere] = [shown, elsewhere];
+    orders.render({ last, market: { ...market, feedReady } } as ChartMoment);
+    return positionLine();
+  };
+  expect(draw(true, held)).not.toContain('cours de 09:41:07');
+  expect(draw(false, held)).toContain('cours de 09:41:07');
+  isReplay = true;
+  expect(draw(true)).toEqual(['Position réelle laissée ouverte : Long 1 MNQH6']);
+  isReplay = false;
+  expect(draw(true, undefined, true)).toEqual(['Position sur un autre contrat']);
+  expect(draw(true)).toEqual([]);
+  expect($('replay-position-line')!.hidden).toBe(true);
+});
+
 test('an IBKR position without its own price shows no result', () => {
-  const shown = [...$('replay-position-line')!.querySelectorAll(':not([hidden])')].map(
-    node => node.textContent,
-  );
-  expect(shown).toEqual(['IBKR · Short 2', '210,00', 'Cours IBKR en attente', '×']);
+  expect(positionLine()).toEqual(['IBKR · Short 2', '210,00', 'Cours IBKR en attente', '×']);
   expect($<HTMLButtonElement>('replay-position-close')!.disabled).toBe(true);
 });

@@ -5,8 +5,10 @@ import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
 import type { OneClose } from '../desk/one-close';
+import { oldPriceText } from '../open-pnl';
 import { createOrderDrags } from './drag';
 import { entryBracketLines } from './entry-bracket';
+import { createHiddenPosition } from './hidden-position';
 import { orderMarks, positionLevel, withHeldLine } from './lines';
 import { setupReplayContextMenu } from './menu/context-menu';
 import { onLongPress } from './menu/long-press';
@@ -63,6 +65,7 @@ export function createChartOrders(context: ChartOrdersContext) {
   const showsLosses = $<HTMLInputElement>('chart-risk-levels')!;
   const venues = createVenues(context.replaying);
   const positionLine = createPositionLine();
+  const hiddenPosition = createHiddenPosition();
   const menu = setupReplayContextMenu({
     canvas,
     onChoose: order => state.keepToScope() && prepareReplayChartOrder(order),
@@ -102,7 +105,12 @@ export function createChartOrders(context: ChartOrdersContext) {
     const [venue, account] = [venues.active(), venues.account()];
     const last = moment.last?.price;
     const position = venue?.position(last);
-    positionLine.renderReplayPositionLine(position, last, closing.busy());
+    const contract = moment.market?.contract?.name;
+    const live = { position, contract, elsewhere: account?.holdsElsewhere?.() };
+    positionLine.renderReplayPositionLine(position, last, closing.busy(), {
+      oldPrice: oldPriceText(moment.market, moment.last),
+      hidden: hiddenPosition(context.replaying() ? undefined : live),
+    });
 
     const bracket = state.draft()?.bracket;
     const stored = [...(venue?.levels() ?? []), ...(bracket ? entryBracketLines(state, bracket) : [])];

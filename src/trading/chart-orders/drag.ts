@@ -17,7 +17,28 @@ export interface DragContext {
   requestChart(): void;
 }
 
-/** Lets the trader move lines with the pointer, on the canvas or by a row's grip. */
+/** Keeps the click of a release from whatever has just appeared under the pointer. */
+function swallowClick(page: Document): void {
+  const waiting = new AbortController();
+  const options = { capture: true, signal: waiting.signal };
+  page.addEventListener('pointerdown', () => waiting.abort(), options);
+  page.addEventListener(
+    'click',
+    event => {
+      // A key's or a script's click has no count, and isn't the release's.
+      if (!event.detail) return;
+      waiting.abort();
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    },
+    options,
+  );
+}
+
+/**
+ * Lets the trader move lines with the pointer, by a row's grip or on the canvas. There a finger scrolls the page, also
+ * from a line: it only takes levels in hand while one is being placed.
+ */
 export function createOrderDrags({ canvas, view, state, venues, requestChart }: DragContext) {
   function startOrderLineDrag(event: PointerEvent, drag: LineDrag, fromGrip = false): ChartDrag | undefined {
     const anchor = view.chartPriceAnchor(drag.price);
@@ -77,6 +98,7 @@ export function createOrderDrags({ canvas, view, state, venues, requestChart }: 
 
   const tool: ChartTool = {
     press(event) {
+      if (event.pointerType === 'touch' && !state.placement()) return undefined;
       const drag = dragAt(event);
       aim(undefined);
       return drag && startOrderLineDrag(event, drag);
@@ -110,7 +132,10 @@ export function createOrderDrags({ canvas, view, state, venues, requestChart }: 
       running.end(release);
     };
     on('pointermove', running.move);
-    on('pointerup', finish);
+    on('pointerup', release => {
+      swallowClick(grip.ownerDocument);
+      finish(release);
+    });
     on('lostpointercapture', () => finish());
   }
 

@@ -19,9 +19,13 @@ const results = {
 } as const;
 
 function sizeText(position: ChartPosition): string {
-  const { group, quantity } = position;
+  const { group, quantity, isOld } = position;
   const own = quantity
-    ? [providerOf(position), `${quantity > 0 ? 'Long' : 'Short'} ${Math.abs(quantity)}`]
+    ? [
+        providerOf(position),
+        `${quantity > 0 ? 'Long' : 'Short'} ${Math.abs(quantity)}`,
+        isOld && 'non actualisée',
+      ]
     : [];
   return [group && `Multi-comptes · ${group.accounts} comptes`, ...own].filter(Boolean).join(' · ');
 }
@@ -41,15 +45,30 @@ function paintValue(node: HTMLElement, value: number, format: (value: number) =>
   paint(node, Number.isFinite(shown) ? format(shown) : '', color(shown));
 }
 
+/** What the line says beside the position. */
+export interface PositionNotes {
+  /** Of when the last price is, once its feed brings no newer one. */
+  oldPrice?: string;
+  /** What the account holds and the chart doesn't show. */
+  hidden?: string;
+}
+
+function paintNote(node: HTMLElement, text = ''): void {
+  paintHidden(node, !text);
+  paintText(node, text);
+}
+
 /** The line that tells the position, its open result, and closes it. */
 export function createPositionLine() {
-  const [line, size, entry, points, percent, result, close] = [
+  const [line, size, entry, points, percent, result, priceTime, elsewhere, close] = [
     'line',
     'size',
     'entry',
     'points',
     'percent',
     'result',
+    'price-time',
+    'elsewhere',
     'close',
   ].map(name => $(`replay-position-${name}`)!);
   let shown: ChartPosition | undefined;
@@ -70,19 +89,28 @@ export function createPositionLine() {
     position: ChartPosition | undefined,
     last: number | undefined,
     busy: boolean,
+    notes: PositionNotes,
   ) {
     shown = position?.quantity || position?.group ? position : undefined;
-    paintHidden(line, !shown);
-    if (!shown) return;
+    paintHidden(line, !shown && !notes.hidden);
+    paintNote(elsewhere, notes.hidden);
+    paintHidden(close, !shown);
+    if (!shown) {
+      for (const node of [size, entry, points, percent, result, priceTime]) paintNote(node);
+      paintAttribute(line, 'data-side', '');
+      paintAttribute(line, 'title', notes.hidden ?? '');
+      line.removeAttribute('data-old-price');
+      return;
+    }
     const { source, quantity, average = Number.NaN, usd, openNet = Number.NaN } = shown;
     const text = sizeText(shown);
-    paintText(size, text);
+    paintNote(size, text);
     paintAttribute(line, 'data-side', quantity ? (quantity > 0 ? 'buy' : 'sell') : '');
     paintAttribute(line, 'title', quantity ? `${text} · Entrée moyenne ${number(average)}` : text);
     paintHidden(entry, !quantity);
     paintText(entry, number(average));
 
-    const mark = source === 'ibkr' ? shown.mark : last;
+    const mark = source === 'ibkr' || shown.isOld ? shown.mark : last;
     const move = moveSince((quantity ? mark : undefined) ?? Number.NaN, { quantity, average });
     paintValue(points, move.points, value => `${replaySignedNumber(value)} pts`);
     paintValue(percent, move.percent, value => `${replaySignedNumber(value)} %`);
@@ -92,6 +120,9 @@ export function createPositionLine() {
       paintHidden(result, false);
       paint(result, 'Cours IBKR en attente');
     } else paintValue(result, usd && quantity ? openNet : Number.NaN, value => pnlUSD(value) + suffix);
+    const isAtLast = quantity !== 0 && source !== 'ibkr' && mark !== undefined;
+    paintNote(priceTime, isAtLast ? notes.oldPrice : undefined);
+    line.toggleAttribute('data-old-price', isAtLast && notes.oldPrice !== undefined);
     setPositionCloseBusy(busy);
   }
 

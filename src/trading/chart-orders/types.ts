@@ -138,6 +138,8 @@ export interface ChartPosition {
   source: 'replay' | 'zirivez' | 'ibkr' | 'rithmic';
   /** Negative for a short; 0 only with `group`. */
   quantity: number;
+  /** It may have ended since: the account can't be read. */
+  isOld?: boolean;
   average?: number;
   /** IBKR's verified price, which stands in for the last one. */
   mark?: number;
@@ -210,6 +212,8 @@ export interface ChartVenue {
   grab?(at: PricePoint, placement: Placement): LineDrag | 'none' | undefined;
   positionTargets?(): PositionTargets | undefined;
   position(lastPrice: number | undefined): ChartPosition | undefined;
+  /** The account has a position that this chart can't show, on another contract. */
+  holdsElsewhere?(): boolean;
   /** The close control. What really sends runs as the page's one close. */
   close(event: Event): void;
   /** The pointer or the focus has reached the close control. */

@@ -93,7 +93,11 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
     if (pointer.isPressing()) return;
 
     if (market !== state.market) changeMarket(market);
-    if (!isSameAccount(active, state.drawn)) setFrozen(undefined);
+    if (!isSameAccount(active, state.drawn)) {
+      setFrozen(undefined);
+      centre.dropChoice();
+      state.wantsCentre = true;
+    }
     state.drawn = active;
     const basis = { ...active?.context.position, factor: dollarsPerPoint(market?.contract) };
     centre.follow(market?.contract, domReferenceTick(market), Boolean(controls.rows().byVolume));
@@ -182,7 +186,7 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
 
   function resume(): void {
     setFrozen(undefined);
-    draw();
+    drawCentred();
   }
 
   function drawCentred(): void {
@@ -198,7 +202,10 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
   }
 
   $('dom-freeze')!.addEventListener('click', () => {
-    if (state.frozenAt !== undefined) return resume();
+    if (state.frozenAt !== undefined) {
+      centre.dropChoice();
+      return resume();
+    }
     draw();
     freeze();
   });
@@ -212,10 +219,7 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
     draw,
     recenter,
     /** The ladder stands in another place, where it has lost its scroll position: it starts live, at its centre. */
-    moved(): void {
-      setFrozen(undefined);
-      drawCentred();
-    },
+    moved: resume,
     /** A closed ladder keeps neither its rows nor the market. */
     closed(): void {
       state.drawn = undefined;

@@ -119,6 +119,20 @@ test('scrolling freezes the prices; the last price and the rights go on, and ano
   expect(topPrice()).toBe(126);
 });
 
+test.each<[string, () => void]>([
+  ['who takes the ladder up again', () => $('dom-freeze')!.click()],
+  ['another account', () => void (account = { ...account!, key: 'B' })],
+])('%s sees the last price, however far the rows were scrolled', async (_, goOn) => {
+  const height = (price: number) => row(price).getBoundingClientRect().top;
+  const middle = height(100);
+  $('dom-up')!.click();
+  box().scrollTop = 0;
+  await expect.poll(() => $('dom-freeze')!.textContent).toBe('Reprendre le carnet');
+  goOn();
+  trade(101);
+  expect(height(101)).toBe(middle);
+});
+
 test('of 1,001 rows only those near the box are on the page; scrolled to, a row has its price and today’s rights', async () => {
   const count = $<HTMLSelectElement>('dom-price-count')!;
   count.value = '1001';

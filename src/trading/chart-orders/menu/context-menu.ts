@@ -1,6 +1,7 @@
 import { number } from '../../../shell/formats';
 import { $ } from '../../../shell/lookup';
 import type { ChartOrder, MenuOffer, OrderChoice, OrderPreview } from '../types';
+import { coveredEdges } from './covered-edges';
 import { chartOrderChoices, choiceName, choicePrice } from './order-choices';
 import { optionPanePlace, typePanePlace } from './pane-places';
 
@@ -45,10 +46,20 @@ export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: Me
   /** The finger that called the menu still rests on the screen, and would choose what has come under it. */
   let isCalling = false;
 
-  /** A canvas may be higher than the box in which it scrolls: the menu covers what is in sight. */
   const sight = () => ({ width: canvas.clientWidth, height: menu.clientHeight });
   const moveTo = (pane: HTMLElement, { left, top }: { left: number; top: number }) =>
     Object.assign(pane.style, { left: `${left}px`, top: `${top}px` });
+
+  /** A canvas may be higher than the box in which it scrolls: the menu covers what is in sight. Gives the layout's scale. */
+  function cover(): number {
+    const top = canvas.parentElement!.scrollTop;
+    Object.assign(menu.style, { top: `${top}px`, height: '' });
+    const scale = menu.clientWidth / menu.getBoundingClientRect().width;
+    const { above, below } = coveredEdges(menu);
+    const height = menu.clientHeight - (above + below) * scale;
+    Object.assign(menu.style, { top: `${top + above * scale}px`, height: `${Math.max(0, height)}px` });
+    return scale;
+  }
 
   function close(): void {
     if (menu.hidden) return;
@@ -157,10 +168,9 @@ export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: Me
     const choices = chartOrderChoices(price, offer.last, offer.family);
     types.replaceChildren(...extras, ...choices.map(choice => choiceButton(choice, offer)));
 
-    menu.style.top = `${canvas.parentElement!.scrollTop}px`;
     menu.hidden = false;
+    const scale = cover();
     const box = menu.getBoundingClientRect();
-    const scale = menu.clientWidth / box.width;
     const [x, y] = [(event.clientX - box.left) * scale, (event.clientY - box.top) * scale];
     moveTo(types, typePanePlace(x, y, sizeOf(types), sight()));
     types.querySelector<HTMLElement>('button:enabled')?.focus({ preventScroll: true });

@@ -3,7 +3,7 @@ import type { TargetTag } from '../../targets/types';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { canMove, zirivezOrderPrice } from '../../zirivez/orders/wire';
 import { protectiveOrders, zirivezProtectionOrders } from '../../zirivez/protection/protection';
-import { findOrder } from '../../zirivez/records';
+import { exitSide, findOrder } from '../../zirivez/records';
 import type { BrokerView, Refusal, ZirivezDraft } from '../../zirivez/types';
 import type { LineDrag } from '../types';
 import { showRefusal, type ZirivezVenueContext } from './context';
@@ -12,15 +12,15 @@ import { zirivezChartDraft } from './route';
 
 function offerMove(
   context: ZirivezVenueContext,
-  order: ZirivezOrder,
+  line: { id?: string; side: number },
   price: number,
   draft: ZirivezDraft | Refusal,
 ) {
   if (draft.error !== undefined) return showRefusal(context, draft);
   if (context.sendsDirectly()) return context.submit(draft);
   const text = draft.kind === 'close' ? 'Fermer au marché + annuler' : 'Confirmer le nouveau prix';
-  const staged = zirivezChartDraft(context, draft, price, fromZirivezSide(order.side), text);
-  context.board.stage({ ...staged, moves: orderLineId(order) });
+  const staged = zirivezChartDraft(context, draft, price, fromZirivezSide(line.side), text);
+  context.board.stage({ ...staged, moves: line.id });
 }
 
 /** Why a take-profit or a stop can no longer be dropped: it or its position isn't what the trader took in hand. */
@@ -47,7 +47,10 @@ export function zirivezOrderDrag(
 ): LineDrag | undefined {
   const controller = context.controller();
   if (!controller || !canMove(order)) return undefined;
-  const line = { price: zirivezOrderPrice(order)!, lineId: orderLineId(order) };
+  const id = orderLineId(order);
+  const line = { price: zirivezOrderPrice(order)!, lineId: id };
+  const offer = (price: number, draft: ZirivezDraft | Refusal) =>
+    offerMove(context, { id, side: order.side }, price, draft);
   const tag = order.type === 1 ? 'TP1' : 'SL1';
   const { position } = view;
   if (position && findOrder(zirivezProtectionOrders(view, tag), order))
@@ -58,17 +61,20 @@ export function zirivezOrderDrag(
         if (error) return showRefusal(context, { error });
         context.board.arm();
         context.board.say('');
-        offerMove(context, order, price, controller.prepareProtection(order, price, { closeOnCross: true }));
+        offer(price, controller.prepareProtection(order, price, { closeOnCross: true }));
       },
     };
   if (!view.canSend) return undefined;
   return {
     ...line,
-    drop: price => offerMove(context, order, price, controller.prepareManagement('modify', order, price)),
+    drop: price => offer(price, controller.prepareManagement('modify', order, price)),
   };
 }
 
-/** The drag of a level that this page watches, from `price` on. It is armed at once: nothing goes to the broker. */
+/**
+ * The drag of a level that this page watches, from `price` on. It is armed at once, as nothing goes to the broker; a stop
+ * dropped across the market closes the position, and asks first unless orders leave directly.
+ */
 export function localTargetDrag(
   context: ZirivezVenueContext,
   { position, localTargets, canSend, contract }: BrokerView,
@@ -79,18 +85,27 @@ export function localTargetDrag(
   if (!controller || !position || !canSend || context.embedded) return undefined;
   const previous = localTargets?.[tag];
   const line = (at: number) => localTargetLine(tag, at, position, contract);
+  const id = previous === undefined ? undefined : line(previous).id;
   return {
     price,
     line,
-    lineId: previous === undefined ? undefined : line(previous).id,
+    lineId: id,
     drop(to) {
       context.board.arm();
       context.board.say('');
       const draft = controller.prepareLocalTarget(tag, to, position, {
         closeOnCross: previous !== undefined,
       });
-      if (draft.error === undefined) void controller.armLocalTarget(draft, previous);
-      else showRefusal(context, draft);
+      if (draft.error !== undefined) showRefusal(context, draft);
+      else if (!draft.closeAtMarket || context.sendsDirectly())
+        void controller.armLocalTarget(draft, previous);
+      else
+        offerMove(
+          context,
+          { id, side: exitSide(position) },
+          draft.price,
+          controller.prepareManagement('close'),
+        );
     },
   };
 }

@@ -97,6 +97,11 @@ export function createZirivezVenue(context: ZirivezVenueContext): ChartVenue {
     scope: () => `${context.controller()?.accountId} ${context.market()?.contract?.id}`,
     route: order => routeZirivezOrder(context, order),
     position: last => chartPosition(currentView(), last),
+    holdsElsewhere() {
+      const shown = context.market()?.contract?.id;
+      const held = context.controller()?.get()?.accountPositions ?? [];
+      return held.some(({ contractId, size }) => size > 0 && contractId !== shown);
+    },
     close: context.closePosition,
     primeClose: () => context.controller()?.primeClose(),
 
