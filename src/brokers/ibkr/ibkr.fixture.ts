@@ -98,7 +98,8 @@ export async function openIbkr(at = '2026-03-06T10:00') {
     report: (_, { text }) => void page.reports.push(text),
   });
   const limits = createIbkrLimits(core, {
-    watched: () => [leader, follower],
+    // The page’s picker has no account that TWS doesn’t name.
+    watched: () => [leader, follower].filter(id => accounts.summary().accounts.includes(id)),
     watch: watch.watch,
     check: watch.check,
   });

@@ -74,6 +74,7 @@ export function createDangers(
         (danger.keepsTime && before?.from) || Number.POSITIVE_INFINITY,
       );
       dangers.set(key, { ...danger, from, told: before?.told ?? false });
+      isChanged ||= before?.told === true && before.text !== danger.text;
       // The next beat may be a second too late.
       if (from !== before?.from) after(Math.max(0, from - steadyNow()), look);
     },

@@ -51,6 +51,11 @@ export function relayBarBroker(
       if (!shown || !live) return '';
       return provider === 'IBKR' ? describeIbkr(shown, live) : describeRithmic(shown);
     },
+    unread() {
+      const { isUnread, access = '' } = context() ?? {};
+      // IBKR's reason is short.
+      return isUnread ? (provider === 'IBKR' ? '' : access) : undefined;
+    },
     async manage(action, _key, active) {
       const scope = context()?.scope;
       return scope

@@ -75,6 +75,7 @@ function ibkrChartContext(
     scope,
     position: row && equity ? { ...row, entryPrice: row.entryPrice ?? row.average } : row,
     orders: held?.orders.filter(belongs) ?? [],
+    isUnread: !ibkr.isConnected(),
     equity,
     micro,
     orderUnavailable,

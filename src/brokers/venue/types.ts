@@ -42,6 +42,8 @@ export interface BrokerChartContext {
   position?: VenuePosition;
   /** Its working orders. */
   orders: readonly VenueOrder[];
+  /** The account can't be read: what it shows is old, or nothing at all. */
+  isUnread: boolean;
   equity?: boolean;
   /** The root of a micro future. */
   micro?: string;

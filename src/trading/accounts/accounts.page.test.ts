@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { $ } from '../../shell/lookup';
-import { accepted, unknown } from '../action-result';
+import { type ActionResult, accepted, unknown } from '../action-result';
 import { askQuestion } from '../desk/question';
 import { createOperations } from '../groups/operations';
 import { createAccountChoice, zirivezSource } from './account-choice';
@@ -90,6 +90,7 @@ function openBar() {
     canClose: true,
   };
   const manage = vi.fn<BarBroker['manage']>(async () => accepted('Position IBKR à plat.'));
+  const unread = vi.fn<BarBroker['unread']>();
   const bar = createBrokerBar({
     operations: createOperations(() => bar.sync()),
     chartAccount: () => 'ibkr:DU1',
@@ -100,8 +101,8 @@ function openBar() {
     placeMarket() {},
     changed: () => bar.sync(),
   });
-  bar.addBroker({ broker: 'ibkr', scope: () => ({ ...scope }), describe: () => '', manage });
-  return { scope, manage, bar, direct: $<HTMLInputElement>('ibkr-direct')! };
+  bar.addBroker({ broker: 'ibkr', scope: () => ({ ...scope }), describe: () => '', unread, manage });
+  return { scope, manage, unread, bar, direct: $<HTMLInputElement>('ibkr-direct')! };
 }
 
 test('the bar of a relay asks first, and direct sending ends with its scope or an unknown result', async () => {
@@ -122,6 +123,34 @@ test('the bar of a relay asks first, and direct sending ends with its scope or a
   direct.click();
   scope.state = {};
   expect(bar.sendsDirectly()).toBe(false);
+});
+
+test('the bar’s line is about the request under way, and a success doesn’t outlast the reads', async () => {
+  const { manage, bar, unread, direct } = openBar();
+  const line = $('ibkr-chart-status')!;
+  const now = vi.spyOn(performance, 'now');
+  direct.click();
+  await bar.manage('flat');
+  let answer = (_: ActionResult) => {};
+  manage.mockReturnValueOnce(new Promise(resolve => (answer = resolve)));
+  const late = bar.manage('cancel');
+  expect(line.textContent).toBe('Demande IBKR en cours…');
+  answer(accepted('Ordres annulés.'));
+  await late;
+  const texts = [0, 10_000].map(age => {
+    now.mockReturnValue(performance.now() + age);
+    return [undefined, 'Relais inaccessible.', undefined].map(reason => {
+      unread.mockReturnValue(reason);
+      bar.sync();
+      return line.textContent;
+    });
+  });
+  now.mockRestore();
+  const said = 'Ordres annulés.';
+  expect(texts).toEqual([
+    [said, said, said],
+    [said, 'Relais inaccessible.', ''],
+  ]);
 });
 
 test('a cancellation without an answer leaves the position its way out', async () => {

@@ -1,7 +1,8 @@
 import { $ } from '../../shell/lookup';
-import { paintHidden, paintText } from '../../shell/paint';
+import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
+import { steadyNow } from '../../shell/steady-clock';
 import { type ActionResult, unsent } from '../action-result';
-import { paintMessage, resultMessage } from '../desk/message-line';
+import { type Message, paintMessage, resultMessage } from '../desk/message-line';
 import { showRiskOrderBlock } from '../desk/order-block';
 import { askQuestion } from '../desk/question';
 import type { Operation, OperationKind, Operations } from '../groups/operations';
@@ -30,6 +31,11 @@ const actions: Record<
   },
   reverse: { question: 'Inverser la position', kind: 'entry', grouped: 'reverse', right: 'canSend' },
 };
+
+const brokerNames = { ibkr: 'IBKR', rithmic: 'Rithmic' } as const;
+
+/** By then a read has followed an answer, in ms. */
+const readTime = 3000;
 
 /** What the bar needs of the panel. */
 export interface BrokerBarServices {
@@ -84,10 +90,33 @@ export function createBrokerBar(services: BrokerBarServices) {
   // Not `canSend`: a Rithmic account is unready for a moment after each order.
   const sendsDirectly = () => matches(directScope, 'canCancel');
 
-  function say(result?: ActionResult): void {
-    const message = result ? resultMessage(result) : { text: '' };
+  /** When the line told of a success. */
+  let acceptedAt = Number.POSITIVE_INFINITY;
+  /** The line is empty, or tells of a success that a read has followed: it needn't be true any more. */
+  let isFree = true;
+
+  function write(message: Message): void {
+    acceptedAt = Number.POSITIVE_INFINITY;
+    isFree = !message.text;
     paintMessage($('ibkr-chart-status'), message, false);
     paintMessage($('dom-ibkr-message'), message);
+  }
+
+  function say(result?: ActionResult): void {
+    write(result ? resultMessage(result) : { text: '' });
+    if (result?.outcome === 'accepted') acceptedAt = steadyNow();
+  }
+
+  /** Once an account can't be read, the reason takes the place of an old success. */
+  function tellUnread(reason: string | undefined): void {
+    if (reason === undefined) {
+      if (steadyNow() > acceptedAt + readTime) isFree = true;
+      else if (isFree) say();
+    } else if (isFree) {
+      acceptedAt = Number.POSITIVE_INFINITY;
+      paintMessage($('ibkr-chart-status'), { text: reason }, false);
+      paintMessage($('dom-ibkr-message'), { text: '' });
+    }
   }
 
   function report(result: BarResult): void {
@@ -102,6 +131,9 @@ export function createBrokerBar(services: BrokerBarServices) {
   }
 
   async function run(kind: OperationKind, work: Operation): Promise<ActionResult> {
+    const broker = selected()?.broker.broker;
+    // The answer to the request before would pass for this one's.
+    write({ text: broker ? `Demande ${brokerNames[broker]} en cours…` : '' });
     const result = await operations[kind](work);
     report(result);
     return result;
@@ -146,7 +178,10 @@ export function createBrokerBar(services: BrokerBarServices) {
       paintHidden(bar, !broker || services.isViewOnly());
       if (!key || !broker) return;
       const grouped = services.groupInForce();
-      paintText($('ibkr-chart-contract')!, broker.describe(key));
+      tellUnread(broker.unread(key));
+      const [about, text] = [$('ibkr-chart-contract')!, broker.describe(key)];
+      paintText(about, text);
+      paintAttribute(about, 'title', text);
       for (const control of [direct, button('buy'), button('sell')])
         control.disabled = operations.busy() || !scope?.canSend;
       button('reverse').disabled = operations.busy() || !(grouped || scope?.canSend);

@@ -49,6 +49,8 @@ export interface BarBroker {
   scope(key: AccountKey): BrokerChartScope | undefined;
   /** The bar's words on the contract and the account's state. */
   describe(key: AccountKey): string;
+  /** While nobody can tell what the account holds: why, where `describe` has no room for it. */
+  unread(key: AccountKey): string | undefined;
   /** Its cancels need no confirmation. */
   cancelsAtOnce?: boolean;
   manage(action: BarAction, key: AccountKey, active: () => boolean): Promise<BarResult>;

@@ -3,6 +3,7 @@ import { ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
 import type { Departure } from '../../../trading/accounts/types';
 import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
 import { createLostLimits } from '../../lane/lost-limits';
+import { followUnreadPositions, type SeenPosition } from '../../lane/unread-positions';
 import { tellWaitingLimit } from '../../lane/waiting-limit';
 import { liquidateRisk, type RiskClosing } from '../orders/liquidation';
 import { riskSnapshot } from '../orders/read-until';
@@ -32,6 +33,28 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
   const isGuarded = (id: string) =>
     held(id).positions.some(isFuture) && services.profiles.live(ibkrKey(id), metrics(id)).active;
   const followLost = createLostLimits(core.dangers);
+  const isUnread = () =>
+    accounts.snapshot() !== undefined && (!accounts.summary().connected || accounts.isUnread());
+  const followUnread = followUnreadPositions(core.dangers, isUnread);
+  /** Without TWS the relay names neither accounts nor positions, and the page has to let go of its account. */
+  let seen: readonly SeenPosition[] = [];
+  let lastWatched: readonly string[] = [];
+  const isLetGo = (id: string) => lastWatched.includes(id) && !accounts.summary().accounts.includes(id);
+  const counted = () => [...new Set([...watched(), ...lastWatched.filter(isLetGo)])];
+
+  function seenPositions(): readonly SeenPosition[] {
+    return watched().flatMap(id =>
+      held(id)
+        .positions.filter(isFuture)
+        .map(({ conId, symbol, quantity }) => ({
+          account: ibkrKey(id),
+          contract: conId,
+          about: `IBKR · ${id} · ${symbol}`,
+          quantity,
+          reason: 'Relais IBKR ou TWS hors ligne.',
+        })),
+    );
+  }
 
   /** The reached limit whose positions can't be sold before the market opens. */
   function waitingRule(id: string) {
@@ -90,17 +113,20 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
     riskBroker,
     /** Has the limits of every account enforced that is watched now. */
     sync(): void {
+      if (accounts.summary().connected) lastWatched = watched();
+      if (!isUnread()) seen = seenPositions();
+      followUnread(seen);
       for (const id of watched().filter(id => !registered.has(id))) {
         registered.add(id);
         watch(watchedAccount(id));
       }
-      for (const id of watched()) {
+      for (const id of counted()) {
         tellWaitingLimit(core.dangers, ibkrKey(id), `IBKR · ${id}`, () => waitingRule(id));
         followLost({
           account: ibkrKey(id),
           text: `IBKR · ${id} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et TWS.`,
           // With neither left, the trader has stopped the relay, and was asked about this.
-          isWanted: () => watched().includes(id) && Boolean(accounts.snapshot() ?? accounts.status().code),
+          isWanted: () => counted().includes(id) && Boolean(accounts.snapshot() ?? accounts.status().code),
           isReached: () => accounts.canTrade(id),
           lastRead: accounts.lastRead,
           isGuarded() {

@@ -54,6 +54,17 @@ test.each([
   ]);
 });
 
+test.each([false, true])('an order without an answer rings, unless a read shows it: %s', async done => {
+  const { send, faults, wait, page, core } = await openIbkr();
+  faults.set({ answers: [{ path: '/ibkr-order', answer: 'silence', done, times: 1 }] });
+  void send();
+  await wait(4900);
+  const told = done ? [] : [expect.stringContaining('MNQH6 · Achat 1 · Sans réponse')];
+  expect(page.alarms).toEqual(told);
+  await wait(10_000);
+  expect(core.dangers.warnings().map(({ text }) => text)).toEqual(told);
+});
+
 test('an entry leaves with its tiers, and brackets that come back wrong are unknown', async () => {
   const { send, settled, price, quote, relay, faults } = await openIbkr();
   const entryBrackets = [10, 20, 30].map(far => ({ quantity: 1, target: price + far, stop: price - 30 }));

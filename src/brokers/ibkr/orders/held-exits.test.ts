@@ -123,10 +123,11 @@ test('what is told of a position outlasts a TWS that is closed, until the positi
   const texts = () => core.dangers.warnings().map(({ text }) => text);
   await flat();
   const told = [expect.stringContaining('Position NON fermée')];
-  for (const relays of [{ twsClosed: true }, { twsClosed: false }]) {
-    faults.set({ relays });
+  const unread = expect.stringContaining('Long 1 à la dernière lecture. Relais IBKR ou TWS hors ligne.');
+  for (const twsClosed of [true, false]) {
+    faults.set({ relays: { twsClosed } });
     await wait(15_000);
-    expect([texts(), page.alarms]).toEqual([told, told]);
+    expect([texts(), page.alarms]).toEqual([twsClosed ? [unread, ...told] : told, told]);
   }
   await flat();
   await wait(5000);

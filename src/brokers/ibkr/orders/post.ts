@@ -6,6 +6,7 @@ import { unknown } from '../../../trading/action-result';
 import { Halt } from '../../lane/turn';
 import { askIbkr } from '../transport';
 import type { IbkrCore } from '../types';
+import { tellUnanswered } from './unanswered';
 
 /** What the relay answers to an order request. */
 export interface OrderReply {
@@ -64,16 +65,21 @@ export async function post(
   hasIds: (reply: Partial<OrderReply>) => boolean = ({ id }) => isCount(id),
 ): Promise<OrderReply> {
   const places = !changes.includes(body.action);
+  const isAnswered = places ? tellUnanswered(core, body) : () => {};
   try {
     const answer = request(core, { ...body, confirm: true });
     const reply = await (places ? core.sentOrders.follow(ibkrKey(body.account), answer) : answer);
     if (!reply.uncertain && hasIds(reply)) {
+      isAnswered();
       if (places) core.placed.add(body, reply);
       return reply as OrderReply;
     }
   } catch (error) {
     const { rejected, status } = failureOf(error);
-    if (rejected && status !== 408) throw error;
+    if (rejected && status !== 408) {
+      isAnswered();
+      throw error;
+    }
   } finally {
     core.accounts.written(body.account);
   }

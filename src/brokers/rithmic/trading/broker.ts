@@ -57,6 +57,7 @@ export function createRithmicBroker(
         label,
         scope,
         ...holding(snapshot, conId),
+        isUnread: state.isUnread(key),
         access: trading ? snapshot?.error : 'Relance le relais Rithmic de cette version en mode ordres.',
         canMove: true,
         canCancel: scope !== undefined && trading,

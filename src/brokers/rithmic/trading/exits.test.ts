@@ -281,6 +281,6 @@ test('a close that an unanswered sale holds back rings within five seconds', asy
   await wait(100);
   void click('flat');
   await wait(5000);
-  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Ferme la position dans Rithmic'));
+  expect(alarm).toHaveBeenCalledWith(expect.stringContaining('Ferme la position dans Rithmic'));
   expect(rithmic.quantity(id)).toBe(2);
 });

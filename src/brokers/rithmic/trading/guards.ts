@@ -2,6 +2,7 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import { askQuestion } from '../../../trading/desk/question';
 import type { Dangers } from '../../lane/dangers';
 import { createLostLimits } from '../../lane/lost-limits';
+import { followUnreadPositions } from '../../lane/unread-positions';
 import { tellWaitingLimit } from '../../lane/waiting-limit';
 import { waitingRule } from './liquidation';
 import { rithmicRiskMetrics } from './metrics';
@@ -18,11 +19,24 @@ export function unwatchedLimits({ state, profiles }: RithmicCore, keys: readonly
     );
 }
 
-/** Makes what has the end of a watch told that a silent relay has ended; it wants the watched accounts each second. */
+/**
+ * Makes what has the end of a watch told that a silent relay has ended, with the positions that it hides; it wants the
+ * watched accounts each second.
+ */
 export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watch'>) {
   const { state, guarded } = core;
   const follow = createLostLimits(dangers);
+  const followUnread = followUnreadPositions(dangers, state.isUnread);
+  const seen = (key: AccountKey) =>
+    (state.read(key)?.positions ?? []).map(({ conId, symbol, quantity }) => ({
+      account: key,
+      contract: conId,
+      about: `${state.account(key)?.label} · ${symbol}`,
+      quantity,
+      reason: state.read(key)?.error ?? '',
+    }));
   return (keys: readonly AccountKey[]): void => {
+    followUnread(keys.flatMap(seen));
     for (const key of keys) {
       tellWaitingLimit(dangers, key, state.account(key)?.label ?? 'Rithmic', () => waitingRule(core, key));
       follow({

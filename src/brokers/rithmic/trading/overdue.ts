@@ -5,6 +5,7 @@ import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../lane/dangers';
 import type { Lanes } from '../../lane/lanes';
+import { afterEffect, unansweredText } from '../../lane/unanswered';
 import { type RithmicAction, type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { hasArrived } from './arrival';
 import { holding, type RithmicState } from './state';
@@ -14,8 +15,6 @@ const patience = 3500;
 /** After this a read may show an order that hasn't been answered: what has arrived can't follow a close. */
 const answerPatience = 2000;
 const lookEvery = 250;
-/** For how long after its request has ended an order is named as the possible cause of what the account holds. */
-const afterEffect = 30_000;
 
 /** Why nothing but a close or a cancel leaves. */
 export const overdueText =
@@ -33,9 +32,14 @@ export type Request = Partial<
 interface Unanswered {
   key: AccountKey;
   action: RithmicAction;
-  symbol?: string;
+  body: Request;
+  sentAt: number;
   /** A read shows it, so that it can do nothing more. */
   isShown: boolean;
+  /** Looks for it in the last read. */
+  look(): boolean;
+  /** A close or a cancel has left since. */
+  isPassed: boolean;
   /** It has lost the account's turn, and may still take effect. */
   isLate: boolean;
   /** When it ended, and whether the relay said what became of it. */
@@ -46,7 +50,7 @@ interface Unanswered {
 
 /**
  * Lets closes pass a request that the relay doesn't answer: it soon gives the account's turn back. Until it has ended
- * the account takes no new order in any window, and once a close has passed it a line says that it may still fill.
+ * the account takes no new order in any window, and a line says that it may still fill.
  */
 export function createOverdue(
   state: RithmicState,
@@ -64,16 +68,7 @@ export function createOverdue(
     return held * (side === 'BUY' ? 1 : -1) < 0;
   }
 
-  function warn(key: AccountKey, symbol: string | undefined, mayFill: () => boolean): void {
-    const danger = {
-      account: key,
-      name: `overdue ${rithmicExpiry(symbol)}`,
-      text: `${state.account(key)?.label} · ${symbol} · Un ordre resté sans réponse peut s’exécuter après la fermeture ou l’annulation. Vérifie la position et les ordres.`,
-      stands: mayFill,
-      whileBusy: true,
-    };
-    dangers.watch(danger, 0);
-  }
+  const aboutOf = (key: AccountKey, symbol: string | undefined) => `${state.account(key)?.label} · ${symbol}`;
 
   /** The account holds something that an order may have brought, or nobody knows. */
   function isOccupied(key: AccountKey, symbol: string | undefined): boolean {
@@ -82,12 +77,24 @@ export function createOverdue(
     return !snapshot || position !== undefined || orders.length > 0;
   }
 
-  function warnOf(row: Unanswered): void {
-    warn(row.key, row.symbol, () => {
-      if (steadyNow() >= row.endedAt + afterEffect) return false;
-      // An empty account says nothing of an order that the relay may still be holding.
-      return !row.isAnswered || isOccupied(row.key, row.symbol);
-    });
+  function warnOf(row: Unanswered, wait = 0): void {
+    const { key, action, body, sentAt } = row;
+    const { symbol, side, quantity, protect, trigger } = body;
+    if (action !== 'order' && action !== 'reverse') return;
+    const protects = protect ? (trigger ? 'SL' : 'TP') : undefined;
+    const danger = {
+      account: key,
+      name: `unanswered ${sentAt}`,
+      text: unansweredText({ about: aboutOf(key, symbol), side, quantity, protects }),
+      stands() {
+        if (steadyNow() >= row.endedAt + afterEffect) return false;
+        if (!row.isPassed) return !row.isAnswered && !row.look();
+        // An empty account says nothing of an order that the relay may still be holding.
+        return !row.isAnswered || isOccupied(key, symbol);
+      },
+      whileBusy: true,
+    };
+    dangers.watch(danger, wait);
   }
 
   /** Another window has a late request on this account. */
@@ -97,11 +104,14 @@ export function createOverdue(
   async function warnOfOthers(key: AccountKey, symbol: string | undefined): Promise<void> {
     if (!(await isElsewhere(key))) return;
     let endedAt = Number.POSITIVE_INFINITY;
-    warn(
-      key,
-      symbol,
-      () => steadyNow() < endedAt + afterEffect && (endedAt > steadyNow() || isOccupied(key, symbol)),
-    );
+    const danger = {
+      account: key,
+      name: `overdue ${rithmicExpiry(symbol)}`,
+      text: unansweredText({ about: aboutOf(key, symbol) }),
+      stands: () => steadyNow() < endedAt + afterEffect && (endedAt > steadyNow() || isOccupied(key, symbol)),
+      whileBusy: true,
+    };
+    dangers.watch(danger, 0);
     await withLock(lockOf(key), () => {
       endedAt = steadyNow();
     });
@@ -116,7 +126,10 @@ export function createOverdue(
       void warnOfOthers(key, symbol);
       for (const row of waiting) {
         if (row.key !== key) continue;
-        if (!row.isShown && (row.action === 'order' || row.action === 'reverse')) warnOf(row);
+        if (!row.isShown) {
+          row.isPassed = true;
+          warnOf(row);
+        }
         row.giveUp();
       }
     },
@@ -133,8 +146,17 @@ export function createOverdue(
         const row: Unanswered = {
           key,
           action,
-          symbol: body.symbol,
+          body,
+          sentAt: steadyNow(),
           isShown: false,
+          isPassed: false,
+          look() {
+            const now = state.fresh(key) && held();
+            const hasTurned = () => now?.position?.quantity === -(before.position?.quantity ?? Number.NaN);
+            row.isShown ||=
+              now !== undefined && (action === 'reverse' ? hasTurned() : hasArrived(body, before, now));
+            return row.isShown;
+          },
           isLate: false,
           endedAt: Number.POSITIVE_INFINITY,
           isAnswered: false,
@@ -142,9 +164,7 @@ export function createOverdue(
         };
         let stop = after(answerPatience, look);
         function look(): void {
-          row.isShown =
-            action === 'order' && state.fresh(key) !== undefined && hasArrived(body, before, held());
-          if (!row.isShown && (steadyNow() < passAt || isAgainst(key, action, body))) {
+          if (!(action === 'order' && row.look()) && (steadyNow() < passAt || isAgainst(key, action, body))) {
             stop = after(lookEvery, look);
             return;
           }
@@ -162,6 +182,7 @@ export function createOverdue(
           if (row.isLate) void state.wrote(key);
         }
         waiting.add(row);
+        warnOf(row, patience);
         request.then(
           reply => {
             ended(true);

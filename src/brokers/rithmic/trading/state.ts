@@ -194,6 +194,11 @@ export function createRithmicState(connection: TradingConnection, update: () => 
       const snapshot = read(key);
       return snapshot && ageOf(snapshot) <= readyAge ? snapshot : undefined;
     },
+    /** The last read failed, or is too old to count. */
+    isUnread(key: AccountKey): boolean {
+      const snapshot = read(key);
+      return snapshot !== undefined && (snapshot.error !== undefined || ageOf(snapshot) > readyAge);
+    },
     ready(key: AccountKey): boolean {
       const snapshot = read(key);
       return account(key)?.trading === true && hasLists(snapshot) && ageOf(snapshot) <= readyAge;

@@ -1,8 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AnswerFault } from '../../../../desk/faults';
+import type { LiveMarketState } from '../../../feeds/types';
 import type { RiskConfig } from '../../../trading/risk/types';
+import { ibkrChartPosition } from '../../venue/chart/position';
 import type { RelayScope } from '../../venue/types';
+import { createRithmicBroker } from './broker';
 import { rithmicRequest, transmitRithmicOrder } from './entries';
+import { followLostLimits } from './guards';
 import { manageRithmicAccount, rithmicLineOperations } from './management';
 import { rithmicRiskMetrics } from './metrics';
 import { id, key, openRithmic, wait } from './rithmic.fixture';
@@ -237,11 +241,47 @@ test('a loss limit passes an unanswered entry, warns of it, and closes its late 
   rithmic.lose(id, 150);
   await wait(7000);
   expect([(await late).outcome, rithmic.quantity(id)]).toEqual(['unknown', 0]);
-  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('resté sans réponse'));
+  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Sans réponse'));
   expect((await order()).text).toContain('attend encore sa réponse');
   await wait(12_000);
   const flats = rithmic.sent.filter(({ path }) => path === '/rithmic-flat');
   expect([flats.length, rithmic.quantity(id), core.dangers.warnings()]).toEqual([2, 0, []]);
+});
+
+test.each<[AnswerFault, number, number]>([
+  [{ answer: 'silence' }, 1, 1],
+  [{ answer: 'silence', done: true }, 0, 0],
+  [{ delay: 8000 }, 1, 0],
+])('an order answered with %o rings %i times, and has %i lines in the end', async (fault, rings, lines) => {
+  const { core, faults, rithmic, alarm } = await open();
+  faults.set({ answers: [{ path: '/rithmic-order', ...fault, times: 1 }] });
+  void transmitRithmicOrder(core, key, market(rithmic.mnq, 'BUY'), () => true);
+  await wait(5000);
+  expect(alarm.mock.calls).toEqual(Array(rings).fill([expect.stringContaining('Achat 1 · Sans réponse')]));
+  await wait(7000);
+  expect(core.dangers.warnings().length).toBe(lines);
+});
+
+test('a position whose relay is gone is shown as an old one, with the reason and without a result', async () => {
+  const { order, core, faults, alarm, rithmic, price } = await open();
+  const follow = followLostLimits(core, core.dangers);
+  setInterval(() => follow([key]), 1000);
+  await order();
+  await wait(3000);
+  const contract = { name: rithmic.mnq, tickSize: 0.25, tickValue: 0.5 };
+  const broker = createRithmicBroker(core, { accounts: () => [] }, () => {});
+  const shown = () => ibkrChartPosition(broker.context(key, { contract } as LiveMarketState), price + 5);
+  const lines = () => core.dangers.warnings().map(({ text }) => text);
+  expect([shown(), lines()]).toMatchObject([{ quantity: 1, isOld: false, openNet: 10 }, []]);
+  faults.set({ relays: { down: true } });
+  await wait(5000);
+  expect(shown()).toMatchObject({ quantity: 1, isOld: true, openNet: undefined });
+  expect(lines()).toEqual([
+    expect.stringMatching(/Long 1 à la dernière lecture. Relais Rithmic inaccessible/),
+  ]);
+  faults.clear();
+  await wait(5000);
+  expect([lines(), alarm.mock.calls]).toEqual([[], []]);
 });
 
 test('a slow order keeps its answer, and no close passes one that it could turn round', async () => {
@@ -291,7 +331,7 @@ test.each(['reverse', 'order'])('a close passes an unanswered %s, which then ope
   expect(core.overdue.has(key)).toBe(true);
   await wait(20_000);
   expect([rithmic.quantity(id), rithmic.openOrders(id), core.dangers.warnings()]).toEqual([0, [], []]);
-  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('resté sans réponse'));
+  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Sans réponse'));
   expect((await order()).outcome).toBe('accepted');
 });
 

@@ -18,11 +18,12 @@ export function ibkrChartPosition(
   const { quantity, entryPrice: average } = context?.position ?? {};
   if (!context || !quantity || average === undefined || !Number.isFinite(average)) return undefined;
   const isIbkr = context.provider === 'IBKR';
-  const mark = isIbkr ? ibkrPositionMark(context) : last;
+  const mark = isIbkr ? ibkrPositionMark(context) : context.isUnread ? undefined : last;
   const contract = context.scope?.state.contract;
   return {
     source: isIbkr ? 'ibkr' : 'rithmic',
     quantity,
+    isOld: context.isUnread,
     average,
     mark,
     usd: dollarsPerPoint(contract) !== undefined,

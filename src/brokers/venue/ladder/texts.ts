@@ -18,13 +18,13 @@ const entryKinds: Record<string, string> = { LMT: 'Limite', STP: 'Stop Market' }
 function holdingText(context: BrokerChartContext, last: number | undefined): string | false {
   const position = ibkrChartPosition(context, last);
   if (!position) return context.scope !== undefined && !context.access && 'Aucune position active';
-  const { source, quantity, average, mark, openNet } = position;
+  const { source, quantity, average, mark, openNet, isOld } = position;
   const isIbkr = source === 'ibkr';
   const result =
     openNet === undefined
       ? isIbkr && mark === undefined && 'Cours IBKR en attente'
       : `${isIbkr ? 'PnL latent estimé' : 'Open PnL estimé'} ${signedMoney(openNet)}`;
-  return sentence(positionText(quantity, average), result);
+  return sentence(positionText(quantity, average), isOld && 'non actualisée', result);
 }
 
 /** The ticket's line on the account and its position. */

@@ -1,0 +1,44 @@
+import { steadyNow } from '../../../shell/steady-clock';
+import { ibkrKey } from '../../../trading/accounts/account-key';
+import { exitPatience } from '../../lane/held-exits';
+import { afterEffect, type SentOrder, unansweredText } from '../../lane/unanswered';
+import type { IbkrCore } from '../types';
+import type { Request } from './post';
+
+/**
+ * Has a line name an order that the relay doesn't answer, until a snapshot shows what became of it. Gives what to call
+ * once there is a plain answer. A close is followed by its own lines.
+ */
+export function tellUnanswered({ accounts, dangers }: IbkrCore, request: Request): () => void {
+  const { account, conId, intent } = request;
+  const { side, quantity } = request as Partial<SentOrder>;
+  const begun = steadyNow();
+  const rows = () =>
+    accounts
+      .snapshot()
+      ?.orders?.filter(row => row.account === account && row.conId === conId && !row.preview) ?? [];
+  const known = new Set(rows().map(({ id }) => id));
+  let isOver = intent === 'close';
+  const isShown = () =>
+    accounts.isReadSince(begun) &&
+    rows().some(row => !known.has(row.id) && (!side || (row.side === side && row.quantity === quantity)));
+  const { contracts, chartContracts, positions = [] } = accounts.snapshot() ?? {};
+  const listed = [contracts, chartContracts].flatMap(all => Object.values(all ?? {}));
+  const symbol = [...listed, ...positions].find(row => row.conId === conId)?.symbol ?? request.symbol;
+  dangers.watch(
+    {
+      account: ibkrKey(account),
+      name: `unanswered ${begun}`,
+      text: unansweredText({ about: `IBKR · ${account} · ${symbol}`, side, quantity }),
+      stands() {
+        isOver ||= isShown() || steadyNow() >= begun + afterEffect;
+        return !isOver;
+      },
+      whileBusy: true,
+    },
+    exitPatience,
+  );
+  return () => {
+    isOver = true;
+  };
+}
