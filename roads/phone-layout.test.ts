@@ -145,6 +145,46 @@ test('a finger that rests on the chart opens the orders, and chooses none by lif
     expect(desk.broker.sent).toEqual([]);
   }));
 
+test('a finger scrolls from a stop’s line, and moves the stop by its grip alone', () =>
+  walk(begin, async road => {
+    const { page, desk } = road;
+    await buy(road);
+    desk.broker.moveBy(100);
+    await page.tap('#entry-place-sl');
+    await page.locator('#live-chart.entry-target-ready').waitFor();
+    const { from, to } = await candles(page);
+    const level = to - (to - from) * 0.08;
+    await page.touchscreen.tap(220, level);
+    const row = page.locator('[data-line="local:SL1"]');
+    await row.locator('.order-line-cancel').waitFor();
+    const stop = await row.textContent();
+
+    const hand = await page.context().newCDPSession(page);
+    const swipeUp = async (x: number, y: number, by: number) => {
+      await hand.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] });
+      for (const part of [0.1, 0.2, 0.4, 0.6, 0.8, 1]) {
+        const touchPoints = [{ x, y: y - by * part }];
+        await hand.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints });
+      }
+      // Else the page rolls on, and the next tap only stops it.
+      await new Promise(done => setTimeout(done, 300));
+      await hand.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    };
+    const across = (to - from) * 0.6;
+    await swipeUp(220, level, across);
+    await expect.poll(() => page.evaluate(() => scrollY)).toBeGreaterThan(40);
+    expect(await row.textContent()).toBe(stop);
+
+    // Dropped above the price it would sell at once.
+    const grip = (await row.locator('.order-line-grip').boundingBox())!;
+    await swipeUp(grip.x + 15, grip.y + 15, across);
+    const close = page.locator('#replay-line-buy', { hasText: 'Fermer au marché + annuler' });
+    await close.waitFor();
+    expect(desk.broker.quantity(4101)).toBe(1);
+    await close.tap();
+    await expect.poll(() => desk.broker.quantity(4101)).toBe(0);
+  }));
+
 /** A sum that takes this page's processor 25 ms when nothing else runs: the share of a 4 times slower one's 100 ms. */
 const quarter = () => {
   let sum = 0;

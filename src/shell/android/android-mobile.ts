@@ -89,19 +89,18 @@ export function setupAndroidMobile(page: Document): void {
   workspace.append(room, footer, menu);
   page.documentElement.dataset.androidMobile = '';
   const notices = stackNotices(page, workspace);
+  const above = present([accountRow, quickBar, workspace.querySelector('.chart-plot-header')]);
+  const measure = followSizes(page, { footer, above, notices });
   keepInFront(workspace, notices, front => {
     // An alert shows over the status line, where a dialog has its way out.
     find('signal-flash')?.toggleAttribute('data-over-dialog', front?.matches('dialog') ?? false);
+    measure();
   });
   keepPositionInReach(page);
   showArmedChart();
-  followSizes(page, footer, [
-    ...present([accountRow, quickBar, workspace.querySelector('.chart-plot-header')]),
-    notices,
-  ]);
 }
 
-/** One place under the status line for all that must be read, so that nothing there covers anything else. */
+/** One place above the candles for all that must be read, so that nothing there covers anything else. */
 function stackNotices(page: Document, workspace: HTMLElement): HTMLElement {
   const notices = makeElement(
     page,

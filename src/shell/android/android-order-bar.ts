@@ -88,7 +88,8 @@ export function setupAndroidOrderBar(page: Document, footer: HTMLElement): void 
         ),
         button('android-order-sell', 'Vendre'),
       ),
-      makeElement(page, 'p', { id: 'android-order-status', role: 'status', hidden: true }),
+      // A tap opens what has no room in its lines.
+      makeElement(page, 'p', { id: 'android-order-status', role: 'status', tabIndex: 0, hidden: true }),
     ),
   );
 }

@@ -1,22 +1,27 @@
 import { moveAside } from '../windows/move-aside';
 
 /**
- * Keeps the open position and the button that closes it with the other orders, under the thumb. A chart that fills the
- * screen covers these, so there the position goes along with it.
+ * Keeps the open position, the button that closes it and the last answer to an order together, under the thumb. A chart
+ * that fills the screen covers the other orders, so there these stand above the candles.
  */
 export function keepPositionInReach(page: Document): void {
   const find = (id: string) => page.getElementById(id);
-  const [line, bar] = [find('replay-position-line'), find('android-mobile-orders')];
+  const [line, bar, answer] = ['replay-position-line', 'android-mobile-orders', 'android-order-status'].map(
+    find,
+  );
   const covers = ['chart-only-surface', 'chart-viewport'].map(find).filter(cover => cover !== null);
-  if (!line || !bar) return;
+  if (!line || !bar || !answer) return;
+  let wasCovered: boolean | undefined;
   let bringBack: (() => void) | undefined;
 
   function place(): void {
     const isCovered = covers.some(({ dataset }) => dataset.expanded);
-    if (isCovered) {
-      bringBack?.();
-      bringBack = undefined;
-    } else bringBack ??= moveAside(line!, moved => bar!.prepend(moved));
+    if (isCovered === wasCovered) return;
+    wasCovered = isCovered;
+    bringBack?.();
+    bringBack = isCovered
+      ? moveAside(answer!, moved => line!.after(moved))
+      : moveAside(line!, moved => bar!.prepend(moved));
   }
 
   const observer = new MutationObserver(place);

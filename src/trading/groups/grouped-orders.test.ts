@@ -158,14 +158,14 @@ test('checks that aged behind a question are made again before anything leaves',
   expect(sent()).toEqual([]);
 });
 
-test('a leg with an unknown result leaves the others linked, and asks to stop', async () => {
+test('a leg with an unknown result is named first, leaves the others linked, and asks to stop', async () => {
   const { place, hooks, context } = world();
   hooks.send = key =>
     key === '22' ? unknown('à vérifier', { orderId: 9 }) : accepted('reçu', { orderId: 7 });
   expect(await place()).toMatchObject({
     outcome: 'unknown',
     disarm: true,
-    text: 'Compte ibkr:DU3 · 4 ct · reçu | Compte 1 · 3 ct · reçu | Compte 22 · 1 ct · à vérifier',
+    text: 'Compte 22 · 1 ct · à vérifier | Compte ibkr:DU3 · 4 ct · reçu | Compte 1 · 3 ct · reçu',
   });
   expect([...context.links.find('1', 7)!.orders.keys()]).toEqual(['ibkr:DU3', '1']);
 });
@@ -238,7 +238,7 @@ test('a link is cancelled in its own contract, and names the account that is gon
   const result = await manageChartGroup(context, 'cancel-all', { contract: 'nq', symbol: 'NQH6', orders });
   expect(log).toEqual(['cancel-all 1 NQH6']);
   expect(result.partial).toBe(true);
-  expect(result.text).toMatch(/\| 404 · Compte indisponible/);
+  expect(result.text).toMatch(/^404 · Compte indisponible.* \| Compte 1 · fait$/);
 });
 
 test('links outlive the window, without the broken ones and the oldest keys', async () => {
