@@ -29,6 +29,8 @@ export function judgeExits({ court, now, held, orders, lasting, must, breach }: 
         account === court.account &&
         time > Math.max(last?.time ?? -Infinity, shown ? created - 1 : created + listLag) &&
         Math.sign(then) === Math.sign(size) &&
+        // Whoever protects a position after his exit knows that it is still open.
+        !court.intents.some(later => later.kind === 'protection' && later.time > time) &&
         window.owner.alive &&
         time > window.openedAt + start,
     );
