@@ -1,5 +1,7 @@
 import { guard } from './guard';
 import type { StorageArea } from './host';
+import { createSharedValue, type SharedValue } from './shared-value';
+import { sameJson } from './values/same-json';
 
 /** Stored settings as they were read: nothing about their shape is known yet. */
 export type StoredSettings = Record<string, unknown>;
@@ -11,6 +13,11 @@ export interface SettingsEntry {
   order?: number;
   keys: string[];
   restore(stored: StoredSettings): void;
+  /**
+   * Takes over what another window has changed, with the present values of all keys of the entry. A feature without it
+   * keeps its own choice until the next start, and may store only values that are nobody else's.
+   */
+  follow?(stored: StoredSettings): void;
 }
 
 /** The stored settings of the panel, each read once. */
@@ -21,22 +28,67 @@ export interface Settings {
    * stored.
    */
   restore(): Promise<StoredSettings>;
-  /** Stores a choice of the trader; a failed write keeps the choice in this window only. */
-  save(values: StoredSettings): void;
+  /**
+   * Stores choices of the trader, by key: the new value, or a function that gives it from what is stored by then. Whatever
+   * has parts that another window may have changed meanwhile takes a function; `values/changes.ts` has the usual ones. A
+   * failed write keeps the choice in this window only.
+   */
+  save(changes: Readonly<Record<string, unknown>>): void;
 }
 
-/** Settings over the local storage area. */
+/** Settings over the local storage area, which all windows share. */
 export function createSettings(area: StorageArea): Settings {
-  const entries: SettingsEntry[] = [];
+  const added: SettingsEntry[] = [];
+  const restored: SettingsEntry[] = [];
+  const values = new Map<string, SharedValue<unknown>>();
+  /** What the features of this window go by. */
+  const known = new Map<string, unknown>();
+  let saving: string | undefined;
+
+  function sharedOf(key: string): SharedValue<unknown> {
+    const value =
+      values.get(key) ??
+      createSharedValue<unknown>(
+        area,
+        key,
+        stored => stored,
+        () => hear(key),
+      );
+    values.set(key, value);
+    return value;
+  }
+
+  function hear(key: string): void {
+    const { value } = sharedOf(key);
+    const isNews = key !== saving && !sameJson(value, known.get(key));
+    known.set(key, value);
+    if (!isNews) return;
+    for (const { name, keys, follow } of restored)
+      if (follow && keys.includes(key))
+        guard(`settings ${name}`, () =>
+          follow(Object.fromEntries(keys.map(one => [one, sharedOf(one).value]))),
+        );
+  }
+
   return {
-    add: entry => void entries.push(entry),
+    add: entry => void added.push(entry),
     async restore() {
-      const added = entries.splice(0);
-      const stored = await area.get([...new Set(added.flatMap(entry => entry.keys))]);
-      for (const entry of added.toSorted((a, b) => (a.order ?? 50) - (b.order ?? 50)))
+      const entries = added.splice(0);
+      const keys = [...new Set(entries.flatMap(entry => entry.keys))];
+      const stored = await area.get(keys);
+      for (const key of keys) sharedOf(key).adopt(stored[key]);
+      for (const entry of entries.toSorted((a, b) => (a.order ?? 50) - (b.order ?? 50))) {
         guard(`settings ${entry.name}`, () => entry.restore(stored));
+        restored.push(entry);
+      }
       return stored;
     },
-    save: values => void area.set(values).catch(() => {}),
+    save(changes) {
+      for (const [key, change] of Object.entries(changes)) {
+        saving = key;
+        sharedOf(key).change(typeof change === 'function' ? stored => change(stored) : () => change);
+        saving = undefined;
+      }
+    },
   };
 }

@@ -21,7 +21,7 @@ test('the chosen units come back, but never over a choice that was made meanwhil
   expect(menu.selected()).toEqual(['1m', 'tick']);
   $('chart-consensus-unit-none')!.click();
   expect(refresh).toHaveBeenCalledOnce();
-  expect(await area.get([storageKey])).toEqual({ [storageKey]: [] });
+  await expect.poll(() => area.get([storageKey])).toEqual({ [storageKey]: [] });
   await area.set({ [storageKey]: ['1h'] });
   await settings.restore();
   expect(menu.selected()).toEqual([]);

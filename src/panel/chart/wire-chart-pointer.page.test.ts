@@ -109,7 +109,9 @@ test('F and P switch the forecasts unless the letter is meant for something else
   press('p');
   expect(toggles.syncChartJournalPredictionsToggle()).toBe(false);
   expect($('chart-journal-predictions-toggle')!.title).toBe('Afficher la prévision du Journal (P)');
-  expect(await local.get()).toEqual({ chartForecastVisible: false, chartJournalPredictionsVisible: false });
+  await expect
+    .poll(() => local.get())
+    .toEqual({ chartForecastVisible: false, chartJournalPredictionsVisible: false });
 });
 
 test('the session lines come back, older settings included', async () => {
@@ -135,9 +137,11 @@ test('the session lines come back, older settings included', async () => {
 
   $('chart-session-separators')!.click();
   expect(panel.sessionSeparators!()).toBeUndefined();
-  expect(await local.get(['chartVolume', 'chartVolumeBubbles', 'chartSessionSeparators'])).toEqual({
-    chartVolume: false,
-    chartVolumeBubbles: true,
-    chartSessionSeparators: false,
-  });
+  await expect
+    .poll(() => local.get(['chartVolume', 'chartVolumeBubbles', 'chartSessionSeparators']))
+    .toEqual({
+      chartVolume: false,
+      chartVolumeBubbles: true,
+      chartSessionSeparators: false,
+    });
 });

@@ -75,6 +75,8 @@ test('one choice shows in the table, in both lists of the menu and in the next w
     false,
   ]);
 
+  await expect.poll(() => stored('chartRegressions')).toEqual(['5m']);
+  await expect.poll(() => stored('chartOverlays')).toHaveProperty('5m', ['RSI']);
   const next = await openWindow();
   expect(next.chartChoices!.chartOverlays()['5m']).toEqual(['RSI']);
   expect([
@@ -99,7 +101,7 @@ test('who switches figures on picks among them for that unit alone', async () =>
   setField('chart-indicator-kind', 'Chandeliers japonais');
   expect($('chart-pattern-unit-hint')!.hidden).toBe(false);
   $('chart-pattern-none')!.click();
-  expect(await stored('chartCandlestickSettings')).toEqual({ '15m': [] });
+  await expect.poll(() => stored('chartCandlestickSettings')).toEqual({ '15m': [] });
   expect((await openWindow()).chartChoices!.figureTypes('Chandeliers japonais', '15m')).toEqual([]);
 });
 

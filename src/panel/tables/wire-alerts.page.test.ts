@@ -15,7 +15,13 @@ beforeEach(() => {
 
 async function openPanel(mode: object = {}, stored: Record<string, unknown> = {}): Promise<Panel> {
   const local = createMemoryArea(stored);
-  const panel = { mode, local, settings: createSettings(local), ticks: { add: vi.fn() } } as unknown as Panel;
+  const panel = {
+    mode,
+    local,
+    settings: createSettings(local),
+    ticks: { add: vi.fn() },
+    displayMarket: () => undefined,
+  } as unknown as Panel;
   wireAlerts(panel);
   wireAlertLog(panel);
   await panel.settings.restore();
@@ -54,7 +60,7 @@ test('each kind of alert has its own say on delivery', async () => {
 
   $('signal-replay-exits')!.click();
   expect(delivers(panel, replay, 'TP/SL', 'TP1 exécuté', 'Exécution TP/SL replay')).toBe(true);
-  expect(await panel.local.get('replayExitAlerts')).toEqual({ replayExitAlerts: true });
+  await expect.poll(() => panel.local.get('replayExitAlerts')).toEqual({ replayExitAlerts: true });
 });
 
 test('a window with a single table delivers nothing and reminds of nothing', async () => {

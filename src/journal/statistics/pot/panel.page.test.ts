@@ -91,7 +91,9 @@ test('the panel opens as it was left, and closing it is kept', async () => {
   expect([pot.frame, $('market-pot')!.hidden, document.activeElement?.id]).toEqual([
     ...[undefined, true, 'market-pot-enabled'],
   ]);
-  expect(await area.get('marketPotSettings')).toMatchObject({
-    marketPotSettings: { enabled: false, frame: '15m', horizon: 'time:60' },
-  });
+  await expect
+    .poll(() => area.get('marketPotSettings'))
+    .toMatchObject({
+      marketPotSettings: { enabled: false, frame: '15m', horizon: 'time:60' },
+    });
 });
