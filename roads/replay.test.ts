@@ -118,7 +118,16 @@ test('on the phone the controls of the replay lie under the chart', () =>
     await page.tap('#replay-next-bar');
     await reads('replay-quote', /09 h 31 min 00 s/);
     expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(360);
-    await page.tap('text=Options du Replay');
+    /** Under a finger: neither outside the screen nor behind the orders. */
+    const inReach = (id: string) =>
+      page.evaluate(id => {
+        const control = document.getElementById(id)!;
+        const { left, top, width, height } = control.getBoundingClientRect();
+        return control.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+      }, id);
+    expect([await inReach('replay-live'), await inReach('replay-speed')]).toEqual([true, false]);
+    await page.tap('#android-mobile-nav >> text=Replay');
+    await expect.poll(() => inReach('replay-speed')).toBe(true);
     await page.tap('#replay-live');
     await reads('status', /^Flux connecté$/);
   }));

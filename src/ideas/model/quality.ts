@@ -42,8 +42,6 @@ export function marketQuality(
 ): QualityEvidence {
   const bar = source?.current ?? source?.closed.at(-1);
   const isSound = bar && Number.isFinite(bar.o + bar.h + bar.l + bar.c) && bar.h >= bar.l && !source?.partial;
-  const regression = signals.find(
-    signal => 'key' in signal && signal.key === 'regression' && signal.direction !== undefined,
-  );
+  const regression = signals.find(({ key, direction }) => key === 'regression' && direction !== undefined);
   return { momentumDirection: regression?.direction, dataQuality: isSound ? 'good' : undefined };
 }

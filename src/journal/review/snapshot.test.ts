@@ -25,6 +25,8 @@ test('the bias of one unit is that unit’s, with its arguments, its levels and 
   expect(plan.entry.confluence).toBe(pass.trade!.entry.confluence);
   const { signals, levels } = plan.journal();
   expect(signals.filter(({ text }) => text!.startsWith('5 min · ')).length).toBeGreaterThan(3);
+  const momentum = { key: 'regression', direction: row.biasVotes!.regression };
+  expect(signals).toContainEqual(expect.objectContaining(momentum));
   expect(levels).toContainEqual(expect.objectContaining({ label: 'Plus haut 5 min', price: row.bar!.h }));
 });
 

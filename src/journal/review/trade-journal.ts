@@ -47,6 +47,7 @@ export function tradeIdeaJournal(
     journalArguments(row).map(({ key, text, kind, speech, direction, visual }): IdeaSignal => {
       told.add(text);
       return {
+        key,
         text: `${row.label} · ${text}`,
         kind,
         visual,
@@ -57,7 +58,7 @@ export function tradeIdeaJournal(
   );
   const context = outlook.filter(({ summary, text }) => !summary && !told.has(text));
   return {
-    signals: [...signals, ...context.map(({ text, direction }) => ({ text, direction }))],
+    signals: [...signals, ...context.map(({ key, text, direction }) => ({ key, text, direction }))],
     levels: rows.flatMap(row => unitLevels(row, volumeLevels)),
   };
 }

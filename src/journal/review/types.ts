@@ -36,7 +36,8 @@ export interface TradeBiasPlan extends JournalPlan, Pick<JournalRow, 'candleSequ
 }
 
 /** An argument as ideas show and speak it. */
-export type IdeaSignal = Pick<ChartChoice, 'text' | 'kind' | 'speech' | 'direction' | 'visual'>;
+export type IdeaSignal = Partial<Pick<ChartChoice, 'key'>> &
+  Pick<ChartChoice, 'text' | 'kind' | 'speech' | 'direction' | 'visual'>;
 
 /** A price that matters to an idea. */
 export interface IdeaLevel extends Pick<ChartChoice, 'direction' | 'visual'> {

@@ -128,8 +128,11 @@ test('a file without candles of open hours, a binary file and an abort end the r
   await expect(reading).rejects.toBe('assez');
 });
 
-/** An archive with its members packed as ZIP programs do. */
-async function zip(members: Record<string, string>, { flags = 0, cut = 0, flip = -1 } = {}): Promise<File> {
+/** An archive with its members packed, or only stored, as ZIP programs do. */
+async function zip(
+  members: Record<string, string>,
+  { flags = 0, cut = 0, flip = -1, stored = false } = {},
+): Promise<File> {
   const parts: Uint8Array[] = [];
   const directory: Uint8Array[] = [];
   const record = (length: number, values: [at: number, size: 2 | 4, value: number][]) => {
@@ -141,15 +144,16 @@ async function zip(members: Record<string, string>, { flags = 0, cut = 0, flip =
   };
   const sizeOf = (list: Uint8Array[]) => list.reduce((sum, { length }) => sum + length, 0);
   for (const [name, text] of Object.entries(members)) {
-    const packing = new Blob([text]).stream().pipeThrough(new CompressionStream('deflate-raw'));
-    const packed = new Uint8Array(await new Response(packing).arrayBuffer());
+    const plain = new Blob([text]).stream();
+    const content = stored ? plain : plain.pipeThrough(new CompressionStream('deflate-raw'));
+    const packed = new Uint8Array(await new Response(content).arrayBuffer());
     const label = new TextEncoder().encode(name);
     const [nameLength, offset] = [label.length, sizeOf(parts)];
     directory.push(
       record(46, [
         [0, 4, 0x02014b50],
         [8, 2, flags],
-        [10, 2, 8],
+        [10, 2, stored ? 0 : 8],
         [16, 4, crc32(text)],
         [20, 4, packed.length],
         [24, 4, text.length],
@@ -181,7 +185,10 @@ test('a ZIP archive gives its one data file, or says why it cannot', async () =>
   const text = '2024-01-05,09:30,10,11,9,10\n'.repeat(500);
   const members = { 'read.me': 'x', 'a/data.csv': text, '__MACOSX/._data.csv': 'x' };
   expect(await readVolatilityFile(await zip(members))).toMatchObject({ name: 'NQ.ZIP', valid: 500 });
+  const long = { 'data.csv': text.repeat(10) };
+  expect(await readVolatilityFile(await zip(long, { stored: true }))).toMatchObject({ valid: 5000 });
   const refused: [File, string][] = [
+    [await zip(long, { stored: true, flip: 0.6 }), 'Archive ZIP illisible.'],
     [await zip({ 'a.txt': text, 'b.csv': text }), 'Cette archive contient plusieurs fichiers de données.'],
     [await zip({ 'read.me': text }), 'Archive CSV/TXT non prise en charge.'],
     [await zip(members, { flags: 1 }), 'Archive CSV/TXT non prise en charge.'],

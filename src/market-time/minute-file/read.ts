@@ -52,11 +52,9 @@ interface Content {
 async function openContent(file: File): Promise<Content> {
   if (!/\.zip$/i.test(file.name))
     return { source: file.stream().getReader(), size: file.size, checked: false };
-  const { content, gzipped, size } = await unzipOhlcv(file);
-  const stream: ReadableStream<Uint8Array> = gzipped
-    ? content.stream().pipeThrough(new DecompressionStream('gzip'))
-    : content.stream();
-  return { source: stream.getReader(), size, checked: gzipped };
+  const { gzip, size } = await unzipOhlcv(file);
+  const stream: ReadableStream<Uint8Array> = gzip.stream().pipeThrough(new DecompressionStream('gzip'));
+  return { source: stream.getReader(), size, checked: true };
 }
 
 async function readPiece({ source, checked }: Content) {

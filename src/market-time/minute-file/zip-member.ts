@@ -1,8 +1,7 @@
 /** The only data file of an archive. */
 export interface DataMember {
-  /** As it is, or as gzip: then the browser checks what it unpacks. */
-  content: Blob;
-  gzipped: boolean;
+  /** As gzip: the browser checks what it unpacks. */
+  gzip: Blob;
   /** Size once it is unpacked. */
   size: number;
 }
@@ -14,6 +13,10 @@ const endLength = 22;
 const longestComment = 65_535;
 /** A directory beyond this belongs to no archive of one data file. */
 const longestDirectory = 2_000_000;
+
+/** How a member's bytes are kept. */
+const [storedMethod, packedMethod] = [0, 8];
+const longestBlock = 65_535;
 
 const bytes = async (part: Blob) => new DataView(await part.arrayBuffer());
 
@@ -62,9 +65,25 @@ function dataEntries(directory: DataView): Entry[] {
 
 const gzipHeader = Uint8Array.of(0x1f, 0x8b, 8, 0, 0, 0, 0, 0, 0, 255);
 
-/** The same packed bytes as gzip, which ends with the checksum and the size of what they hold. */
-const asGzip = (packed: Blob, { checksum, size }: Entry) =>
-  new Blob([gzipHeader, packed, Uint32Array.of(checksum, size)]);
+/** Bytes that were never packed, in blocks that say so. */
+function storedBlocks(content: Blob): BlobPart[] {
+  const blocks: BlobPart[] = [];
+  for (let from = 0; from === 0 || from < content.size; from += longestBlock) {
+    const block = content.slice(from, from + longestBlock);
+    const isLast = from + longestBlock >= content.size;
+    const length = Uint16Array.of(block.size, ~block.size);
+    blocks.push(Uint8Array.of(isLast ? 1 : 0), length, block);
+  }
+  return blocks;
+}
+
+/** The same bytes as gzip, which ends with the checksum and the size of what they hold. */
+const asGzip = (content: Blob, { method, checksum, size }: Entry) =>
+  new Blob([
+    gzipHeader,
+    ...(method === packedMethod ? [content] : storedBlocks(content)),
+    Uint32Array.of(checksum, size),
+  ]);
 
 /** Finds the one data file of a ZIP archive. Only the archive's end and its directory are read. */
 export async function unzipOhlcv(archive: Blob): Promise<DataMember> {
@@ -78,16 +97,13 @@ export async function unzipOhlcv(archive: Blob): Promise<DataMember> {
   if (entries.length > 1)
     throw new Error('Cette archive contient plusieurs fichiers de données. Choisis le TXT ou CSV voulu.');
   const [entry] = entries;
-  if (!entry || entry.flags & 1 || (entry.method !== 0 && entry.method !== 8))
+  if (!entry || entry.flags & 1 || (entry.method !== storedMethod && entry.method !== packedMethod))
     throw new Error('Archive CSV/TXT non prise en charge.');
-  const { local, packed, size, method } = entry;
+  const { local, packed, size } = entry;
   const header = await bytes(archive.slice(local, local + 30));
   if (header.byteLength < 30 || header.getUint32(0, true) !== localSignature)
     throw new Error('En-tête du fichier ZIP invalide.');
   const start = local + 30 + header.getUint16(26, true) + header.getUint16(28, true);
   if (start + packed > archive.size) throw new Error('Fichier ZIP incomplet.');
-  const content = archive.slice(start, start + packed);
-  return method === 8
-    ? { content: asGzip(content, entry), gzipped: true, size }
-    : { content, gzipped: false, size };
+  return { gzip: asGzip(archive.slice(start, start + packed), entry), size };
 }

@@ -4,6 +4,7 @@ import { createTradeIdeaWatch } from '../../ideas/watch/scan';
 import { setupTradeIdeaWatch } from '../../ideas/watch/trade-idea-watch';
 import { watchSizing } from '../../ideas/watch/watch-sizing';
 import { historicalCriteria } from '../../recognition/archive/pot-query';
+import { replayQuoteTime } from '../../replay/data/jumps';
 import { $ } from '../../shell/lookup';
 import type { Panel } from '../panel';
 import type { Ideas } from './ideas';
@@ -19,12 +20,16 @@ export function wireWatch(panel: Panel, { accounts, dialog, review, sender, sizi
     sender,
     snapshot: review.latest,
     now: ({ state }) => state.replayTime ?? marketNow(state),
-    scan: (input, scope) =>
-      scan(
-        input,
+    scan(input, scope) {
+      const replay = input.replay ? panel.replay?.state() : undefined;
+      const { time: quoted, now } = input;
+      const time = replay && quoted ? replayQuoteTime(replay.replayData, quoted, now) : quoted;
+      return scan(
+        { ...input, time },
         scope,
         watchSizing(input, sizing.policy(), () => sender.account().accounts),
-      ),
+      );
+    },
     policy: () => dialog.probabilityPolicy(),
     frames: () => dialog.frames(),
     margin: (...question) => accounts.margin(...question),

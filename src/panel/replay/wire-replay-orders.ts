@@ -66,8 +66,9 @@ function createHost(panel: Panel, trading: Trading, replay: Replay, refresh: () 
     disarm: () => chartOrders.placement()?.for === 'replay' && chartOrders.arm(),
     sendsDirectly: () => direct.checked,
     say(text, ...names) {
-      for (const name of names) paintText(lines[name], text);
-      // The phone's bar shows the ladder's line.
+      // The phone's bar shows the ladder's line. The chart's own lies over the page there: it doesn't say the same again.
+      const isShown = panel.mode.android && names.includes('ladder');
+      for (const name of names) paintText(lines[name], isShown && name === 'chart' ? '' : text);
       panel.scheduleChartRender();
     },
     alert: (name, price, time, type) =>

@@ -39,6 +39,7 @@ export function accountOf(config: Partial<RiskConfig> = {}) {
   const state: TradedReplay = {
     ...openAccount({ start, startingBalance: 50_000, costs: { commission: 0, fee: 0 } }),
     contract: { id: 'MNQ', name: 'MNQH6', tickSize: 0.25, tickValue: 0.5 },
+    replayData: { bars: [] },
     replayTime: start,
     replayHasData: true,
     last: { price: 20_000, time: start },

@@ -1,11 +1,17 @@
 import { replayPnl } from '../../trading/simulated/ledger';
 import { replayOrderIsPending } from '../../trading/simulated/orders';
 import type { ReplayOrder, ReplayPnl, ReplayQuote } from '../../trading/simulated/types';
+import { actionTime } from '../data/jumps';
 import type { TradedReplay } from './types';
 
 /** The price and the time at which the trader acts: never on the bar that he has already seen. */
-export const replayOrderQuote = ({ replayHasData, last, replayTime }: TradedReplay): ReplayQuote =>
-  replayHasData && last ? last : { time: replayTime - 1 };
+export const replayOrderQuote = ({
+  replayHasData,
+  last,
+  replayTime,
+  replayData,
+}: TradedReplay): ReplayQuote =>
+  replayHasData && last ? last : { time: actionTime(replayData, 0, replayTime - 1) };
 
 /** The position and its result before costs, with the fills up to the quote. */
 export const positionAt = (state: TradedReplay, { price, time } = replayOrderQuote(state)): ReplayPnl =>

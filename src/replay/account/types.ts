@@ -2,6 +2,7 @@ import type { Contract } from '../../feeds/types';
 import type { BiasReview, OrderMarket, RiskLocks, RiskProfile } from '../../trading/risk/types';
 import type { BracketSettings, ReplayCosts, ReplayOrder } from '../../trading/simulated/types';
 import type { TargetPlan } from '../../trading/targets/types';
+import type { ReplayData } from '../data/types';
 
 /** A version of the protection, the plan that executes. No plan means no protection. */
 export interface PlanVersion {
@@ -52,6 +53,7 @@ export interface ReplayAccount extends AccountHistory, PnlDay {
 /** An account with what it reads of its replay. */
 export interface TradedReplay extends ReplayAccount {
   contract: Contract;
+  replayData: Pick<ReplayData, 'bars'>;
   replayTime: number;
   last?: { price: number; time: number };
   replayHasData?: boolean;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { globexBounds } from '../../market-time/time/clock';
 import { replayStart } from '../../market-time/time/wall-time';
 import { extendReplayDailyContext } from './daily-context';
-import { replayBarTarget, replayDateTarget, replaySessionTarget } from './jumps';
+import { replayBarTarget, replayDateTarget, replayQuoteTime, replaySessionTarget } from './jumps';
 import { replayOf } from './replay.fixture';
 import { replaySessions } from './times';
 
@@ -31,6 +31,15 @@ test.each([
   ['1d', 3, '04T17:00:00', 1, 4, at('04T17:30:01')],
 ])('%s from bar %i at %s, by %i', (key, revealed, clock, direction, index, time) => {
   expect(replayBarTarget(data, key, revealed, at(clock), direction)).toEqual({ index, time });
+});
+
+test.each([
+  ['a second candle', { local: false }, '04T09:30:59', '04T09:31:00'],
+  ['a minute candle', { local: false, executionPeriod: 60_000 }, '04T09:30:00', '04T09:31:00'],
+  ['an earlier candle', { local: false }, '04T09:30:40', '04T09:30:41'],
+  ['a trade', { local: true }, '04T09:30:59', '04T09:30:59'],
+])('the price of %s counts as quoted from its own time', (_, data, time, quoted) => {
+  expect(replayQuoteTime(data, at(time), at('04T09:31:00'))).toBe(at(quoted));
 });
 
 test('sessions and dates are those of the trading day', () => {

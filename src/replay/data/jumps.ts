@@ -9,6 +9,20 @@ import type { BarList, ReplayData, ReplayTarget } from './types';
 export const replayBarAvailableAt = (data: Pick<ReplayData, 'executionPeriod'>, bar: Bar): number =>
   bar.time + (data.executionPeriod ?? 0);
 
+/** When a price of a replay counts as quoted: a candle's close at the candle's end, a trade at its own time. */
+export const replayQuoteTime = (
+  { local, executionPeriod = 1000 }: Pick<ReplayData, 'local' | 'executionPeriod'>,
+  time: number,
+  now: number,
+): number => (local ? time : Math.min(now, time + executionPeriod));
+
+/**
+ * The time of what is done while `index` bars are revealed: it lies between two bars. A minute may have begun before the
+ * replay's start, and before a clock that has not revealed it yet.
+ */
+export const actionTime = ({ bars }: Pick<ReplayData, 'bars'>, index: number, clock: number): number =>
+  index ? bars.at(index - 1)!.time : Math.min(clock, (bars.at(0)?.time ?? Infinity) - 1);
+
 /** One candle of a unit back or forward, from `index` revealed bars and a clock. */
 export function replayBarTarget(
   { bars, contexts, start, executionPeriod = 1000 }: ReplayData,

@@ -3,6 +3,7 @@ import type { LiveSeries } from '../../feeds/types';
 import { firstBarFrom } from '../../market-time/candles/bars';
 import { globexBounds, hour, minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
+import { copyMemories, restoreMemories } from '../../tables-alerts/conditions/market-memory';
 import { candlesOf } from '../data/contexts';
 import { secondFrame } from '../data/frames';
 import type { ReplayMarket } from '../types';
@@ -27,6 +28,8 @@ interface AlertMemory
   /** Oldest first. */
   pinned: AlertEntry[];
   units: Pick<LiveSeries, 'alerts' | 'logSignals' | 'perfectSmaLabel'>[];
+  /** Of the rules and signals that are watched, with the alerts that they will end. */
+  watchers: ReturnType<typeof copyMemories>;
 }
 
 /**
@@ -66,6 +69,7 @@ function rememberAlerts(
       logSignals,
       perfectSmaLabel,
     })),
+    watchers: copyMemories(state),
   };
 }
 
@@ -132,16 +136,14 @@ function closedAt(state: ReplayMarket, unit: ReplayUnit, revealed: number, lastC
 
 function restoreAlerts(
   state: ReplayMarket,
-  { pinned, alerts, units, ...rest }: AlertMemory,
+  { pinned, alerts, units, watchers, ...rest }: AlertMemory,
   time: number,
 ): void {
-  const copies = new Map<AlertEntry, AlertEntry>();
-  // That an alert has ended since is not known yet.
-  for (const entry of [...pinned, ...alerts])
-    copies.set(entry, entry.endTime! > time ? { ...entry, endTime: undefined } : entry);
-  Object.assign(state, structuredClone(rest));
-  state.alerts = alerts.map(entry => copies.get(entry)!);
-  for (const entry of pinned) state.conditionalAlerts.add(copies.get(entry)!);
+  // That an alert has ended since is not known yet. Whoever raised it will end this very entry.
+  for (const entry of [...pinned, ...alerts]) if (entry.endTime! > time) entry.endTime = undefined;
+  Object.assign(state, structuredClone(rest), { alerts: [...alerts] });
+  for (const entry of pinned) state.conditionalAlerts.add(entry);
+  restoreMemories(state, watchers);
   activeUnits(state).forEach(({ series }, index) => {
     Object.assign(series, units[index]);
   });

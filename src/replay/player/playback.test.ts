@@ -1,5 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { hour, minute } from '../../market-time/time/clock';
+import { placeReplayOrder } from '../../trading/simulated/orders';
+import { applyReplayBracket } from '../account/protection/brackets';
+import { replayOrderQuote } from '../account/quote';
 import { replayOf } from '../data/replay.fixture';
 import { playerOf } from './player.fixture';
 import { progressText } from './progress';
@@ -77,6 +80,29 @@ test('another instrument keeps no order of a minute that it has not revealed', (
     orders: [order(1, start + 4 * minute), order(2, start + 5 * minute)],
   });
   expect([state().revealed, state().orders.map(({ id }) => id)]).toEqual([5, [1]]);
+});
+
+test('a replay that starts inside a minute keeps what was set before its first bar, and only that', () => {
+  const minutes = walkedSeconds(start - hour, start + hour, minute);
+  const early = { ...replayOf(minutes, start, { executionPeriod: minute }), start: start + 15_000 };
+  const { playback, state } = playerOf(early);
+  const act = () => {
+    applyReplayBracket(state(), { enabled: true, average: true, levels: [] });
+    placeReplayOrder(
+      state().orders,
+      { side: 'buy', type: 'limit', limit: 1, quantity: 1 },
+      replayOrderQuote(state()),
+    );
+  };
+  const kept = () => [state().revealed, state().bracketSettings.enabled, state().orders.length];
+  act();
+  for (const _ of [1, 2]) playback.step();
+  act();
+  playback.moveByBar(-1, '1m');
+  expect(kept()).toEqual([1, true, 1]);
+  act();
+  playback.moveByBar(-1, '1m');
+  expect(kept()).toEqual([0, true, 1]);
 });
 
 test('the trader is asked again only about what has come up since his yes', async () => {

@@ -1,6 +1,12 @@
 import { firstBarFrom } from '../../market-time/candles/bars';
 import type { NamedSession } from '../../market-time/types';
-import { replayBarAvailableAt, replayBarTarget, replayDateTarget, replaySessionTarget } from '../data/jumps';
+import {
+  actionTime,
+  replayBarAvailableAt,
+  replayBarTarget,
+  replayDateTarget,
+  replaySessionTarget,
+} from '../data/jumps';
 import type { ReplayData, ReplayTarget } from '../data/types';
 import type { SavedReplay } from '../types';
 import { createFrameClock, type FrameSource } from './frame-clock';
@@ -117,7 +123,8 @@ export function createPlayback(context: PlaybackContext) {
     halt();
     const { data } = at;
     const last = index ? data.bars.at(index - 1) : undefined;
-    if (rewind) context.startReplay(data, context.getFrame(), { rewindTo: last?.time ?? data.start - 1 });
+    const rewindTo = actionTime(data, index, data.start - 1);
+    if (rewind) context.startReplay(data, context.getFrame(), { rewindTo });
     reveal(at, index, last ? Math.max(time, replayBarAvailableAt(data, last)) : time, rewind);
     context.onFollowPlayback();
     context.onControlChange();
@@ -183,8 +190,7 @@ export function createPlayback(context: PlaybackContext) {
       frames.stop();
       const at = replaceReplay(data);
       const index = availableCount(data, clock);
-      // A minute that has begun but is not revealed must not keep its fills.
-      const rewindTo = index ? data.bars.at(index - 1)!.time : clock;
+      const rewindTo = actionTime(data, index, clock);
       context.startReplay(data, context.getFrame(), { previousState, switchInstrument: true, rewindTo });
       at.playing = playing;
       reveal(at, index, clock, true);

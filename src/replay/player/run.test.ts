@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { calendarDay, hour, minute } from '../../market-time/time/clock';
+import type { CompositeAlertRule } from '../../tables-alerts/conditions/types';
 import { replayOf } from '../data/replay.fixture';
 import type { ReplayState } from '../types';
-import { loggedAlerts } from './alerts.fixture';
+import { loggedAlerts, ownAlerts } from './alerts.fixture';
 import { refreshMainReplayHistory, replayDailyHistoryStatus } from './daily-depth';
 import { playerOf } from './player.fixture';
 import { walkedSeconds } from './tape.fixture';
@@ -38,6 +39,39 @@ test('a step back equals a fresh run to that time, alerts included, and delivers
   expect(back.state().alertTotal).toBe(fresh.state().alertTotal);
   expect(notify).not.toHaveBeenCalled();
   expect(back.state().statsId).toBe(statsId);
+});
+
+test('after any move each own alert begins and ends as in a straight run', () => {
+  const data = replayOf(walkedSeconds(start - 3 * hour, start + hour), start);
+  const rule = (frame: string, threshold: number): CompositeAlertRule => ({
+    id: `${frame} ${threshold}`,
+    name: `${frame} ${threshold}`,
+    mode: 'both',
+    enabled: true,
+    conditions: [{ join: 'and', type: 'price-level', frame, threshold, direction: 1 }],
+  });
+  const price = data.bars.at(1800)!.c;
+  const rules = [rule('1m', price), rule('1m', price - 5), rule('5m', price)];
+  const observed = {
+    observers: [ownAlerts(rules, ['unit:regression:1', 'unit:regression:-1', 'unit:fvg:touch:1'])],
+    ruleIds: () => [],
+  };
+  const straight = playerOf(data, undefined, observed);
+  straight.run.advance(3600, start + hour);
+  const all = straight.state().alerts;
+  expect(all.filter(({ endTime }) => endTime).length).toBeGreaterThan(10);
+
+  const { playback, state } = playerOf(data, undefined, observed);
+  let seed = 7;
+  for (let move = 0; move < 60; move++) {
+    seed = (seed * 48_271) % 2_147_483_647;
+    playback.moveByBar(seed % 5 < 2 ? -1 : 1, ['1m', '5m', '15m'][seed % 3]);
+    const now = state().replayTime;
+    const known = all
+      .filter(({ time }) => time <= now)
+      .map(entry => ({ ...entry, endTime: entry.endTime! <= now ? entry.endTime : undefined }));
+    expect(state().alerts, `move ${move}`).toEqual(known);
+  }
 });
 
 test.each([

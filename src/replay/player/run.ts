@@ -1,6 +1,7 @@
 import type { Contract } from '../../feeds/types';
 import type { ReplayCosts } from '../../trading/simulated/types';
 import { openAccount } from '../account/open-account';
+import { actionTime } from '../data/jumps';
 import type { ReplayData } from '../data/types';
 import type { ReplayState, SavedReplay } from '../types';
 import { type AdvanceContext, advanceReplay, alertedSpan, longJumpBars, observeRules } from './advance';
@@ -41,7 +42,7 @@ export function createReplayRun(context: RunContext) {
     state = {
       ...createReplayMarket(data, book),
       ...openAccount({
-        start: data.start,
+        start: actionTime(data, 0, data.start - 1) + 1,
         startingBalance,
         costs: context.costsOf(contract),
         restored: goesOn && book ? { history: book, rewindTo } : undefined,

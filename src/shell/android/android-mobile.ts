@@ -24,6 +24,7 @@ const menuTargets = [
 /** Of the replay's controls, those that stay in sight; the others go into its options. */
 const replayEssentials = new Set([
   'replay-play',
+  'replay-live',
   'replay-previous-bar',
   'replay-next-bar',
   'replay-buffer-retry',

@@ -11,8 +11,13 @@ function showLadder(): void {
 
 function showReplay(): void {
   const controls = $('replay-controls');
-  if (!controls || controls.hidden) $('chart-open-replay')?.click();
-  else controls.scrollIntoView({ block: 'nearest' });
+  if (!controls || controls.hidden) {
+    $('chart-open-replay')?.click();
+    return;
+  }
+  // What lies behind the orders is in the window, but not in sight.
+  controls.style.scrollMarginBottom = `${$('android-mobile-footer')!.offsetHeight}px`;
+  controls.scrollIntoView({ block: 'nearest' });
 }
 
 /** The ways through the app, at the lower edge of the screen. */

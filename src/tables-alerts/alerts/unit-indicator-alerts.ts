@@ -2,6 +2,7 @@ import type { AlertEntry } from '../../feeds/alert-records';
 import type { MarketState } from '../../feeds/types';
 import type { Bar, Frame } from '../../market-time/types';
 import { guard } from '../../shell/guard';
+import { createMarketMemory } from '../conditions/market-memory';
 import type { ConditionUnit } from '../conditions/types';
 import { type AlertChoices, isAlertChosen } from './alert-choices';
 import { type UnitAlertSignal, unitAlertSignals } from './unit-alert-catalogue';
@@ -43,10 +44,9 @@ interface UnitMemory {
   active: Map<UnitAlertSignal, AlertEntry>;
 }
 
-interface MarketMemory {
+/** When the units of a market were read last: the minute and the state of the bars. */
+interface Look {
   watched: readonly WatchedUnit[];
-  units: Map<string, UnitMemory>;
-  /** The minute and the state of the bars when the units were read last. */
   minute?: number;
   revision?: number;
 }
@@ -56,8 +56,9 @@ interface MarketMemory {
  * `prime` only notes how they stand.
  */
 export function createUnitIndicatorObserver(context: UnitObserverContext) {
+  const unitsOf = createMarketMemory<string, UnitMemory>();
   // Nothing of a finished replay stays in memory.
-  const memories = new WeakMap<MarketState, MarketMemory>();
+  const looks = new WeakMap<MarketState, Look>();
   let choices: AlertChoices | undefined;
   let watched: WatchedUnit[] = [];
 
@@ -121,21 +122,21 @@ export function createUnitIndicatorObserver(context: UnitObserverContext) {
 
   return function observe(state: MarketState, time: number, prime = false): void {
     const now = watchedUnits();
-    let memory = memories.get(state);
-    if (memory?.watched !== now) {
+    const units = unitsOf(state);
+    let last = looks.get(state);
+    if (last?.watched !== now) {
       // A unit without signals is forgotten, with the alerts that it had open.
-      const kept = [...(memory?.units ?? [])].filter(([key]) => now.some(({ unit }) => unit.key === key));
-      memory = { watched: now, units: new Map(kept) };
-      memories.set(state, memory);
+      for (const key of units.keys()) if (!now.some(({ unit }) => unit.key === key)) units.delete(key);
+      looks.set(state, (last = { watched: now }));
     }
     if (!now.length) return;
     // No bar closes in any unit, the sliding ones included, before one of these changes.
     const minute = Math.floor(time / 60_000);
     let revision = 0;
     for (const series of state.series.values()) revision += series.revision;
-    if (memory.minute === minute && memory.revision === revision) return;
-    Object.assign(memory, { minute, revision });
+    if (last.minute === minute && last.revision === revision) return;
+    Object.assign(last, { minute, revision });
     for (const unit of now)
-      guard(`alerts of ${unit.unit.key}`, () => readUnit(state, unit, memory.units, time, prime));
+      guard(`alerts of ${unit.unit.key}`, () => readUnit(state, unit, units, time, prime));
   };
 }

@@ -3,6 +3,7 @@ import type { MarketState } from '../../feeds/types';
 import type { Bar } from '../../market-time/types';
 import { guard } from '../../shell/guard';
 import { conditionDirection } from './catalog';
+import { createMarketMemory } from './market-memory';
 import { combineAlertConditions, evaluateCondition, matchingConditions } from './row';
 import type { AlertCondition, ObservedRule, Verdict } from './types';
 
@@ -22,10 +23,13 @@ export type RuleListener<Rule, Token> = (
   kind: 'volatility' | undefined,
 ) => Token | undefined;
 
-interface RuleMemory<Token> {
-  /** For each condition the closed bar that it was read on, and its answer. */
-  stamps: unknown[];
-  values: Verdict[];
+/** For each condition the closed bar that it was read on, and its answer. */
+interface Readings {
+  stamps: readonly unknown[];
+  values: readonly Verdict[];
+}
+
+interface RuleMemory<Token> extends Readings {
   /** Some condition has seen a closed bar. */
   hasData: boolean;
   /** The last certain answer. */
@@ -33,50 +37,61 @@ interface RuleMemory<Token> {
   active?: Token;
 }
 
+const nothingRead = { stamps: [], values: [], hasData: false };
+
 /**
  * Watches rules on any market and tells when one turns true, and when it turns false again. A rule begins with how it
- * stands: it never alerts at the first look. Its memory belongs to the rule's object and goes away with the market.
+ * stands: it never alerts at the first look. Its memory belongs to the rule's object.
  */
 export function createCompositeAlertEvaluator<Rule extends ObservedRule, Token = unknown>(
   onAlert: RuleListener<Rule, Token>,
   onEnd?: (state: MarketState, token: Token, time: number) => void,
 ) {
-  const markets = new WeakMap<MarketState, WeakMap<Rule, RuleMemory<Token>>>();
+  const memoriesOf = createMarketMemory<Rule, RuleMemory<Token>>();
 
   /** Reads again the conditions whose unit has closed a bar; nothing when none has. */
   function readConditions(
     state: MarketState,
     conditions: readonly AlertCondition[],
-    { stamps, values }: RuleMemory<Token>,
+    known: Readings,
     time: number,
-  ): ChangedUnit[] | undefined {
-    let changed: ChangedUnit[] | undefined;
+  ): (Readings & { changed: ChangedUnit[] }) | undefined {
+    let read: { stamps: unknown[]; values: Verdict[]; changed: ChangedUnit[] } | undefined;
     for (let i = 0; i < conditions.length; i++) {
       const { frame } = conditions[i];
       const closed = state.series.get(frame)?.closed;
       const bar = closed?.[closed.length - 1];
       // Two 100-tick bars can start in the same millisecond.
       const stamp = frame === 'tick' ? bar : bar?.time;
-      if (i < stamps.length && stamps[i] === stamp) continue;
-      stamps[i] = stamp;
-      values[i] = bar && evaluateCondition(conditions[i], key => technicalRiskSource(state, key, time));
-      (changed ??= []).push({ frame, bar });
+      if (i < known.stamps.length && known.stamps[i] === stamp) continue;
+      read ??= { stamps: [...known.stamps], values: [...known.values], changed: [] };
+      read.stamps[i] = stamp;
+      read.values[i] = bar && evaluateCondition(conditions[i], key => technicalRiskSource(state, key, time));
+      read.changed.push({ frame, bar });
     }
-    return changed;
+    return read;
   }
 
   function observeRule(
     state: MarketState,
     rule: Rule,
-    memory: RuleMemory<Token>,
+    memories: Map<Rule, RuleMemory<Token>>,
     time: number,
     prime: boolean,
   ): void {
     const { conditions } = rule;
-    const changed = readConditions(state, conditions, memory, time);
-    if (!changed) return;
-    const { values, hasData, result, active } = memory;
-    memory.hasData = memory.stamps.some(stamp => stamp !== undefined);
+    const known: RuleMemory<Token> = memories.get(rule) ?? nothingRead;
+    const read = readConditions(state, conditions, known, time);
+    if (!read) return;
+    const { stamps, values, changed } = read;
+    const { hasData, result, active } = known;
+    const memory: RuleMemory<Token> = {
+      ...known,
+      stamps,
+      values,
+      hasData: stamps.some(stamp => stamp !== undefined),
+    };
+    memories.set(rule, memory);
     const decision = combineAlertConditions(values, conditions);
     if (decision === undefined) return;
     memory.result = decision;
@@ -96,13 +111,10 @@ export function createCompositeAlertEvaluator<Rule extends ObservedRule, Token =
   /** Looks at the rules at a time; `prime` only notes how they stand. */
   return function observe(state: MarketState, rules: readonly Rule[], time: number, prime = false): void {
     const excluded = state.replayTime === undefined ? 'replay' : 'live';
-    let memories = markets.get(state);
-    if (!memories) markets.set(state, (memories = new WeakMap()));
+    const memories = memoriesOf(state);
     for (const rule of rules) {
       if (!rule.enabled || rule.mode === excluded) continue;
-      let memory = memories.get(rule);
-      if (!memory) memories.set(rule, (memory = { stamps: [], values: [], hasData: false }));
-      observeRule(state, rule, memory, time, prime);
+      observeRule(state, rule, memories, time, prime);
     }
   };
 }

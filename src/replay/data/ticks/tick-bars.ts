@@ -5,7 +5,7 @@ import { contextOf } from '../contexts';
 import { nativeReplayFrames, replayContextCount, replayGrid, spanGrid } from '../frames';
 import { type PackedHours, PackedReplaySeconds, type ReplaySecondIndex } from '../packed-seconds';
 import type { ReplayContext } from '../types';
-import { createMinuteOwner } from './minute-owners';
+import { createMinuteOwner, type MinuteOwner } from './minute-owners';
 import { createOpenBars, type OpenBars } from './open-bars';
 import { readTicks } from './scans';
 import { firstMinuteFrom, minuteAt, type TickIndex } from './tick-index';
@@ -50,8 +50,8 @@ export async function readReplayTicks(
   let nextTick = Infinity;
   let isValid = false;
 
-  function takeNoted(index: TickIndex, counts: (time: number) => boolean): void {
-    const stop = firstMinuteFrom(index, firstRead);
+  function takeNoted(index: TickIndex, { counts, handover }: MinuteOwner): void {
+    const stop = firstMinuteFrom(index, Math.min(firstRead, handover));
     for (let position = 0; position < stop; position++) {
       const time = index.minutes[position];
       if (!counts(time)) continue;
@@ -67,9 +67,9 @@ export async function readReplayTicks(
       nextTick = Math.min(nextTick, coverage.first);
       continue;
     }
-    const counts = createMinuteOwner(sources, number);
+    const owner = createMinuteOwner(sources, number);
     const isNoted = index?.bytes !== undefined;
-    if (isNoted) takeNoted(index, counts);
+    if (isNoted) takeNoted(index, owner);
     const take = (tick: Tick) => {
       const { second, time } = tick;
       isValid = true;
@@ -77,14 +77,14 @@ export async function readReplayTicks(
         nextTick = Math.min(nextTick, second);
         return !coverage?.chronological;
       }
-      if (!counts(second)) return true;
+      if (!owner.counts(time)) return true;
       if (second >= recent) seconds.add(second, tick.price, tick.volume, time);
-      if (time >= start || (isNoted && second < firstRead)) return true;
+      if (time >= start || (isNoted && second < Math.min(firstRead, owner.handover))) return true;
       if (time < days.endTime(time)) daily.addTrade(days.bucketTime(time), tick);
       if (second >= warm) minutes.addTrade(Math.floor(second / minute) * minute, tick);
       return true;
     };
-    await readTicks(sources, number, reading, take, recent);
+    await readTicks(sources, number, reading, take, Math.min(recent, owner.handover));
   }
   if (!isValid) throw new Error('Format attendu : date, prix et volume, comme dans les fichiers ENQ TXT.');
   return {

@@ -148,8 +148,17 @@ test('a file that was imported again after it had grown counts once, and files t
     const file = fileOf(lines.slice(from, to).join('\n'));
     return { file, ...(await inspectTickFile(file, inUtc)) };
   };
-  const range = { start: utc('2024-03-04T16:00'), end: utc('2024-03-04T19:00') };
-  const whole = await allOf([await part(0)], range);
-  expect(await allOf([await part(0, 700), await part(0)], range)).toEqual(whole);
-  expect(await allOf([await part(0, 700), await part(700)], range)).toEqual(whole);
+  const files = [
+    [await part(0, 700), await part(0)],
+    [await part(0, 700), await part(700)],
+    // They share some trades inside a minute.
+    [await part(0, 704), await part(702)],
+    [await part(702), await part(0, 704)],
+  ];
+  // The files lie in the seconds of the replay, and in the noted minutes long before it.
+  for (const day of ['04', '20']) {
+    const range = { start: utc(`2024-03-${day}T16:00`), end: utc(`2024-03-${day}T19:00`) };
+    const whole = await allOf([await part(0)], range);
+    for (const sources of files) expect(await allOf(sources, range)).toEqual(whole);
+  }
 });
