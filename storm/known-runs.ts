@@ -496,6 +496,22 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   ],
   ibkr: [
     [
+      'an order to go short passed for an exit of the position before',
+      ['0 calm', '0 A buy 2', '3000 A leave 1', '3000 A leave 1', '9000 A sell 1 limit=8', '60000 A open'],
+    ],
+    [
+      'the next position passed for one that its close had left without a stop',
+      ['0 calm', '0 way 60', '3000 A sell 2 tp=40 sl=40', '9000 A close', '700 A sell 2', '6000 A open'],
+    ],
+    [
+      'the next position passed for one whose close had done nothing',
+      ['0 calm', '0 A buy 2 tp=40 sl=40', '3000 A close', '300 A buy 3', '9000 A close'],
+    ],
+    [
+      'a position that was entered right after a close passed for one that an old order had opened',
+      ['0 calm', '300 A buy 1 limit=-8', '1000 price -10', '1000 A close', '100 A sell 3', '9000 A close'],
+    ],
+    [
       'a window that ended while its close waited for the cancels left a bare position in silence',
       ['0 A buy 1 tp=400 sl=60', '0 B close', '0 cancels 5000', '3000 B reload'],
     ],
@@ -679,6 +695,33 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
     ],
   ],
   rithmic: [
+    [
+      'an order to go short passed for an exit of the position before',
+      ['0 calm', '0 A buy 2', '3000 A leave 1', '3000 A leave 1', '9000 A sell 1 limit=8', '60000 A open'],
+    ],
+    [
+      'the next position passed for one that its close had left without a stop',
+      ['0 calm', '0 way 60', '3000 A sell 2 tp=40 sl=40', '9000 A close', '700 A sell 2', '6000 A open'],
+    ],
+    [
+      'the next position passed for one whose close had done nothing',
+      ['0 calm', '0 A buy 2 tp=40 sl=40', '3000 A close', '300 A buy 3', '9000 A close'],
+    ],
+    [
+      'a reversed position passed for one that its close had opened',
+      ['0 calm', '0 flats 100', '3000 A sell 2', '9000 A reverse', '1000 A close', '6000 A open'],
+    ],
+    [
+      'an order that came after a close passed for one that it had left',
+      [
+        ...['0 calm', '0 flats 300', '0 A buy 1', '100 A close', '1000 B sell 1 limit=8', '1000 price 10'],
+        ...['9000 A close'],
+      ],
+    ],
+    [
+      'a close of nothing wanted the next position closed',
+      ['0 calm', '0 A close', '100 A sell 2', '9000 A close'],
+    ],
     [
       'a partial exit that found no code for its relay was forgotten',
       ['0 B buy 2', '100 B buy 1', '10 way 200', '100 restart', '3000 B leave 1', '100 B link'],

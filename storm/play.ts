@@ -93,6 +93,10 @@ export function playOn(openStage: (at: string) => Stage): Play {
           const dailyAction = action === 'block' ? 'liquidate-block' : 'liquidate';
           return setRisk({ daily: { value: Number(value), unit: 'usd' }, dailyAction });
         },
+        /** Nothing goes wrong in this run, so nothing may ring. */
+        calm() {
+          court.rules.isCalm = true;
+        },
         /** The trader wants to be asked before he sells against a strong bias. */
         asks: () => setRisk({ biasHorizon: '5m', biasProtectionAction: 'warn' }),
         contracts([most]) {

@@ -10,6 +10,8 @@ import { shrink } from './shrink';
 interface Task {
   broker: string;
   seed: number;
+  /** Without any fault. */
+  isCalm?: boolean;
   rule?: string;
 }
 
@@ -18,9 +20,9 @@ interface Answer {
   lines?: string[];
 }
 
-async function work({ broker, seed, rule }: Task): Promise<Answer> {
-  const { make, play } = brokers[broker];
-  const lines = make(createDice(seed));
+async function work({ broker, seed, isCalm, rule }: Task): Promise<Answer> {
+  const { make, makeCalm, play } = brokers[broker];
+  const lines = (isCalm ? makeCalm : make)(createDice(seed));
   if (!rule) return { breaches: (await play(lines)).breaches };
   const short = await shrink(play, lines, rule);
   return { breaches: (await play(short, { until: rule })).breaches, lines: short };
@@ -70,6 +72,8 @@ const { values } = parseArgs({
     shrink: { type: 'string', default: '3' },
     /** Plays these lines, as they were printed, and tells all that happened. */
     play: { type: 'string' },
+    /** Days on which nothing goes wrong, and nothing may ring. */
+    calm: { type: 'boolean' },
     worker: { type: 'boolean' },
   },
 });
@@ -84,7 +88,10 @@ else if (values.play) {
   let failed = false;
   for (const broker of names) {
     const found = new Map<string, { seed: number; text: string }[]>();
-    const tasks = Array.from({ length: count }, (_, index): Task => ({ broker, seed: from + index }));
+    const tasks = Array.from(
+      { length: count },
+      (_, index): Task => ({ broker, isCalm: values.calm, seed: from + index }),
+    );
     await share(tasks, workers, ({ seed }, { breaches }) => {
       for (const text of breaches) {
         const rule = text.slice(0, text.indexOf(':'));
@@ -102,7 +109,7 @@ else if (values.play) {
           .map(({ seed }) => seed)
           .join(' ')}${seeds.length > 20 ? ` and ${seeds.length - 20} more` : ''}`,
       );
-      shortest.push(...seeds.slice(0, most).map(({ seed }) => ({ broker, seed, rule })));
+      shortest.push(...seeds.slice(0, most).map(({ seed }) => ({ broker, isCalm: values.calm, seed, rule })));
     }
     await share(shortest, workers, ({ seed }, { breaches, lines }) =>
       console.log(`\nseed ${seed} · ${breaches.join(' · ')}\n${JSON.stringify(lines)}`),

@@ -112,8 +112,8 @@ export interface Stage {
 /** What the judge looks at. */
 export interface Court extends Omit<Stage, 'openWindow' | 'closed' | 'weather' | 'end'> {
   windows: StormWindow[];
-  /** The limits that the trader has set. */
-  rules: { contracts?: number; daily?: number; isOnce?: boolean };
+  /** The limits that the trader has set, and whether anything goes wrong at all. */
+  rules: { contracts?: number; daily?: number; isOnce?: boolean; isCalm?: boolean };
 }
 
 /** How a run ended. */

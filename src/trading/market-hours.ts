@@ -1,4 +1,5 @@
 import { globexBounds, globexSession } from '../market-time/time/clock';
+import { refused } from './action-result';
 
 /** A print that comes so many ms after the close shows that it is this computer's clock that is wrong. */
 const lastPrint = 15_000;
@@ -8,6 +9,9 @@ const clockDoubt = 120_000;
 /** Why no close leaves now. */
 export const closedMarket =
   'Marché fermé : la position garde ses ordres et ses stops. Ferme-la à la réouverture, à 18:00 à New York.';
+
+/** The answer to whoever wants to leave a position meanwhile: no rule of his refuses it. */
+export const whileClosed = refused(closedMarket, { technical: true });
 
 /** Why VevozudU has refused a close at about the hour of the pause. */
 export const maybeClosedMarket =

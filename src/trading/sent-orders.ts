@@ -4,6 +4,19 @@ import { steadyNow } from '../shell/steady-clock';
 import { fieldsOf } from '../shell/values/records';
 import type { AccountKey } from './accounts/account-key';
 
+/** A Market order that isn't an exit. */
+interface MarketEntry {
+  account: AccountKey;
+  contract: string;
+  /** Below 0 for a sale. */
+  quantity: number;
+  /** When it left. */
+  at: number;
+}
+
+/** For how many ms an entry may explain what a read shows. */
+const memory = 60_000;
+
 /**
  * Tells every window when an order last left for each account: what another window has opened may be there before a read
  * shows it, and that window may have ended.
@@ -15,7 +28,13 @@ export function createSentOrders(area: StorageArea, key: string) {
     stored => fieldsOf(stored) as Readonly<Record<AccountKey, number | undefined>>,
     () => {},
   );
-  void shared.load().catch(() => {});
+  const entries = createSharedValue(
+    area,
+    `${key}Entries`,
+    stored => (Array.isArray(stored) ? stored : []) as readonly MarketEntry[],
+    () => {},
+  );
+  for (const value of [shared, entries]) void value.load().catch(() => {});
   const note = (account: AccountKey) => shared.change(all => ({ ...all, [account]: steadyNow() }));
   return {
     /** Takes an order that leaves now. A read may overtake it, so its answer counts, too. */
@@ -25,6 +44,19 @@ export function createSentOrders(area: StorageArea, key: string) {
     },
     /** An order has left after this moment of the steady clock, from whichever window. */
     isSince: (account: AccountKey, moment: number): boolean => (shared.value[account] ?? 0) > moment,
+    /** Takes a Market order that leaves now to open or to turn a position. Gives what to call if it is refused. */
+    enter(account: AccountKey, contract: string, quantity: number): () => void {
+      const at = steadyNow();
+      const isOther = (entry: MarketEntry) => entry.at !== at || entry.account !== account;
+      const isYoung = (entry: MarketEntry) => Math.abs(at - entry.at) < memory;
+      entries.change(all => [...all.filter(isYoung), { account, contract, quantity, at }]);
+      return () => entries.change(all => all.filter(isOther));
+    },
+    /** The contracts that Market entries of any window may have put on a side (1 or -1) since a moment. */
+    entered: (account: AccountKey, contract: string, side: number, moment: number): number =>
+      entries.value
+        .filter(entry => entry.account === account && entry.contract === contract && entry.at >= moment)
+        .reduce((sum, { quantity }) => sum + Math.max(0, quantity * side), 0),
   };
 }
 

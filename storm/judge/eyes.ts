@@ -64,6 +64,8 @@ export function openEyes(court: Court) {
       }
     return now() - toldAt < afterglow;
   }
+  const dangerous: number[] = [];
+  const endanger = () => void dangerous.push(now());
   function breach(rule: string, story: string): void {
     if (!breaches.has(rule))
       breaches.set(rule, `${rule}: ${story}, at ${((now() - start) / 1000).toFixed(1)} s`);
@@ -88,6 +90,10 @@ export function openEyes(court: Court) {
     },
     /** Since when something has stood without a break. */
     lasting,
+    /** Something is wrong now, whether or not anybody can know. */
+    endanger,
+    /** Something was wrong at about this time. */
+    wasInDanger: (time: number): boolean => dangerous.some(moment => Math.abs(moment - time) <= afterglow),
     /** Whatever has stood since `from` for longer than the patience must be told, for as long as it stands. */
     must(rule: string, from: number | undefined, story: string, limit = patience): void {
       // No page that shows the account, no word: the time counts from its next start.
@@ -95,6 +101,7 @@ export function openEyes(court: Court) {
         'account',
         open().some(window => window.account() === account),
       );
+      if (from !== undefined) endanger();
       if (from === undefined || followed === undefined) return;
       const oldest = Math.min(...open().map(({ openedAt }) => openedAt));
       if (now() - Math.max(from, followed, oldest) > limit && !isTold())

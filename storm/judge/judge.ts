@@ -1,4 +1,5 @@
 import type { Court, Intent } from '../types';
+import { judgeCalm } from './calm';
 import { judgeEntries } from './entries';
 import { judgeExcess } from './excess';
 import { judgeExits } from './exits';
@@ -12,9 +13,15 @@ const isPending = ({ results, tries, window }: Intent) => window.owner.alive && 
 /** Follows a run and collects what breaks the rule: exits get out, open nothing, and no protection is lost in silence. */
 export function createJudge(court: Court) {
   const eyes = openEyes(court);
-  const rules = [judgeExits, judgeExcess, judgeStops, judgeOpenings, judgeLimits, judgeEntries].map(judge =>
-    judge(eyes),
-  );
+  const rules = [
+    judgeExits,
+    judgeExcess,
+    judgeStops,
+    judgeOpenings,
+    judgeLimits,
+    judgeEntries,
+    judgeCalm,
+  ].map(judge => judge(eyes));
   return {
     /** To be called a few times a second. */
     look(): void {

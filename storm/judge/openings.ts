@@ -4,7 +4,7 @@ import { followSpells, readEvery } from './spells';
 
 /** A position that nobody asked for is told as soon as the broker's lists show it. */
 export function judgeOpenings(eyes: Eyes) {
-  const { court, now, open, held, orders, isExit, lasting, must } = eyes;
+  const { court, now, open, held, orders, isExit, lasting, must, endanger } = eyes;
   const spells = followSpells(eyes);
   /** Each order as the book last told it. */
   const known = new Map<number, BookOrder>();
@@ -36,6 +36,7 @@ export function judgeOpenings(eyes: Eyes) {
   function uncalled(): string | undefined {
     if (!opening || Math.sign(held()) !== opening.sign) return undefined;
     const { order, time, wasLeft, isHidden } = opening;
+    if (order.protects || wasLeft || isExit(order)) endanger();
     // Whoever protects the position knows of it.
     const isProtected = court.intents.some(
       ({ kind, time: asked, results }) =>

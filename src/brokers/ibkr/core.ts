@@ -1,9 +1,9 @@
 import { ibkrAccountId, ibkrKey } from '../../trading/accounts/account-key';
+import { createBegunCloses } from '../../trading/dangers/begun-closes';
+import { createDangers } from '../../trading/dangers/dangers';
+import { followReducedPositions } from '../../trading/dangers/left-orders';
 import { createSentOrders } from '../../trading/sent-orders';
-import { createBegunCloses } from '../lane/begun-closes';
-import { createDangers } from '../lane/dangers';
 import { createLanes, type EntryOptions, type Work } from '../lane/lanes';
-import { followReducedPositions } from '../lane/left-orders';
 import { createMarketHours, type MovingFigures } from '../lane/market-hours';
 import type { Active } from '../venue/types';
 import { holdingIn } from './account/holdings';
@@ -36,7 +36,14 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
     held: (key, conId) => holdingIn(accounts.snapshot(), ibkrAccountId(key), Number(conId)),
     isReadSince: (_, moment) => accounts.isReadSince(moment),
   });
-  const followReopenings = followIbkrReopenings(accounts, others, followReduced, services.storage);
+  const sentOrders = createSentOrders(services.storage, 'ibkrSentOrders');
+  const followReopenings = followIbkrReopenings(
+    accounts,
+    others,
+    followReduced,
+    services.storage,
+    sentOrders,
+  );
   const placed = createPlacedOrders(accounts, others, services.report);
   const hours = createMarketHours(services.market, () => movingPrices(accounts));
   const dangers = {
@@ -49,10 +56,9 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
     },
   };
   const begunCloses = createBegunCloses(services.storage, 'ibkrBegunCloses', close => {
-    watchBegunClose({ accounts, dangers, begunCloses }, close);
-    watchUnreadClose({ accounts, dangers, begunCloses }, close);
+    watchBegunClose({ accounts, dangers, begunCloses, sentOrders }, close);
+    watchUnreadClose({ accounts, dangers, begunCloses, sentOrders }, close);
   });
-  const sentOrders = createSentOrders(services.storage, 'ibkrSentOrders');
   return { accounts, services, lanes, dangers, hours, begunCloses, followReduced, placed, sentOrders };
 }
 

@@ -1,11 +1,7 @@
 import { clockAhead, exchangeNow } from '../../feeds/market-clock';
 import type { LiveMarketState } from '../../feeds/types';
 import { steadyNow } from '../../shell/steady-clock';
-import { refused } from '../../trading/action-result';
-import { closedMarket, futuresClosed } from '../../trading/market-hours';
-
-/** The answer to whoever wants to leave a position meanwhile: no rule of his refuses it. */
-export const whileClosed = refused(closedMarket, { technical: true });
+import { futuresClosed } from '../../trading/market-hours';
 
 /** Figures that move only while futures trade, by the name of what they belong to. */
 export type MovingFigures = Iterable<readonly [name: string, figure: number | undefined]>;

@@ -1,8 +1,8 @@
 import { steadyNow } from '../../shell/steady-clock';
 import type { AccountKey } from '../../trading/accounts/account-key';
 import { type ActionResult, refused } from '../../trading/action-result';
-import type { Dangers } from './dangers';
-import { exitPatience } from './held-exits';
+import type { Dangers } from '../../trading/dangers/dangers';
+import { exitPatience } from '../../trading/dangers/held-exits';
 
 /** An order that the broker has refused after its relay had accepted it. */
 export interface LateRefusal {

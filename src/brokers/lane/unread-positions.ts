@@ -1,5 +1,5 @@
 import type { AccountKey } from '../../trading/accounts/account-key';
-import type { Dangers } from './dangers';
+import type { Dangers } from '../../trading/dangers/dangers';
 
 /** A position that the last good read has shown. */
 export interface SeenPosition {

@@ -1,5 +1,6 @@
 import { unsent } from '../../trading/action-result';
-import { canCancelIbkrChartOrder, findUnchanged, parentIdOf, remainingOf } from './order-rules';
+import { remainingOf } from '../../trading/dangers/contract-holding';
+import { canCancelIbkrChartOrder, findUnchanged, parentIdOf } from './order-rules';
 import type { RelayDesk } from './relay-desk';
 import { sameIbkrChartScope } from './scope';
 import type { BrokerChartContext, RelayScope, VenueOrder } from './types';

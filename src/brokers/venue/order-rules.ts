@@ -1,3 +1,4 @@
+import { remainingOf } from '../../trading/dangers/contract-holding';
 import type { BrokerChartContext, VenueOrder } from './types';
 
 const protectionLabels: Record<string, string> = {
@@ -13,21 +14,6 @@ export const ibkrProtectionType = ({ type }: Pick<VenueOrder, 'type'>): string =
 
 /** "Achat" or "Vente". */
 export const sideWord = ({ side }: Pick<VenueOrder, 'side'>): string => (side === 'BUY' ? 'Achat' : 'Vente');
-
-/** The contracts of an order that are still to be filled. */
-export const remainingOf = (order: VenueOrder): number => order.remaining ?? order.quantity;
-
-/** The contracts that the working orders of a side may still take off: of a target and its stop only one fills. */
-export function restingExits(orders: readonly VenueOrder[], side: VenueOrder['side']): number {
-  const sum = (isTarget: boolean) =>
-    orders
-      .filter(order => order.side === side && (order.type === 'LMT') === isTarget)
-      .reduce((total, order) => total + remainingOf(order), 0);
-  return Math.max(sum(true), sum(false));
-}
-
-/** The side that closes a position. */
-export const exitSideOf = (quantity: number): 'BUY' | 'SELL' => (quantity > 0 ? 'SELL' : 'BUY');
 
 /** A limit or a stop, whose price the trader sets. */
 export const hasFixedPrice = ({ type }: VenueOrder): boolean =>

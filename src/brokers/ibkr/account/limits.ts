@@ -1,8 +1,8 @@
 import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
 import type { Departure } from '../../../trading/accounts/types';
+import { createLostLimits } from '../../../trading/dangers/lost-limits';
 import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
-import { createLostLimits } from '../../lane/lost-limits';
 import { followUnreadPositions, type SeenPosition } from '../../lane/unread-positions';
 import { tellWaitingLimit } from '../../lane/waiting-limit';
 import { liquidateRisk, type RiskClosing } from '../orders/liquidation';

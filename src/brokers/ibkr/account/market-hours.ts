@@ -1,4 +1,4 @@
-import { whileClosed } from '../../lane/market-hours';
+import { whileClosed } from '../../../trading/market-hours';
 import { Halt } from '../../lane/turn';
 import type { IbkrCore, Instrument } from '../types';
 

@@ -1,7 +1,7 @@
 import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
-import { type BegunClose, graceLeft, lacksStop } from '../../lane/begun-closes';
-import { stoppedContracts } from '../../lane/contract-holding';
+import { type BegunClose, graceLeft, lacksStop } from '../../../trading/dangers/begun-closes';
+import { stoppedContracts } from '../../../trading/dangers/contract-holding';
 import { holdingIn } from '../account/holdings';
 import type { IbkrCore, Instrument } from '../types';
 
@@ -13,18 +13,21 @@ const bareLimit = 1500;
 const unreadLimit = 3900;
 
 /** What follows a begun close. */
-type Followers = Pick<IbkrCore, 'accounts' | 'dangers' | 'begunCloses'>;
+type Followers = Pick<IbkrCore, 'accounts' | 'dangers' | 'begunCloses' | 'sentOrders'>;
 
 /** Has a line stay, should a close fail whose cancels leave, until the position is closed or has a stop again. */
 export function watchBegunClose(
-  { accounts, dangers, begunCloses }: Followers,
+  { accounts, dangers, begunCloses, sentOrders }: Followers,
   close: BegunClose,
   wait = graceLeft(close, grace),
 ): void {
   const { account, contract, about, side } = close;
-  const begun = steadyNow();
+  // A clock may have been set back since.
+  const begun = Math.min(close.at, steadyNow());
   const held = () => holdingIn(accounts.snapshot(), account, Number(contract));
-  const isOpen = () => begunCloses.stands(close) && Math.sign(held().position?.quantity ?? 0) === side;
+  // What he has entered since is another position.
+  const entered = () => sentOrders.entered(ibkrKey(account), String(contract), side, begun);
+  const isOpen = () => begunCloses.stands(close) && (held().position?.quantity ?? 0) * side > entered();
   // What an earlier close left bare is so still.
   let bareSince = dangers.tells(ibkrKey(account), `bare ${contract}`) ? Number.NEGATIVE_INFINITY : undefined;
   dangers.watch(

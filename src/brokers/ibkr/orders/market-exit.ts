@@ -1,10 +1,10 @@
 import { pause } from '../../../shell/abortable';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
+import { freeContracts } from '../../../trading/dangers/contract-holding';
+import { isUnreduced, tellHeldExit, tellRest } from '../../../trading/dangers/held-exits';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import { fromRelaySide } from '../../../trading/sides';
-import { freeContracts } from '../../lane/contract-holding';
-import { isUnreduced, tellHeldExit, tellRest } from '../../lane/held-exits';
 import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';

@@ -1,6 +1,6 @@
 import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
-import type { Dangers } from '../../lane/dangers';
+import type { Dangers } from '../../../trading/dangers/dangers';
 import { tellLateRefusal } from '../../lane/refused-later';
 import { frenchText } from '../../relay-text';
 import { holdingIn } from '../account/holdings';

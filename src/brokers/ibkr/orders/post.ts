@@ -54,6 +54,13 @@ export async function postCancel(core: IbkrCore, account: string, id: number, co
   }
 }
 
+/** Notes a Market order that is no exit. Gives what to call if it is refused. */
+function noteEntry(core: IbkrCore, { account, conId, type, side, quantity, intent }: Request): () => void {
+  if (type !== 'MKT' || intent === 'close') return () => {};
+  const contracts = side === 'BUY' ? Number(quantity) : -Number(quantity);
+  return core.sentOrders.enter(ibkrKey(account), String(conId), contracts);
+}
+
 /**
  * Sends a request that places or changes orders. It is accepted only with the ids that are expected, refused only by
  * a 4xx other than 408, and anything else ends the operation as unknown.
@@ -66,6 +73,7 @@ export async function post(
 ): Promise<OrderReply> {
   const places = !changes.includes(body.action);
   const isAnswered = places ? tellUnanswered(core, body) : () => {};
+  const withdraw = places ? noteEntry(core, body) : () => {};
   try {
     const answer = request(core, { ...body, confirm: true });
     const reply = await (places ? core.sentOrders.follow(ibkrKey(body.account), answer) : answer);
@@ -78,6 +86,7 @@ export async function post(
     const { rejected, status } = failureOf(error);
     if (rejected && status !== 408) {
       isAnswered();
+      withdraw();
       throw error;
     }
   } finally {

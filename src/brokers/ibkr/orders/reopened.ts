@@ -1,8 +1,9 @@
 import type { StorageArea } from '../../../shell/host';
 import { ibkrKey } from '../../../trading/accounts/account-key';
-import type { Dangers } from '../../lane/dangers';
-import type { FollowReduced } from '../../lane/left-orders';
-import { createReopenings } from '../../lane/reopened';
+import type { Dangers } from '../../../trading/dangers/dangers';
+import type { FollowReduced } from '../../../trading/dangers/left-orders';
+import { createReopenings } from '../../../trading/dangers/reopened';
+import type { SentOrders } from '../../../trading/sent-orders';
 import type { VenueOrder } from '../../venue/types';
 import { holdingsOf } from '../account/holdings';
 import type { IbkrAccounts } from '../accounts';
@@ -17,6 +18,7 @@ export function followIbkrReopenings(
   dangers: Pick<Dangers, 'watch'>,
   followReduced: FollowReduced,
   storage: StorageArea,
+  sent: Pick<SentOrders, 'entered'>,
 ): () => void {
   const take = createReopenings(dangers, followReduced, storage, 'ibkrLastSeen');
   let last = Number.NEGATIVE_INFINITY;
@@ -34,6 +36,8 @@ export function followIbkrReopenings(
         read: () => holdingsOf(accounts.snapshot(), id),
         // TWS tells of today's orders only.
         knows: (order: VenueOrder) => rowOf(order) !== undefined,
+        entered: (contract: string, side: number, moment: number) =>
+          sent.entered(ibkrKey(id), contract, side, moment),
         async mayHaveFilled(order: VenueOrder) {
           const row = rowOf(order);
           return !row || Boolean(row.filled) || !isEndedOrder(row.status) || mayBeFilled.includes(row.status);

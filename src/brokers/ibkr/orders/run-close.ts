@@ -1,7 +1,8 @@
+import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { ActionResult } from '../../../trading/action-result';
-import { canTurn } from '../../lane/contract-holding';
-import { tellHeldExit, type WantedExit } from '../../lane/held-exits';
+import { canTurn } from '../../../trading/dangers/contract-holding';
+import { tellHeldExit, type WantedExit } from '../../../trading/dangers/held-exits';
 import type { Work } from '../../lane/lanes';
 import { onceBegun } from '../../lane/turn';
 import type { Active } from '../../venue/types';
@@ -23,20 +24,30 @@ export function wantedExit(
   function sureSince(): number | undefined {
     const isStale =
       !accounts.knowsOrders(account) || core.sentOrders.isSince(ibkrKey(account), accounts.lastRead());
-    return isStale || canTurn(holdingIn(accounts.snapshot(), account, conId)) ? undefined : since();
+    const known = holdingIn(accounts.snapshot(), account, conId);
+    if (isStale || !accounts.isReadSince(Number.NEGATIVE_INFINITY) || canTurn(known)) return undefined;
+    // Where nothing is open or may open, he wants out of nothing.
+    return since() ?? (known.orders.length ? undefined : 0);
   }
   let openedAt = sureSince();
+  let leftAt = Number.POSITIVE_INFINITY;
   return {
     account: ibkrKey(account),
     contract: String(conId),
     about: `IBKR · ${account} · ${symbol}`,
     advice: 'Ferme la position dans TWS.',
-    isOpen: () =>
-      holdingIn(accounts.snapshot(), account, conId).position !== undefined &&
-      (openedAt ?? since()) === since() &&
-      !dangers.tells(ibkrKey(account), `bare ${conId}`),
+    isOpen() {
+      const quantity = holdingIn(accounts.snapshot(), account, conId).position?.quantity ?? 0;
+      const entered = core.sentOrders.entered(ibkrKey(account), String(conId), Math.sign(quantity), leftAt);
+      return (
+        Math.abs(quantity) > entered &&
+        (openedAt ?? since()) === since() &&
+        !dangers.tells(ibkrKey(account), `bare ${conId}`)
+      );
+    },
     leaves() {
       openedAt = sureSince();
+      leftAt = steadyNow();
     },
     isMarketClosed: () => isClosedNow(core, instrument),
     isReadSince: accounts.isReadSince,

@@ -1,6 +1,6 @@
 import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
-import { exitPatience } from '../../lane/held-exits';
+import { exitPatience } from '../../../trading/dangers/held-exits';
 import { afterEffect, type SentOrder, unansweredText } from '../../lane/unanswered';
 import type { IbkrCore } from '../types';
 import type { Request } from './post';

@@ -1,8 +1,14 @@
 import type { StorageArea } from '../../../shell/host';
 import { steadyNow } from '../../../shell/steady-clock';
-import { type BegunClose, createBegunCloses, graceLeft, lacksStop } from '../../lane/begun-closes';
-import { stoppedContracts } from '../../lane/contract-holding';
-import type { Dangers } from '../../lane/dangers';
+import {
+  type BegunClose,
+  createBegunCloses,
+  graceLeft,
+  lacksStop,
+} from '../../../trading/dangers/begun-closes';
+import { type ContractHolding, stoppedContracts } from '../../../trading/dangers/contract-holding';
+import type { Dangers } from '../../../trading/dangers/dangers';
+import type { SentOrders } from '../../../trading/sent-orders';
 import { type RithmicAction, rithmicExpiry } from '../rows';
 import type { Mutate } from './mutate';
 import { holding, type RithmicState } from './state';
@@ -22,14 +28,21 @@ export function watchingCloses(
   state: RithmicState,
   dangers: Pick<Dangers, 'watch'>,
   storage: StorageArea,
+  sent: Pick<SentOrders, 'entered'>,
 ): Mutate {
   const begunCloses = createBegunCloses(storage, 'rithmicBegunCloses', watch);
 
   function watch(close: BegunClose): void {
     const { account, contract, about, side } = close;
-    const begun = steadyNow();
+    // A clock may have been set back since.
+    const begun = Math.min(close.at, steadyNow());
     const held = () => holding(state.read(account), String(contract));
-    const isOpen = () => begunCloses.stands(close) && (held().position?.quantity ?? 0) * side > 0;
+    const isOnSide = ({ position }: ContractHolding) => (position?.quantity ?? 0) * side > 0;
+    // After its end, a position on the same side is another; so is what he has entered since.
+    const isOpen = () =>
+      begunCloses.stands(close) &&
+      (held().position?.quantity ?? 0) * side > sent.entered(account, String(contract), side, begun) &&
+      state.since(account, begun).every(read => isOnSide(holding(read, String(contract))));
     dangers.watch(
       {
         account,

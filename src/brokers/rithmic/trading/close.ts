@@ -1,10 +1,11 @@
+import { steadyNow } from '../../../shell/steady-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, unsent } from '../../../trading/action-result';
-import { canTurn } from '../../lane/contract-holding';
-import { tellHeldExit, type WantedExit } from '../../lane/held-exits';
+import { canTurn } from '../../../trading/dangers/contract-holding';
+import { tellHeldExit, type WantedExit } from '../../../trading/dangers/held-exits';
 import type { Active } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
-import { holding, onSameRelay } from './state';
+import { hasLists, holding, onSameRelay } from './state';
 import type { RithmicCore } from './types';
 
 const noRelay = 'Le relais Rithmic n’est pas connecté avec accès aux ordres.';
@@ -21,10 +22,12 @@ export function wantedExit(
   function sureSince(): number | undefined {
     const snapshot = state.fresh(key);
     const known = holding(snapshot, contract);
-    const isStale = sentOrders.isSince(key, snapshot?.begun ?? 0);
-    return isStale || canTurn(known) ? undefined : known.position?.openedAt;
+    if (!hasLists(snapshot) || sentOrders.isSince(key, snapshot.begun) || canTurn(known)) return undefined;
+    // Where nothing is open or may open, he wants out of nothing.
+    return known.position?.openedAt ?? (known.orders.length ? undefined : 0);
   }
   let openedAt = sureSince();
+  let leftAt = Number.POSITIVE_INFINITY;
   return {
     account: key,
     contract,
@@ -32,11 +35,14 @@ export function wantedExit(
     advice: 'Ferme la position dans Rithmic Trader Pro.',
     isOpen() {
       const now = position();
-      const isSame = now !== undefined && (openedAt ?? now.openedAt) === now.openedAt;
+      if (!now) return false;
+      const entered = sentOrders.entered(key, contract, Math.sign(now.quantity), leftAt);
+      const isSame = Math.abs(now.quantity) > entered && (openedAt ?? now.openedAt) === now.openedAt;
       return isSame && !dangers.tells(key, `bare ${contract}`);
     },
     leaves() {
       openedAt = sureSince();
+      leftAt = steadyNow();
     },
     isMarketClosed: hours.isClosed,
     isReadSince: moment => state.since(key, moment).length > 0,

@@ -2,10 +2,10 @@ import type { LiveMarketState } from '../../../feeds/types';
 import type { StorageArea } from '../../../shell/host';
 import { messageOf } from '../../../shell/net/failures';
 import type { AccountKey } from '../../../trading/accounts/account-key';
+import { createDangers } from '../../../trading/dangers/dangers';
+import { followReducedPositions } from '../../../trading/dangers/left-orders';
 import { createSentOrders } from '../../../trading/sent-orders';
-import { createDangers } from '../../lane/dangers';
 import { createLanes, type LaneServices } from '../../lane/lanes';
-import { followReducedPositions } from '../../lane/left-orders';
 import { createMarketHours } from '../../lane/market-hours';
 import { watchingCloses } from './bare-position';
 import { closingOnce } from './close-once';
@@ -50,12 +50,14 @@ export function createRithmicCore(services: RithmicServices) {
     held: (key, expiry) => holding(state.read(key), expiry),
     isReadSince: (key, moment) => state.since(key, moment).length > 0,
   });
+  const sentOrders = createSentOrders(services.storage, 'rithmicSentOrders');
   const followReopenings = followRithmicReopenings(
     connection,
     state,
     others,
     followReduced,
     services.storage,
+    sentOrders,
   );
   const hours = createMarketHours(services.market, () => openResults(connection, state));
   const dangers = {
@@ -73,8 +75,7 @@ export function createRithmicCore(services: RithmicServices) {
     refused: ({ key, symbol, id }) => void once.forget(key, symbol, id),
   });
   const once = closingOnce(placed.mutate, state, connection);
-  const sentOrders = createSentOrders(services.storage, 'rithmicSentOrders');
-  const watched = watchingCloses(once.mutate, state, dangers, services.storage);
+  const watched = watchingCloses(once.mutate, state, dangers, services.storage, sentOrders);
   const mutate = whileOpen(watchingLateCloses(watched, state, dangers, sentOrders), hours);
   const { isClosing } = once;
   return {

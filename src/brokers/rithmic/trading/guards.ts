@@ -1,7 +1,7 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
+import type { Dangers } from '../../../trading/dangers/dangers';
+import { createLostLimits } from '../../../trading/dangers/lost-limits';
 import { askQuestion } from '../../../trading/desk/question';
-import type { Dangers } from '../../lane/dangers';
-import { createLostLimits } from '../../lane/lost-limits';
 import { followUnreadPositions } from '../../lane/unread-positions';
 import { tellWaitingLimit } from '../../lane/waiting-limit';
 import { waitingRule } from './liquidation';

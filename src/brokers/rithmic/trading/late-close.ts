@@ -1,9 +1,18 @@
 import { steadyNow } from '../../../shell/steady-clock';
+import type { Dangers } from '../../../trading/dangers/dangers';
+import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import type { SentOrders } from '../../../trading/sent-orders';
-import type { Dangers } from '../../lane/dangers';
-import { rithmicExpiry } from '../rows';
-import type { Mutate } from './mutate';
+import { fromRelaySide } from '../../../trading/sides';
+import { type RithmicAction, rithmicExpiry } from '../rows';
+import type { ActionBody, Mutate } from './mutate';
 import { holding, type RithmicState } from './state';
+
+/** The contracts that a Market order is to open or to turn a position with, below 0 for a sale; 0 for any other. */
+function entryOf(action: RithmicAction, { type, side, quantity = 0 }: ActionBody, held: number): number {
+  if (action === 'reverse') return -2 * held;
+  if (type !== 'MARKET' || !side || reducingOrder(held, fromRelaySide(side), quantity)) return 0;
+  return side === 'BUY' ? quantity : -quantity;
+}
 
 /**
  * The relay may trade some time after it has read the position. This has a close watched that finds it ended by something
@@ -19,11 +28,20 @@ export function watchingLateCloses(
     const { symbol, protect } = body;
     const contract = rithmicExpiry(symbol);
     const held = () => holding(state.read(key), contract).position?.quantity ?? 0;
-    const side = Math.sign(held());
-    if (action === 'reverse' || (action === 'order' && !protect))
-      return sent.follow(key, mutate(key, action, body, left));
-    if (side && (action === 'flat' || action === 'flat-protected')) {
+    if (action === 'reverse' || (action === 'order' && !protect)) {
+      const quantity = entryOf(action, body, held());
+      const withdraw = quantity && contract ? sent.enter(key, contract, quantity) : () => {};
+      const result = await sent.follow(key, mutate(key, action, body, left));
+      if (result.outcome === 'refused') withdraw();
+      return result;
+    }
+    if (action !== 'flat' && action !== 'flat-protected') return mutate(key, action, body, left);
+    return mutate(key, action, body, () => {
+      left?.();
       const begun = steadyNow();
+      // What an order has changed since the last read isn't known: the close may have met another position.
+      const side = sent.isSince(key, state.read(key)?.begun ?? 0) ? 0 : Math.sign(held());
+      if (!side) return;
       const danger = {
         account: key,
         name: `turned ${contract}`,
@@ -34,7 +52,6 @@ export function watchingLateCloses(
         isNews: true,
       };
       watch(danger, 0);
-    }
-    return mutate(key, action, body, left);
+    });
   };
 }

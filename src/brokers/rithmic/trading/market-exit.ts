@@ -1,10 +1,10 @@
 import { pause } from '../../../shell/abortable';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
+import { freeContracts } from '../../../trading/dangers/contract-holding';
+import { isUnreduced, tellHeldExit, tellRest } from '../../../trading/dangers/held-exits';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import type { Side } from '../../../trading/sides';
-import { freeContracts } from '../../lane/contract-holding';
-import { isUnreduced, tellHeldExit, tellRest } from '../../lane/held-exits';
 import type { Active } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { closeRithmicPosition, wantedExit } from './close';

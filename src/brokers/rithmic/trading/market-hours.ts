@@ -1,4 +1,5 @@
-import { type MarketHours, type MovingFigures, whileClosed } from '../../lane/market-hours';
+import { whileClosed } from '../../../trading/market-hours';
+import type { MarketHours, MovingFigures } from '../../lane/market-hours';
 import { closes } from './bare-position';
 import type { Mutate } from './mutate';
 import type { RithmicState, TradingConnection } from './state';

@@ -3,7 +3,7 @@ import { withLock } from '../../../shell/locks';
 import { steadyNow } from '../../../shell/steady-clock';
 import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
-import type { Dangers } from '../../lane/dangers';
+import type { Dangers } from '../../../trading/dangers/dangers';
 import type { Lanes } from '../../lane/lanes';
 import { afterEffect, unansweredText } from '../../lane/unanswered';
 import { type RithmicAction, type RithmicOrderRequest, rithmicExpiry } from '../rows';

@@ -1,9 +1,9 @@
 import { steadyNow } from '../../../shell/steady-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { ActionResult } from '../../../trading/action-result';
+import type { Dangers } from '../../../trading/dangers/dangers';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import { fromRelaySide } from '../../../trading/sides';
-import type { Dangers } from '../../lane/dangers';
 import { type LateRefusal, tellLateRefusal } from '../../lane/refused-later';
 import { type RithmicAction, rithmicExpiry } from '../rows';
 import { closes } from './bare-position';

@@ -1,9 +1,10 @@
 import { pause } from '../../../shell/abortable';
 import type { StorageArea } from '../../../shell/host';
 import type { AccountKey } from '../../../trading/accounts/account-key';
-import type { Dangers } from '../../lane/dangers';
-import type { FollowReduced } from '../../lane/left-orders';
-import { createReopenings } from '../../lane/reopened';
+import type { Dangers } from '../../../trading/dangers/dangers';
+import type { FollowReduced } from '../../../trading/dangers/left-orders';
+import { createReopenings } from '../../../trading/dangers/reopened';
+import type { SentOrders } from '../../../trading/sent-orders';
 import type { VenueOrder } from '../../venue/types';
 import { hasLists, type RithmicState, type TradingConnection } from './state';
 
@@ -19,6 +20,7 @@ export function followRithmicReopenings(
   dangers: Pick<Dangers, 'watch'>,
   followReduced: FollowReduced,
   storage: StorageArea,
+  sent: Pick<SentOrders, 'entered'>,
 ): () => void {
   const take = createReopenings(dangers, followReduced, storage, 'rithmicLastSeen');
   const last = new Map<AccountKey, number>();
@@ -44,6 +46,8 @@ export function followRithmicReopenings(
           read: () => read(key),
           // The history tells how each order has ended.
           knows: () => true,
+          entered: (contract: string, side: number, moment: number) =>
+            sent.entered(key, contract, side, moment),
           mayHaveFilled: (order: VenueOrder) => mayHaveFilled(key, order),
         };
         take(followed, snapshot);

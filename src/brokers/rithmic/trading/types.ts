@@ -1,11 +1,11 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { ActionResult } from '../../../trading/action-result';
+import type { Dangers } from '../../../trading/dangers/dangers';
+import type { FollowReduced } from '../../../trading/dangers/left-orders';
 import type { RiskProfiles } from '../../../trading/risk/limits/profiles';
 import type { OrderMarket } from '../../../trading/risk/types';
 import type { SentOrders } from '../../../trading/sent-orders';
-import type { Dangers } from '../../lane/dangers';
 import type { Lanes } from '../../lane/lanes';
-import type { FollowReduced } from '../../lane/left-orders';
 import type { MarketHours } from '../../lane/market-hours';
 import type { Mutate } from './mutate';
 import type { OverdueRequests } from './overdue';
@@ -21,7 +21,7 @@ export interface RithmicCore {
   followReduced: FollowReduced;
   /** A close of the contract's position has left, from whichever window, and may still trade. */
   isClosing(key: AccountKey, symbol: string): Promise<boolean>;
-  sentOrders: Pick<SentOrders, 'isSince'>;
+  sentOrders: Pick<SentOrders, 'isSince' | 'entered'>;
   lanes: Lanes;
   hours: Pick<MarketHours, 'isClosed'>;
   profiles: Pick<RiskProfiles, 'profile' | 'live'>;

@@ -2,17 +2,10 @@ import { roundToTick } from '../../../market-time/levels/price-grid';
 import { number } from '../../../shell/formats';
 import { refused, unsent } from '../../../trading/action-result';
 import type { LineDrag } from '../../../trading/chart-orders/types';
+import { exitSideOf, remainingOf } from '../../../trading/dangers/contract-holding';
 import { fromRelaySide } from '../../../trading/sides';
 import { ibkrProtectedAddCoverage } from '../../ibkr/protection/protected-add';
-import {
-  canMoveIbkrOrder,
-  exitSideOf,
-  findUnchanged,
-  hasFixedPrice,
-  holds,
-  lineIdOf,
-  remainingOf,
-} from '../order-rules';
+import { canMoveIbkrOrder, findUnchanged, hasFixedPrice, holds, lineIdOf } from '../order-rules';
 import {
   fieldDirection,
   fieldOfOrder,

@@ -2,18 +2,17 @@ import { number } from '../../../shell/formats';
 import { sideColor, tagColor } from '../../../trading/chart-orders/colors';
 import { cancelTitle } from '../../../trading/chart-orders/rows/exit-estimate';
 import type { LineCancel, LineExit, OrderLevel } from '../../../trading/chart-orders/types';
+import { exitSideOf, remainingOf } from '../../../trading/dangers/contract-holding';
 import { fromRelaySide } from '../../../trading/sides';
 import { cancelIbkrChartOrder } from '../cancel-order';
 import {
   canCancelIbkrChartOrder,
   canMoveIbkrOrder,
-  exitSideOf,
   hasFixedPrice,
   ibkrProtectionNotice,
   ibkrProtectionType,
   isAttached,
   lineIdOf,
-  remainingOf,
   sideWord,
 } from '../order-rules';
 import type { RelayDesk } from '../relay-desk';

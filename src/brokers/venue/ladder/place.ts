@@ -1,12 +1,13 @@
 import type { LiveMarketState } from '../../../feeds/types';
 import { refused, unsent } from '../../../trading/action-result';
 import type { ChartOrder } from '../../../trading/chart-orders/types';
+import { exitSideOf } from '../../../trading/dangers/contract-holding';
 import type { PriceOrderType } from '../../../trading/dom/types';
 import { type Side, toRelaySide } from '../../../trading/sides';
 import { domStopMarketError } from '../../../trading/stop-trigger';
 import { ibkrProtectedAddRoute } from '../../ibkr/protection/protected-add';
 import { sendOrOpenTicket } from '../chart/route';
-import { exitSideOf } from '../order-rules';
+
 import { unsyncedText } from '../protection/fields';
 import { ibkrProtectionPrice } from '../quotes';
 import { brokerEntryProtection, ibkrScopeMatches, type RelayDesk } from '../relay-desk';

@@ -1,6 +1,7 @@
+import { remainingOf } from '../../../trading/dangers/contract-holding';
 import { type LadderRoute, routeRank } from '../../../trading/dom/types';
 import { fromRelaySide } from '../../../trading/sides';
-import { isAttached, remainingOf } from '../order-rules';
+import { isAttached } from '../order-rules';
 import type { RelayDesk } from '../relay-desk';
 import { scopeKey } from '../scope';
 import type { BrokerChartContext } from '../types';

@@ -1,15 +1,9 @@
 import { number } from '../../../shell/formats';
+import { remainingOf } from '../../../trading/dangers/contract-holding';
 import { signedMoney } from '../../../trading/desk/money';
 import { positionText } from '../../../trading/dom/tickets/ticket-parts';
 import { ibkrChartPosition } from '../chart/position';
-import {
-  ibkrProtectionNotice,
-  ibkrProtectionType,
-  isAttached,
-  parentIdOf,
-  remainingOf,
-  sideWord,
-} from '../order-rules';
+import { ibkrProtectionNotice, ibkrProtectionType, isAttached, parentIdOf, sideWord } from '../order-rules';
 import { sentence } from '../sentence';
 import type { BrokerChartContext, VenueOrder } from '../types';
 

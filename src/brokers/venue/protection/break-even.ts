@@ -1,5 +1,6 @@
 import { breakEvenStop } from '../../../market-time/levels/price-levels';
-import { canMoveIbkrOrder, exitSideOf } from '../order-rules';
+import { exitSideOf } from '../../../trading/dangers/contract-holding';
+import { canMoveIbkrOrder } from '../order-rules';
 import { tickOf } from '../scope';
 import type { BrokerChartContext, Planned, ProtectionContext, VenueOrder } from '../types';
 import { ibkrProtectionContext, ibkrProtectionFields } from './fields';

@@ -1,6 +1,7 @@
 import { roundToTick } from '../../../market-time/levels/price-grid';
 import { orderExitEstimate } from '../../../trading/chart-orders/rows/exit-estimate';
-import { canMoveIbkrOrder, exitSideOf, hasFixedPrice } from '../order-rules';
+import { exitSideOf } from '../../../trading/dangers/contract-holding';
+import { canMoveIbkrOrder, hasFixedPrice } from '../order-rules';
 import { ibkrProtectionPrice } from '../quotes';
 import { tickOf } from '../scope';
 import type { BrokerChartContext, Planned, ProtectionContext, VenueOrder } from '../types';

@@ -1,7 +1,8 @@
 import { dollarsPerPoint, roundToTick } from '../../../market-time/levels/price-grid';
+import { exitSideOf } from '../../../trading/dangers/contract-holding';
 import { allocateBracket, bracketQuantities } from '../../../trading/risk/orders/bracket-allocation';
 import type { BracketLevel } from '../../../trading/targets/types';
-import { canMoveIbkrOrder, exitSideOf, hasFixedPrice } from '../order-rules';
+import { canMoveIbkrOrder, hasFixedPrice } from '../order-rules';
 import { tickOf } from '../scope';
 import type { BrokerChartContext, Planned, PricedBracket, ProtectionContext, VenueOrder } from '../types';
 import {

@@ -3,7 +3,7 @@ import { pause } from '../../shell/abortable';
 import type { StorageArea } from '../../shell/host';
 import { steadyNow } from '../../shell/steady-clock';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
-import type { VenueOrder, VenuePosition } from '../venue/types';
+import type { HeldOrder, HeldPosition } from './contract-holding';
 import { createDangers } from './dangers';
 import { createReopenings } from './reopened';
 
@@ -11,12 +11,12 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 const account = 'ibkr:DU1';
-const sale = { account, conId: 1, symbol: 'MNQH6', side: 'SELL', status: 'Submitted', quantity: 1 } as const;
-const target: VenueOrder = { ...sale, id: 1, type: 'LMT' };
-const stop: VenueOrder = { ...sale, id: 2, type: 'STP' };
+const sale = { conId: 1, symbol: 'MNQH6', side: 'SELL', quantity: 1 } as const;
+const target: HeldOrder = { ...sale, id: 1, type: 'LMT' };
+const stop: HeldOrder = { ...sale, id: 2, type: 'STP' };
 const bracket = [target, stop].map(order => ({ ...order, protection: true }));
 
-type Read = [quantity: number, orders?: VenueOrder[], entryPrice?: number];
+type Read = [quantity: number, orders?: HeldOrder[], entryPrice?: number];
 
 /** Gives what opens a page of an account at which the orders of these ids have filled; it knows of no other. */
 function openPages(filled: readonly number[], area = createMemoryArea()) {
@@ -28,7 +28,7 @@ function openPages(filled: readonly number[], area = createMemoryArea()) {
       text => void alarms.push(text),
     );
     const take = createReopenings(dangers, () => {}, area, 'seen');
-    let positions: VenuePosition[] = [];
+    let positions: HeldPosition[] = [];
     /** Gives what has rung up to 2 s after a read. */
     async function read(...[quantity, orders = [], entryPrice = 20_000]: Read): Promise<string[]> {
       positions = quantity ? [{ ...sale, quantity, entryPrice }] : [];
@@ -36,7 +36,8 @@ function openPages(filled: readonly number[], area = createMemoryArea()) {
         account,
         about: 'DU1',
         read: () => ({ positions }),
-        knows: ({ id }: VenueOrder) => filled.includes(Number(id)),
+        knows: ({ id }: HeldOrder) => filled.includes(Number(id)),
+        entered: () => 0,
         mayHaveFilled: async () => true,
       } as const;
       take(followed, { begun: steadyNow(), positions, orders });

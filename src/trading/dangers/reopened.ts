@@ -1,7 +1,6 @@
 import type { StorageArea } from '../../shell/host';
-import type { AccountKey } from '../../trading/accounts/account-key';
-import { remainingOf } from '../venue/order-rules';
-import type { VenueOrder, VenuePosition } from '../venue/types';
+import type { AccountKey } from '../accounts/account-key';
+import { type HeldOrder, type HeldPosition, remainingOf } from './contract-holding';
 import type { Dangers } from './dangers';
 import { createLastSeen, type SeenContract } from './last-seen';
 import type { FollowReduced } from './left-orders';
@@ -9,8 +8,8 @@ import type { FollowReduced } from './left-orders';
 /** A read of an account, and when it began by the steady clock. */
 export interface AccountRead {
   begun: number;
-  positions: readonly VenuePosition[];
-  orders: readonly VenueOrder[];
+  positions: readonly HeldPosition[];
+  orders: readonly HeldOrder[];
 }
 
 /** An account whose orders are followed. */
@@ -21,16 +20,18 @@ export interface FollowedAccount {
   /** Its last read. */
   read(): Pick<AccountRead, 'positions'> | undefined;
   /** The broker may still tell of this order, open or ended. */
-  knows(order: VenueOrder): boolean;
+  knows(order: HeldOrder): boolean;
+  /** The contracts that the trader's own Market entries may have put on a side (1 or -1) since a moment. */
+  entered(contract: string, side: number, moment: number): number;
   /** The broker can't tell that this order, which is no longer listed as it was, ended without a fill. */
-  mayHaveFilled(order: VenueOrder): Promise<boolean>;
+  mayHaveFilled(order: HeldOrder): Promise<boolean>;
 }
 
 /** For how many ms an order that is gone from the list may be yet to show in the position. */
 const listLag = 15_000;
 
 interface LeftOrder {
-  order: VenueOrder;
+  order: HeldOrder;
   /** When a read last listed it as it was. */
   seenAt: number;
   /** That was an earlier page. */
@@ -42,22 +43,26 @@ interface LeftOrder {
 
 interface Contract extends SeenContract {
   /** What was open when its last positions ended. */
-  left: Map<VenueOrder['id'], LeftOrder>;
+  left: Map<HeldOrder['id'], LeftOrder>;
 }
 
-const positionOn = (positions: readonly VenuePosition[], contract: VenueOrder['conId']) =>
+const positionOn = (positions: readonly HeldPosition[], contract: HeldOrder['conId']) =>
   positions.find(({ conId }) => conId === contract);
 
-const priceOf = (position: VenuePosition | undefined): number | undefined =>
+const priceOf = (position: HeldPosition | undefined): number | undefined =>
   position?.entryPrice ?? position?.average;
 
-/** What an ended position leaves behind: not what has ended it, nor a Market order that was to turn it. */
+/** An entry may have left so many ms before the last read that doesn't show its fill. */
+const fillLag = 2000;
+
+/** What an ended position leaves behind: not what has ended it or came later, nor a Market order that was to turn it. */
 function leftBy(
   { quantity, orders }: Contract,
   now: number,
-  open: readonly VenueOrder[],
-): readonly VenueOrder[] {
-  if (!now) return open.filter(({ type }) => type !== 'MKT');
+  open: readonly HeldOrder[],
+): readonly HeldOrder[] {
+  const isOlder = ({ id, protection }: HeldOrder) => protection || orders.some(order => order.id === id);
+  if (!now) return open.filter(order => order.type !== 'MKT' && isOlder(order));
   return orders.filter(order => order.type !== 'MKT' || remainingOf(order) <= Math.abs(quantity));
 }
 
@@ -87,7 +92,7 @@ function follow(contract: Contract, { begun, positions, orders: listed }: Accoun
 }
 
 /** The position that an earlier page told of is still there. What has grown may have done so by the same order. */
-const isSamePosition = ({ quantity, price }: SeenContract, now: VenuePosition): boolean =>
+const isSamePosition = ({ quantity, price }: SeenContract, now: HeldPosition): boolean =>
   now.quantity * quantity > 0 && (priceOf(now) === price || Math.abs(now.quantity) > Math.abs(quantity));
 
 /**
@@ -101,7 +106,7 @@ export function createReopenings(
   key: string,
 ) {
   const lastSeen = createLastSeen(area, key);
-  const accounts = new Map<AccountKey, Map<VenueOrder['conId'], Contract>>();
+  const accounts = new Map<AccountKey, Map<HeldOrder['conId'], Contract>>();
   /** The accounts of which it is known what the windows had seen before. */
   const resumed = new Set<AccountKey>();
 
@@ -117,7 +122,7 @@ export function createReopenings(
   /** The trader may have traded elsewhere while no page ran: then nobody knows what has opened the position. */
   function tell(
     { account, about, read }: FollowedAccount,
-    { conId, symbol }: Pick<VenueOrder, 'conId' | 'symbol'>,
+    { conId, symbol }: Pick<HeldOrder, 'conId' | 'symbol'>,
     side: number,
     isEarlier = false,
   ): void {
@@ -145,7 +150,13 @@ export function createReopenings(
     row.isAsked = row.isAwaited = true;
     const hasFilled = await followed.mayHaveFilled(row.order);
     row.isAwaited = false;
-    if (hasFilled) tell(followed, row.order, row.order.side === 'BUY' ? 1 : -1, row.isEarlier);
+    if (!hasFilled) return;
+    const { conId } = row.order;
+    const side = row.order.side === 'BUY' ? 1 : -1;
+    const held = Math.abs(positionOn(followed.read()?.positions ?? [], conId)?.quantity ?? 0);
+    // It has only ended the position before, and he has entered anew.
+    if (held && held <= followed.entered(String(conId), side, row.seenAt - fillLag)) return;
+    tell(followed, row.order, side, row.isEarlier);
   }
 
   function take(followed: FollowedAccount, contract: Contract, read: AccountRead): LeftOrder[] {
@@ -154,7 +165,10 @@ export function createReopenings(
     const { account, about } = followed;
     const symbol = positionOn(read.positions, conId)?.symbol;
     if (isReduced(before, contract.quantity))
-      followReduced({ account, contract: String(conId), about: `${about} · ${symbol}` }, true);
+      followReduced(
+        { account, contract: String(conId), about: `${about} · ${symbol}` },
+        { position: contract, orders: contract.orders },
+      );
     return suspects;
   }
 
@@ -188,7 +202,7 @@ export function createReopenings(
   return (followed: FollowedAccount, read: AccountRead): void => {
     const { account } = followed;
     const before = accounts.get(account);
-    const contracts = before ?? new Map<VenueOrder['conId'], Contract>();
+    const contracts = before ?? new Map<HeldOrder['conId'], Contract>();
     accounts.set(account, contracts);
     for (const { conId } of [...read.positions, ...read.orders])
       if (!contracts.has(conId)) contracts.set(conId, { conId, quantity: 0, orders: [], left: new Map() });

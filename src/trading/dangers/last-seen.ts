@@ -3,22 +3,22 @@ import type { StorageArea } from '../../shell/host';
 import { createSharedValue } from '../../shell/shared-value';
 import { fieldsOf, isRecord } from '../../shell/values/records';
 import { sameJson } from '../../shell/values/same-json';
-import type { AccountKey } from '../../trading/accounts/account-key';
-import type { VenueOrder } from '../venue/types';
+import type { AccountKey } from '../accounts/account-key';
+import type { HeldOrder } from './contract-holding';
 
 /** What an account held in a contract, and its orders; while it is flat, those that a position has left. */
 export interface SeenContract {
-  conId: VenueOrder['conId'];
+  conId: HeldOrder['conId'];
   quantity: number;
   /** The average price of the position: another one hardly has the same. */
   price?: number;
-  orders: readonly VenueOrder[];
+  orders: readonly HeldOrder[];
   /** An old order has opened the position, and the trader has yet to take note of it. */
   isNews?: boolean;
 }
 
 /** A contract as a page follows it, with the orders that its ended positions have left. */
-type FollowedContract = SeenContract & { left: ReadonlyMap<VenueOrder['id'], unknown> };
+type FollowedContract = SeenContract & { left: ReadonlyMap<HeldOrder['id'], unknown> };
 
 /** By account and contract. */
 type Seen = Readonly<Record<AccountKey, Readonly<Record<string, SeenContract>> | undefined>>;
@@ -26,7 +26,7 @@ type Seen = Readonly<Record<AccountKey, Readonly<Record<string, SeenContract>> |
 /** The ms between two tries to read the storage. */
 const retryDelay = 2000;
 
-const isOrder = (stored: unknown): stored is VenueOrder =>
+const isOrder = (stored: unknown): stored is HeldOrder =>
   isRecord(stored) && stored.id !== undefined && (stored.side === 'BUY' || stored.side === 'SELL');
 
 const isSeen = (stored: unknown): stored is SeenContract =>
@@ -48,9 +48,9 @@ const parse = (stored: unknown): Seen =>
   );
 
 /** What tells of a fill; the prices of an order may change all the time. */
-function essence(order: VenueOrder): VenueOrder {
-  const { id, account, conId, symbol, side, type, status, quantity, remaining, protection, created } = order;
-  return { id, account, conId, symbol, side, type, status, quantity, remaining, protection, created };
+function essence(order: HeldOrder): HeldOrder {
+  const { id, conId, symbol, side, type, quantity, remaining, created } = order;
+  return { id, conId, symbol, side, type, quantity, remaining, created };
 }
 
 /** Keeps what the windows have last read of each account: its orders go on filling while no window runs. */
@@ -79,7 +79,7 @@ export function createLastSeen(area: StorageArea, key: string) {
         for (const { conId, quantity, price, left, isNews, orders: open } of rows) {
           const known = after[conId];
           // Another window may have seen the position that has left an order.
-          const isLeft = ({ id }: VenueOrder) => left.has(id) || known?.orders.some(order => order.id === id);
+          const isLeft = ({ id }: HeldOrder) => left.has(id) || known?.orders.some(order => order.id === id);
           const orders = open.filter(order => quantity || isLeft(order)).map(essence);
           const wasNews = known?.isNews && known.quantity * quantity > 0;
           after[conId] = {

@@ -1,8 +1,8 @@
 import { steadyNow } from '../../shell/steady-clock';
-import type { AccountKey } from '../../trading/accounts/account-key';
-import type { ActionResult } from '../../trading/action-result';
+import type { AccountKey } from '../accounts/account-key';
+import type { ActionResult } from '../action-result';
+import { whileClosed } from '../market-hours';
 import type { Dangers } from './dangers';
-import { whileClosed } from './market-hours';
 
 /** A position that the trader wants to leave. */
 export interface WantedExit {

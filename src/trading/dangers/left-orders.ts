@@ -1,9 +1,8 @@
 import type { StorageArea } from '../../shell/host';
 import { steadyNow } from '../../shell/steady-clock';
-import type { AccountKey } from '../../trading/accounts/account-key';
-import { exitSideOf, restingExits } from '../venue/order-rules';
+import type { AccountKey } from '../accounts/account-key';
 import { type BegunClose, createBegunCloses } from './begun-closes';
-import type { ContractHolding } from './contract-holding';
+import { type ContractHolding, exitSideOf, type HeldOrder, restingExits } from './contract-holding';
 import type { Dangers } from './dangers';
 import type { WantedExit } from './held-exits';
 
@@ -21,24 +20,27 @@ const adjustTime = 2500;
  * Follows the orders of positions of which a part has left: a stop for more contracts than remain would open the other
  * side. No order is cancelled by itself, so a line stays until they fit. All windows follow them, and the next start:
  * the window that sent the exit may end before it sees what its orders do. Gives what to call before a part leaves, and
- * with `isSeen` when a read shows that one has left.
+ * with what a read has `seen` when that shows it.
  */
 export function followReducedPositions(
   area: StorageArea,
   key: string,
   { watch }: Pick<Dangers, 'watch'>,
   { held, isReadSince }: AccountReads,
-): (exit: Pick<WantedExit, 'account' | 'contract' | 'about'>, isSeen?: boolean) => void {
+): (exit: Pick<WantedExit, 'account' | 'contract' | 'about'>, seen?: ContractHolding) => void {
   const reduced = createBegunCloses(area, key, follow);
-  /** The contracts that are followed already: doing so anew would put off the word. */
-  const followed = new Set<string>();
+  /** The contracts that are followed already, with the orders that were there before the last part left. */
+  const followed = new Map<string, Set<HeldOrder['id']> | undefined>();
 
   function follow(position: BegunClose): void {
     const { account, about, side } = position;
     const contract = String(position.contract);
     const begun = steadyNow();
-    followed.add(`${account} ${contract}`);
+    const older = position.orders && new Set(position.orders);
+    followed.set(`${account} ${contract}`, older);
     const holding = () => held(account, contract);
+    // What comes later is meant for the position as it is, or opens another.
+    const exits = () => holding().orders.filter(({ id }) => older?.has(id) ?? true);
     const isRead = () => isReadSince(account, begun);
     const left = () => (holding().position?.quantity ?? 0) * side;
     // Whoever sees the orders beside what is left also sees what they open.
@@ -63,7 +65,7 @@ export function followReducedPositions(
         text: `${about} · Les ordres de sortie ouverts dépassent la position : ils peuvent en ouvrir une dans l’autre sens. Ajuste-les.`,
         stands() {
           isSeen ||= isRead() && left() >= 0;
-          return left() >= 0 && restingExits(holding().orders, exitSideOf(side)) > left();
+          return left() >= 0 && restingExits(exits(), exitSideOf(side)) > left();
         },
         looms: () => true,
         isComing: () => !isRead(),
@@ -77,10 +79,17 @@ export function followReducedPositions(
     );
   }
 
-  return ({ account, contract, about }, isSeen = false) => {
-    if (isSeen && followed.has(`${account} ${contract}`)) return;
-    const side = Math.sign(held(account, contract).position?.quantity ?? 0);
-    if (side) reduced.begin({ account, contract, about, side, stopped: 0 });
+  return ({ account, contract, about }, seen) => {
+    const { position, orders } = seen ?? held(account, contract);
+    const ids = orders.map(({ id }) => id);
+    const name = `${account} ${contract}`;
+    // To follow it anew would put off the word.
+    if (seen && followed.has(name)) {
+      for (const id of ids) followed.get(name)?.add(id);
+      return;
+    }
+    const side = Math.sign(position?.quantity ?? 0);
+    if (side) reduced.begin({ account, contract, about, side, stopped: 0, orders: ids });
   };
 }
 

@@ -1,7 +1,7 @@
 import { steadyNow } from '../../shell/steady-clock';
 import { after } from '../../shell/worker-clock';
-import type { AccountKey } from '../../trading/accounts/account-key';
-import type { StayingWarning } from '../../trading/zirivez/types';
+import type { AccountKey } from '../accounts/account-key';
+import type { StayingWarning } from '../zirivez/types';
 
 /** Something that puts an account's money at risk until the trader acts. */
 export interface Danger {

@@ -2,7 +2,7 @@ import type { StorageArea } from '../../shell/host';
 import { createSharedValue } from '../../shell/shared-value';
 import { steadyNow } from '../../shell/steady-clock';
 import { fieldsOf } from '../../shell/values/records';
-import { type ContractHolding, stoppedContracts } from './contract-holding';
+import { type ContractHolding, type HeldOrder, stoppedContracts } from './contract-holding';
 
 /** A position whose stops are being cancelled ahead of its close. */
 export interface BegunClose {
@@ -16,6 +16,8 @@ export interface BegunClose {
   stopped: number;
   /** When it began. */
   at: number;
+  /** The orders that were there before a part of the position left. */
+  orders?: readonly HeldOrder['id'][];
 }
 
 /** What is left of a time of grace in ms that began with a close: a new window has no reason to wait all of it. */

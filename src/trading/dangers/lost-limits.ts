@@ -1,6 +1,6 @@
 import { steadyNow } from '../../shell/steady-clock';
-import type { AccountKey } from '../../trading/accounts/account-key';
-import { lastGuarded, limitPatience } from '../../trading/risk/limits/last-guarded';
+import type { AccountKey } from '../accounts/account-key';
+import { lastGuarded, limitPatience } from '../risk/limits/last-guarded';
 import type { Dangers } from './dangers';
 
 /** An account whose limits close its positions, as long as its relay can be reached. */

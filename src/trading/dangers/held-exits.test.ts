@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { refused } from '../../trading/action-result';
+import { refused } from '../action-result';
 import { createDangers } from './dangers';
 import { tellHeldExit } from './held-exits';
 
