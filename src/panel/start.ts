@@ -1,3 +1,4 @@
+import { followFileFields } from '../shell/file-fields';
 import { guard } from '../shell/guard';
 import { offerPackedDialogs } from '../shell/layout/packed-dialogs';
 import { $ } from '../shell/lookup';
@@ -98,6 +99,7 @@ function firstCandles(panel: Panel): Promise<void> {
 /** Builds the panel, brings back the trader's settings and connects as soon as there is a chart to fill. */
 export async function startPanel(): Promise<Panel> {
   offerPackedDialogs(document);
+  followFileFields(document);
   const panel = createPanel();
   panel.isBuilding = true;
   let endBuilding = () => {};

@@ -116,6 +116,23 @@ test('a trade that makes no sense keeps the whole answer from the chart', async 
   expect(told.at(-1)).toMatchObject({ ready: true, message: 'Ticks en temps réel · NQH26' });
 });
 
+test.each([
+  ['a future', {}, {}, false],
+  ['a stock', { ...stock, conId: 265598 }, asStock, true],
+])(
+  'refused trades of %s never count as live, with or without a reason',
+  async (_, change, options, drawn) => {
+    const denied = { historyReady: true, bars: minutes, historyCutoff: cutoff, tickPermissionDenied: true };
+    for (const tickError of [undefined, 'Abonnement manquant.']) {
+      const answer = { ...reply, ...change, ...denied, tickError, events: [trade(1)] };
+      const { client, told, receive, wait } = openClient([answer], options);
+      await wait(10);
+      expect([told.at(-1)!.ready, receive.mock.calls.length > 0]).toEqual([false, drawn]);
+      client.close();
+    }
+  },
+);
+
 test('another stream, or a hole in it, begins from the start', async () => {
   const first = { ...reply, historyReady: true, bars: minutes, historyCutoff: cutoff };
   const { told, asked, depth, wait } = openClient([first, { ...reply, epoch: 'b' }, first]);

@@ -314,15 +314,17 @@ export function createChartFeedClient(options: ChartFeedOptions): { close(): voi
 
     takeHistory(stream, reply, { verified, asked }, seed);
     const tickProblem = errorText({ error: reply.tickError }) ?? problem;
-    const tickDenied =
-      verified && (reply.tickPermissionDenied === true || isDeniedTickSubscription(tickProblem));
-    if (verified && tickProblem) stream.lastTrade = 0;
+    const isRefused = reply.tickPermissionDenied === true || isDeniedTickSubscription(tickProblem);
+    const tickDenied = verified && isRefused;
+    // A relay may refuse the trades without saying why.
+    const hasProblem = isRefused || tickProblem !== undefined;
+    if (verified && hasProblem) stream.lastTrade = 0;
     if (stream.complete) recovery.drop();
     else if (tickDenied && !stream.received) recovery.run(code!);
-    takeTrades(stream, reply, { verified, hasProblem: Boolean(tickProblem), now }, options.receive);
+    takeTrades(stream, reply, { verified, hasProblem, now }, options.receive);
 
     const { seeded, lastTrade, complete, received, allRefused } = stream;
-    const ready = seeded && !tickProblem && lastTrade > 0 && Math.abs(now - lastTrade) <= recentTrade;
+    const ready = seeded && !hasProblem && lastTrade > 0 && Math.abs(now - lastTrade) <= recentTrade;
     const facts = { reply, symbol, conId, equity, verified, ready, tickDenied, tickProblem };
     const archive = { archived: recovery.accepted(), archiveDelayed: recovery.delayed() };
     options.state(

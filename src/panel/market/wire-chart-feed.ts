@@ -15,7 +15,7 @@ import {
 } from '../../feeds/relays/ibkr-contracts';
 import { ibkrEquityAsset, ibkrEquityAssets, isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { isInSession } from '../../feeds/relays/relay-bars';
-import { RelayError } from '../../feeds/relays/relay-error';
+import { failureOf, isRefusedCode, RelayError } from '../../feeds/relays/relay-error';
 import { createRelayFeed, type RelayFeedContext } from '../../feeds/relays/relay-feed';
 import { readIbkrMinutes } from '../../feeds/relays/relay-minutes';
 import type { Contract, FeedKey, LiveMarketState } from '../../feeds/types';
@@ -160,9 +160,20 @@ function wireRelayFeeds(
     },
     rithmic: {
       async contracts(signal) {
-        if (!panel.rithmic) throw new RelayError('Connecte Comptes Rithmic pour alimenter le graphique.');
-        if (!panel.rithmic.connected) await panel.rithmic.ensure();
-        return panel.rithmic.chartContracts(signal);
+        const { rithmic } = panel;
+        if (!rithmic) throw new RelayError('Connecte Comptes Rithmic pour alimenter le graphique.');
+        if (!rithmic.connected) await rithmic.ensure();
+        try {
+          return await rithmic.chartContracts(signal);
+        } catch (error) {
+          signal.throwIfAborted();
+          if (!isRefusedCode(failureOf(error).status)) throw error;
+          // The relay has started again since it was linked, with another code.
+          await rithmic.ensure({ force: true }).catch(() => {
+            throw error;
+          });
+          return rithmic.chartContracts(signal);
+        }
       },
       start,
     },

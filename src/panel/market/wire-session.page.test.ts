@@ -177,6 +177,20 @@ test('all windows follow the session; an embedded one offers no controls', async
   expect(embedded.panel.status).toHaveBeenLastCalledWith(expect.stringContaining('expirée'), 'warn');
 });
 
+test('a session that ends leaves the trader’s choice about his key in the form', async () => {
+  await local.set({ savedLogin: { userName: 'anna', rememberKey: false, autoConnect: false } });
+  const { panel, firstConnection, rejectZirivezSession } = openWindow();
+  await firstConnection({ token: 'stored', expiresAt: Date.now() + 3_600_000 });
+  expect(panel.token).toBe('stored');
+  rejectZirivezSession('stored');
+  await vi.waitFor(() => expect($<HTMLInputElement>('username')!.value).toBe('anna'));
+  expect([panel.token, $<HTMLInputElement>('remember-key')!.checked]).toEqual([undefined, false]);
+  $<HTMLInputElement>('api-key')!.value = 'key';
+  $('connect')!.click();
+  await vi.waitFor(() => expect(panel.token).toBe('first'));
+  expect(await local.get('savedLogin')).toMatchObject({ savedLogin: { rememberKey: false } });
+});
+
 test('a failed sign-in says why and keeps the form', async () => {
   replies.set('/Auth/loginKey', () => ({ success: false, errorCode: 3 }));
   openWindow();

@@ -76,7 +76,7 @@ function createSession(panel: Panel, loadMarket: () => void) {
         },
         activity: active => connection.setReconnecting(active),
         unavailable(token) {
-          if (token === panel.token) connection.resetZirivezWorkspace(expiredZirivezStatus);
+          if (token === panel.token) endSession();
         },
         retrying(error, delay) {
           if (panel.token) return;
@@ -133,7 +133,18 @@ function createSession(panel: Panel, loadMarket: () => void) {
   function rejectZirivezSession(token: string): void {
     if (token !== panel.token) return;
     if (recovery) void recovery.reject(token);
-    else connection.resetZirivezWorkspace(expiredZirivezStatus);
+    else endSession();
+  }
+
+  function endSession(): void {
+    connection.resetZirivezWorkspace(expiredZirivezStatus);
+    if (!followsOnly) void fillForm();
+  }
+
+  /** Shows what the trader has chosen about his key, maybe in another window: his next sign-in stores it again. */
+  async function fillForm(savedLogin?: SavedLogin): Promise<void> {
+    const login = await store.read().catch(() => savedLogin);
+    if (login && !panel.token) form.prefillLogin(login);
   }
 
   /** Asks the trader to sign in, where this window can. */
@@ -177,7 +188,7 @@ function createSession(panel: Panel, loadMarket: () => void) {
       const ended = normalizeZirivezSession(change.oldValue);
       if (!panel.token || ended?.token !== panel.token) return;
       recovery?.stop();
-      connection.resetZirivezWorkspace(expiredZirivezStatus);
+      endSession();
       // Only the trader takes a session away; one that has ended by itself stays until the next.
       if (change.newValue === undefined) panel.trading?.desk.disconnected();
     });
@@ -230,9 +241,8 @@ function createSession(panel: Panel, loadMarket: () => void) {
     if (panel.token) return;
     loadMarket();
     if (mode.embedded) return openZirivezLogin();
-    const login = await store.read().catch(() => savedLogin as SavedLogin | undefined);
+    await fillForm(savedLogin as SavedLogin | undefined);
     if (panel.token) return;
-    form.prefillLogin(login);
     recovery?.watch(session);
     void recovery?.resume()?.then(endFirstSignIn);
   }

@@ -4,6 +4,7 @@ import { originPatterns } from '../../shell/endpoints';
 import { quoteDateTime } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { askFor } from '../../shell/net/permission';
+import type { StoredSettings } from '../../shell/settings';
 import { createSight } from '../../shell/sight';
 import {
   compositeAlertType,
@@ -69,13 +70,19 @@ export function wireAlerts(panel: Panel): void {
   replayExits.addEventListener('change', () =>
     panel.settings.save({ replayExitAlerts: replayExits.checked }),
   );
+  function restoreReplayExits({ replayExitAlerts }: StoredSettings): void {
+    replayExits.checked = replayExitAlerts !== false;
+  }
+  panel.settings.add({
+    name: 'alerts of replay exits',
+    keys: ['replayExitAlerts'],
+    restore: restoreReplayExits,
+    follow: restoreReplayExits,
+  });
   panel.settings.add({
     name: 'alerts',
-    keys: ['alertSelection', 'replayExitAlerts'],
-    restore({ alertSelection, replayExitAlerts }) {
-      selection.restore(alertSelection);
-      replayExits.checked = replayExitAlerts !== false;
-    },
+    keys: ['alertSelection'],
+    restore: ({ alertSelection }) => selection.restore(alertSelection),
   });
 
   /** Whether an alert is delivered; logged it is in any case. */
@@ -89,6 +96,7 @@ export function wireAlerts(panel: Panel): void {
 
   const notifications = setupNotifications(deliveryAllowed, {
     requestSmsAccess: async () => await askFor({ origins: originPatterns('twilio') }, 'allowed'),
+    isReviewing: () => $('zirivez-embedded-review')?.hidden === false,
     notifyMarket: androidNotifier(),
   });
   panel.clearAlertFlash = notifications.clearFlash;

@@ -73,14 +73,13 @@ test('a forecast that is seen too late, or stops short, is no candidate', () => 
     targetTime: 10 * minute,
   });
   expect(journal(31_000)).toBeUndefined();
-  const recognition = (now: number, offset: number, sampleSize = 30) =>
+  const recognition = (now: number, offset: number, sampleSize = 30, isProvisional = false) =>
     recognitionAuditRecord(
-      { sampleSize, asOf: 0, horizon: 10, anchor: 1, meanPath: [{ offset, c: 2 }] },
+      { isProvisional, sampleSize, asOf: 0, horizon: 10, anchor: 1, meanPath: [{ offset, c: 2 }] },
       at(now),
     );
   expect(recognition(1, 10)!.id).toBe(recognition(2, 10)!.id);
-  expect([recognition(10 * minute, 10), recognition(1, 5), recognition(1, 10, 29)].filter(Boolean)).toEqual(
-    [],
-  );
+  const unfit = [recognition(10 * minute, 10), recognition(1, 5), recognition(1, 10, 29)];
+  expect([...unfit, recognition(1, 10, 30, true)].filter(Boolean)).toEqual([]);
   expect(auditConfigurationSignature(undefined)).toBe('nf0rvp');
 });

@@ -10,6 +10,7 @@ const latestOffer = 30_000;
 /** What the audit reads of a forecast of the chart recognition. */
 export interface AuditedRecognition {
   illustrative?: boolean;
+  isProvisional?: boolean;
   sampleSize: number;
   asOf: number;
   horizon: number;
@@ -22,7 +23,7 @@ export function recognitionAuditRecord(
   forecast: AuditedRecognition | undefined,
   context: AuditContext & { settingsSignature?: string },
 ): ForecastRecord | undefined {
-  if (!forecast || forecast.illustrative) return undefined;
+  if (!forecast || forecast.illustrative || forecast.isProvisional) return undefined;
   const { sampleSize, asOf, horizon, anchor, meanPath } = forecast;
   const end = meanPath?.at(-1);
   if (!(sampleSize >= MIN_SAMPLE && asOf <= context.now) || end?.offset !== horizon) return undefined;

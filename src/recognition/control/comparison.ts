@@ -3,7 +3,13 @@ import { minute } from '../../market-time/time/clock';
 import { importedRecognitionSnapshot } from '../file/reference';
 import type { RecognitionSnapshot } from '../search/types';
 import { runSearch, type SearchRequest } from './run-search';
-import { type ChartShape, type RecognitionView, recognitionSnapshot, snapshotInputs } from './snapshot';
+import {
+  type ChartShape,
+  isSettling,
+  type RecognitionView,
+  recognitionSnapshot,
+  snapshotInputs,
+} from './snapshot';
 import { dropResult, type RecognitionState, startOver } from './state';
 
 /** Follows the chart and starts the searches. */
@@ -12,6 +18,8 @@ export interface Comparison {
   shape(): ChartShape;
   /** Searches the chosen source now. */
   search(): void;
+  /** Whether the running candle will be known in a moment: a search without it would start at an old price. */
+  awaitsCandle(snapshot: RecognitionSnapshot): boolean;
   /** Searches a shape of the chart unless that was done already; tells whether it does. */
   searchOnce(snapshot: RecognitionSnapshot): boolean;
   /** Takes what the chart shows, in every pass. */
@@ -19,6 +27,8 @@ export interface Comparison {
 }
 
 const noView: RecognitionView = { unitKey: '', now: 0 };
+/** For how many ms the first search of a market waits for its minutes. */
+const minutesPatience = 15_000;
 
 /** The comparisons of one state. */
 export function createComparison(
@@ -37,6 +47,7 @@ export function createComparison(
   function search(): void {
     if (!state.enabled) return;
     state.attempted = true;
+    state.isProvisional = state.isAwaited = false;
     const { source, imported, settings, view } = state;
     if (source === 'file' && imported) {
       const snapshot = importedRecognitionSnapshot(imported, imported.minutes, settings.length);
@@ -50,12 +61,23 @@ export function createComparison(
     needs.changed();
   }
 
-  function searchOnce({ frameKey, asOf, referenceDirection }: RecognitionSnapshot): boolean {
+  function awaitsCandle({ snapshotNote }: RecognitionSnapshot): boolean {
+    const { view = noView } = state;
+    if (isSettling(view)) return true;
+    const { minuteSource: minutes } = view;
+    if (!snapshotNote || !minutes || minutes.closed.length || minutes.error) return false;
+    state.awaitedSince ??= performance.now();
+    return performance.now() - state.awaitedSince < minutesPatience;
+  }
+
+  function searchOnce(snapshot: RecognitionSnapshot): boolean {
+    const { frameKey, asOf, referenceDirection, snapshotNote } = snapshot;
     const { horizon, length } = state.settings;
     const signature = [frameKey, asOf, referenceDirection, horizon, length].join(':');
     if (signature === state.lastAuto && state.attempted) return false;
     state.lastAuto = signature;
     search();
+    state.isProvisional = snapshotNote !== undefined;
     return true;
   }
 
@@ -76,6 +98,8 @@ export function createComparison(
   function capture(view: RecognitionView): void {
     const { view: before, direction } = state;
     state.view = view;
+    state.isAwaited = false;
+    if (view.state !== before?.state) state.awaitedSince = undefined;
     if (!state.enabled) return;
     const { snapshot } = shape();
     state.direction = snapshot?.referenceDirection;
@@ -84,10 +108,13 @@ export function createComparison(
       view,
       view.state !== before?.state || view.unitKey !== before?.unitKey || state.direction !== direction,
     );
-    const { ready, attempted, fileRead, settings } = state;
-    if (!snapshot || !ready || attempted || fileRead || !settings.draw) return;
-    if (view.now <= snapshot.asOf + settings.horizon * minute) searchOnce(snapshot);
+    const { ready, attempted, isProvisional, fileRead, settings } = state;
+    const isDue = !attempted || (isProvisional && !snapshot?.snapshotNote);
+    if (!snapshot || !ready || !isDue || fileRead || !settings.draw) return;
+    state.isAwaited = awaitsCandle(snapshot);
+    const isCurrent = view.now <= snapshot.asOf + settings.horizon * minute;
+    if (!state.isAwaited && isCurrent) searchOnce(snapshot);
   }
 
-  return { shape, search, searchOnce, capture };
+  return { shape, search, awaitsCandle, searchOnce, capture };
 }

@@ -31,7 +31,7 @@ function viewOf(minutes: number, later = 0): RecognitionView {
 }
 const at = (later: number) => ({ market, frame: '5m', now: ten + later * minute });
 
-async function open(stored = {}, needs: Partial<RecognitionNeeds> = {}) {
+async function open(stored = {}, needs: Partial<RecognitionNeeds> = {}, first = viewOf(5)) {
   const searches: { query: RecognitionQuery; answer(): Promise<void>; fail(text: string): Promise<void> }[] =
     [];
   const recognition = setupChartRecognition({
@@ -50,7 +50,7 @@ async function open(stored = {}, needs: Partial<RecognitionNeeds> = {}) {
     ...needs,
   });
   await recognition.restored;
-  recognition.capture(viewOf(5));
+  recognition.capture(first);
   return { recognition, searches, state: recognition.state };
 }
 
@@ -112,6 +112,51 @@ test('a forecast comes by itself, shrinks with time and never shows before its s
   ]);
   recognition.capture(viewOf(5, -1));
   expect(state.current).toBeUndefined();
+});
+
+test('the first forecast waits for the minutes, and one without the running candle is made again once', async () => {
+  vi.useFakeTimers();
+  const withMinutes = (closed: Bar[]) => ({
+    ...viewOf(15, 7),
+    minuteSource: { closed, revision: closed.length },
+  });
+  const whole = withMinutes(rising(7, 1, ten + 6 * minute));
+  const quick = await open({}, {}, withMinutes([]));
+  expect([quick.searches.length, quick.state.isAwaited]).toEqual([0, true]);
+  quick.recognition.capture(whole);
+  expect(quick.searches.map(({ query }) => query.asOf)).toEqual([ten + 7 * minute]);
+
+  const { recognition, searches } = await open({}, {}, withMinutes([]));
+  vi.advanceTimersByTime(15_000);
+  recognition.capture(withMinutes([]));
+  await searches[0].answer();
+  const asked = { market, frame: '15m', now: ten + 7 * minute };
+  expect(recognition.forecast(asked)).toMatchObject({ asOf: ten, isProvisional: true });
+  recognition.capture(whole);
+  await searches[1].answer();
+  expect(recognition.forecast(asked)).toMatchObject({ asOf: ten + 7 * minute, isProvisional: false });
+  recognition.capture(whole);
+  expect(searches).toHaveLength(2);
+});
+
+test('a renewal takes the candle that has just ended, after 5 s also without a new one', async () => {
+  const end = ten + 10 * minute;
+  const bars = rising(30, 5, end - 5 * minute);
+  const viewAt = (now: number, current?: Bar) => ({
+    ...viewOf(5),
+    ...{ now, bars: current === bars[29] ? bars : [...bars, current!] },
+    source: { closed: bars, current, revision: 0 },
+  });
+  const next = { ...bars[29], time: end };
+  for (const view of [viewAt(end + 1500, next), viewAt(end + 5000, bars[29])]) {
+    const { recognition, searches } = await open();
+    await searches[0].answer();
+    recognition.capture(viewAt(end + 500, bars[29]));
+    expect(searches).toHaveLength(1);
+    recognition.capture(view);
+    expect(searches[1]?.query).toMatchObject({ asOf: end, partialMinutes: 0 });
+    expect(searches[1].query.pattern.at(-1)?.time).toBe(end - 5 * minute);
+  }
 });
 
 test('an answer that was overtaken is dropped, and a unit that comes back is searched again', async () => {

@@ -48,7 +48,8 @@ export async function runSearch(
     );
     if (state.search !== search) return;
     state.status = resultStatus(result, snapshot.snapshotNote);
-    state.current = { result, subject, frame: snapshot.frameKey, status: state.status };
+    const { status, isProvisional } = state;
+    state.current = { result, subject, frame: snapshot.frameKey, status, isProvisional };
     if (state.source === 'chart') state.live = state.current;
   } catch (error) {
     if (state.search !== search) return;

@@ -12,6 +12,8 @@ export interface Found {
   frame: string;
   /** The closing words of its search. */
   status: string;
+  /** It began by itself without the running candle, and is made again once the minutes are complete. */
+  isProvisional: boolean;
 }
 
 /** All that the chart recognition knows. The page only paints it. */
@@ -34,6 +36,12 @@ export interface RecognitionState {
   attempted: boolean;
   /** The shape for which a search last started by itself. */
   lastAuto?: string;
+  /** The last search began by itself without the running candle. */
+  isProvisional: boolean;
+  /** A search will begin by itself once the running candle is known. */
+  isAwaited: boolean;
+  /** Since when the first search of this market waits for its minutes, on the steady clock. */
+  awaitedSince?: number;
   search?: AbortController;
   status: string;
   imported?: RecognitionFileReference;
@@ -50,6 +58,8 @@ export const initialState = (): RecognitionState => ({
   settings: defaultSettings,
   source: 'chart',
   attempted: false,
+  isProvisional: false,
+  isAwaited: false,
   status: '',
   fileStatus: '',
 });

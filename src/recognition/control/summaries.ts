@@ -12,7 +12,7 @@ import type {
 import type { Comparison } from './comparison';
 import { type Asked, type Found, type RecognitionState, stillValid } from './state';
 
-const pending: ShortSummary = { pending: true, status: 'Comparaison historique du graphique en cours.' };
+const pending = { pending: true, status: 'Comparaison historique du graphique en cours.' } as const;
 const withoutCandles = { status: 'Le graphique actuel doit recevoir des bougies avant la comparaison.' };
 
 function reading({ result, frame }: Found, tickSize: number | undefined) {
@@ -39,6 +39,7 @@ export function chartProjection(state: RecognitionState, asked: Asked): Recognit
     meanPath: stepsAhead(projection.path, asOf, asked.now),
     remaining: Math.max(0, Math.ceil((asOf - asked.now) / minute + horizon)),
     partial: partialMinutes > 0 || horizon % minutes !== 0,
+    isProvisional: found.isProvisional,
   };
 }
 
@@ -75,6 +76,7 @@ export function scenarioSummary(state: RecognitionState, asked: Asked): Recognit
       status: fullStatus(found, settings.draw),
     };
   }
+  if (state.isAwaited) return { horizon, sourceTitle, status: pending.status };
   if (!state.attempted) return undefined;
   const status = current ? 'Forecast expiré ou unité changée : clique sur Calculer.' : state.status;
   return { horizon, sourceTitle, status };
@@ -87,6 +89,7 @@ function missingSummary(state: RecognitionState, asked: Asked, comparison: Compa
   if (!ready || search) return pending;
   const { snapshot, refusal } = comparison.shape();
   if (!snapshot) return { status: refusal };
+  if (!state.attempted && comparison.awaitsCandle(snapshot)) return pending;
   if (!(asked.now >= snapshot.asOf)) return withoutCandles;
   if (asked.now >= snapshot.asOf + settings.horizon * minute)
     return { status: 'Les dernières bougies du graphique sont trop anciennes pour une prévision actuelle.' };

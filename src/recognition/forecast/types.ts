@@ -92,6 +92,8 @@ export interface RecognitionForecast extends RecognitionReading {
   /** Whole minutes to the horizon. */
   remaining: number;
   partial: boolean;
+  /** It lacks the running candle, and another one follows as soon as that is known. */
+  isProvisional: boolean;
 }
 
 /** A result for the scenario box and the voice. */

@@ -57,8 +57,10 @@ test('choices have defaults, are shared by the windows and read in their older f
 
 test('a wanted alert flashes, or leaves by Android notification; others stay silent', () => {
   const notifyMarket = vi.fn();
+  const isReviewing = vi.fn(() => false);
   const { notify, clearFlash } = setupNotifications(scope => scope === '1 h', {
     requestSmsAccess: async () => true,
+    isReviewing,
     notifyMarket,
   });
   const flash = $('signal-flash')!;
@@ -79,6 +81,9 @@ test('a wanted alert flashes, or leaves by Android notification; others stay sil
   expect(notifyMarket.mock.calls).toEqual([['Replay · MNQH6 · 1 h', `${text} NY`, false]]);
   clearFlash();
   expect(flash.hidden).toBe(true);
+  isReviewing.mockReturnValue(true);
+  notify(alert());
+  expect([flash.hidden, notifyMarket.mock.calls.length]).toEqual([true, 2]);
 });
 
 test('messages go out in batches that count repeats, and nothing keeps the secret', async () => {
@@ -89,7 +94,10 @@ test('messages go out in batches that count repeats, and nothing keeps the secre
     return reply();
   });
   vi.stubGlobal('fetch', request);
-  const { notify } = setupNotifications(() => true, { requestSmsAccess: async () => true });
+  const { notify } = setupNotifications(() => true, {
+    requestSmsAccess: async () => true,
+    isReviewing: () => false,
+  });
   const status = $('sms-status')!;
   const id = '0123456789abcdef0123456789ABCDEF';
   const fields = {

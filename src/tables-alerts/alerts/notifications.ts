@@ -23,6 +23,8 @@ function deliveredType({ type, name }: Pick<DeliveredAlert, 'type' | 'name'>): s
 export interface NotificationHost {
   /** Asks the trader for access to Twilio; called from his click. */
   requestSmsAccess(): Promise<boolean>;
+  /** An order waits for its confirmation in full screen. The browser allows none under anything that covers it. */
+  isReviewing(): boolean;
   /** Shows a notification of the Android system; absent on other hosts. */
   notifyMarket?(title: string, text: string, sound: boolean): void;
 }
@@ -87,7 +89,7 @@ export function setupNotifications(
   function notify(alert: DeliveredAlert, { showLocally = true } = {}): boolean {
     if (!isWanted(alert)) return false;
     if (showLocally) {
-      if (visual.checked) showFlash(alert);
+      if (visual.checked && !host.isReviewing()) showFlash(alert);
       const { contract, scope, value, time, replay } = alert;
       if (host.notifyMarket && android.checked)
         host.notifyMarket(
