@@ -74,6 +74,8 @@ export interface NewsArticle {
   release?: CalendarEvent;
   /** Forecast, previous and actual value as they are shown. */
   releaseValues?: { forecast: string; previous: string; actual: string };
+  /** The tone of its result beside that consensus. */
+  releaseTone?: NewsTone;
   /** How its importance was set, in French. */
   importanceBasis?: string;
 

@@ -78,6 +78,32 @@ test('a result is looked for every half minute, and a failing feed takes nothing
   expect([titles(next), asked]).toEqual([['Payrolls122K'], []]);
 });
 
+test('while the paid source has no result, that of the free list shows with its source', async () => {
+  const { data } = open();
+  const paid = { title: 'PAYROLLS', currency: 'USD', time: Date.parse(payrolls), impact: 'High' };
+  let events: object[] = [paid];
+  const refresh = vi.fn(async () => ({ failed: true }));
+  data.setPreferredSource({ readEvents: () => events, refresh });
+  const shown = () => data.getAllEvents().map(({ title, source, actual }) => [title, source, actual]);
+  await expect.poll(() => data.getEvents()[0]?.alternateSources).toHaveLength(1);
+  expect(shown()).toEqual([['PAYROLLS', 'FXMacroData', undefined]]);
+
+  feed = () => Response.json([row(payrolls, 'Payrolls', '122K')]);
+  await data.refreshResults(now);
+  expect(shown()).toEqual([['PAYROLLS', 'Forex Factory', '122K']]);
+
+  // From here on only the paid source is asked.
+  const [read, times] = [asked.length, refresh.mock.calls.length];
+  events = [{ ...paid, actual: 122, unit: 'K' }];
+  await data.refreshResults(now + 31_000);
+  expect([asked.length, refresh.mock.calls.length]).toEqual([read, times + 1]);
+  expect(shown()).toEqual([['PAYROLLS', 'FXMacroData', 122]]);
+
+  events = [{ ...paid, cancelled: true }];
+  data.merge();
+  expect(shown()).toEqual([['PAYROLLS', 'FXMacroData', undefined]]);
+});
+
 test('nothing is read while nobody looks', async () => {
   const { data } = open(undefined, { isOnChart: () => false });
   await data.refresh(false, false);

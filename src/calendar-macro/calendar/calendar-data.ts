@@ -49,6 +49,7 @@ const second = 1000;
 /** How long a publication is expected to get its result. */
 const resultWait = 30 * 60 * second;
 
+const isPaid = ({ provider }: CalendarEvent) => provider === 'FXMacroData';
 const awaitsResult = (event: CalendarEvent) =>
   !event.allDay && publishesResult(event) && !isPublicationValue(event.actual);
 
@@ -81,8 +82,8 @@ export function createCalendarData(callbacks: CalendarDataCallbacks) {
   /** Brings this week up to date when it is due or forced; a reader wants it even while nothing shows it. */
   async function refresh(force: boolean, reader: boolean): Promise<void> {
     if (!reader && !isOnChart() && !callbacks.isPeriodShown()) return;
-    await refreshPreferredWeek(force);
-    await weekly.refresh(force);
+    // A slow answer of one source holds up no result of the other.
+    await Promise.all([refreshPreferredWeek(force), weekly.refresh(force)]);
   }
 
   function refreshPreferredWeek(force: boolean): Promise<PreferredResult> {
@@ -93,11 +94,17 @@ export function createCalendarData(callbacks: CalendarDataCallbacks) {
   /** Looks for results of publications that are just out; called every second, it reads the sources twice a minute. */
   async function refreshResults(now: number, reader = false): Promise<void> {
     if (now < nextResults || weekly.loading || !(reader || isDialogOpen() || isOnChart())) return;
-    const pending = eventsWithin(active, now - resultWait + 1, now + 1).filter(awaitsResult);
-    nextResults = now + (pending.length ? 30 : 60) * second;
-    if (preferred.source && pending.length && pending.every(({ provider }) => provider === 'FXMacroData'))
-      await refreshPreferredWeek(true);
-    else await refresh(pending.length > 0 && !weekly.failed, true);
+    const due = eventsWithin(active, now - resultWait + 1, now + 1);
+    // Another source may have been first.
+    const isPaidPending = due.some(event =>
+      [event, ...(event.alternateSources ?? [])].some(copy => isPaid(copy) && awaitsResult(copy)),
+    );
+    // The free list can't tell what it doesn't hold.
+    const isFreePending = due.some(
+      event => awaitsResult(event) && (!isPaid(event) || event.alternateSources?.some(copy => !isPaid(copy))),
+    );
+    nextResults = now + (isPaidPending || isFreePending ? 30 : 60) * second;
+    await Promise.all([refreshPreferredWeek(isPaidPending), weekly.refresh(isFreePending && !weekly.failed)]);
   }
 
   async function loadMonths(

@@ -5,6 +5,7 @@ import { eventCategory, publicationIdentity } from './event-names';
 import { mergePreferredCalendarEvents } from './preferred-events';
 import { mergeCalendarSources, normalizeCalendar, retainCalendarData } from './rows';
 import type { CalendarEvent, CalendarRow, MonthEntry } from './types';
+import { frenchFigures, valuesWithUnit } from './values';
 
 const row = (date: string, title: string, more: Partial<CalendarRow> = {}): CalendarRow => ({
   date,
@@ -38,6 +39,16 @@ test.each([
   ['ISM Services PMI', '9'],
   ['Something else', '11'],
 ])('%s is of the type %s', (title, code) => expect(eventCategory({ title })).toBe(code));
+
+test('figures stand as the trader writes them, with a unit where they have none of their own', () => {
+  const shown = (actual: string | number, unit: string) => frenchFigures(valuesWithUnit({ actual, unit })[2]);
+  expect([
+    shown(0.4, '% MoM'),
+    shown('0.4%', '% MoM'),
+    shown('-1,234.5K', 'persons'),
+    shown('2,5', '%'),
+  ]).toEqual(['0,4 % MoM', '0,4%', '-1\u00a0234,5K', '2,5 %']);
+});
 
 test('a higher source takes a publication whole and keeps the replaced one beside it', () => {
   const fallback = normalizeCalendar([

@@ -3,6 +3,7 @@ import { newYorkDay } from './dates';
 import { announcementName, eventCategory, impactLabels, isSpeech, publicationIdentity } from './event-names';
 import { zonedTime } from './rows';
 import type { CalendarEvent, Impact, TimedEvent } from './types';
+import { isPublicationValue } from './values';
 
 /** Several publications for which the official calendar has one heading. */
 const officialHeadings: Record<string, RegExp> = {
@@ -56,9 +57,15 @@ function alternatives(event: CalendarEvent, replaced: CalendarEvent): CalendarEv
   return [...found.values()];
 }
 
+/** The event of a lower source that tells the result first, under the name and in the class of the higher one. */
+function standIn(event: TimedEvent, lower: TimedEvent): TimedEvent {
+  const { title, impact, kind, category } = event;
+  return { ...lower, title, impact, kind, category, alternateSources: alternatives(lower, event) };
+}
+
 /**
  * Lays the events of a higher source over those of lower ones: a publication that both know is taken whole from the
- * higher one. Events of which only the date is known come apart.
+ * higher one, once that has its result or while none has. Events of which only the date is known come apart.
  */
 export function mergePreferredCalendarEvents(
   fallback: readonly TimedEvent[],
@@ -96,9 +103,13 @@ export function mergePreferredCalendarEvents(
     }
     const identity = publicationIdentity(timed);
     const replaced = events.get(identity);
-    if (replaced && providerOf(replaced) !== providerOf(timed))
-      timed.alternateSources = alternatives(timed, replaced);
-    events.set(identity, timed);
+    const isOther = replaced && providerOf(replaced) !== providerOf(timed);
+    if (isOther) timed.alternateSources = alternatives(timed, replaced);
+    const isLate = !timed.cancelled && time <= now && !isPublicationValue(timed.actual);
+    events.set(
+      identity,
+      isOther && isLate && isPublicationValue(replaced.actual) ? standIn(timed, replaced) : timed,
+    );
   }
   return {
     events: [...events.values()].sort((a, b) => a.time - b.time),

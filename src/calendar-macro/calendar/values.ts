@@ -23,17 +23,21 @@ export function economicReleaseValues({ forecast, previous, actual }: Values): [
   return [valueText(forecast), valueText(previous), valueText(actual)];
 }
 
-/** The same three texts with the event's unit where they don't name it. */
+/** The same three texts with the event's unit where they don't name it or one of their own, such as K. */
 export function valuesWithUnit(event: Values & Pick<CalendarEvent, 'unit'>): [string, string, string] {
   const unit = typeof event.unit === 'string' ? event.unit.trim() : '';
   const [forecast, previous, actual] = economicReleaseValues(event).map(text =>
-    unit && text !== missing && !text.includes(unit) ? `${text} ${unit}` : text,
+    unit && /\d$/.test(text) ? `${text} ${unit}` : text,
   );
   return [forecast, previous, actual];
 }
 
+/** Figures that a source writes in English, as the trader writes them. */
+export const frenchFigures = (text: string): string =>
+  text.replace(/(?<=\d),(?=\d{3}(?!\d))/g, '\u00a0').replace(/(?<=\d)\.(?=\d)/g, ',');
+
 /** The three values of a release in one line. */
 export function economicValuesLabel(event: Values): string {
   const [forecast, previous, actual] = economicReleaseValues(event);
-  return `Consensus ${forecast} · Précédent ${previous} · Résultat ${actual}`;
+  return frenchFigures(`Consensus ${forecast} · Précédent ${previous} · Résultat ${actual}`);
 }

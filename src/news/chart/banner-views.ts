@@ -1,9 +1,10 @@
 import { html, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { valuesWithUnit } from '../../calendar-macro/calendar/values';
+import { frenchFigures, valuesWithUnit } from '../../calendar-macro/calendar/values';
 import { newsClock, number } from '../../shell/formats';
 import type { PublicationCard } from '../chart-economic-alerts';
 import { ratingChip, toneChip } from '../views/chips';
+import { consensusText } from '../views/consensus';
 import { joined } from '../views/joined';
 import type { LiveNewsRow } from './live-news';
 
@@ -26,7 +27,7 @@ export function bannerHeadline(
   row: LiveNewsRow,
   { open, older, newer, dismiss }: HeadlineActions,
 ): TemplateResult {
-  const { importance, time, updatedAt, sentimentPolarity } = row;
+  const { importance, time, updatedAt, sentimentPolarity, releaseValues } = row;
   const title = headlineOf(row);
   const tooltip = [
     title,
@@ -39,6 +40,7 @@ export function bannerHeadline(
     `${newsClock(time)} NY`,
     row.timeBasis === 'first-seen' && 'première collecte',
     row.source,
+    consensusText(releaseValues),
     Number.isFinite(sentimentPolarity) && `sentiment ${number(sentimentPolarity)} / ±1`,
     updatedAt! > time && `MAJ ${newsClock(updatedAt)} NY`,
   ]);
@@ -54,8 +56,11 @@ export function bannerHeadline(
 }
 
 function card(publication: PublicationCard, open: (card: PublicationCard) => void): TemplateResult {
-  const { currency, status, consensus, previous, actual, meta, phase } = publication;
+  const { currency, status, meta, phase } = publication;
   const title = `${currency} · ${publication.title}`;
+  const [consensus, previous, actual] = [publication.consensus, publication.previous, publication.actual].map(
+    frenchFigures,
+  );
   const values = `Consensus ${consensus} · Précédent ${previous} · Résultat ${actual}`;
   return html`<button type="button" class="live-news-item" data-phase=${phase} @click=${() => open(publication)}
     title=${[title, status, values, meta, 'Ouvrir le calendrier économique.'].join('\n')}>

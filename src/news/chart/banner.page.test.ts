@@ -52,7 +52,7 @@ test('a reminder’s card goes before the headlines, and comes back with its res
   update(now + 2000, '0.6%');
   expect([root.dataset.phase, root.textContent]).toEqual([
     'released',
-    expect.stringContaining('Résultat 0.6%'),
+    expect.stringContaining('Résultat 0,6%'),
   ]);
   banner.dispose();
 });

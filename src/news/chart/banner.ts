@@ -135,6 +135,7 @@ export function setupChartLiveNews(
       row.key,
       row.title,
       row.source,
+      row.releaseValues?.forecast,
       row.tone,
       row.importance.reasons,
       older?.key,

@@ -76,3 +76,13 @@ test('the banner takes each fresh story once, the economy first', () => {
   expect(liveChartNews({ now, headlines: [echo], economy: [] })).toHaveLength(1);
   expect(liveChartNews({ ...input, dismissed: new Set([rows[0].key]) })).toHaveLength(1);
 });
+
+test('two countries that publish a figure of one name at one moment both have their row', () => {
+  const rate = (currency: string, actual: string) =>
+    hotPrices(1, { title: 'Unemployment Rate', currency, actual, forecast: '4.1%' });
+  const economy = [rate('CAD', '6.9%'), rate('USD', '4.2%')];
+  expect(liveChartNews({ now, economy })).toMatchObject([
+    { currency: 'CAD', actual: '6.9%', tone: 'neutral' },
+    { currency: 'USD', actual: '4.2%', tone: 'bear' },
+  ]);
+});

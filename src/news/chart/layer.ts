@@ -36,7 +36,7 @@ export interface NewsLayerParts {
   ranked(now: number): Pick<LiveNewsInput, 'headlines' | 'providers' | 'weights'>;
   replayed(now: number, minutes: number): ReplayNewsView;
   publications(now: number): readonly PublicationCard[];
-  economy(): readonly CalendarEvent[] | undefined;
+  economy(now: number): readonly CalendarEvent[];
   results(now: number): readonly EarningsResult[] | undefined;
   announcements(): readonly Announcement[] | undefined;
   open(item: ReactionItem): void;
@@ -84,7 +84,7 @@ export function createNewsLayer(parts: NewsLayerParts): ChartLayer {
     const publications = parts.publications(now);
     if (!hasBanner) return { publications };
     const earnings = memo('results', [Math.floor(now / 1000)], () => parts.results(now));
-    return { ...parts.ranked(now), publications, earnings, economy: parts.economy() };
+    return { ...parts.ranked(now), publications, earnings, economy: parts.economy(now) };
   }
 
   function planReplay(input: ChartInput, hasMarkers: boolean, hasBanner: boolean): BannerInput {

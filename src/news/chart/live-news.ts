@@ -3,6 +3,7 @@ import { minute } from '../../market-time/time/clock';
 import { titleKey } from '../../shell/values/title-key';
 import { isKnownPublication, type NewsTiming } from '../article/times';
 import type { EarningsResult } from '../evidence/earnings';
+import { type JudgedRelease, judgeRelease } from '../model/judged-release';
 import { surpriseTone } from '../model/surprise-tone';
 import { newsImportance, newsSourcePriority } from '../ranking/importance';
 import { newsScore, starScore } from '../ranking/score';
@@ -49,15 +50,19 @@ export interface LiveNewsInput {
   dismissed?: ReadonlySet<string>;
 }
 
+/** What a row stands for, and its tone, which is worked out only for one that is shown. */
 interface Found {
   item: Candidate;
-  tone(): NewsTone;
+  judge(): Pick<JudgedRelease, 'tone'> & Partial<JudgedRelease>;
 }
 
 /** Whether a headline only repeats a publication of the calendar, which is rated against its consensus. */
 const repeats = ({ economicRelease, headline, time }: NewsArticle, economy: readonly CalendarEvent[]) =>
-  economicRelease === true &&
-  economy.some(event => event.time === time && headline.startsWith(`${event.currency} · ${event.title} : `));
+  economy.some(
+    ({ currency, title, time: published }) =>
+      titleKey(headline) === titleKey(title) ||
+      (economicRelease === true && published === time && headline.startsWith(`${currency} · ${title} : `)),
+  );
 
 function freshItems(
   { headlines = [], economy = [], earnings = [], weights }: LiveNewsInput,
@@ -69,10 +74,15 @@ function freshItems(
   );
   const news = headlines
     .filter(row => isFresh(row) && row.marketCategory !== 'other' && !repeats(row, published))
-    .map((row): Found => ({ item: { ...row, kind: 'news' }, tone: () => row.tone ?? 'neutral' }));
+    .map(
+      (row): Found => ({
+        item: { ...row, kind: 'news' },
+        judge: () => ({ tone: row.releaseTone ?? row.tone ?? 'neutral' }),
+      }),
+    );
   const releases = published.map(event => ({
     item: { ...event, kind: 'macro', categories: ['macro'] } as Candidate,
-    tone: () => surpriseTone({ economy: [event], weights }, now),
+    judge: () => judgeRelease(event, economy),
   }));
   const results = earnings
     .filter(result => isFresh(result) && Number.isFinite(result.actual) && Number.isFinite(result.consensus))
@@ -87,14 +97,14 @@ function freshItems(
           symbols: [symbol],
           categories: ['earnings'],
         } as Candidate,
-        tone: () => surpriseTone({ earnings: [result], weights }, now),
+        judge: () => ({ tone: surpriseTone({ earnings: [result], weights }, now) }),
       };
     });
   return [...news, ...releases, ...results];
 }
 
-function reasonOf(kind: Candidate['kind'], tone: NewsTone): string {
-  if (kind === 'news')
+function reasonOf({ kind, releaseTone }: Candidate, tone: NewsTone): string {
+  if (kind === 'news' && !releaseTone)
     return 'Sens estimé à partir de la manchette ; une réaction opposée du marché reste possible.';
   return tone === 'neutral'
     ? 'Impact directionnel indéterminé : consensus ou relation avec le Nasdaq-100 insuffisant.'
@@ -116,7 +126,7 @@ export function liveChartNews(input: LiveNewsInput = {}): LiveNewsRow[] {
     const origin = item.provider || item.source;
     const key = `${origin}:${item.id || item.headline || item.title}:${item.time}:${item.updatedAt ?? ''}`;
     if (dismissed?.has(key)) continue;
-    const tone = found.tone();
+    const { tone, values = item.releaseValues } = found.judge();
     const source = providers[item.provider ?? ''] || item.publisherName || origin || 'Source non fournie';
     const row = {
       ...item,
@@ -126,9 +136,11 @@ export function liveChartNews(input: LiveNewsInput = {}): LiveNewsRow[] {
       source,
       tone,
       importance,
-      directionReason: reasonOf(item.kind, tone),
+      releaseValues: values,
+      directionReason: reasonOf(item, tone),
     };
-    const story = titleKey(title);
+    // Two countries publish figures of one name at one moment.
+    const story = titleKey(item.kind === 'macro' ? `${item.currency} ${title}` : title);
     const kept = stories.get(story);
     if (!kept || (newsSourcePriority(row) - newsSourcePriority(kept) || revisedAt(row) - revisedAt(kept)) > 0)
       stories.set(story, row);

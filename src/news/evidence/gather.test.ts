@@ -5,7 +5,7 @@ import { rankIbkrHeadlines } from '../ranking/rank';
 import type { NewsArticle, SentimentSnapshot } from '../types';
 import { marketNewsBias, type NewsBiasInputs } from './gather';
 import { insiderEvidence, insiderMarkers } from './insiders';
-import type { MacroRelease } from './macro-releases';
+import type { MacroRelease } from './release-figure';
 
 const now = Date.parse('2026-03-06T13:30:00Z');
 const weights = new Map([['AAPL', 30]]);
@@ -65,6 +65,15 @@ test.each([
   ['Fed cuts rates unexpectedly', 12],
   ['Jobless claims 230k vs 225k expected', -0.324],
   ['US nonfarm payrolls 220,000 vs 180,000 expected', 6],
+  ['US nonfarm payrolls fall 92K vs 60K expected', undefined],
+  ['US nonfarm payrolls -92K vs 60K expected', -12],
+  ['US PPI falls 0.3% vs 0.2% expected', undefined],
+  ['Fed cuts rates by 50 basis points, more than expected', undefined],
+  ['Fed cuts rates more than expected', undefined],
+  ['US unemployment rate falls to 4.1% vs 4.2% expected', 4],
+  ['US jobless claims fall 5K to 220K vs 225K expected', 0.72],
+  ['US jobless claims fall 5K to 220K, lower than expected', 3.6],
+  ['US CPI rises 0.4% vs 0.3% expected, down from 0.5%', -6],
   ['Apple earnings beat estimates', 11.7],
   ['Apple EPS $1.65 vs $1.60 est', 2.8125],
   ['Apple raises guidance', 8.1],

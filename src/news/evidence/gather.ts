@@ -17,8 +17,9 @@ import {
 } from './earnings';
 import { insiderLife, withinInsiderLimit } from './insiders';
 import { macroHeadlineEvidence } from './macro-headline';
-import { type MacroRelease, macroReleaseEvidence } from './macro-releases';
+import { macroReleaseEvidence } from './macro-releases';
 import { headlineEvidence } from './ordinary-headline';
+import type { MacroRelease } from './release-figure';
 
 /** All that the bias can weigh. */
 export interface NewsBiasInputs {

@@ -30,6 +30,19 @@ const pair = either(
   `${figure}\\s*(?:vs\\.?|versus|contre)\\s*${figure}\\s*(?:expected|forecasts?|est|estimates?|consensus|prevu|attendu)\\b`,
 );
 
+const fall =
+  '\\b(?:falls?|fell|drops?|dropped|declines?|declined|decreases?|decreased|slips?|slipped|sheds?|los(?:es?|t)|cuts?|down|baisse|recule|chute|perd)';
+// "Falls to 4.1%" names a level, and "down from 4.2%" the one before.
+const gapToFigure = '(?:\\s+(?!(?:to|from|short|after|as|on|a)\\b)[^\\s\\d,;]+){0,3}?\\s+';
+const beforeSizeOfFall = new RegExp(`${fall}${gapToFigure}$`);
+const sizeOfFall = new RegExp(`${fall}${gapToFigure}(?:-?\\d\\S*(?!\\S|\\s+to\\b)|(?:more|less) than\\b)`);
+
+/** Whether the figure of a headline says by how much something fell: beside a consensus it has no sign. */
+function tellsSizeOfFall(text: string): boolean {
+  const figures = pair.exec(text);
+  return figures ? beforeSizeOfFall.test(text.slice(0, figures.index)) : sizeOfFall.test(text);
+}
+
 function surpriseInFigures(text: string, signal: MacroSignal): number | undefined {
   const [, ...written] = pair.exec(text) ?? [];
   const [actual, consensus] = written.map(value => macroFigure(value, signal));
@@ -44,9 +57,9 @@ function surpriseInWords(text: string, { family }: MacroSignal): number {
   return /\b(?:cuts?|baisse)\b/.test(text) ? -1 : Number(/\b(?:raises?|hikes?|hausse)\b/.test(text));
 }
 
-/** The surprise that a headline reports as news; 0 when it looks ahead or back. */
+/** The surprise that a headline reports as news; 0 when it looks ahead or back, or can be read either way. */
 function reportedSurprise(text: string, signal: MacroSignal): number {
-  if (preview.test(text) || (recap.test(text) && !report.test(text))) return 0;
+  if (preview.test(text) || (recap.test(text) && !report.test(text)) || tellsSizeOfFall(text)) return 0;
   // Beside published figures "May" is the month.
   return surpriseInFigures(text, signal) ?? (/\bmay\b/.test(text) ? 0 : surpriseInWords(text, signal));
 }

@@ -1,10 +1,11 @@
 import { publicationIdentity } from '../../calendar-macro/calendar/event-names';
 import type { CalendarEvent } from '../../calendar-macro/calendar/types';
-import { isPublicationValue, valuesWithUnit } from '../../calendar-macro/calendar/values';
+import { isPublicationValue } from '../../calendar-macro/calendar/values';
 import { sessionClock } from '../../market-time/time/clock';
 import { calendarDate } from '../../market-time/time/wall-time';
 import { clockTime } from '../article/times';
 import type { NewsArticle } from '../types';
+import { judgeRelease } from './judged-release';
 
 /** An event of the calendar with what some sources add. */
 export interface EconomicEvent extends CalendarEvent {
@@ -36,10 +37,10 @@ const knownAtOf = ({ knownAt, fetchedAt }: EconomicEvent) => clockTime(knownAt ?
 const hasResult = ({ actual }: EconomicEvent) =>
   isPublicationValue(actual) && !/^\s*null\s*$/i.test(String(actual));
 
-function articleOf(event: EconomicEvent): NewsArticle {
+function articleOf(event: EconomicEvent, others: readonly EconomicEvent[]): NewsArticle {
   const { canonicalKey, currency, title, time } = event;
   const provider = sourceOf(event);
-  const [forecast, previous, actual] = valuesWithUnit(event);
+  const { tone, values } = judgeRelease(event, others);
   const precision = (event.timePrecision ?? 'minute') as NewsArticle['timePrecision'];
   return {
     id:
@@ -54,7 +55,7 @@ function articleOf(event: EconomicEvent): NewsArticle {
     economicRelease: true,
     symbols: [],
     licensed: preferred.includes(provider),
-    headline: `${currency ? `${currency} · ` : ''}${title} : ${actual}`,
+    headline: `${currency ? `${currency} · ` : ''}${title} : ${values.actual}`,
     ...(isTimed(event)
       ? { time, timePrecision: precision, timeBasis: 'release' }
       : { articleDate: event.date, timePrecision: 'day' }),
@@ -64,7 +65,8 @@ function articleOf(event: EconomicEvent): NewsArticle {
     link: event.url,
     importance: importances[event.impact] ?? 0,
     release: event,
-    releaseValues: { forecast, previous, actual },
+    releaseValues: values,
+    releaseTone: tone,
     tone: 'neutral',
   };
 }
@@ -83,15 +85,21 @@ export function journalEconomicNews(
     return includeDateOnly && date >= firstDay && date <= today && calendarDate(date) !== undefined;
   };
   const chosen = new Map<string, EconomicEvent>();
+  const byTime = new Map<number, EconomicEvent[]>();
   for (const event of economy) {
     if (!event || !isWithin(event) || !event.title?.trim()) continue;
     if (event.cancelled || event.withdrawn || event.impact === 'Non-Economic') continue;
     if (knownAtOf(event) > now || clockTime(event.updatedAt) > now) continue;
+    if (isTimed(event)) byTime.set(event.time!, [...(byTime.get(event.time!) ?? []), event]);
+    // A source that is still without the result keeps no other one from telling it.
+    if (!hasResult(event) || clockTime(event.actualKnownAt) > now) continue;
     const key = keyOf(event);
     const kept = chosen.get(key);
     if (!kept || priorityOf(event) > priorityOf(kept)) chosen.set(key, event);
   }
-  return [...chosen.values()]
-    .filter(event => hasResult(event) && !(clockTime(event.actualKnownAt) > now))
-    .map(event => articles.get(event) ?? articles.set(event, articleOf(event)).get(event)!);
+  return [...chosen.values()].map(event => {
+    const known = articles.get(event) ?? articleOf(event, byTime.get(event.time!) ?? []);
+    articles.set(event, known);
+    return known;
+  });
 }

@@ -6,7 +6,7 @@ import { rankIbkrHeadlines } from '../ranking/rank';
 import { replayNewsAt } from '../replay/known-news';
 import type { IndexWeights, NewsArticle, NewsRating, NewsTone, RankedArticle } from '../types';
 import { type EconomicEvent, journalEconomicNews } from './economic-news';
-import { surpriseTone } from './surprise-tone';
+import { judgeRelease } from './judged-release';
 
 /** The rolling windows, in minutes. */
 export const journalNewsWindows: Readonly<Record<string, number>> = {
@@ -110,7 +110,8 @@ function toneOf(row: RankedArticle, economy: readonly EconomicEvent[], now: numb
       ? economy.find(({ canonicalKey }) => canonicalKey && `fxrelease:${canonicalKey}` === row.id)
       : undefined);
   if (!release || clockTime(release.knownAt) > now || clockTime(release.actualKnownAt) > now) return row.tone;
-  return now - release.time! <= newsBiasWindow ? surpriseTone({ economy: [release] }, now) : 'neutral';
+  if (!(now - release.time! <= newsBiasWindow)) return 'neutral';
+  return row.releaseTone ?? judgeRelease(release, economy).tone;
 }
 
 function publisherOf(row: NewsArticle, providers: JournalNewsInput['providers'] = {}): string {

@@ -1,3 +1,4 @@
+import { collectionClocks } from '../../calendar-macro/calendar/collection-clocks';
 import { moment } from '../../shell/formats';
 import type { NewsArticle } from '../types';
 
@@ -11,9 +12,6 @@ type Stamped = Pick<NewsArticle, 'time' | 'timePrecision' | 'articleDate'> & {
   timeBasis?: string;
   date?: string;
 };
-
-/** Bases of a time that tells when an item came here. */
-export const collectionClocks: readonly string[] = ['first-seen', 'received', 'observation', 'capture'];
 
 const toMinute = moment({ dateStyle: 'short', timeStyle: 'short', hourCycle: 'h23' });
 const toSecond = moment({ dateStyle: 'short', timeStyle: 'medium', hourCycle: 'h23' });

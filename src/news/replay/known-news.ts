@@ -1,6 +1,6 @@
+import { collectionClocks } from '../../calendar-macro/calendar/collection-clocks';
 import { minute } from '../../market-time/time/clock';
 import { clockTime, type NewsTiming } from '../article/times';
-import { collectionClocks } from '../model/stamp';
 import { newsScore } from '../ranking/score';
 import type { NewsArticle } from '../types';
 

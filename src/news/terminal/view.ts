@@ -4,6 +4,7 @@ import { paintHidden, paintText } from '../../shell/paint';
 import type { NewsContext, SourceStatus } from '../model/context';
 import { terminalPublicationStamp } from '../model/stamp';
 import { newsTones, ratingChip, toneChip } from '../views/chips';
+import { consensusText } from '../views/consensus';
 import { joined } from '../views/joined';
 import { fillChoices } from '../views/options';
 import type { NewsTerminalModel, TerminalRow } from './model';
@@ -31,7 +32,7 @@ function entry(row: TerminalRow, place: number, { open }: TerminalActions): Temp
     <small>${place + 1}. ${ratingChip(row.rating)} ${toneChip(row.bucket)} ${groups.join(' · ')}</small>
     <strong>${row.headline}</strong>
     <small><time datetime=${dateTime ?? nothing}>${text}</time></small>
-    <small>${joined([row.publisher, row.symbols.join(', ')])}</small>
+    <small>${joined([row.publisher, row.symbols.join(', '), consensusText(row.releaseValues)])}</small>
   </button></li>`;
 }
 

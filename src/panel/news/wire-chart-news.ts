@@ -1,4 +1,5 @@
 import type { ReactionItem } from '../../calendar-macro/calendar/reaction/reaction-item';
+import type { CalendarEvent } from '../../calendar-macro/calendar/types';
 import { setupChartLiveNews } from '../../news/chart/banner';
 import { createNewsLayer } from '../../news/chart/layer';
 import { setupChartNewsOptions } from '../../news/chart/options';
@@ -7,7 +8,11 @@ import type { Panel } from '../panel';
 import type { News } from './news';
 
 /** Puts the banner and the markers of the news on the main chart. */
-export function wireChartNews(panel: Panel, news: News): void {
+export function wireChartNews(
+  panel: Panel,
+  news: News,
+  releases: (now: number) => readonly CalendarEvent[],
+): void {
   const root = $('chart-live-news')!;
   const open = (item: ReactionItem) =>
     panel.openEconomicEventChart?.(item, {
@@ -31,7 +36,7 @@ export function wireChartNews(panel: Panel, news: News): void {
       ranked: news.read,
       replayed: (now, minutes) => news.readReplay(now, minutes, true, 'chart'),
       publications: now => panel.publicationCards?.(now) ?? [],
-      economy: () => panel.economicCalendar?.getEvents(),
+      economy: releases,
       results: now => panel.earnings?.earningsForNewsBias(now, { refresh: false }),
       announcements: () => panel.earnings?.getEarnings(),
       open,

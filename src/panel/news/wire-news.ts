@@ -1,3 +1,4 @@
+import type { CalendarNewsRecord } from '../../calendar-macro/calendar/markets/news-archive';
 import { createMemo } from '../../chart/chart-input';
 import { eodhdSentimentLabel } from '../../news/article/sentiment-label';
 import { createNewsHub } from '../../news/hub/hub';
@@ -5,6 +6,7 @@ import { createNewsReaders } from '../../news/hub/reading';
 import { sourceStatuses } from '../../news/hub/source-statuses';
 import { companyScopeFor } from '../../news/model/company-scope';
 import type { NewsContext } from '../../news/model/context';
+import { createReleaseReader } from '../../news/model/known-releases';
 import { followObservedWeights } from '../../news/observed-weights';
 import { createSteadyList } from '../../news/sources/steady-list';
 import { $ } from '../../shell/lookup';
@@ -18,7 +20,8 @@ import { wireChartNews } from './wire-chart-news';
 import type { wireDesktopNews } from './wire-desktop-news';
 import { wireReplayNews } from './wire-replay-news';
 
-const noProviders = {};
+const noProviders: Readonly<Record<string, string>> = {};
+const noEvents: readonly never[] = [];
 
 /** Connects the hub of the news with its sources, on a desktop with more of them, and with all who read it. */
 export function wireNews(panel: Panel, wireMore?: typeof wireDesktopNews): void {
@@ -42,6 +45,10 @@ export function wireNews(panel: Panel, wireMore?: typeof wireDesktopNews): void 
     sentiment: () => panel.eodhdNews?.readSentiment(),
   });
   const replay = wireReplayNews(panel, readers.headlines);
+  const releases = createReleaseReader({
+    events: () => panel.economicCalendar?.getAllEvents() ?? noEvents,
+    observed: (from, to) => panel.fxMacroSource?.readReleaseWindow(from, to) ?? noEvents,
+  });
   const steadyMacro = createSteadyList();
 
   function sourcesChanged(): void {
@@ -72,15 +79,12 @@ export function wireNews(panel: Panel, wireMore?: typeof wireDesktopNews): void 
       };
     }
     const now = Date.now();
-    const [timed, dated] = [
-      panel.economicCalendar?.getAllEvents(),
-      panel.economicCalendar?.getDateOnlyEvents(),
-    ];
+    const [timed, dated] = [releases(now), panel.economicCalendar?.getDateOnlyEvents()];
     return {
       now,
       replay: false,
       newsHeadlines: readers.articles(),
-      economy: memo('economy', [timed, dated], () => [...(timed ?? []), ...(dated ?? [])]),
+      economy: memo('economy', [timed, dated], () => [...timed, ...(dated ?? [])]),
       providers: desktop?.sources.relay().providers,
       weights: hub.weights(),
       insiderRows: desktop?.corporate.rows(),
@@ -90,6 +94,16 @@ export function wireNews(panel: Panel, wireMore?: typeof wireDesktopNews): void 
     };
   }
 
+  /** IBKR tells its providers by their codes. */
+  function agendaNews(): readonly CalendarNewsRecord[] {
+    const [rows, names] = [readers.headlines(), desktop?.sources.relay().providers ?? noProviders];
+    return memo('agenda', [rows, names], () =>
+      rows.map(row =>
+        Object.hasOwn(names, row.provider) ? { ...row, providerName: names[row.provider] } : row,
+      ),
+    );
+  }
+
   const news: News = {
     read: readers.read,
     headlines: readers.headlines,
@@ -97,7 +111,7 @@ export function wireNews(panel: Panel, wireMore?: typeof wireDesktopNews): void 
     context,
     readReplay: replay.read,
     replayHeadlines: (now, minutes = 1440) => replay.read(now, minutes, true).rows,
-    agendaNews: { read: readers.headlines, load: () => desktop?.sources.refresh() },
+    agendaNews: { read: agendaNews, load: () => desktop?.sources.refresh() },
     companyNewsScope(provider) {
       const wishes = [
         panel.newsTab?.companyScope,
@@ -134,7 +148,7 @@ export function wireNews(panel: Panel, wireMore?: typeof wireDesktopNews): void 
   panel.news = news;
   const desktop = wireMore?.(panel, news, hub, changed);
   if (!desktop) panel.newsSubscriptions?.attach({ benzingaChanged: sourcesChanged });
-  wireChartNews(panel, news);
+  wireChartNews(panel, news, releases);
 
   followObservedWeights(panel.local, observed => hub.setWeights(observed?.weights));
   // Some sources hold an item back until its time has come, and then tell nobody.

@@ -1,4 +1,5 @@
 import { isTimeout } from '../../shell/net/failures';
+import { limitedBody, TooLong } from '../../shell/net/limited-body';
 import { platformFetch } from '../../shell/net/platform-fetch';
 import { request } from '../../shell/net/request';
 import { retryAfter } from '../../shell/net/retry-after';
@@ -106,8 +107,10 @@ async function exchange(
     if (!response.ok) throw new ServiceError('network', say.status);
     if (Number(headers.get('content-length')) > longestAnswer) throw new ServiceError('invalid', say.size);
     lost = say.reading;
-    const body = await response.text();
-    if (body.length > longestAnswer) throw new ServiceError('invalid', say.body);
+    const bytes = await limitedBody(response, longestAnswer).catch(error => {
+      throw error instanceof TooLong ? new ServiceError('invalid', say.body) : error;
+    });
+    const body = new TextDecoder().decode(bytes);
     return { ok: true, status, headers, redirected: false, text: async () => body };
   }
   try {

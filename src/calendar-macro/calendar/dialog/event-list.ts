@@ -6,7 +6,7 @@ import { calendarEventsNewestFirst } from '../event-lists';
 import { announcementName, impactLabels } from '../event-names';
 import { forexFactoryCalendar, forexFactoryUrl } from '../sources/forex-factory';
 import type { CalendarEvent, TimedEvent } from '../types';
-import { isPublicationValue, publishesResult, valuesWithUnit } from '../values';
+import { frenchFigures, isPublicationValue, publishesResult, valuesWithUnit } from '../values';
 
 /** What an event of the list can do. */
 export interface EventActions {
@@ -38,7 +38,7 @@ function resultText(event: CalendarEvent, now: number, replayTime?: number): str
   const { time, date = '' } = event;
   const comesAfter = (clock: number) => (time === undefined ? date > newYorkDay(clock) : time > clock);
   if (replayTime !== undefined && comesAfter(replayTime)) return 'À venir';
-  if (isPublicationValue(event.actual)) return valuesWithUnit(event)[2];
+  if (isPublicationValue(event.actual)) return frenchFigures(valuesWithUnit(event)[2]);
   if (comesAfter(now)) return 'À venir';
   return publishesResult(event) ? 'En attente du fournisseur' : missing;
 }
@@ -74,7 +74,7 @@ export function createEventList(list: HTMLElement, { showChart, reminderFor, rep
 
   function item(event: CalendarEvent, now: number): TemplateResult {
     const { title, kind, impact, currency, source, cancelled } = event;
-    const [forecast, previous] = valuesWithUnit(event);
+    const [forecast, previous] = valuesWithUnit(event).map(frenchFigures);
     const facts = [
       currency,
       `${kind === 'Speech' ? 'Discours' : impactLabels[impact]}${source === 'BLS' ? ' (indicatif)' : ''}`,

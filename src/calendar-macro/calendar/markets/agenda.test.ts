@@ -30,10 +30,10 @@ test('in a replay the agenda knows no result and no headline from after its cloc
     }).map(({ type, details }) => (type === 'news' ? type : details?.split(' · Consensus')[0]));
   const toCome = 'Prévu · Horaire non fourni · Résultat : À venir';
   expect(at(time - 1)).toEqual(['Résultat : À venir', toCome]);
-  expect(at(time)).toEqual(['Résultat : 3.2%', toCome, 'news']);
-  const known = 'Publié · Horaire non fourni · Résultat : 1.2';
-  expect(at(time + 24 * 3_600_000)).toEqual(['Résultat : 3.2%', known, 'news', 'news']);
-  expect(at()).toEqual(['Résultat : 3.2%', known, 'news', 'news']);
+  expect(at(time)).toEqual(['Résultat : 3,2%', toCome, 'news']);
+  const known = 'Publié · Horaire non fourni · Résultat : 1,2';
+  expect(at(time + 24 * 3_600_000)).toEqual(['Résultat : 3,2%', known, 'news', 'news']);
+  expect(at()).toEqual(['Résultat : 3,2%', known, 'news', 'news']);
 });
 
 test('the agenda gathers all kinds, the most important first', () => {
@@ -104,6 +104,15 @@ test('headlines stay for a year, and a later one completes what is known of it',
   const dated = item({ id: '2', time: undefined, timePrecision: 'day', articleDate: '2026-03-06' });
   const kept = collectCalendarNews(saved, [item({ headline: 'B' }), dated, item({ headline: ' ' })], time);
   expect(kept).toMatchObject([{ headline: 'B', knownAt: 5, importance: 60 }, { articleDate: '2026-03-06' }]);
+  const news = collectCalendarNews(
+    [],
+    [item({ id: 'filing', timeBasis: 'first-seen' }), item({ provider: 'BZ', providerName: 'Benzinga' })],
+    time,
+  );
+  expect(calendarEvents({ news }).map(({ details, source }) => [details, source])).toEqual([
+    ['Publication non horodatée · heure de réception', 'Flux connecté'],
+    ['Heure de publication fournie par la source', 'Benzinga'],
+  ]);
 });
 
 test('periods begin on Monday and on the first', () => {

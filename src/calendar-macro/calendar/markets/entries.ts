@@ -1,9 +1,11 @@
 import { ndxConstituents } from '../../../market-time/nasdaq-roster';
 import { calendarDate } from '../../../market-time/time/wall-time';
 import { missing } from '../../../shell/formats';
+import { collectionClocks } from '../collection-clocks';
 import { newYorkDay } from '../dates';
 import { webAddress } from '../links';
 import type { CalendarEvent, ReleaseValue } from '../types';
+import { frenchFigures } from '../values';
 import type { ConferenceEntry } from './conferences';
 import type { CalendarNewsRecord } from './news-archive';
 
@@ -84,7 +86,7 @@ const impactScores: Record<string, number> = { High: 90, Medium: 60, Low: 30 };
 const tones = ['bull', 'bear'];
 
 const text = (value: ReleaseValue | undefined) =>
-  value === undefined || value === null || value === '' ? missing : value;
+  value === undefined || value === null || value === '' ? missing : frenchFigures(String(value));
 
 function valuesText({
   actual,
@@ -147,6 +149,13 @@ function earningsEntry(event: EarningsEntry): EntryDraft {
   };
 }
 
+function publicationText({ timePrecision, timeBasis = '' }: CalendarNewsRecord): string {
+  if (timePrecision === 'day') return 'Date de publication connue · heure non fournie';
+  return collectionClocks.includes(timeBasis)
+    ? 'Publication non horodatée · heure de réception'
+    : 'Heure de publication fournie par la source';
+}
+
 function newsEntry(item: CalendarNewsRecord): EntryDraft {
   const { provider, id, link, headline, time, articleDate, symbols = [], importance, tone = '' } = item;
   const isDay = item.timePrecision === 'day';
@@ -161,11 +170,9 @@ function newsEntry(item: CalendarNewsRecord): EntryDraft {
     importanceBasis: importance
       ? 'Importance estimée : sujet économique, sociétés et poids dans l’indice'
       : 'Importance non déterminée',
-    details: isDay
-      ? 'Date de publication connue · heure non fournie'
-      : 'Heure de publication fournie par la source',
+    details: publicationText(item),
     symbol: symbols.join(', '),
-    source: provider || 'Flux connecté',
+    source: item.providerName || provider || 'Flux connecté',
     tone: tones.includes(tone) ? tone : 'neutral',
     link,
   };

@@ -9,10 +9,14 @@ import { webAddress } from '../links';
 export interface CalendarNewsRecord {
   id?: string;
   provider?: string;
+  /** Its name, where `provider` is a code. */
+  providerName?: string;
   headline: string;
   /** Absent when only the day of publication is known. */
   time?: number;
   timePrecision?: string;
+  /** What `time` tells: some sources don't say when they published. */
+  timeBasis?: string;
   articleDate?: string;
   /** When it was collected: never its publication. */
   knownAt?: number;
@@ -55,9 +59,11 @@ export function collectCalendarNews(
     records.set(key, {
       id,
       provider,
+      providerName: item.providerName ?? known?.providerName,
       headline: headline.slice(0, longestHeadline),
       ...(isDay(item) ? { articleDate } : { time }),
       timePrecision,
+      timeBasis: item.timeBasis ?? known?.timeBasis,
       knownAt: item.knownAt ?? known?.knownAt,
       symbols: item.symbols ?? known?.symbols,
       link: webAddress(item.link) ?? known?.link,

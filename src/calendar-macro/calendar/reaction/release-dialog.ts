@@ -29,6 +29,8 @@ import {
 } from './release-stats';
 import { releaseRow, summaryRows } from './release-tables';
 
+const plural = (count: number) => (count > 1 ? 's' : '');
+
 /** What the release statistics need of the panel and of the calendar. */
 export interface ReleaseStatsCallbacks {
   showChart(
@@ -112,11 +114,11 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
       });
       if (signal.aborted) return;
       const origin = blsMonths.length ? `relais BLS pour ${blsMonths.length} mois` : 'Forex Factory';
-      calendarStatus.textContent = `${count} mois chargés · ${origin}`;
+      calendarStatus.textContent = `${count} mois chargé${plural(count)} · ${origin}`;
       const [failure] = failures;
       if (!failure) return;
       const { month, message } = failure;
-      calendarStatus.textContent = `${count - failures.length}/${count} mois chargés · premier mois indisponible ${month} · ${message}`;
+      calendarStatus.textContent = `${count - failures.length}/${count} mois chargé${plural(count)} · premier mois indisponible ${month} · ${message}`;
       failedMonth = month;
       importLink.href = forexFactoryUrl('month', dateValue(`${month}-01`));
       importLink.textContent = `Ouvrir ${month} sur Forex Factory`;
@@ -200,7 +202,7 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
     const past = selected.filter(({ time, minute }) => time <= now && minute !== undefined);
     if (!past.length) {
       status.textContent = selected.length
-        ? `${selected.length} annonces · aucune publication passée mesurable dans cette période.`
+        ? `${selected.length} annonce${plural(selected.length)} · aucune publication passée mesurable dans cette période.`
         : 'Aucune annonce chargée dans la période choisie.';
       return;
     }
@@ -219,10 +221,11 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
   }
 
   function measuredText(name: string, count: number): string {
+    const past = `${count} annonce${plural(count)} passée${plural(count)}`;
     const observed = new Set([...measures.values()].flat().map(releaseKey)).size;
     return observed
-      ? `${name} · ${observed} sur ${count} annonces passées avec bougies disponibles`
-      : `${count} annonces passées · aucune bougie disponible à l’heure des publications.`;
+      ? `${name} · ${observed} sur ${past} avec bougies disponibles`
+      : `${past} · aucune bougie disponible à l’heure des publications.`;
   }
 
   function openChart(

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import { coverageTime, missing } from '../../../shell/formats';
 import { eventDate } from '../dialog/event-list';
-import { economicReleaseValues } from '../values';
+import { economicReleaseValues, frenchFigures } from '../values';
 import { economicDurationLabel } from './durations';
 import { fixedChange, fixedNumber } from './number-texts';
 import type { EconomicRelease, ReleaseMeasures, ReleaseReport } from './release-stats';
@@ -41,7 +41,7 @@ export function releaseRow(
   const prices = [report?.open, report?.high, report?.low, report?.close, report?.range];
   return html`<tr class=${direction(report?.change)}>
     <td>${when}</td><td>${[title, currency, source].filter(Boolean).join(' · ')}</td>
-    ${economicReleaseValues(release).map(value => html`<td>${value}</td>`)}
+    ${economicReleaseValues(release).map(value => html`<td>${frenchFigures(value)}</td>`)}
     ${prices.map(value => html`<td>${fixedNumber(value)}</td>`)}
     <td>${percent(fixedNumber(report?.rangePercent))}</td>
     <td class="stat-change">${fixedChange(report?.change)}</td>

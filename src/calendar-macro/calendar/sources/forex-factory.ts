@@ -1,6 +1,7 @@
 import { calendarDay } from '../../../market-time/time/clock';
 import { isAndroid } from '../../../shell/android';
 import { endpoints } from '../../../shell/endpoints';
+import { limitedBody } from '../../../shell/net/limited-body';
 import { platformFetch } from '../../../shell/net/platform-fetch';
 import { dateValue, monthStart } from '../dates';
 import { readCalendarRows } from '../rows';
@@ -26,6 +27,11 @@ export const forexFactoryCalendar = (): string => `${endpoints.forexFactory.url}
 
 const request = (url: string) => platformFetch(url, { credentials: 'omit', cache: 'no-cache' });
 
+/** What goes on for longer is no calendar. */
+const longestPage = 8_000_000;
+const textOf = async (response: Response) =>
+  new TextDecoder().decode(await limitedBody(response, longestPage));
+
 /** A week has about a hundred publications. With many more the feed is broken, and to list them would block the page. */
 const mostOfWeek = 1000;
 
@@ -34,7 +40,7 @@ export async function loadForexFactoryFeed(): Promise<CalendarRow[]> {
   const response = await request(`${endpoints.forexFactoryFeed.url}/ff_calendar_thisweek.json`);
   if (!response.ok)
     throw new CalendarSourceError(`Flux Forex Factory indisponible (${response.status}).`, response.status);
-  const rows = readCalendarRows(await response.json());
+  const rows = readCalendarRows(JSON.parse(await textOf(response)));
   if (rows.length > mostOfWeek)
     throw new CalendarSourceError('Le flux Forex Factory contient trop d’annonces pour une semaine.');
   return rows;
@@ -44,7 +50,7 @@ async function loadPage(url: string, start: number, end: number): Promise<Calend
   const response = await request(url);
   if (!response.ok)
     throw new CalendarSourceError(`Page Forex Factory indisponible (${response.status}).`, response.status);
-  const page = new DOMParser().parseFromString(await response.text(), 'text/html');
+  const page = new DOMParser().parseFromString(await textOf(response), 'text/html');
   return parseForexFactoryPage(page, start, end);
 }
 

@@ -61,7 +61,7 @@ export function createPreferredRefresh(changed: () => void) {
     } catch (error) {
       if (signal.aborted) return { stale: true };
       failed = true;
-      const reason = failureText(error, 'connexion impossible');
+      const reason = failureText(error, 'connexion impossible').replace(/\.$/, '');
       message = `FXMacroData indisponible : ${reason}. Forex Factory/BLS restent en complément.`;
     }
     const result = { enabled: true, failed, message };

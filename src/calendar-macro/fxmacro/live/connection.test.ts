@@ -75,7 +75,12 @@ test('it looks for news every second, reads the window every minute and takes an
 
 test('a replay pauses everything until it ends', async () => {
   const { connection, calendar, told } = connect();
-  await connection.connect();
+  const running = connection.refresh();
+  connection.setEnabled(false);
+  expect(await running).toMatchObject({ paused: true, message: expect.stringMatching(/suspendu en Replay/) });
+  connection.setEnabled(true);
+  await vi.advanceTimersByTimeAsync(10);
+  told.length = 0;
   connection.setEnabled(false);
   connection.setEnabled(false);
   expect(told.filter(({ mode }) => mode === 'paused')).toHaveLength(1);

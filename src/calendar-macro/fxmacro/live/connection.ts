@@ -297,7 +297,7 @@ export function createFxMacroConnection(parts: FxConnectionParts): FxMacroConnec
     notify();
   }
 
-  async function refresh(options: FxRefreshOptions = {}): Promise<FxConnectionResult> {
+  async function readAgain(options: FxRefreshOptions): Promise<FxConnectionResult> {
     const { from, to, force, signal } = options;
     signal?.throwIfAborted();
     if (!status.enabled) return paused();
@@ -316,7 +316,7 @@ export function createFxMacroConnection(parts: FxConnectionParts): FxMacroConnec
       if (isAbort(error)) throw error;
       return outcome({ failed: true });
     }
-    if (key !== own.key) return connecting ? refresh(options) : connect(options);
+    if (key !== own.key) return connecting ? readAgain(options) : connect(options);
     if (!key) return withoutKey();
     try {
       return await loadWindow(own, options);
@@ -328,6 +328,16 @@ export function createFxMacroConnection(parts: FxConnectionParts): FxMacroConnec
       });
       notify();
       return outcome({ failed: true });
+    }
+  }
+
+  async function refresh(options: FxRefreshOptions = {}): Promise<FxConnectionResult> {
+    try {
+      return await readAgain(options);
+    } catch (error) {
+      // A replay that began meanwhile has ended the load: nothing has failed.
+      if (status.enabled || options.signal?.aborted) throw error;
+      return paused();
     }
   }
 

@@ -8,7 +8,7 @@ const inlineMarkup = /<\/?(?:a|b|i|u|em|strong|span|sup|sub|font|small)(?:\s[^<>
 const blockMarkup = /<\/?(?:p|br|div|img)(?:\s[^<>]*)?\/?>/gi;
 
 // The page that reads a feed also watches the trader's stops: no text, however hostile, may hold it up.
-const longestFeed = 4_000_000;
+export const longestFeed = 4_000_000;
 /** No title and no link is longer. */
 export const longestText = 2000;
 
@@ -55,11 +55,29 @@ export function feedText(bytes: Uint8Array, contentType: string | null): string 
   return new TextDecoder().decode(bytes);
 }
 
-function parse(text: string): Element | undefined {
-  // Declared once and used often, a long text would fill the memory.
-  if (/<!(?:ENTITY|ATTLIST)/.test(text)) return undefined;
-  const page = new DOMParser().parseFromString(text, 'application/xml');
-  return page.getElementsByTagNameNS('*', 'parsererror').length ? undefined : page.documentElement;
+type Parse = (text: string) => Element | undefined;
+
+/** What one feed may cost: two seconds. The largest of real ones takes a quarter of it. */
+const mostWork = 4_000_000;
+
+/** For each element the browser looks through all namespaces that stand open, and an element itself costs like eleven. */
+function workOf(text: string): number {
+  const elements = text.match(/<[^\s!?/]/g)?.length ?? 0;
+  return elements * (11 + (text.match(/xmlns/g)?.length ?? 0));
+}
+
+/** Reads the texts that one feed is made of; one for which too little time is left gives nothing. */
+function createParser(): Parse {
+  let left = mostWork;
+  return text => {
+    // Declared once and used often, a long text would fill the memory.
+    if (/<!(?:ENTITY|ATTLIST)/.test(text)) return undefined;
+    const work = workOf(text);
+    if (work > left) return undefined;
+    left -= work;
+    const page = new DOMParser().parseFromString(text, 'application/xml');
+    return page.getElementsByTagNameNS('*', 'parsererror').length ? undefined : page.documentElement;
+  };
 }
 
 /** Escapes what XML doesn't know: HTML's entities, a bare ampersand, control characters. */
@@ -73,7 +91,7 @@ function repaired(text: string): string {
 }
 
 /** A feed that came whole but doesn't parse, without the entries that are at fault. */
-function withoutBrokenEntries(text: string): Element | undefined {
+function withoutBrokenEntries(text: string, parse: Parse): Element | undefined {
   const [opening, name] = feedOpening.exec(text) ?? [];
   const closing = `</${name}>`;
   if (!opening || !text.includes(closing)) return undefined;
@@ -82,15 +100,16 @@ function withoutBrokenEntries(text: string): Element | undefined {
   return sound.length ? parse(opening + sound.join('') + closing) : undefined;
 }
 
-function parseRepaired(text: string): Element | undefined {
+function parseRepaired(text: string, parse: Parse): Element | undefined {
   const mended = repaired(text);
-  return parse(mended) ?? withoutBrokenEntries(mended);
+  return parse(mended) ?? withoutBrokenEntries(mended, parse);
 }
 
 /** The entries of an RSS, RDF or Atom text; fails for any other. */
 export function feedEntries(text: string): Element[] {
   const whole = text.length > longestFeed ? '' : text.trimStart();
-  const root = parse(whole) ?? parseRepaired(whole);
+  const parse = createParser();
+  const root = parse(whole) ?? parseRepaired(whole, parse);
   if (!root || !['rss', 'RDF', 'feed'].includes(root.localName)) throw new Error('Flux RSS invalide.');
   return ['item', 'entry'].flatMap(name => [...root.getElementsByTagNameNS('*', name)]);
 }

@@ -35,6 +35,10 @@ test.each([
   expect(titles(rss(entries, item('Sound')))).toEqual([...expected, 'Sound']);
 });
 
+const namespaces = (count: number) => Array.from({ length: count }, (_, n) => `xmlns:n${n}="u"`).join(' ');
+const nested = (depth: number, inner: string) =>
+  `${Array.from({ length: depth }, (_, n) => `<a xmlns:n${n}="u">`).join('')}${inner}${'</a>'.repeat(depth)}`;
+
 /** How long a reading takes that finds the sound entry; a busy machine may hold up one try or two. */
 function leastTime(read: () => string[]): number {
   let least = Number.POSITIVE_INFINITY;
@@ -50,6 +54,9 @@ test.each([
   ['entries that never end', '<item>'.repeat(170_000)],
   ['CDATA that never ends', '<![CDATA['.repeat(110_000)],
   ['openings that never end', '<rss '.repeat(200_000)],
+  ['namespaces that stay open', nested(4000, '<b/>'.repeat(100_000))],
+  ['namespaces of one element', `<a ${namespaces(1000)}>${'<b/>'.repeat(100_000)}</a>`],
+  ['elements without end', '<b/>'.repeat(900_000)],
   ['entities in a title', item('&eacute;&Eacute;'.repeat(60_000))],
   ['unknown entities', item(Array.from({ length: 150_000 }, (_, i) => `&q${i.toString(36)};`).join(''))],
   ['a long title and a long link', item('a'.repeat(2_000_000)) + item('No', `${site}/${'a'.repeat(1e6)}`)],
@@ -67,6 +74,25 @@ test('a feed is read in the encoding that it declares, and a cut one fails', () 
   const latin = Uint8Array.from('<?xml version="1.0" encoding="ISO-8859-1"?>é', sign => sign.charCodeAt(0));
   expect(feedText(latin, 'text/xml; charset=utf-8')).toMatch(/>é$/);
   expect(() => titles(rss(item('a'), item('b')).slice(0, -30))).toThrow('Flux RSS invalide.');
+});
+
+test('a feed that unpacks to more than a feed is given up there, and the others come', async () => {
+  let unpacked = 0;
+  const piece = new Uint8Array(100_000);
+  const endless = new ReadableStream({
+    pull(control) {
+      unpacked += piece.length;
+      control.enqueue(piece);
+    },
+  });
+  const answers = [new Response(endless)];
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async url =>
+    String(url).startsWith(site) ? new Response(rss(item('Once'))) : (answers.pop() ?? new Response('')),
+  );
+  const publish = vi.fn();
+  await createPublicNews(publish)();
+  expect(publish.mock.calls[0][0]).toHaveLength(1);
+  expect(unpacked).toBeLessThan(5_000_000);
 });
 
 test('a search keeps its own publisher, and the archive the posts of its account', () => {

@@ -1,16 +1,17 @@
 import { minute } from '../../../market-time/time/clock';
+import { limitedBody } from '../../../shell/net/limited-body';
 import { request } from '../../../shell/net/request';
 import type { NewsArticle } from '../../types';
 import { createPolling } from '../polling';
 import { siteAddress } from '../sites';
 import { createSteadyList, type PublishNews } from '../steady-list';
 import { feedArticles } from './articles';
-import { feedText } from './document';
+import { feedText, longestFeed } from './document';
 import { type Feed, feeds } from './table';
 
 async function textOf(response: Response): Promise<string> {
   if (!response.ok) throw new Error('Flux RSS indisponible.');
-  return feedText(new Uint8Array(await response.arrayBuffer()), response.headers.get('content-type'));
+  return feedText(await limitedBody(response, longestFeed), response.headers.get('content-type'));
 }
 
 /** Reads the public feeds, at most every two minutes; one that fails keeps its last list. Gives the refresher. */
