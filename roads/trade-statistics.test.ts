@@ -10,6 +10,12 @@ async function openStatistics({ page, press }: Road, name: string): Promise<void
   await page.locator(`#${name}-stats-dialog`).waitFor();
 }
 
+/** How much of a list's width can't be seen. */
+const hiddenWidth = ({ page }: Road, rows: string) =>
+  page
+    .locator(`.table-scroll:has(#${rows})`)
+    .evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth);
+
 async function closeDialogs({ page }: Road): Promise<void> {
   while (await page.locator('dialog:modal').count()) await page.keyboard.press('Escape');
 }
@@ -39,6 +45,7 @@ test('a replay’s closings follow a jump back and new costs, and come back afte
     await page.fill('#replay-trade-commission', '7');
     await page.press('#replay-trade-commission', 'Enter');
     await reads('replay-trades-rows', /7,00\sUSD/);
+    expect(await hiddenWidth(road, 'replay-trades-rows')).toBe(0);
     const net = (await page.locator('#replay-trades-rows td').nth(11).textContent())!;
     await closeDialogs(road);
 
@@ -65,6 +72,7 @@ test('the account’s past is measured and listed, and a new execution joins the
     await openStatistics(road, 'zirivez');
     await reads('zirivez-stats-status', /Séances du 2026-02-04 au 2026-03-06 · \d+ clôture/);
     await reads('zirivez-stats-excursion-status', /^[1-9]\d* MAE\/MFE calculé/);
+    expect(await hiddenWidth(road, 'zirivez-stats-orders')).toBe(0);
     await page.click('#zirivez-stats-orders .trade-journal-link >> nth=1');
     await reads('trade-journal-chart-status', /^Bougies \d.*Entrée reconstituée/);
     await closeDialogs(road);

@@ -3,6 +3,7 @@ import { createLiveState } from '../../feeds/market-state';
 import { $ } from '../../shell/lookup';
 import type { DetachedTable } from '../../shell/mode';
 import type { SettingsEntry } from '../../shell/settings';
+import { choiceLines } from '../../statistics/pdf/dashboard-reading';
 import type { DetachedView } from '../../tables-alerts/detached/table-channel';
 import type { Panel } from '../panel';
 import { wireStatistics } from './wire-statistics';
@@ -102,6 +103,21 @@ test('the dashboard shows the live market at once, and an imported file when it 
   });
 });
 
+test('both dashboards take up the kept history by themselves, for the units that it serves', async () => {
+  startWindow();
+  click('chart-open-stat-menu');
+  const sources = ['breakout', 'average-stat'].map(name => $<HTMLSelectElement>(`${name}-source`)!);
+  await expect.poll(() => sources.map(({ value }) => value)).toEqual(['file', 'file']);
+  click('chart-open-breakout');
+  await expect.poll(() => text('breakout-threshold-status')).toMatch(/nq\.csv$/);
+  const choices = () => choiceLines($('breakout-dialog')!, '.breakout-filters select')[0];
+  expect(choices()).toContain('Période Tout · 2024–2024');
+  choose('breakout-unit', '5s');
+  expect(choices()).toMatch(/Données VevozudU chargé · Suivi/);
+  choose('breakout-unit', '5m');
+  expect(text('breakout-threshold-status')).toMatch(/nq\.csv$|^Chargement/);
+});
+
 test('a window of its own follows the main window with the choices of its address', () => {
   const main = startWindow().view;
   const content = main.answer(-1);
@@ -116,7 +132,7 @@ test('a window of its own follows the main window with the choices of its addres
   expect(chosen).toEqual(['15m', 'bear', '30', 'percent']);
   choose('breakout-unit', '5m');
   choose('breakout-direction', 'bull');
-  expect(text('breakout-threshold-status')).toMatch(/^Aucune cassure/);
+  expect(text('breakout-threshold-status')).toMatch(/^Aucune cassure : le graphique n’a pas de bougies/);
   view.draw(content);
   expect(text('breakout-threshold-status')).toMatch(/^17 cassures analysées/);
 });

@@ -3,6 +3,7 @@ import { $ } from '../../shell/lookup';
 import { makeToolDetachable } from '../../shell/windows/floating-tools';
 import { createAverageReport } from '../../statistics/averages/average-report';
 import { createBreakoutReport } from '../../statistics/breakout/breakout-report';
+import { followHistory } from '../../statistics/history/followed-history';
 import { createStatisticsHistory, type StatisticsHistory } from '../../statistics/history/history';
 import { createHistoryMenu } from '../../statistics/history/history-menu';
 import { createBreakoutView } from '../../tables-alerts/detached/breakout-snapshot';
@@ -79,6 +80,7 @@ export function wireStatistics(panel: Panel): void {
     },
   });
   if (mode.detached) return;
+  for (const name of ['breakout', 'average-stat']) followHistory(select(`${name}-source`));
 
   const menu = $<HTMLDialogElement>('stat-menu-dialog')!;
   $('chart-open-stat-menu')!.addEventListener('click', () => {

@@ -33,9 +33,11 @@ export function createBreakoutReport(context: ReportContext) {
 
     const direction = report.direction();
     const measure = report.measure();
-    const show = ({ total, thresholds, bins }: BreakoutSummary, name?: string) => {
+    const show = ({ total, thresholds, bins }: BreakoutSummary, name?: string, hasBars = true) => {
       const s = total > 1 ? 's' : '';
-      const none = 'Aucune cassure avec un suivi complet pour ces réglages.';
+      const none = hasBars
+        ? 'Aucune cassure avec un suivi complet pour ces réglages.'
+        : 'Aucune cassure : le graphique n’a pas de bougies pour cette unité.';
       const found = `${total} cassure${s} analysée${s} · ${frame.label} · suivi ${horizon} min`;
       return {
         status: total ? `${found} · ${name ?? historyLabel(frame)}` : name ? `${name} · ${none}` : none,
@@ -68,7 +70,7 @@ export function createBreakoutReport(context: ReportContext) {
     report.draw([frame, horizon, ...inputs, forming?.time], () => {
       const reference = [...(closed ?? []), ...(forming ? [forming] : [])];
       const events = breakoutEvents(reference, samples ?? [], frame, horizon, direction, measure);
-      return show(summarizeBreakouts(events, measure));
+      return show(summarizeBreakouts(events, measure), undefined, reference.length > 0);
     });
   };
 }

@@ -1,5 +1,6 @@
 import type { Frame } from '../../market-time/types';
 import { $ } from '../../shell/lookup';
+import { followsHistory } from './followed-history';
 import type { StatisticsRecord } from './record';
 
 /** Where a dashboard takes its bars from: the NQ archive, the shown market or the current history. */
@@ -13,26 +14,27 @@ export function createHistoryChoices(prefix: string, archive: () => StatisticsRe
   const source = $<HTMLSelectElement>(`${prefix}-source`)!;
   const period = $<HTMLSelectElement>(`${prefix}-period`)!;
   const nqOption = source.querySelector<HTMLOptionElement>('[value="nq"]')!;
-  /** The trader chose the archive, which can't serve the shown unit. */
-  let restoreNq = false;
+  /** The history that can't serve the shown unit and has left its place to the live bars. */
+  let waiting: string | undefined;
   let range = '';
   source.addEventListener('change', () => {
-    restoreNq = false;
+    waiting = undefined;
   });
 
   return {
     /** The source in force for a unit: units without minutes and a missing archive leave the live bars. */
     historicalSource(frame: Frame): HistorySource {
       const record = archive();
-      const available = record !== undefined && hasMinutes(frame);
+      const serves = (history: string) => hasMinutes(frame) && (history !== 'nq' || record !== undefined);
       if (record) nqOption.textContent = `NQ ${yearsOf(record.rows).join('–')}`;
-      nqOption.disabled = !available;
-      if (!available && source.value === 'nq') {
-        restoreNq = true;
+      nqOption.disabled = !serves('nq');
+      const { value } = source;
+      if (value === 'live' && waiting && serves(waiting)) {
+        source.value = waiting;
+        waiting = undefined;
+      } else if (!serves(value) && (value === 'nq' || (value === 'file' && followsHistory(source)))) {
+        waiting = value;
         source.value = 'live';
-      } else if (available && restoreNq) {
-        restoreNq = false;
-        source.value = 'nq';
       }
       period.disabled = source.value === 'live';
       return source.value as HistorySource;

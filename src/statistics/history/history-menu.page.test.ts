@@ -10,7 +10,7 @@ const minutes = '2024-01-08,09:30,10,11,9,10\n2024-01-08,09:31,10,11,9,10';
 const source = () => $<HTMLSelectElement>('volatility-source')!;
 const status = () => $('replay-stats-history-status')!.textContent;
 
-/** The statistics menu, with a dashboard that was opened while there was no archive. */
+/** The statistics menu, with a dashboard that has just been opened. */
 async function openMenu() {
   document.body.innerHTML = `${markup.replaceAll(/<\/?template[^>]*>/g, '')}<select id="volatility-source">
     <option value="nq">NQ</option><option value="chart">Graphique</option><option value="file">Fichier</option></select>`;
@@ -18,7 +18,6 @@ async function openMenu() {
   createHistoryMenu(history);
   $<HTMLDialogElement>('stat-menu-dialog')!.showModal();
   await chooseFirstSource(source(), history);
-  expect(source().value).toBe('chart');
 }
 
 function importFile(): void {
@@ -34,10 +33,13 @@ afterEach(async () => {
   await saveHistoricalNq();
 });
 
-test('a dashboard on the chart for want of an archive goes over to what comes, unless the trader chose', async () => {
+test('a dashboard shows what the trader gave last, also after a restart, unless he chose', async () => {
   await openMenu();
+  expect(source().value).toBe('chart');
   importFile();
   await expect.poll(() => source().value).toBe('file');
+  await openMenu();
+  expect(source().value).toBe('file');
 
   const archive = {
     zone: 'NY' as const,
@@ -45,15 +47,13 @@ test('a dashboard on the chart for want of an archive goes over to what comes, u
     end: '2024-01-08T14:31:00Z',
     count: 2,
   };
-  await openMenu();
   await saveHistoricalNq({ ...archive, file: new File([minutes], 'archive.csv') });
   await expect.poll(() => source().value).toBe('nq');
 
-  await saveHistoricalNq();
-  await openMenu();
+  source().value = 'chart';
   source().dispatchEvent(new Event('change'));
   importFile();
-  await expect.poll(status).toMatch(/bougies 1 min$/);
+  await expect.poll(status).toMatch(/^nq\.csv .* bougies 1 min$/);
   expect(source().value).toBe('chart');
 });
 

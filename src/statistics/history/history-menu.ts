@@ -2,7 +2,7 @@ import { coverageTime, whole } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintText } from '../../shell/paint';
 import { dashboards } from '../dashboards';
-import { asksForArchive, chooseSource } from './archive-choice';
+import { followsHistory, readAgain, showHistory } from './followed-history';
 import type { StatisticsHistory } from './history';
 import { createImportForm } from './import-form';
 import type { StatisticsRecord } from './record';
@@ -36,7 +36,6 @@ export function createHistoryMenu(history: StatisticsHistory) {
   const load = $<HTMLButtonElement>('replay-stats-history-load')!;
   const status = $('replay-stats-history-status')!;
   const archiveStatus = $('stat-menu-history-status')!;
-  const refresh = (select: HTMLSelectElement) => select.dispatchEvent(new Event('change', { bubbles: true }));
   let shown: { current?: StatisticsRecord; nq?: StatisticsRecord } = {};
   let generation = 0;
 
@@ -61,12 +60,14 @@ export function createHistoryMenu(history: StatisticsHistory) {
     paintText(archiveStatus, end);
     paintAttribute(archiveStatus, 'title', describeStatisticsHistory(nq));
     for (const { select, archive, open } of shownSources()) {
-      if (nq && asksForArchive(select, archive)) chooseSource(select, archive);
+      const before = select.value;
+      if (followsHistory(select)) showHistory(select, archive, current);
       const changed =
+        select.value !== before ||
         (select.value === archive && nqChanged) ||
         (select.value === 'file' && currentChanged) ||
         (select.value === 'merge' && (currentChanged || nqChanged));
-      if (open && changed) refresh(select);
+      if (open && changed) readAgain(select);
     }
   }
 
@@ -83,9 +84,9 @@ export function createHistoryMenu(history: StatisticsHistory) {
   async function importFile(): Promise<void> {
     if (!(await importer.start())) return;
     for (const { select, archive, open } of shownSources()) {
-      if (!asksForArchive(select, archive)) continue;
-      chooseSource(select, 'file');
-      if (open) refresh(select);
+      if (select.value !== archive) continue;
+      select.value = 'file';
+      if (open) readAgain(select);
     }
   }
 

@@ -20,9 +20,11 @@ function filterText(control: HTMLSelectElement | HTMLInputElement): string {
   return value && `${ownText(control.closest('label'))} ${value}`.trim();
 }
 
-/** What was chosen: one line for the controls that `filters` finds, then one for each category with ticked boxes. */
+/** What was chosen: one line for the controls in force that `filters` finds, then one for each category with ticked boxes. */
 export function choiceLines(dialog: HTMLElement, filters: string): string[] {
-  const controls = [...dialog.querySelectorAll<HTMLSelectElement | HTMLInputElement>(filters)];
+  const controls = [...dialog.querySelectorAll<HTMLSelectElement | HTMLInputElement>(filters)].filter(
+    control => eligible(control) && !control.matches(':disabled'),
+  );
   const ticked = [...dialog.querySelectorAll('.volatility-choices:has(:checked)')]
     .filter(eligible)
     .map(block => {

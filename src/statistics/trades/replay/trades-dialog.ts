@@ -4,6 +4,7 @@ import { $ } from '../../../shell/lookup';
 import { color, paintText } from '../../../shell/paint';
 import { replayTrades } from '../../../trading/simulated/ledger';
 import type { ReplayTrade } from '../../../trading/simulated/types';
+import { cellParts } from '../cell-parts';
 import { heldClock, usd } from '../figures/formats';
 import { replayNet } from '../figures/replay-net';
 import type { RecordedReplay } from './types';
@@ -13,7 +14,7 @@ function tradeLine(trade: ReplayTrade, { contract, costs }: RecordedReplay) {
   const net = trade.usd ? replayNet(trade, costs) : undefined;
   return html`<tr>
     <td>${id}</td><td>${contract.name}</td><td>${quantity}</td>
-    <td>${quoteDateTime(entry.time)}</td><td>${quoteDateTime(exit.time)}</td>
+    <td>${cellParts(quoteDateTime(entry.time))}</td><td>${cellParts(quoteDateTime(exit.time))}</td>
     <td>${heldClock(exit.time - entry.time)}</td><td>${number(entry.price)}</td><td>${number(exit.price)}</td>
     <td class=${color(gross)}>${trade.usd ? usd(gross) : `${number(gross)} pts × contrats`}</td>
     <td>${usd(quantity * costs.commission)}</td><td>${usd(quantity * costs.fee)}</td>

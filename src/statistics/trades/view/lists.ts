@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { missing } from '../../../shell/formats';
 import { color, paint, paintText } from '../../../shell/paint';
+import { cellParts } from '../cell-parts';
 import { type CalendarDay, dayNet } from '../figures/calendar';
 import { tradeCells } from '../figures/cells';
 import type { DurationBin } from '../figures/duration-bins';
@@ -87,7 +88,7 @@ export function drawClosings<Row extends Closing>(
     return html`<tr class="trade-journal-row" @click=${() => onOpen(closing)}>
       <td><button type="button" class="trade-journal-link" aria-haspopup="dialog"
         aria-label=${`Ouvrir le journal de la clôture ${id}`}>${id}</button></td>
-      ${cells.map(text => html`<td>${text}</td>`)}
+      ${cells.map(text => html`<td>${cellParts(text)}</td>`)}
       <td class=${color(resultOf(closing))}>${result}</td>
     </tr>`;
   });

@@ -2,6 +2,7 @@ import { dollarsPerPoint } from '../../../market-time/levels/price-grid';
 import { globexBounds } from '../../../market-time/time/clock';
 import type { BrokerView } from '../../../trading/zirivez/types';
 import type { OpenEquity } from '../types';
+import { type Agreement, compareReadings } from './agreement';
 
 const freshFor = 30_000;
 
@@ -11,6 +12,7 @@ export interface EquityWatch {
   session: number;
   peak: number;
   drawdown: number;
+  readings?: Agreement;
   snapshot?: OpenEquity;
 }
 
@@ -30,23 +32,25 @@ export function watchEquity(before: EquityWatch | undefined, view: BrokerView, n
   const [account, session] = [view.account.id, globexBounds(now).start];
   const goesOn = before?.account === account && before.session === session;
   let { peak, drawdown } = goesOn ? before : { peak: -Infinity, drawdown: 0 };
-  if (!view.accountPositions || view.stale) return { account, session, peak, drawdown };
+  const known = goesOn ? before.readings : undefined;
+  if (!view.accountPositions || view.stale) return { account, session, peak, drawdown, readings: known };
 
+  const readings = compareReadings(known, view, now);
   const { stats } = view;
   const latent = latentOf(view, now);
   const isFresh = stats?.session === session && now - (stats.observedAt ?? -Infinity) <= freshFor;
   const withLatent = (money: number | undefined) =>
     isFresh && Number.isFinite(money) && Number.isFinite(latent) ? money! + latent! : undefined;
   const equity = withLatent(stats?.balance);
-  if (equity !== undefined) {
+  if (equity !== undefined && readings.agrees) {
     peak = Math.max(peak, equity);
     drawdown = Math.max(drawdown, peak - equity);
   }
   const snapshot = {
     open: view.accountPositions.reduce((sum, { size }) => sum + size, 0),
     latent,
-    net: withLatent(stats?.daily),
+    net: readings.agrees ? withLatent(stats?.daily) : before?.snapshot?.net,
     drawdown: Number.isFinite(peak) ? drawdown : undefined,
   };
-  return { account, session, peak, drawdown, snapshot };
+  return { account, session, peak, drawdown, readings, snapshot };
 }
