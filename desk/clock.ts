@@ -1,6 +1,7 @@
 import { nyCashClose } from '../src/market-time/time/cash-calendar';
 import { calendarDay, dateText, globexSession, inNewYork, sessionClock } from '../src/market-time/time/clock';
 import { newYorkWallTime } from '../src/market-time/time/wall-time';
+import { isTrading } from './market/trading-days';
 import type { PlayedClock } from './page/clock';
 
 /** The time of the simulated world. */
@@ -25,8 +26,8 @@ export function newYorkTime(text: string): number {
 /** Now while the market trades; else the last day of the stock market at this time of the day, or at its opening. */
 export function openMoment(now: number): number {
   const closeOf = (date: number) => nyCashClose(dateText(date), date);
-  let { date, open } = globexSession(now);
-  if (open && closeOf(date)) return now;
+  let { date } = globexSession(now);
+  if (isTrading(now) && closeOf(date)) return now;
   while (!closeOf(date)) date -= calendarDay;
   const { minute: clock } = sessionClock(now);
   const regular = clock >= cashOpen && clock < closeOf(date)!;

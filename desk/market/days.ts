@@ -1,6 +1,7 @@
 import { calendarDay, globexSession, inNewYork } from '../../src/market-time/time/clock';
 import type { Random } from '../random';
 import { extreme, Strip } from '../strip';
+import { tradedMinutes } from './trading-days';
 
 const firstMonday = Date.UTC(2003, 11, 1);
 const settled = Date.UTC(2025, 5, 2);
@@ -23,6 +24,8 @@ export class Days {
   private readonly starts = new Float64Array(room);
   private made = 0;
   private distance = 0;
+  /** Where the last day of trading ended, when a closed day follows it. */
+  private restedAt: number | undefined;
   private mood = 0;
 
   constructor(private readonly random: (...keys: number[]) => Random) {}
@@ -59,8 +62,12 @@ export class Days {
     const kind = random.next();
     const direction = kind < 0.2 ? 1.7 : kind < 0.55 ? 0.45 : 0.95;
     const gap = random.normal() * deviation * (day % 5 ? 0.05 : 0.2);
-    const from = this.distance + gap;
-    this.distance = from + random.normal() * deviation * direction - pull * this.distance;
+    // What a closed day would have moved, the next one moves.
+    const last = this.restedAt ?? this.distance;
+    this.restedAt = tradedMinutes(this.date(day)) ? undefined : last;
+    const from = last + gap;
+    const moved = this.distance + gap + random.normal() * deviation * direction;
+    this.distance = moved - pull * this.distance;
 
     const ticks = (distance: number) => Math.round(Math.exp(road + distance) / tick);
     const o = ticks(from);

@@ -1,6 +1,6 @@
-import { globexSession } from '../../src/market-time/time/clock';
 import { Random } from '../random';
 import { type Instrument, type Tape, tick } from './tape';
+import { isTrading } from './trading-days';
 
 /** One change of the order book as the hub reports it; a size of 0 removes the level. */
 export interface DepthLevel {
@@ -56,7 +56,7 @@ export function followDepth(tape: Tape, instrument: Instrument): (time: number) 
       });
 
     const wasOpen = open;
-    open = globexSession(time).open;
+    open = isTrading(time);
     if (fresh || (wasOpen && !open)) {
       report(kind.reset, 0, 0);
       for (const side of sides) side.sizes.clear();

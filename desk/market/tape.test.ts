@@ -28,6 +28,7 @@ test.each([
   ['an ordinary day', '2026-03-04T18:00', '2026-03-05T17:00'],
   ['a day cut short by the present', '2026-03-05T18:00', '2026-03-06T09:47'],
   ['the days around a change to summer time', '2026-03-06T15:00', '2026-03-09T11:20'],
+  ['the days around Christmas', '2026-12-23T15:00', '2026-12-28T11:20'],
   ['the days around a change to winter time', '2026-10-30T15:00', '2026-11-02T11:20'],
 ])('over %s the bars of every unit are those of its trades', (_, from, to) => {
   const [start, end] = [newYorkTime(from), newYorkTime(to) + 1234];
@@ -44,13 +45,15 @@ test.each([
   }
 });
 
-test('nobody trades in the break and at the weekend', () => {
+test('nobody trades in the break, at the weekend and on a holiday', () => {
   const between = (from: string, to: string) =>
     tape.trades(mnq, newYorkTime(from), newYorkTime(to) - 1).length;
   expect(between('2026-03-05T17:00', '2026-03-05T18:00')).toBe(0);
   expect(between('2026-03-06T17:00', '2026-03-08T18:00')).toBe(0);
   expect(between('2026-03-08T18:00', '2026-03-08T18:01')).toBeGreaterThan(0);
   expect(between('2026-03-06T16:59', '2026-03-06T17:00')).toBeGreaterThan(0);
+  expect(between('2026-12-24T12:59', '2026-12-24T13:00')).toBeGreaterThan(0);
+  expect(between('2026-12-24T13:00', '2026-12-27T18:00')).toBe(0);
 });
 
 test('the market is lively at the open, quiet at night, and at times a large order sweeps it', () => {

@@ -3,6 +3,7 @@ import { Strip, split, type Trades, tradesOf } from '../strip';
 import { dayShape, sessionMinutes } from './day-shape';
 import { Days } from './days';
 import { copyScene, join, playScene } from './scene';
+import { tradedMinutes } from './trading-days';
 
 /** Price step of both products, in points. */
 export const tick = 0.25;
@@ -104,24 +105,34 @@ export class Tape {
 
   private readonly hasHoles = () => this.options.hasHoles?.() ?? false;
 
+  private tradedMinutes(day: number): number {
+    return tradedMinutes(this.days.date(day));
+  }
+
+  /** The scene takes a whole day. */
+  private playsScene(day: number): boolean {
+    return this.hasScene && this.tradedMinutes(day) === sessionMinutes;
+  }
+
   private plainQuarters(day: number): Strip {
     const strip = new Strip(sessionMinutes / 15);
     const shape = dayShape(this.days.date(day));
     const variance = new Float64Array(strip.length);
-    for (let at = 0; at < shape.length; at++) variance[Math.floor(at / 15)] += shape[at];
-    split(this.days.strip, day, strip, 0, variance, 60, this.random(2, day));
+    const minutes = this.tradedMinutes(day);
+    for (let at = 0; at < minutes; at++) variance[Math.floor(at / 15)] += shape[at];
+    if (minutes) split(this.days.strip, day, strip, 0, variance, 60, this.random(2, day));
     return strip;
   }
 
   private readonly quarters = remembered(12_000, day => {
     const strip = this.plainQuarters(day);
-    if (this.options.scene) playScene(strip, this.random(7, day));
+    if (this.playsScene(day)) playScene(strip, this.random(7, day));
     return strip;
   });
 
   /** A whole day as a strip and its place in it. */
   private wholeDay(day: number): [Strip, number] {
-    if (!this.options.scene) return [this.days.strip, day];
+    if (!this.playsScene(day)) return [this.days.strip, day];
     const [quarters, whole] = [this.quarters(day), new Strip(1)];
     join(quarters, 0, quarters.length, whole, 0);
     return [whole, 0];
@@ -134,7 +145,7 @@ export class Tape {
       const quarters = this.quarters(day);
       const shape = dayShape(this.days.date(day));
       const random = this.random(3, day);
-      for (let at = 0; at < quarters.length; at++) {
+      for (let at = 0; at < quarters.length && quarters.trades[at]; at++) {
         const variance = shape.slice(at * 15, at * 15 + 15);
         split(quarters, at, strip, at * 15, variance, 4, random);
         const luck = this.hasHoles() && variance[0] < 0.5 && this.random(6, day, at);
@@ -143,7 +154,7 @@ export class Tape {
         variance.fill(0, from, from + 2 + Math.floor(luck.next() * 3));
         split(quarters, at, strip, at * 15, variance, 4, luck);
       }
-      if (this.options.scene) copyScene(playScene(this.plainQuarters(day), this.random(7, day)), strip);
+      if (this.playsScene(day)) copyScene(playScene(this.plainQuarters(day), this.random(7, day)), strip);
       return strip;
     },
     this.hasHoles,
@@ -292,6 +303,7 @@ export class Tape {
     };
 
     for (let day = this.days.at(until - 1); day >= 0; day--) {
+      if (!this.tradedMinutes(day)) continue;
       const start = this.days.start(day);
       if ('days' in length) dailyStart = this.days.start(day - (day % length.days));
       const whole = !step && start + sessionLength <= until;

@@ -9,6 +9,7 @@ import {
 import { sessionMinutes } from '../market/day-shape';
 import { sceneHistoryFrom } from '../market/scene';
 import type { Tape } from '../market/tape';
+import { tradedMinutes } from '../market/trading-days';
 import type { SampleFile } from './samples';
 
 /** A file of NQ minutes, as the archive describes one. */
@@ -26,14 +27,14 @@ const opening = 18 * 60;
 /** When the session of a trading date opens. */
 export const openOf = (date: number) => inNewYork(date - calendarDay, opening);
 /** When it closes. */
-export const closeOf = (date: number) => openOf(date) + sessionMinutes * minute;
+export const closeOf = (date: number) => openOf(date) + tradedMinutes(date) * minute;
 
 /** The trading dates of some years, up to the last close before a time. */
 function tradingDates(time: number, years: number): number[] {
   const today = globexSession(time).date;
   const dates: number[] = [];
   for (let date = today - Math.round(years * 365.25) * calendarDay; date <= today; date += calendarDay)
-    if (!isWeekend(date) && closeOf(date) <= time) dates.push(date);
+    if (!isWeekend(date) && tradedMinutes(date) && closeOf(date) <= time) dates.push(date);
   return dates;
 }
 
@@ -49,7 +50,7 @@ export function describeNqMinutes(time: number, years = usualYears): NqMinutes {
     name: `NQ_1min_simule_${dateText(first)}_${dateText(last)}.csv`,
     start: new Date(openOf(first)).toISOString(),
     end: new Date(closeOf(last) - minute).toISOString(),
-    count: dates.length * sessionMinutes,
+    count: dates.reduce((sum, date) => sum + tradedMinutes(date), 0),
   };
 }
 

@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { calendarDay, isWeekend, minute } from '../../src/market-time/time/clock';
 import { sessionMinutes } from '../market/day-shape';
 import type { Tape } from '../market/tape';
+import { tradedMinutes } from '../market/trading-days';
 import type { Service } from '../stand-ins';
 import type { ServiceWorld } from '../world';
 import { closeOf, openOf } from './nq-minutes';
@@ -38,7 +39,7 @@ export async function packYear(tape: Tape, year: number, time: number, withVolum
     date < Date.UTC(year + 1, 0) && closeOf(date) <= time;
     date += calendarDay
   ) {
-    if (isWeekend(date)) continue;
+    if (isWeekend(date) || !tradedMinutes(date)) continue;
     days.push(packDay(tape, date, withVolume));
     await nextTurn();
   }

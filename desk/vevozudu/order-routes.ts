@@ -1,8 +1,8 @@
-import { globexSession } from '../../src/market-time/time/clock';
 import { BookRefusal } from '../broker/book';
 import { direction, reachesStop } from '../broker/matching';
 import type { Level, OrderRequest, Side } from '../broker/types';
 import type { AnswerFault } from '../faults';
+import { isTrading } from '../market/trading-days';
 import type { Broker } from './broker';
 import { type Fields, Refusal } from './refusal';
 import { accountRow, executionRow, orderRow, positionRow } from './rows';
@@ -56,7 +56,7 @@ const place: Route = (broker, body, fault) => {
   const kind = kinds[String(body.type)];
   if (!book.market.terms(symbol)) throw new Refusal(8, 'Contract not found.');
   if (!kind || (body.side !== 0 && body.side !== 1)) throw new Refusal(2, 'Invalid order type or side.');
-  if (!globexSession(book.market.now()).open) throw new Refusal(5, 'Outside of trading hours.');
+  if (!isTrading(book.market.now())) throw new Refusal(5, 'Outside of trading hours.');
   const side = body.side === 0 ? 'buy' : 'sell';
   const takeProfit = bracket(body.takeProfitBracket, direction(side));
   const stopLoss = bracket(body.stopLossBracket, -direction(side));

@@ -1,4 +1,4 @@
-import { followsGlobexBreak } from '../../market-time/time/clock';
+import { followsGlobexBreak } from '../../market-time/time/globex-rest';
 import type { Bar } from '../../market-time/types';
 import { whole } from '../../shell/formats';
 import type { ChartSource, HistoryExtension } from '../chart-source';
@@ -75,6 +75,6 @@ function hasArchiveGap({ source, visible, bounds }: HistoryFacts): boolean {
     const previous = visible[index - 1];
     if (!previous || bar.time < archiveEnd) return false;
     const { end } = bounds(previous);
-    return end < bar.time && !followsGlobexBreak(previous.time, end, bar.time);
+    return end < bar.time && !followsGlobexBreak(end, bar.time);
   });
 }

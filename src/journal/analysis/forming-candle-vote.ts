@@ -1,7 +1,8 @@
 import { tradesPerTickBar } from '../../market-time/candles/bars';
-import { calendarDay, followsGlobexBreak } from '../../market-time/time/clock';
+import { calendarDay } from '../../market-time/time/clock';
 import { ibkrEquityBounds, type TradingHours } from '../../market-time/time/equity-bounds';
 import type { Bar } from '../../market-time/types';
+import { barSuccession } from '../bar-succession';
 import {
   type LiveCandleVote,
   liveCandleVote,
@@ -31,7 +32,7 @@ function isScheduledPause(
   start: number,
   { equity, regularHours }: FormingCandleOptions,
 ): boolean {
-  if (!equity) return followsGlobexBreak(last.time, end, start);
+  if (!equity) return barSuccession(end, start) === 'rested';
   if (start - end > longestPause) return false;
   const before = ibkrEquityBounds(dayFrame, last.time, regularHours);
   const after = ibkrEquityBounds(dayFrame, start, regularHours);

@@ -2,9 +2,9 @@ import { displayChartSeries } from '../../chart/series/displayed-series';
 import type { MarketState } from '../../feeds/types';
 import { mergeBars } from '../../market-time/candles/bars';
 import { verifiedJournalCandleSource } from '../../market-time/candles/external-chart-history';
-import { followsGlobexBreak } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
 import type { Bar, BarSeries } from '../../market-time/types';
+import { barSuccession } from '../bar-succession';
 import type { JournalSource } from '../types';
 import { journalTradeBounds } from './session-bounds';
 
@@ -71,7 +71,7 @@ export function areCandlesCurrent(closed: readonly Bar[], now: number, nasdaq: b
   if (!(now < 2 * endOf(last) - last.time)) return false;
   return recent.every((bar, index) => {
     const before = recent[index - 1];
-    if (!before || bar.time === endOf(before)) return true;
-    return nasdaq && followsGlobexBreak(before.time, endOf(before), bar.time);
+    const succession = before ? barSuccession(endOf(before), bar.time) : 'joined';
+    return succession === 'joined' || (nasdaq && succession === 'rested');
   });
 }

@@ -1,4 +1,5 @@
 import type { VoiceDecision } from '../trade/types';
+import { joinSentences } from './accessible-label';
 import { proposedOrder, waitingLabel } from './consensus-verdict';
 import { matchingSizingAccount } from './sizing-account';
 import type { PositionSizing, ScenarioCard, TechnicalRiskVerdict, TradeCall } from './types';
@@ -46,5 +47,5 @@ export function judgeTradeCall(call: CheckedCall, card: ScenarioCard | undefined
   const { objective, repositioned, entryDetail } = card;
   const isOpposed = call.decision !== undefined && !proposedOrder(card, call.decision);
   if (!objective && !repositioned && !entryDetail && !isOpposed) return call;
-  return { message: entryDetail ?? waitingLabel(card) };
+  return { message: joinSentences([entryDetail ?? waitingLabel(card)]) };
 }

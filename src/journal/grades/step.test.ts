@@ -93,7 +93,7 @@ test('a trade call passes its size, the account’s rule and its card, also whil
       judge({ readers: { technicalRisk: () => ({ 1: rule, [-1]: rule }) } }),
       /^Gestion du risque\. Sens bloqué\.$/,
     ],
-    [judge({ changed: { sizing: undefined } }), /^Entrée à confirmer$/],
+    [judge({ changed: { sizing: undefined } }), /^Entrée à confirmer\.$/],
     [judge({ quoteAge: 120_000 }), undefined],
   ];
   for (const [grades, reason] of withdrawn) {

@@ -1,6 +1,6 @@
 import { firstBarFrom } from '../../market-time/candles/bars';
 import type { Bar } from '../../market-time/types';
-import { barLength, nextBarStart } from '../bar-succession';
+import { barLength, continuesRun, nextBarStart } from '../bar-succession';
 import type { JournalSource } from '../types';
 import { hasSoundPrices } from './observed-bar';
 
@@ -122,8 +122,6 @@ function closedTail(
   options: CandleSequenceOptions & { intervalMs: number },
   maxBars: number,
 ): ClosedCandle[] {
-  const continues = (end: number, start: number) =>
-    start === end || start === nextBarStart(end, options.intervalMs);
   const count = firstBarFrom(bars, options.now);
   let chain: ClosedCandle[] = [];
   for (let index = Math.max(0, count - maxBars - spareBars); index < count; index++) {
@@ -132,7 +130,11 @@ function closedTail(
     const end = barEnd(bar, options);
     if (end === undefined) continue;
     const previous = chain[chain.length - 1];
-    if (previous && (!continues(previous.end, bar.time) || previous.bar.contractCode !== bar.contractCode))
+    if (
+      previous &&
+      (!continuesRun(previous.end, bar.time, options.intervalMs) ||
+        previous.bar.contractCode !== bar.contractCode)
+    )
       chain = [];
     chain.push({ bar, end });
   }

@@ -7,7 +7,7 @@ import {
 } from '../../market-time/structure/patterns';
 import type { Bar } from '../../market-time/types';
 import { fibLabel } from '../../shell/formats';
-import { nextBarStart } from '../bar-succession';
+import { continuesRun } from '../bar-succession';
 import { type FibonacciWindow, type Refusal, readFibonacciWindow } from './fibonacci-window';
 
 /** How swings and holds are recognised. */
@@ -270,7 +270,7 @@ function readRetracement(closed: readonly Bar[], options: FibonacciOptions): Fib
 
   const { intervalMs = 0 } = options;
   const continues = (end: number | undefined, start: number) =>
-    end !== undefined && (Math.abs(start - end) <= 1 || start === nextBarStart(end, intervalMs));
+    end !== undefined && (Math.abs(start - end) <= 1 || continuesRun(end, start, intervalMs));
   const from = Math.max(confirmation + 1, bars.length - eventBars);
   for (let index = Math.max(1, from); index <= newest; index++)
     if (!continues(ends[index - 1], bars[index].time))

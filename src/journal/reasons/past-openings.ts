@@ -1,23 +1,23 @@
-import {
-  calendarDay,
-  globexBounds,
-  globexStartAfterClose,
-  inNewYork,
-  newYorkDate,
-} from '../../market-time/time/clock';
+import { calendarDay, globexBounds, inNewYork, newYorkDate } from '../../market-time/time/clock';
 import {
   hoursKey,
   ibkrEquityBounds,
   type TradingHours,
   tradingIntervals,
 } from '../../market-time/time/equity-bounds';
+import { globexTradingHours } from '../../market-time/time/globex-rest';
 import type { Span } from '../../market-time/types';
+import { barSuccession, nextBarStart } from '../bar-succession';
 
 /** When an instrument traded. */
 export interface TradingTimes {
   /** The session that holds a time. */
   sessionAt(time: number): Span | undefined;
-  /** The opening that follows the end of a session. */
+  /** The hours around a time in which it traded for certain. */
+  tradingAt(time: number): Span | undefined;
+  /** Whether it rested from the end of one bar to the start of the next. */
+  restedBetween(end: number, start: number): boolean;
+  /** The opening that follows the last bar of a session, by the end of that bar. */
   openingAfter(end: number): number | undefined;
 }
 
@@ -46,11 +46,20 @@ export const globexTimes: TradingTimes = {
     const session = globexBounds(time);
     return time < session.end ? session : undefined;
   },
-  openingAfter: globexStartAfterClose,
+  tradingAt: globexTradingHours,
+  restedBetween: (end, start) => barSuccession(end, start) === 'rested',
+  openingAfter: end => nextBarStart(end, calendarDay),
 };
 
 /** The regular trading times of a stock. */
-export const equityTimes = (regularHours: TradingHours | undefined): TradingTimes => ({
-  sessionAt: time => ibkrEquityBounds(day, time, regularHours),
-  openingAfter: end => nextHistoricalEquityOpen(end, regularHours),
-});
+export function equityTimes(regularHours: TradingHours | undefined): TradingTimes {
+  const sessionAt = (time: number) => ibkrEquityBounds(day, time, regularHours);
+  const openingAfter = (end: number) =>
+    sessionAt(end - 1)?.end === end ? nextHistoricalEquityOpen(end, regularHours) : undefined;
+  return {
+    sessionAt,
+    tradingAt: sessionAt,
+    restedBetween: (end, start) => start === openingAfter(end),
+    openingAfter,
+  };
+}

@@ -68,17 +68,17 @@ function completeEnd(bar: Bar, { frame, boundsAt }: PastUnit, asOf: number): num
 
 /** Whether nothing was traded between a bar and one that starts at a time. */
 function leadsInto(
-  { bar, end }: KnownBar,
+  { end }: KnownBar,
   start: number,
-  { frame, width, sessionAt, openingAfter }: PastUnit,
+  { frame, width, tradingAt, restedBetween }: PastUnit,
 ): boolean {
   const gap = start - end;
   if (gap <= 0) return gap === 0;
-  if (end === sessionAt(bar.time)?.end && start === openingAfter(end)) return true;
+  if (restedBetween(end, start)) return true;
   if (!frame.rolling || gap % width || gap > longestBreak) return false;
   for (let from = end; from < start; from += width) {
-    const session = sessionAt(from);
-    if (session && from + width <= session.end) return false;
+    const hours = tradingAt(from);
+    if (hours && from + width <= hours.end) return false;
   }
   return true;
 }
@@ -106,11 +106,11 @@ function unbrokenBars(bars: readonly Bar[], unit: PastUnit, asOf: number): Known
 
 /** Whether no bar is missing between the newest one and a time. */
 function isCurrent(newest: KnownBar, asOf: number, unit: PastUnit): boolean {
-  const { frame, width, sessionAt, openingAfter } = unit;
-  const { bar, end } = newest;
+  const { frame, width, openingAfter } = unit;
+  const { end } = newest;
   const age = asOf - end;
   if (age < width) return true;
-  const opening = end === sessionAt(bar.time)?.end ? openingAfter(end) : undefined;
+  const opening = openingAfter(end);
   if (opening !== undefined && asOf >= opening && asOf < opening + width) return true;
   return Boolean(frame.rolling) && leadsInto(newest, asOf - (age % width), unit);
 }

@@ -29,12 +29,8 @@ export function openingGapCue(gap: OpeningGapReading | undefined): OpeningGapCue
   const move = previousClose > 0 ? ` (${swingPercent(change / previousClose)})` : '';
   const closeLabel = `Clôture ${opening} ${spokenNewsTime(previousCloseAt)}`;
   const openLabel = `Ouverture ${opening} ${spokenNewsTime(start)}`;
-  const parts = [
-    title,
-    `${signed(change)} pts${move}`,
-    `${closeLabel} à ${number(previousClose)} → ${openLabel} à ${number(openPrice)}`,
-    `${state} (${share})`,
-  ];
+  const prices = `${closeLabel} à ${number(previousClose)} → ${openLabel} à ${number(openPrice)}`;
+  const parts = [title, `${signed(change)} pts${move}`, prices, `${state} (${share})`];
   if (status !== 'filled') parts.push(`${number(remaining)} pts restants`);
   const text = parts.join(' · ');
   const distance = spokenMove(size, previousClose, false, swingSpokenPercent);
@@ -42,6 +38,7 @@ export function openingGapCue(gap: OpeningGapReading | undefined): OpeningGapCue
   return {
     key: `opening-gap:${start}`,
     text,
+    prices,
     speech: `${title} de ${distance} entre la clôture précédente et l’ouverture. ${state}.${filled}`,
     description: `Clôture précédente le ${tradeDayClock(previousCloseAt)} NY. Ouverture le ${tradeDayClock(start)} NY. Le gap est l’écart entre ces deux prix. Le comblement mesure le retour vers la clôture.`,
     audioSection: 'session',

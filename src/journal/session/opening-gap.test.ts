@@ -91,3 +91,16 @@ test('half a tick, a roll or prices from the future make no gap', () => {
   expect(read({ closed: [...coded, ...closed.slice(previous.length)] }, 1)).toBeUndefined();
   expect(read(morning([21_008], { lastTime: open + 2 * minuteLength }), 1)).toBeUndefined();
 });
+
+test('after a holiday the gap begins at the last price before it', () => {
+  const eve = testMinutes('2026-12-24T12:50-05:00', '2026-12-24T13:00-05:00', () => 21_000);
+  const sunday = testMinutes('2026-12-27T18:00-05:00', '2026-12-27T18:02-05:00', () => 21_020);
+  const gap = (closed: Bar[]) =>
+    readJournalOpeningGap({ closed }, at('2026-12-27T18:02-05:00'), { tickSize: 0.25 });
+  expect(gap([...eve, ...sunday])).toMatchObject({
+    opening: 'globex',
+    change: 20,
+    previousCloseAt: at('2026-12-24T13:00-05:00'),
+  });
+  expect(gap([...eve.slice(0, -1), ...sunday])).toBeUndefined();
+});

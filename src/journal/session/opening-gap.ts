@@ -1,5 +1,6 @@
-import { barAtTime } from '../../market-time/candles/bars';
+import { barAtTime, firstBarFrom } from '../../market-time/candles/bars';
 import type { TradingHours } from '../../market-time/time/equity-bounds';
+import { followsGlobexBreak } from '../../market-time/time/globex-rest';
 import type { Bar, PriceMark } from '../../market-time/types';
 import { mixesContracts } from '../readings/observed-bar';
 import { isCompleteMinute, isObservedMinute, minuteLength, minuteLists, minuteReader } from './minutes';
@@ -32,6 +33,13 @@ function closedMinute(lists: readonly (readonly Bar[])[], time: number, now: num
     if (bar && isCompleteMinute(bar)) return bar;
   }
   return undefined;
+}
+
+/** When the futures last traded before an opening: days ago where a holiday lies between, and earlier than usual. */
+function closeBefore(lists: readonly (readonly Bar[])[], { start, previousCloseAt }: OpeningWindow): number {
+  const ends = lists.map(bars => (bars[firstBarFrom(bars, start) - 1]?.time ?? 0) + minuteLength);
+  const end = Math.max(...ends);
+  return followsGlobexBreak(end, start) ? end : previousCloseAt;
 }
 
 /** The known minutes of a contract in an opening's session up to now. */
@@ -67,8 +75,9 @@ export function readJournalOpeningGap(
   if (!source || !Number.isFinite(now) || !(tickSize > 0)) return undefined;
   const window = openingWindow(now, options);
   if (!window) return undefined;
-  const { opening, start, end, previousCloseAt } = window;
+  const { opening, start, end } = window;
   const lists = minuteLists(source);
+  const previousCloseAt = opening === 'globex' ? closeBefore(lists, window) : window.previousCloseAt;
   const forming = formingMinute(source, now);
   const closeTime = previousCloseAt - minuteLength;
   const closeBar = closedMinute(lists, closeTime, now);

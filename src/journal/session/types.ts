@@ -217,6 +217,8 @@ export interface OpeningGapReading {
 /** The opening gap as the journal shows and says it. */
 export interface OpeningGapCue extends ChartChoice {
   text: string;
+  /** The part of the text that tells the two prices. */
+  prices: string;
   speech: string;
   /** What a gap and its fill are, with the two times. */
   description: string;

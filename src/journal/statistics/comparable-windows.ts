@@ -1,5 +1,6 @@
-import { globexBounds, globexStartAfterClose } from '../../market-time/time/clock';
+import { calendarDay, globexBounds } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
+import { barSuccession, nextBarStart } from '../bar-succession';
 import { candleFrameWindow, frameDuration } from '../unit-window';
 import type { BiasCase, BiasStudy, TouchDeadline, VolatilityEntry } from './types';
 
@@ -50,7 +51,7 @@ const known = new WeakMap<BiasStudy, Map<string, ComparableWindows>>();
 function followsDay(before: number, bar: Bar, end: number): boolean {
   const { partial, incomplete, forming, rollover, isRollover, contractChanged } = bar;
   if (partial || incomplete || forming || rollover || isRollover || contractChanged) return false;
-  return bar.time === globexStartAfterClose(before) && end === globexBounds(bar.time).end;
+  return barSuccession(before, bar.time) === 'rested' && end === globexBounds(bar.time).end;
 }
 
 /** Whether each bar fails to continue the one before it. */
@@ -64,12 +65,8 @@ function findBreaks(study: BiasStudy, ends: readonly number[], deadline: TouchDe
     if (!(bar.time > before.time && ends[index] > ends[index - 1])) return true;
     if (byDays) return !followsDay(ends[index - 1], bar, ends[index]);
     if (bar.time - before.time <= maximumGap) return false;
-    // Time goes on over the daily break and the weekend; a number of bars doesn't reach across.
-    const isPause =
-      deadline.ms !== undefined &&
-      ends[index - 1] === globexBounds(before.time).end &&
-      bar.time === globexBounds(bar.time).start;
-    return !isPause;
+    // Time goes on while the market rests; a number of bars doesn't reach across.
+    return deadline.ms === undefined || barSuccession(ends[index - 1], bar.time) !== 'rested';
   });
 }
 
@@ -97,7 +94,7 @@ function readWindows(study: BiasStudy, deadline: TouchDeadline, present: Present
     }
     if (stop === index + 1) return undefined;
     // The next day would begin before the deadline, yet the window doesn't hold it.
-    if (deadline.completeGlobexSessions && key === '1d' && globexStartAfterClose(ends[stop - 1]) < end)
+    if (deadline.completeGlobexSessions && key === '1d' && nextBarStart(ends[stop - 1], calendarDay) < end)
       return undefined;
     return { index, stop, stayed, scale: volatility[index]!.average };
   }

@@ -57,6 +57,22 @@ test('the daily break is not expected, and its minutes do not count', () => {
   expect(rollingWindow).toMatchObject({ expectedMinutes: 180, observedMinutes: 180, partial: false });
 });
 
+test.each([
+  ['an early close', '2026-01-19T13:00-05:00', '2026-01-19T18:00-05:00', 0, 30],
+  ['a close within the window', '2026-01-19T16:00-05:00', '2026-01-19T18:00-05:00', 90, 120],
+  ['New Year’s Day', '2025-12-31T17:00-05:00', '2026-01-01T18:00-05:00', 0, 30],
+  ['a hole before an early close', '2026-01-19T12:59-05:00', '2026-01-19T18:00-05:00', 0, 180],
+])('after %s only what was traded is expected', (_, end, opening, observed, expectedMinutes) => {
+  const minutesFrom = (time: number, count: number) =>
+    minutes('00:00', '23:00')
+      .slice(0, count)
+      .map((bar, index) => ({ ...bar, time: time + index * minute }));
+  const [close, start] = [Date.parse(end), Date.parse(opening)];
+  const closed = [...minutesFrom(close - 300 * minute, 300), ...minutesFrom(start, 30)];
+  const { rollingWindow } = rollingFourHourJournalSource({ closed }, start + 30 * minute, { globex: true });
+  expect(rollingWindow).toMatchObject({ expectedMinutes, observedMinutes: observed + 30 });
+});
+
 test('repaired minutes fill the gaps, but never replace a complete minute by an incomplete one', () => {
   const closed = minutes('06:07', '10:07').filter(({ time }) => time !== at('08:00'));
   const now = at('10:07:10');

@@ -1,5 +1,6 @@
 import { globexBounds } from '../time/clock';
-import type { Bar } from '../types';
+import { followsGlobexBreak } from '../time/globex-rest';
+import type { Bar, Span } from '../types';
 import { isWholeBar, type MinuteSeries, soundPrices } from './bars';
 import { slotStart } from './external-chart-history';
 import { addBar } from './quote-candles';
@@ -67,6 +68,13 @@ function firstMinuteAtOrAfter(history: readonly (Bar | undefined)[], time: numbe
   return low;
 }
 
+/** How many minutes of some spans lie between two times. */
+const minutesWithin = (spans: readonly Span[], start: number, end: number) =>
+  spans.reduce(
+    (sum, span) => sum + Math.max(0, Math.min(end, span.end) - Math.max(start, span.start)) / minuteMs,
+    0,
+  );
+
 /**
  * The candle of the last four hours from whatever minutes were observed, forming one included, with the account of
  * what is missing. With `globex` only the minutes in which the futures trade are expected.
@@ -82,12 +90,7 @@ export function rollingFourHourJournalSource(
   const spans = known && globex ? [globexBounds(start), globexBounds(cutoff)] : [{ start, end: Infinity }];
   if (spans[1]?.start === spans[0].start) spans.pop();
   const isTradable = (time: number) => spans.some(span => time >= span.start && time < span.end);
-  const expectedMinutes = known
-    ? spans.reduce(
-        (sum, span) => sum + Math.max(0, Math.min(cutoff, span.end) - Math.max(start, span.start)) / minuteMs,
-        0,
-      )
-    : 0;
+  const expectedMinutes = known ? minutesWithin(spans, start, cutoff) : 0;
   const rollingWindow: RollingWindow = {
     start,
     end: now,
@@ -111,6 +114,7 @@ export function rollingFourHourJournalSource(
   };
 
   let previousTime: number | undefined;
+  let previousEnd = Number.NaN;
   const repaired = Array.isArray(repairedMinutes) ? repairedMinutes : [...(repairedMinutes ?? [])];
   for (const list of new Set<readonly Bar[] | undefined>([
     minuteSource?.closed,
@@ -124,12 +128,23 @@ export function rollingFourHourJournalSource(
       previous &&
       previous.lastTime > (previousTime ?? -Infinity) &&
       (!globex || previous.bar.time < globexBounds(previous.bar.time).end)
-    )
+    ) {
       previousTime = previous.lastTime;
+      previousEnd = previous.bar.time + minuteMs;
+    }
     for (let index = first; index < list.length && !(list[index]?.time >= cutoff); index++)
       if (!list[index]?.forming && list[index]?.closed !== false) store(list[index]);
   }
   if (minuteSource?.current && minuteSource.current.time >= start) store(minuteSource.current);
+
+  const [before, today] = spans;
+  if (today) {
+    const last = slots.findLast(minute => minute && minute.bar.time < before.end);
+    const tradedUntil = last ? last.bar.time + minuteMs : previousEnd;
+    // The day before was a shortened one or a holiday: what it didn't trade isn't missing.
+    if (followsGlobexBreak(tradedUntil, today.start)) before.end = tradedUntil;
+    rollingWindow.expectedMinutes = minutesWithin(spans, start, cutoff);
+  }
 
   let aggregate: Bar | undefined;
   let hasVolume = true;
@@ -143,7 +158,7 @@ export function rollingFourHourJournalSource(
     hasVolume &&= Number.isFinite(bar.v) && bar.v! >= 0;
     aggregate = addBar(aggregate, bar);
   }
-  rollingWindow.missingMinutes = expectedMinutes - rollingWindow.observedMinutes;
+  rollingWindow.missingMinutes = rollingWindow.expectedMinutes - rollingWindow.observedMinutes;
   const lastTime = (rollingWindow.lastTime ??= previousTime);
   if (lastTime !== undefined && now - lastTime >= rollingMinuteMaximumAge) rollingWindow.kind = 'stale';
   else if (aggregate) {

@@ -6,7 +6,22 @@ const shortenedClose = 13 * 60;
 /** Closures that no rule foretells. */
 const listedClosures = new Set(['2012-10-29', '2012-10-30', '2018-12-05', '2025-01-09']);
 
-const calendars = new Map<number, { holidays: Set<number>; shortened: Set<number> }>();
+interface CashCalendar {
+  holidays: Set<number>;
+  shortened: Set<number>;
+  goodFriday: number;
+  /** Holidays on which the futures may rest all day, too. */
+  restDays: Set<number>;
+}
+
+const calendars = new Map<number, CashCalendar>();
+
+function calendarOf(date: number): CashCalendar {
+  const year = new Date(date).getUTCFullYear();
+  let calendar = calendars.get(year);
+  if (!calendar) calendars.set(year, (calendar = cashCalendar(year)));
+  return calendar;
+}
 
 /**
  * The minute of the New York day at which the stock market closes on a date: 960, or 780 on shortened days; nothing
@@ -14,32 +29,39 @@ const calendars = new Map<number, { holidays: Set<number>; shortened: Set<number
  */
 export function nyCashClose(date: string, civil: number): number | undefined {
   if (isWeekend(civil) || listedClosures.has(date)) return undefined;
-  const year = new Date(civil).getUTCFullYear();
-  let calendar = calendars.get(year);
-  if (!calendar) calendars.set(year, (calendar = cashCalendar(year)));
-  if (calendar.holidays.has(civil)) return undefined;
-  return calendar.shortened.has(civil) ? shortenedClose : regularClose;
+  const { holidays, shortened } = calendarOf(civil);
+  if (holidays.has(civil)) return undefined;
+  return shortened.has(civil) ? shortenedClose : regularClose;
 }
 
-function cashCalendar(year: number) {
+/** Whether a date is Good Friday. */
+export const isGoodFriday = (date: number): boolean => calendarOf(date).goodFriday === date;
+
+/** Whether New Year's Day, Good Friday or Christmas Day is kept on a date: the futures, too, may rest all day. */
+export const isRestDay = (date: number): boolean => calendarOf(date).restDays.has(date);
+
+function cashCalendar(year: number): CashCalendar {
   const thanksgiving = nthWeekday(year, 10, 4, 4);
-  const newYear = Date.UTC(year, 0, 1);
+  const firstDay = Date.UTC(year, 0, 1);
+  // A New Year's Day on a Saturday is not made up for on the Friday before.
+  const newYear = new Date(firstDay).getUTCDay() === 6 ? firstDay : observed(firstDay);
+  const goodFriday = easter(year) - 2 * calendarDay;
+  const christmas = observed(Date.UTC(year, 11, 25));
   const holidays = new Set([
-    // A New Year's Day on a Saturday is not made up for on the Friday before.
-    new Date(newYear).getUTCDay() === 6 ? newYear : observed(newYear),
+    newYear,
     nthWeekday(year, 0, 1, 3),
     nthWeekday(year, 1, 1, 3),
-    easter(year) - 2 * calendarDay,
+    goodFriday,
     // The last Monday of May.
     weekOf(Date.UTC(year, 4, 31)),
     observed(Date.UTC(year, 6, 4)),
     nthWeekday(year, 8, 1, 1),
     thanksgiving,
-    observed(Date.UTC(year, 11, 25)),
+    christmas,
   ]);
   if (year >= 2022) holidays.add(observed(Date.UTC(year, 5, 19)));
   const shortened = new Set([thanksgiving + calendarDay, Date.UTC(year, 6, 3), Date.UTC(year, 11, 24)]);
-  return { holidays, shortened };
+  return { holidays, shortened, goodFriday, restDays: new Set([newYear, goodFriday, christmas]) };
 }
 
 /** The weekday on which a holiday is kept: the Friday before a Saturday, the Monday after a Sunday. */

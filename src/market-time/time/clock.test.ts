@@ -4,7 +4,6 @@ import {
   calendarCandleBounds,
   candleBounds,
   fixedPeriodStart,
-  followsGlobexBreak,
   globexBounds,
   globexSession,
   globexStartAfterClose,
@@ -73,11 +72,6 @@ test('the futures day turns at 18:00 and keeps the weekend with Friday', () => {
   expect(utcSpan(globexBounds(at('2024-03-10T18:00-04:00')))).toBe('2024-03-10T22:00/2024-03-11T21:00');
   expect(tradingDate(at('2024-03-09T12:00-05:00'))).toBe(at('2024-03-09'));
   expect(utc(globexStartAfterClose(at('2024-03-08T17:00-05:00')))).toBe('2024-03-10T22:00');
-
-  const lastMinute = at('2024-03-08T16:59-05:00');
-  const sunday = at('2024-03-10T18:00-04:00');
-  expect(followsGlobexBreak(lastMinute, lastMinute + 60_000, sunday)).toBe(true);
-  expect(followsGlobexBreak(lastMinute, lastMinute + 60_000, sunday + 60_000)).toBe(false);
 });
 
 test('bars end where their unit says', () => {

@@ -146,12 +146,6 @@ export function globexStartAfterClose(close: number): number {
   return inNewYork(weekday(date) === 5 ? date + 2 * calendarDay : date, globexOpen);
 }
 
-/** Whether one bar ends at its trading day's close and the next one starts at the open after it. */
-export function followsGlobexBreak(previousStart: number, previousEnd: number, nextStart: number): boolean {
-  const { start, end } = globexBounds(previousStart);
-  return previousStart >= start && previousEnd === end && nextStart === globexStartAfterClose(end);
-}
-
 const dailyBounds = new WeakMap<Pick<Bar, 'time'>, Span>();
 
 /** The span of a bar: its known end, else the length of its unit, else its trading day. */

@@ -1,6 +1,6 @@
 import { firstBarFrom, soundPrices } from '../../../market-time/candles/bars';
 import type { Bar } from '../../../market-time/types';
-import { barLength, nextBarStart } from '../../bar-succession';
+import { barLength, continuesRun } from '../../bar-succession';
 import type { JournalSource } from '../../types';
 
 /** A closed bar with its end. */
@@ -41,7 +41,7 @@ export function closedRun(
     }
     const code = bar.contractCode ?? bar.contractId;
     const isRoll = code && previousCode && code !== previousCode;
-    if ((bar.time !== previousEnd && bar.time !== nextBarStart(previousEnd, frameMs)) || isRoll) run = [];
+    if (!continuesRun(previousEnd, bar.time, frameMs) || isRoll) run = [];
     run.push({ bar, end });
     previousEnd = end;
     previousCode = code;

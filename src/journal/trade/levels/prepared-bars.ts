@@ -1,7 +1,8 @@
 import { firstBarFrom, isWholeBar, soundPrices } from '../../../market-time/candles/bars';
 import { trueRange } from '../../../market-time/indicators/oscillators';
-import { followsGlobexBreak, globexBounds, globexStartAfterClose } from '../../../market-time/time/clock';
+import { calendarDay, globexBounds } from '../../../market-time/time/clock';
 import type { Bar, Span } from '../../../market-time/types';
+import { barSuccession, nextBarStart } from '../../bar-succession';
 
 /** A futures trading day, and when the next one opens and closes. */
 interface TradingDay extends Span {
@@ -30,7 +31,7 @@ export interface BarReading {
   maxBars: number;
   /** The bars are whole futures trading days. */
   globexDaily?: boolean;
-  /** The daily break and the weekend don't interrupt the ATR. */
+  /** The rests of the futures market don't interrupt the ATR. */
   globexIntraday?: boolean;
 }
 
@@ -42,7 +43,7 @@ function tradingDay(bar: Bar): TradingDay {
   let day = tradingDays.get(bar);
   if (!day) {
     const { start, end } = globexBounds(bar.time);
-    const nextStart = globexStartAfterClose(end);
+    const nextStart = nextBarStart(end, calendarDay);
     tradingDays.set(bar, (day = { start, end, nextStart, nextClose: globexBounds(nextStart).end }));
   }
   return day;
@@ -109,9 +110,10 @@ export function prepareBars(bars: readonly Bar[], reading: BarReading): Prepared
     const contract = bar.contractCode ?? bar.contractId ?? bar.localSymbol;
     const isRoll = bar.rollover || bar.isRollover || bar.contractChanged;
     if (isRoll || (previous?.contract && contract && contract !== previous.contract)) restart();
-    if (previous && time !== (previous.day?.nextStart ?? previous.end)) {
-      const isPause = day || (globexIntraday && followsGlobexBreak(previous.time, previous.end, time));
-      if (isPause) segment++;
+    const succession = previous && barSuccession(previous.end, time);
+    if (previous && succession !== (day ? 'rested' : 'joined')) {
+      // A missing day doesn't end the ATR of the days.
+      if (day || (globexIntraday && succession)) segment++;
       else restart();
     }
     const atr = previous && nextAtr(trueRange(bar, previous.c));
