@@ -578,7 +578,7 @@ export interface VisualCue {
   /** The forming bar, up to which the regression is projected. */
   current?: Bar;
   pivots?: readonly CuePivot[];
-  trends?: readonly (TrendAnchor & { level?: number })[];
+  trends?: readonly (TrendAnchor & { level?: number; next?: number })[];
   rsiDivergence?: Pick<RsiDivergence, 'kind' | 'direction' | 'field' | 'first' | 'last'>;
   /** Stands in place of the chart's own line of that unit. */
   vwap?: {

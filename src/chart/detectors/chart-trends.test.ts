@@ -71,3 +71,64 @@ test('a swing counts from the close that confirms it', () => {
   source.revision++;
   expect(lines(displayed, 9 * minute, source)).toHaveLength(1);
 });
+
+/** Candles of five minutes that end on a Friday at 17:00; their lows rise by 3 points from swing to swing. */
+const friday = Date.parse('2026-03-06T17:00-05:00');
+const sunday = Date.parse('2026-03-08T18:00-04:00');
+const beforeWeekend: Bar[] = [9, 8, 4, 8, 9, 7, 9, 10, 9].map((price, index) => ({
+  time: friday - (9 - index) * 5 * minute,
+  o: price,
+  h: 10,
+  l: price,
+  c: price,
+}));
+
+test('a line moves with its candles and stands still while the market is closed', () => {
+  const [lows] = trendLineAnchors(beforeWeekend);
+  expect(lows).toMatchObject({ field: 'l', first: beforeWeekend[2], second: beforeWeekend[5] });
+  const forming = friday - 5 * minute;
+  const asked = [
+    [friday - 2 * minute, forming, 10.6],
+    [friday, forming, 11],
+    [friday + 20 * 60 * minute, forming, 11],
+    [sunday, sunday, 11],
+    [sunday + 2 * minute, sunday, 11.4],
+    [sunday + 2 * minute, undefined, 11.4],
+    // The market opened a day later than usual.
+    [sunday + 1440 * minute, sunday + 1440 * minute, 11],
+  ] as const;
+  expect(asked.map(([time, next]) => +lows.priceAt(time, next).toFixed(9))).toEqual(asked.map(row => row[2]));
+});
+
+test.each([
+  { name: '1m', minutes: 1, from: 20, count: 23 },
+  { name: '5m', minutes: 5, from: 45, count: 10 },
+  { name: '15m', minutes: 15, from: 45, count: 4 },
+])(
+  'on a chart of $name a line has the price that it has at each candle’s start',
+  ({ minutes, from, count }) => {
+    const displayed = Array.from({ length: count }, (_, index): Bar => {
+      const time = friday + (index * minutes - from) * minute;
+      return { ...bar(0), time: time < friday ? time : sunday + time - friday };
+    });
+    const current = { ...bar(0), time: sunday };
+    const source: BarSeries = { closed: beforeWeekend, current, revision: 0 };
+    const selection = { '5m': [trendLineOverlay] };
+    const [{ segments }] = chartTrendLines(
+      displayed,
+      new Map([['5m', source]]),
+      selection,
+      source,
+      `${minutes}m`,
+      displayed.at(-1)!.time,
+      readBars,
+    );
+    const [lows] = trendLineAnchors(beforeWeekend);
+    const [x1, start, x2, end] = segments.at(-1)!;
+    const priceAt = (place: number) => start + ((end - start) * (place - x1)) / (x2 - x1);
+    const projected = displayed.map((_, place) => place).filter(place => place >= x1);
+    expect(projected.length).toBeGreaterThan(1);
+    for (const place of projected)
+      expect(priceAt(place)).toBeCloseTo(lows.priceAt(displayed[place].time, sunday), 9);
+  },
+);

@@ -6,8 +6,10 @@ import { indicatorFrames } from '../../market-time/time/frames';
 import type { Bar, BarSeries, Frame } from '../../market-time/types';
 import type { OverlayChoice } from '../types';
 import { alignToBars } from './adx';
+import { passedPart } from './bar-steps';
 import {
   channelOverlay,
+  channelPlace,
   priceChannel,
   type SupportResistanceSettings,
   supportResistance,
@@ -134,11 +136,8 @@ function channelGuides(context: GuideContext, { frame, source }: GuideUnit): Pri
   const channel = readChannel(frame, source, cutoff, readBars, channelBars);
   if (!channel || channel.bars[0].time >= lastTime) return [];
   const points = channel.bars.map(({ time }, place) => ({ time, place }));
-  const [before, last] = points.slice(-2);
-  if (last.time < lastTime) {
-    const elapsed = (lastTime - last.time) / Math.max(1, last.time - before.time);
-    points.push({ time: lastTime, place: last.place + Math.min(1, elapsed) });
-  }
+  if (channel.bars.at(-1)!.time < lastTime)
+    points.push({ time: lastTime, place: channelPlace(channel, lastTime) });
 
   const steps = points.slice(1).flatMap((to, i) => {
     const from = points[i];
@@ -146,7 +145,7 @@ function channelGuides(context: GuideContext, { frame, source }: GuideUnit): Pri
     const end = Math.min(lastTime, to.time);
     if (!(start < end)) return [];
     const placeAt = (time: number) =>
-      from.place + ((to.place - from.place) * (time - from.time)) / (to.time - from.time);
+      from.place + (to.place - from.place) * passedPart(from.time, to.time, time);
     return [
       { x1: chartIndex(bars, start), from: placeAt(start), x2: chartIndex(bars, end), to: placeAt(end) },
     ];
@@ -218,7 +217,7 @@ function waveGuides(
     const x2 = chartIndex(bars, Math.min(end, lastTime));
     if (x1 === x2) return [];
     const priceAt = (time: number) =>
-      from.price + ((to.price - from.price) * (time - from.time)) / (to.time - from.time);
+      from.price + (to.price - from.price) * passedPart(from.time, to.time, time);
     return [
       {
         ...(end === to.time && { label: `Elliott ${to.label} · ${frame.label}`, event: x2 }),

@@ -6,6 +6,7 @@ import {
   type SwingField,
 } from '../../market-time/structure/patterns';
 import type { Bar } from '../../market-time/types';
+import { barSteps } from './bar-steps';
 
 /** Names of these indicators among the overlays of a unit. */
 export const channelOverlay = 'Canal H/L';
@@ -34,6 +35,15 @@ export function priceChannel(closed: readonly Bar[]): PriceChannel | null {
     middle: startPrice + (above + below) / 2,
     bottom: startPrice + below,
   };
+}
+
+/**
+ * How many candles a channel is led on from its first one to a time: from its last one to the end of that, and without a
+ * time not beyond it.
+ */
+export function channelPlace({ bars }: Pick<PriceChannel, 'bars'>, time: number): number {
+  const last = bars.length - 1;
+  return time > bars[last].time ? Math.min(last + 1, barSteps(bars)(time)) : last;
 }
 
 /** How a price becomes a support or a resistance. */

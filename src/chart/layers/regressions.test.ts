@@ -33,6 +33,23 @@ test('the chart’s own unit runs from candle to candle, also over a break', () 
   expect(segments[1]).toEqual([1, 145, 2, 150]);
 });
 
+test('over the forming candle after a weekend a line keeps its pace', () => {
+  const friday = Date.parse('2026-03-06T17:00-05:00');
+  const sunday = Date.parse('2026-03-08T18:00-04:00');
+  const closed = candles(friday - 100 * minute, rising, 5);
+  const current: Bar = { time: sunday, o: 1, h: 1, l: 1, c: 1 };
+  const shown = [...candles(friday - 10 * minute, Array(10).fill(150)), ...candles(sunday, [150, 150, 150])];
+  const [{ segments }] = chartRegressions(shown, new Map([['5m', { closed, current }]]), ['5m'], '1m');
+  expect(segments.at(-1)).toEqual([5, 195, 12, 202, true]);
+  const [{ segments: cut }] = chartRegressions(
+    shown.slice(10),
+    new Map([['5m', { closed, current }]]),
+    ['5m'],
+    '1m',
+  );
+  expect(cut).toEqual([[0, 200, 2, 202, true]]);
+});
+
 test('says which lines are missing and why', () => {
   const shown = candles(start + 600 * minute, [1, 2]);
   const series = new Map([

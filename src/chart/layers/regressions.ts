@@ -7,6 +7,7 @@ import { barEnd } from '../../market-time/time/clock';
 import { indicatorFrames } from '../../market-time/time/frames';
 import type { Bar, BarSeries, Frame } from '../../market-time/types';
 import { chartBars } from '../chart-data';
+import { barSteps } from '../indicators/bar-steps';
 import { chartIndicatorBars } from '../indicators/closed-study';
 import { palette } from '../palette';
 import { type ChartInput, type ChartLayer, slots } from '../types';
@@ -71,13 +72,13 @@ function unitSegments(bars: readonly Bar[], line: RegressionLine, frame: Frame, 
     .slice(1)
     .map((to, i) => timeSegment(bars, points[i], to))
     .filter(segment => segment !== undefined);
-  const place = points.length - 1;
-  const last = points[place];
+  const last = points[points.length - 1];
   if (frame.key === 'tick' || !forming || !(forming.time > last.time)) return segments;
-  // It reaches its next value where the forming candle starts, and keeps that pace to its end.
-  const time = forming.endTime ?? (frame.unit ? barEnd(frame, forming) : forming.time);
-  const price = priceAt(line, place + (time - last.time) / (forming.time - last.time));
-  const lead = timeSegment(bars, last, { time, price });
+  const steps = barSteps(line.bars);
+  const pointAt = (time: number) => ({ time, price: priceAt(line, steps(time, forming.time)) });
+  const end = forming.endTime ?? (frame.unit ? barEnd(frame, forming) : forming.time);
+  const from = pointAt(Math.max(last.time, bars[0].time));
+  const lead = timeSegment(bars, from, pointAt(Math.min(end, bars[bars.length - 1].time)));
   if (lead) segments.push([lead[0], lead[1], lead[2], lead[3], true]);
   return segments;
 }

@@ -1,5 +1,6 @@
 import { chartIndex } from '../../market-time/indicators/regression';
 import type { Bar } from '../../market-time/types';
+import { passedPart } from '../indicators/bar-steps';
 import type { Surface } from '../types';
 
 /**
@@ -87,6 +88,6 @@ export function timeSegment(bars: readonly Bar[], from: TimedPrice, to: TimedPri
   const end = Math.min(to.time, bars[bars.length - 1].time);
   if (!(start < end)) return undefined;
   const priceAt = (time: number) =>
-    from.price + ((to.price - from.price) * (time - from.time)) / (to.time - from.time);
+    from.price + (to.price - from.price) * passedPart(from.time, to.time, time);
   return [chartIndex(bars, start), priceAt(start), chartIndex(bars, end), priceAt(end)];
 }

@@ -3,15 +3,19 @@ import { chartTrendLines, type TrendLine, trendLineOverlay } from '../detectors/
 import { type ChartLayer, type Surface, slots } from '../types';
 import { nameLine, namesSlot } from './plot-texts';
 import { clipToPlot, drawProjected } from './segments';
+import { unitDeps } from './unit-deps';
 
 /** The automatic trend lines of all units that show them. They don't widen the scale: far away they leave the plot. */
 export function trendsLayer(): ChartLayer {
   return {
     id: 'trends',
     order: 50,
-    plan({ bars, series, overlays, source, unitKey, cutoff }) {
+    plan(input) {
+      const { bars, series, overlays, source, unitKey, cutoff } = input;
       if (!Object.values(overlays).some(kinds => kinds.includes(trendLineOverlay))) return undefined;
-      const lines = chartTrendLines(bars, series, overlays, source, unitKey, cutoff, chartBars);
+      const lines = input.memo(trendLineOverlay, unitDeps(input, [trendLineOverlay]), () =>
+        chartTrendLines(bars, series, overlays, source, unitKey, cutoff, chartBars),
+      );
       return {
         paint: [
           [slots.trends, surface => drawTrends(surface, lines)],

@@ -136,7 +136,13 @@ export function analyzeCommentaryFrame(
   const isCut = rollingWindow !== undefined && (bar.partial || rollingWindow.expectedMinutes < wholeWindow);
   const signals: JournalSource = isCut ? { ...source, current: undefined } : source;
   const setups = marketSetups(history.setupHistory, signals.current, reference);
-  const trendLines = trendLineAnalysis(history.trendAnchors, reference, time ?? bar.time, tickSize);
+  const trendLines = trendLineAnalysis(
+    history.trendAnchors,
+    reference,
+    time ?? bar.time,
+    tickSize,
+    current?.time,
+  );
   const evidence = candlestickEvidence(history.candlesticks, reference);
   const candleSequence = candleSequenceForFrame(key, signals, time, tickSize);
   const fibonacciContext = fibonacciForFrame(key, signals, time, tickSize, history);

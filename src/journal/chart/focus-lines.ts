@@ -1,6 +1,7 @@
+import { trendSegments } from '../../chart/detectors/chart-trends';
 import { highlight } from '../../chart/layers/figures';
 import { nameLine } from '../../chart/layers/plot-texts';
-import { drawSegments, timeSegment } from '../../chart/layers/segments';
+import { drawProjected, drawSegments, timeSegment } from '../../chart/layers/segments';
 import { drawStructureLabel } from '../../chart/layers/structure';
 import { pivotFont } from '../../chart/palette';
 import type { Surface } from '../../chart/types';
@@ -95,15 +96,8 @@ export function drawDivergence(surface: Surface, { rsiDivergence }: VisualCue, u
 
 /** Trend lines through their two swings, led on to the last candle. */
 export function drawTrends(surface: Surface, { trends = [] }: VisualCue): void {
-  const { bars } = surface;
-  const { time: end } = bars[bars.length - 1];
-  for (const { field, first, second, priceAt } of trends) {
-    const anchor = { time: second.time, price: second[field] };
-    const known = timeSegment(bars, { time: first.time, price: first[field] }, anchor);
-    const lead = timeSegment(bars, anchor, { time: end, price: priceAt(end) });
-    if (known) drawSegments(surface, [known], highlight, [], lineWidth);
-    if (lead) drawSegments(surface, [lead], highlight, levelDash, lineWidth);
-  }
+  for (const trend of trends)
+    drawProjected(surface, trendSegments(trend, surface.bars, trend.next), highlight, levelDash, lineWidth);
 }
 
 function pivotColor({ label }: CuePivot): string {

@@ -100,6 +100,7 @@ test('the consensus log waits for what is stored, then tells what was proposed a
   expect(plain('chart-consensus-log-entries')).toMatch(
     /^LONG A\+ 15 min Arguments IN .* OUT — Durée 00:00:00 État En cours$/,
   );
+  expect($('chart-consensus-log-entries')!.querySelector('time')!.matches('[data-today]')).toBe(true);
   const [choose, ask] = buttons('chart-consensus-log-entries');
   choose.click();
   expect(selected.mock.lastCall![0]).toBe(log.selection());

@@ -16,14 +16,21 @@ export interface ChartSummaryNeeds {
   openUnit(): OpenUnit | undefined;
 }
 
-/** Writes the session so that the styles can begin with its name, where the whole sentence has no room. */
-function paintSession(element: HTMLElement, line: string): void {
+/** Writes a line with one part in an element of its own: the styles leave that out where the line has no room for it. */
+function paintAround(
+  element: HTMLElement,
+  line: string,
+  className: string,
+  part: string,
+  title: string,
+): void {
   if (element.textContent !== line) {
-    const opening = line.startsWith(sessionOpening) ? sessionOpening : '';
-    const start = makeElement(element.ownerDocument, 'span', { className: 'session-opening' }, opening);
-    element.replaceChildren(start, line.slice(opening.length));
+    const start = Math.max(0, line.indexOf(part));
+    const end = line.includes(part) ? start + part.length : start;
+    const span = makeElement(element.ownerDocument, 'span', { className }, line.slice(start, end));
+    element.replaceChildren(line.slice(0, start), span, line.slice(end));
   }
-  paintAttribute(element, 'title', line);
+  paintAttribute(element, 'title', title);
   paintHidden(element, !line);
 }
 
@@ -55,7 +62,8 @@ export function createChartSummary({ $, openUnit }: ChartSummaryNeeds): (pass: J
     paintShort('breakout', { text: breakoutText(pass) });
     const setup = setupLine(pass);
     paintLine(part('pullback'), { ...setup, title: setup.text });
-    paintShort('gap', { text: session.gapCue?.text ?? '', title: session.gapCue?.description });
-    paintSession(part('session'), session.line);
+    const { text: gap = '', prices = '', description } = session.gapCue ?? {};
+    paintAround(part('gap'), gap, 'gap-prices', `${prices} · `, joined([gap, description], '\n'));
+    paintAround(part('session'), session.line, 'session-opening', sessionOpening, session.line);
   };
 }

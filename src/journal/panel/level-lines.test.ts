@@ -34,7 +34,10 @@ const waiting = 'TP personnalisé en attente d’une entrée valide.';
 
 test('the levels are those of the bias, or follow the target that the trader chose', () => {
   expect(read()).toEqual([planned, `${horizon} · TP projeté`]);
-  expect(read({ levels: ready })).toEqual([planned, `${horizon} · TP projeté · R/R 1,4:1 · visé 2,0:1`]);
+  expect(read({ levels: ready })).toEqual([
+    planned,
+    `${horizon} · TP projeté · R/R du scénario 1,4:1 · visé 2,0:1`,
+  ]);
   expect(read({ levels: ready, targets })).toEqual([
     own,
     `${horizon} · TP personnalisé · R/R 1,4:1 · visé 2,0:1`,

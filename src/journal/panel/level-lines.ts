@@ -58,10 +58,11 @@ function projectionText(pass: JournalPass): string {
   const { trade, bias, market } = pass;
   const { general, plan } = bias;
   const basis = trade?.levels?.ready ? trade.levels.basis : undefined;
-  const reached = `R/R ${ratioFormat(basis?.actualRewardRisk)}:1`;
+  const own = ownTarget(pass);
+  // Only the trader's own levels are those beside this text; without them the ratio is that of the scenario's.
+  const reached = `${own?.levels ? 'R/R' : 'R/R du scénario'} ${ratioFormat(basis?.actualRewardRisk)}:1`;
   const notice =
     basis?.rewardRiskMet === false ? `${reached} · visé ${ratioFormat(trade?.rewardRisk)}:1` : undefined;
-  const own = ownTarget(pass);
   if (own?.levels) return `TP personnalisé · ${notice ?? reached}`;
   if (own)
     return (

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { priceChannel } from '../../chart/indicators/chart-price-indicators';
 import { randomBars } from '../../market-time/candles/random-bars.fixture';
 import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
@@ -7,6 +8,7 @@ import { dailyFibonacciReaction } from './daily-fibonacci';
 import { failedSwingExtremes, structureFailureVote } from './failed-extremes';
 import { analyzeFibonacciRetracement } from './fibonacci-retracement';
 import { priceImpulse } from './price-impulse';
+import { commentaryPriceLevels } from './price-levels';
 import { applyRegimeBias, priceVolumeRegime } from './regime';
 import { applyRegimeOutlook } from './regime-outlook';
 import { marketSetupHistory, marketSetups } from './setups';
@@ -229,6 +231,18 @@ test('the stretch has a threshold from the 520th bar on and is read once a bar',
   expect(marketStretch(source).bar).toBe(bars[520]);
 });
 
+test('after a weekend the channel goes on by whole candles', () => {
+  const sunday = Date.parse('2026-03-08T18:00-04:00');
+  const friday = Date.parse('2026-03-06T17:00-05:00');
+  const bars = Array.from({ length: 20 }, (_, index): Bar => {
+    const c = 100 + index;
+    return { time: index < 19 ? friday - (19 - index) * minute : sunday, o: c, h: c + 1, l: c - 1, c };
+  });
+  const middleAt = (time: number) => commentaryPriceLevels(priceChannel(bars), [], 120, time).channel?.middle;
+  expect(middleAt(sunday + minute / 2)).toBeCloseTo(119.5, 9);
+  expect(middleAt(sunday + 1.5 * minute)).toBeCloseTo(120, 9);
+});
+
 test('a price within half a tick is on its trend line', () => {
   const [first, second] = barsOf([
     [100, 101, 99, 100],
@@ -239,6 +253,7 @@ test('a price within half a tick is on its trend line', () => {
     first,
     second,
     direction: 0,
+    wayTo: () => 1,
     priceAt: () => price,
   });
   const read = (high: number, low: number, price: number) =>

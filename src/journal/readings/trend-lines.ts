@@ -6,6 +6,8 @@ import { compare } from '../measures';
 export interface TrendLineLevel extends TrendAnchor {
   level: number;
   side: number;
+  /** Start of the forming bar. */
+  next?: number;
 }
 
 /** Where a price stands against the trend lines of a unit. */
@@ -35,19 +37,20 @@ function relationTo(line: TrendLineLevel): string {
   return `Prix ${relation} la ligne des ${lineName(line)}`;
 }
 
-/** Reads the trend lines at a price and a time. */
+/** Reads the trend lines at a price and a time; `next` is the start of the bar after those that made them. */
 export function trendLineAnalysis(
   anchors: readonly TrendAnchor[],
   price: number | undefined,
   time: number | undefined,
   tickSize?: number,
+  next?: number,
 ): TrendLineReading | undefined {
   if (!Number.isFinite(price) || !Number.isFinite(time)) return undefined;
   const band = tickSize! > 0 ? tickSize! / 2 : 1e-8;
   const lines: TrendLineLevel[] = [];
   for (const anchor of anchors) {
-    const level = anchor.second.time <= time! ? anchor.priceAt(time!) : Number.NaN;
-    if (Number.isFinite(level)) lines.push({ ...anchor, level, side: compare(price! - level, band) });
+    const level = anchor.second.time <= time! ? anchor.priceAt(time!, next) : Number.NaN;
+    if (Number.isFinite(level)) lines.push({ ...anchor, level, side: compare(price! - level, band), next });
   }
   if (!lines.length) return undefined;
   const high = lines.find(({ field }) => field === 'h');

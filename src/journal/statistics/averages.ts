@@ -45,11 +45,11 @@ export function priceAge(
  * and the bar that confirmed it don't count.
  */
 export function trendLineAge(bars: readonly Bar[], line: TrendLineLevel): TrendLineAge | undefined {
-  const { direction: slope, field, second, priceAt } = line;
+  const { direction: slope, field, second, priceAt, next } = line;
   if (!slope || !barAtTime(bars, second.time)) return undefined;
   const start = firstBarFrom(bars, second.time) + 2;
   const direction = field === 'l' ? 1 : -1;
-  const holds = ({ c, time }: Bar) => (c - priceAt(time)) * direction >= 0;
+  const holds = ({ c, time }: Bar) => (c - priceAt(time, next)) * direction >= 0;
   let first = bars.length;
   while (first > start && holds(bars[first - 1])) first--;
   return { direction, field, slope, count: bars.length - first, since: bars[first]?.time };

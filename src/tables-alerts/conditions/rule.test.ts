@@ -163,6 +163,22 @@ test.each(ruleTypes)('%s: sometimes yes, sometimes no, never a fault', type => {
     expect(() => evaluateTestRule(rule, { closed })).not.toThrow();
 });
 
+test('a trend line is crossed as often after a weekend as between two bars that follow each other', () => {
+  const bars = random.slice(0, 600);
+  let crossed = 0;
+  for (let last = 60; last < bars.length; last += 2) {
+    const closed = bars.slice(last - 60, last + 1);
+    const rested = [...closed.slice(0, -1), { ...closed[60], time: closed[60].time + 49 * 3_600_000 }];
+    for (const direction of [1, -1]) {
+      const rule = { type: 'trend-line', direction };
+      const answer = evaluateTestRule(rule, { closed });
+      expect(evaluateTestRule(rule, { closed: rested })).toBe(answer);
+      if (answer) crossed++;
+    }
+  }
+  expect(crossed).toBeGreaterThan(10);
+});
+
 test('averages end at 600', () => {
   const bars = randomBars(600);
   const mean = bars.reduce((sum, { c }) => sum + c, 0) / 600;

@@ -186,7 +186,8 @@ const readings: Record<Exclude<RuleType, 'bar-change' | 'bar-range'>, Reading> =
   'trend-line'({ prior, previous, last, direction }) {
     const line = trendLineAnchors(prior).find(({ field }) => field === (direction > 0 ? 'h' : 'l'));
     if (!line) return undefined;
-    return crosses(previous.c - line.priceAt(previous.time), last.c - line.priceAt(last.time), direction);
+    const { time } = last;
+    return crosses(previous.c - line.priceAt(previous.time), last.c - line.priceAt(time, time), direction);
   },
 
   fibo({ rule: { threshold = Number.NaN }, previous, last, direction }) {

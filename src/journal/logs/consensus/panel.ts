@@ -1,6 +1,7 @@
 import { render } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
+import { alertDate } from '../../../shell/formats';
 import type { StorageArea } from '../../../shell/host';
 import type { Lookup } from '../../../shell/lookup';
 import { paintHidden, paintText } from '../../../shell/paint';
@@ -62,6 +63,7 @@ export function setupChartConsensusLog({
   let selectedId: string | undefined;
   let savedAt: number | undefined;
   let message = firstMessage;
+  let today: string | undefined;
   /** Until the stored log is there. */
   let queue: ConsensusObservation[] | undefined = [];
 
@@ -104,8 +106,8 @@ export function setupChartConsensusLog({
     paintHidden(status, !text);
     clearer.disabled = selectedId === undefined;
     const view = (row: ConsensusLogRow) => {
-      const state = { selected: row.id === selectedId, paused: paused && row.id === active?.id };
-      return guard([row, state.selected, state.paused], () => proposalRow(row, state, actions));
+      const state = { selected: row.id === selectedId, paused: paused && row.id === active?.id, today };
+      return guard([row, ...Object.values(state)], () => proposalRow(row, state, actions));
     };
     render(
       repeat(rows, ({ id }) => id, view),
@@ -137,6 +139,7 @@ export function setupChartConsensusLog({
       return;
     }
     message = emptyMessage(observation);
+    today = alertDate(observation.time);
     const changed = timeline.observe(observation);
     refresh();
     save(changed);

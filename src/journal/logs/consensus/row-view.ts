@@ -15,6 +15,8 @@ export interface ProposalActions {
 export interface ProposalState {
   selected: boolean;
   paused: boolean;
+  /** The date that a slim log leaves out. */
+  today?: string;
 }
 
 /** A click within a row that isn't one on the row. */
@@ -26,7 +28,7 @@ const own = (run: (button: HTMLElement) => void) => (event: Event) => {
 /** A proposal as a row of the log's table. */
 export function proposalRow(
   row: ConsensusLogRow,
-  { selected, paused }: ProposalState,
+  { selected, paused, today }: ProposalState,
   { select, explain }: ProposalActions,
 ): TemplateResult {
   const { id, side, start, end, durationMs, technicalRisk } = row;
@@ -42,8 +44,8 @@ export function proposalRow(
               @click=${own(button => explain(row, button))}>Arguments</button>`
           : nothing
       }</th>
-    <td class="chart-log-field"><small>IN</small> ${chartLogTimestamp(start)}</td>
-    <td class="chart-log-field"><small>OUT</small> ${end === undefined ? missing : chartLogTimestamp(end)}</td>
+    <td class="chart-log-field"><small>IN</small> ${chartLogTimestamp(start, today)}</td>
+    <td class="chart-log-field"><small>OUT</small> ${end === undefined ? missing : chartLogTimestamp(end, today)}</td>
     <td class="chart-log-field"><small>Durée</small> ${logDuration(0, durationMs)}</td>
     <td class="chart-log-field"><small>État</small> <span>${stateText(row, paused)}${
       tag
