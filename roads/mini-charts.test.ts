@@ -10,6 +10,23 @@ const says = (page: Page, slot: string, text: RegExp) =>
 const charts = (page: Page, name: string) =>
   expect.poll(() => page.evaluate(() => panel.displayMarket()?.contract?.name)).toBe(name);
 
+/** Waits until nothing lies over the title of a panel, and no card hides a part of its text. */
+async function inSight(page: Page, key: string): Promise<void> {
+  await expect
+    .poll(() =>
+      page.evaluate(key => {
+        const title = document.querySelector(`#chart-mini-${key}-panel h3`)!;
+        const { x, y } = title.getBoundingClientRect();
+        const lines = [...document.querySelectorAll('.chart-mini-card > small')];
+        const isCut = lines.some(
+          line => line.scrollWidth > line.clientWidth || line.scrollHeight > line.clientHeight,
+        );
+        return !isCut && document.elementFromPoint(x + 5, y + 5) === title;
+      }, key),
+    )
+    .toBe(true);
+}
+
 async function toggle({ page, press }: Road, key: string): Promise<void> {
   await press(`chart-mini-${key}`);
   await page.keyboard.press('Escape');
@@ -92,12 +109,15 @@ test('the cards move neither the chart nor an order button', () =>
     await toggle(road, 'futures');
     await says(page, 'MES', /60\/60/);
     await page.locator('#dom-zirivez-buy-market').waitFor();
+    await inSight(page, 'futures');
     // Both in one task: the ladder's own notes come and go.
     const [shown, closed] = await page.evaluate(() => {
       const places = () =>
         [...document.querySelectorAll('.chart-plot, #dom-zirivez-buy-market')].map(element =>
           JSON.stringify(element.getBoundingClientRect()),
         );
+      // They are brought into sight below the ladder.
+      document.getElementById('chart-right-tools')!.scrollTop = 0;
       const before = places();
       panel.miniCharts!.dock!.toggle('futures');
       return [before, places()];
@@ -113,7 +133,9 @@ test('on the phone the cards come from public Finviz, and no relay is asked', ()
     await page.tap('#android-mobile-preferences');
     await road.press('chart-mini-futures');
     await says(page, 'MES', /Finviz différé · ES · 5 min/);
+    await inSight(page, 'futures');
     await road.press('chart-mini-nasdaq');
     await says(page, 'AAPL', /Finviz différé · Aperçu journalier/);
+    await inSight(page, 'nasdaq');
     expect(asked.filter(request => /ibkr|8765/.test(request))).toEqual([]);
   }));

@@ -19,12 +19,16 @@ const status = () => expect.poll(() => part('status').textContent);
 const cells = (symbol: string) =>
   [...part('rows').querySelectorAll('tr')].find(row => row.cells[1].textContent === symbol)?.cells;
 
+/** Later than the calendar below the table reaches. */
+const nextEarnings = new Date(Date.now() + 60 * 86_400_000);
+
 /** An export of the index in which the ten first companies gain and the others lose. */
 function screener(price = 110): Response {
+  const earnings = nextEarnings.toLocaleDateString('en-US', { timeZone: 'UTC' });
   const rows = ndxConstituents.map(
-    ([symbol], index) => `${symbol},Technology,${index < 10 ? price : 90},5,100,30`,
+    ([symbol], index) => `${symbol},Technology,${index < 10 ? price : 90},5,100,30,${earnings}`,
   );
-  return new Response(['Ticker,Sector,Price,Volume,Prev Close,P/E', ...rows].join('\n'));
+  return new Response(['Ticker,Sector,Price,Volume,Prev Close,P/E,Earnings Date', ...rows].join('\n'));
 }
 
 beforeEach(() => {
@@ -54,6 +58,8 @@ test('the trader sees the index move, and the row that he is on stays his', asyn
   expect(cells('AAPL')![3].textContent).toBe('13,05 %');
   await status().toContain('101/101 cotations');
   expect(cells('AAPL')![12].textContent).toBe('+10,00');
+  expect(cells('AAPL')![4].textContent).toContain(nextEarnings.toISOString().slice(0, 10));
+  expect(part('earnings').textContent).toContain('Aucune annonce affichée.');
   expect(part('breadth-change').textContent).toContain('10 / 91');
   await expect.poll(() => part('heatmap').querySelector('section p')?.textContent).toContain('Technologie');
 

@@ -7,6 +7,7 @@ import { nasdaqFinvizBreadth } from './breadth/breadth';
 import { nasdaqFinvizRanges, rangeDay } from './breadth/ranges';
 import { nasdaqFinvizEarningRows, nextEarnings } from './earnings/rows';
 import { nasdaqFinvizFundamentals, nasdaqFinvizIssuer } from './fundamentals/finviz-records';
+import { readTile } from './heatmap/reading';
 import { weightTiles } from './heatmap/tiles';
 import type { NasdaqQuote } from './quotes/quote';
 import { rankNasdaqLeaders } from './rankings/rank';
@@ -144,6 +145,15 @@ test('the next announcement is the first whose results aren’t out', () => {
   );
   expect(rows).toMatchObject([{ time, epsActual: 2 }, { date: '2026-06-05' }]);
   expect(nextEarnings(rows, '2026-03-06').get('AAPL')?.date).toBe('2026-06-05');
+});
+
+test('a tile explains a change only when there is one', () => {
+  const titleOf = (rollingReturns?: NasdaqQuote['rollingReturns']) => {
+    const known = { ...quote(1), price: 5, feed: 'Finviz Elite', rollingReturns };
+    return readTile(row('A', 9), undefined, known, { choice: 'change-pct', period: '1', now }).title;
+  };
+  expect(titleOf({ 1: { percent: 2, end: now } })).toContain('Fin de la variation glissante');
+  expect(titleOf()).toMatch(/Cotation indisponible pour cet horizon · Finviz Elite · [^·]+ NY$/);
 });
 
 test('companies without a value come last, by weight', () => {

@@ -161,9 +161,9 @@ export function setupMiniCharts(context: MiniChartsContext): MiniCharts {
       if (!open.delete(key)) open.add(key);
       update();
       if (!open.has(key)) return;
-      // Only the dock's own box scrolls: the order buttons above it stay where they are.
       paint();
       $('chart-mini-scroll')!.scrollTop = $(`chart-mini-${key}-panel`)!.offsetTop;
+      dock.scrollIntoView({ block: 'nearest' });
     },
     isOpen: () => open.size > 0,
     read: symbol => (open.size && main.replayAt === undefined ? read(symbol) : undefined),

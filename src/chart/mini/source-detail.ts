@@ -40,5 +40,6 @@ export function sourceDetail(
   const price =
     quote &&
     `Prix ${quote.source} · ${quote.observedAt ? 'coté' : 'reçu'} ${miniClock(quote.observedAt ?? quote.receivedAt)} NY`;
-  return line(candles, price, !last && delay, entry?.error, entry?.historyStatus);
+  // What is wrong comes first, then where the price comes from.
+  return line(entry?.error, price, candles, !last && delay, entry?.historyStatus);
 }

@@ -1,8 +1,5 @@
 import { comparisonPresets } from './comparison-contracts';
 
-/** Where the trader's choice is stored. */
-export const correlationKey = 'chartCorrelation';
-
 /** How many contracts can be compared at once. */
 export const mostCompared = 5;
 

@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Contract } from '../../feeds/types';
 import type { Bar } from '../../market-time/types';
 import { $ } from '../../shell/lookup';
+import { createSettings } from '../../shell/settings';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import markup from './dom.html?raw';
 import type { CorrelationContext, RelayComparison } from './sources';
 import { setupMarketCorrelation } from './study';
@@ -28,7 +30,6 @@ const primary: Bar[] = Array.from({ length: 40 }, (_, index) => {
 let asked: { contractId: string; startTime: string }[];
 let answer: (contractId: string) => Response;
 let relay: RelayComparison | undefined;
-const saved = vi.fn();
 const context = (more: Partial<CorrelationContext> = {}): CorrelationContext => ({
   token: 'token',
   contracts,
@@ -45,14 +46,19 @@ const history = () => {
   return Response.json({ success: true, bars });
 };
 
-function build() {
+async function build(chosen?: string[]) {
   const updated = vi.fn();
+  const area = createMemoryArea({
+    chartCorrelation: chosen && { enabled: true, selected: chosen, microsVersion: 2 },
+  });
+  const settings = createSettings(area);
   const study = setupMarketCorrelation({
     $,
-    save: saved,
+    settings,
     update: updated,
     readFallback: (_, { enabled }) => (enabled ? relay : undefined),
   });
+  await settings.restore();
   /** Follows the market until everything that it asks for has come. */
   async function settle(more?: Partial<CorrelationContext>) {
     const before = updated.mock.calls.length;
@@ -60,7 +66,7 @@ function build() {
     await vi.waitFor(() => expect(updated.mock.calls.length).toBeGreaterThan(before));
     return study.sync(context(more));
   }
-  return { study, settle };
+  return { study, settle, area };
 }
 
 const cells = () =>
@@ -73,7 +79,6 @@ beforeEach(() => {
   asked = [];
   answer = history;
   relay = undefined;
-  saved.mockClear();
   vi.stubGlobal('fetch', async (_: string, { body }: RequestInit) => {
     const request = JSON.parse(String(body));
     asked.push(request);
@@ -83,8 +88,7 @@ beforeEach(() => {
 afterEach(() => void vi.unstubAllGlobals());
 
 test('the chosen contracts are loaded once and compared on closed candles', async () => {
-  const { study, settle } = build();
-  study.restore({ enabled: true, selected: ['MES', 'MGC'], microsVersion: 2 });
+  const { study, settle } = await build(['MES', 'MGC']);
   const synced = await settle();
   expect(asked.map(({ contractId }) => contractId)).toEqual(['CON.F.US.MES.H26', 'CON.F.US.MGC.H26']);
   expect(synced.plot.map(({ label, color }) => [label, color])).toEqual([
@@ -114,10 +118,9 @@ test('the chosen contracts are loaded once and compared on closed candles', asyn
 test('a limit of requests ends the loading, and the relay steps in', async () => {
   answer = () => new Response('', { status: 429 });
   relay = { connected: false, rows: [], error: 'Connecte VevozudU ou Comptes IBKR pour les comparaisons.' };
-  const { study, settle } = build();
-  study.restore({ enabled: true, selected: ['MES', 'MGC'], microsVersion: 2 });
+  const { study, settle } = await build(['MES', 'MGC']);
   const synced = await settle();
-  expect(asked).toHaveLength(1);
+  expect(asked).toEqual([expect.objectContaining({ contractId: 'CON.F.US.MES.H26' })]);
   expect(synced.study(primary, 5)).toBeUndefined();
   expect(cells().map(row => row[3])).toEqual([relay.error, relay.error]);
   study.sync(context({ now: now + 60_000 }));
@@ -133,8 +136,7 @@ test('a limit of requests ends the loading, and the relay steps in', async () =>
 
 test('crude oil without candles comes from the large contract', async () => {
   answer = id => (id.includes('MCL') ? Response.json({ success: true, bars: [] }) : history());
-  const { study, settle } = build();
-  study.restore({ enabled: true, selected: ['MCL'], microsVersion: 2 });
+  const { settle } = await build(['MCL']);
   const cl = { ...contract('CL'), id: 'CON.F.US.CL.J26', name: 'CLJ6' };
   const mcl = { ...contract('MCL'), id: 'CON.F.US.MCL.J26', name: 'MCLJ6' };
   const synced = await settle({ contracts: [cl, mcl] });
@@ -142,8 +144,8 @@ test('crude oil without candles comes from the large contract', async () => {
   expect($('chart-correlation-legend')!.textContent).toMatch(/^MCL · CLJ6 · /);
 });
 
-test('the trader chooses up to five contracts in the dialog', () => {
-  const { study } = build();
+test('the trader chooses up to five contracts in the dialog', async () => {
+  const { study, area } = await build();
   const listed = [...contracts, contract('ZN'), contract('ZB'), contract('ENQ')];
   const draw = () => study.sync(context({ contracts: listed, token: undefined }));
   draw();
@@ -155,14 +157,13 @@ test('the trader chooses up to five contracts in the dialog', () => {
   extra.value = 'ZN';
   extra.dispatchEvent(new Event('change'));
   draw();
-  expect(saved).toHaveBeenLastCalledWith({
-    chartCorrelation: { enabled: false, selected: ['MES', 'MYM', 'MGC', 'MCL', 'ZN'], microsVersion: 2 },
-  });
+  await expect
+    .poll(() => area.get('chartCorrelation'))
+    .toEqual({
+      chartCorrelation: { enabled: false, selected: ['MES', 'MYM', 'MGC', 'MCL', 'ZN'], microsVersion: 2 },
+    });
   expect([boxes().length, extra.disabled]).toEqual([5, true]);
   boxes()[0].click();
   draw();
   expect([boxes()[0].checked, boxes()[0].disabled, extra.disabled]).toEqual([false, false, false]);
-  // What was stored comes too late.
-  study.restore({ enabled: true, selected: [] });
-  expect(study.enabled()).toBe(false);
 });

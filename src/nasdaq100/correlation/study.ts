@@ -1,14 +1,9 @@
 import type { Bar } from '../../market-time/types';
 import type { Lookup } from '../../shell/lookup';
 import { paintAttribute, paintText } from '../../shell/paint';
-import {
-  type CorrelationChoice,
-  choiceRecord,
-  colorBySelection,
-  correlationKey,
-  firstChoice,
-  storedChoice,
-} from './choice';
+import type { Settings } from '../../shell/settings';
+import { createSharedChoice } from '../../shell/shared-choice';
+import { type CorrelationChoice, choiceRecord, colorBySelection, storedChoice } from './choice';
 import { createChoiceList } from './choice-list';
 import type { ComparedLine, ComparisonLine } from './comparison-lines';
 import { createComparisonHistory } from './history';
@@ -22,7 +17,7 @@ import { type CorrelationSummary, summarizeCorrelations } from './summary';
 /** What the comparison of markets needs. */
 export interface CorrelationNeeds {
   $: Lookup;
-  save(values: Record<string, unknown>): void;
+  settings: Pick<Settings, 'add' | 'save'>;
   /** Asks for a panel pass. */
   update(): void;
   /** The relay's bars, for what VevozudU can't give. */
@@ -47,8 +42,6 @@ export interface MarketCorrelation {
   drawLegend(lines?: readonly ComparisonLine[]): void;
   enabled(): boolean;
   hasSelected(label: string): boolean;
-  /** Takes over the stored choice, unless the trader was faster. */
-  restore(stored: unknown): void;
 }
 
 /** What the views of the study show: the last report, and why some contracts are missing in it. */
@@ -62,7 +55,7 @@ export interface ShownStudy {
 /** Builds the comparison of markets with its dialog and its legend. */
 export function setupMarketCorrelation({
   $,
-  save,
+  settings,
   update,
   readFallback = () => undefined,
 }: CorrelationNeeds): MarketCorrelation {
@@ -70,29 +63,27 @@ export function setupMarketCorrelation({
   const status = $('chart-correlation-status')!;
   const history = createComparisonHistory(update);
   const readSources = createSourceReader(history, readFallback);
-  const list = createChoiceList($, change, update);
+  const chosen = createSharedChoice(settings, {
+    name: 'correlation',
+    key: 'chartCorrelation',
+    parse: storedChoice,
+    store: choiceRecord,
+    changed(choice) {
+      shown = { ...shown, choice, colors: colorBySelection(choice.selected) };
+      update();
+    },
+  });
+  const list = createChoiceList($, chosen.change, update);
   const drawTable = createStudyTable($);
   const legend = createCorrelationLegend($('chart-correlation-legend')!);
   let shown: ShownStudy = {
-    choice: firstChoice,
-    colors: colorBySelection(firstChoice.selected),
+    choice: chosen.value,
+    colors: colorBySelection(chosen.value.selected),
     issues: new Map(),
   };
-  let isTouched = false;
   let lines: readonly ComparisonLine[] = [];
   /** What the last report is about. */
   let subject = '';
-
-  function choose(choice: CorrelationChoice): void {
-    shown = { ...shown, choice, colors: colorBySelection(choice.selected) };
-  }
-
-  function change(next: CorrelationChoice): void {
-    isTouched = true;
-    choose(next);
-    save({ [correlationKey]: choiceRecord(next) });
-    update();
-  }
 
   function sync(context: CorrelationContext): CorrelationSync {
     const { now, contract, replay } = context;
@@ -142,8 +133,5 @@ export function setupMarketCorrelation({
     },
     enabled: () => shown.choice.enabled,
     hasSelected: label => shown.choice.enabled && shown.choice.selected.includes(label),
-    restore(stored) {
-      if (!isTouched && stored) choose(storedChoice(stored));
-    },
   };
 }

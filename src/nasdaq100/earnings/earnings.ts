@@ -73,6 +73,8 @@ export function setupNasdaqFinvizEarnings(
   let isOpen = false;
   let state: FinvizFeedState = 'idle';
   let quoted: readonly FinvizEvent[] = [];
+  /** All announcements, and those of the next days, which the list shows. */
+  let known: FinvizEvent[] = [];
   let rows: FinvizEvent[] = [];
 
   function showStatus(snapshot: FinvizEarningsSnapshot | undefined): void {
@@ -87,11 +89,10 @@ export function setupNasdaqFinvizEarnings(
   }
 
   function update(snapshot: FinvizEarningsSnapshot | undefined): void {
+    known = nasdaqFinvizEarningRows(quoted, snapshot?.events ?? []);
     const today = sessionClock(Date.now()).date;
     const last = dayAfter(today, daysShown - 1);
-    rows = nasdaqFinvizEarningRows(quoted, snapshot?.events ?? []).filter(
-      ({ date }) => date >= today && date <= last,
-    );
+    rows = known.filter(({ date }) => date >= today && date <= last);
     const money = (value: number | undefined, { currency }: FinvizEvent) =>
       value === undefined ? missing : figure(value) + (currency === 'USD' ? ' $ US' : '');
     paintRows(
@@ -150,7 +151,7 @@ export function setupNasdaqFinvizEarnings(
       quoted = found;
       update(feed.snapshot());
     },
-    next: () => nextEarnings(rows, sessionClock(Date.now()).date),
+    next: () => nextEarnings(known, sessionClock(Date.now()).date),
     dispose: feed.dispose,
   };
 }

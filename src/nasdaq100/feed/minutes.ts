@@ -57,8 +57,11 @@ export function createMinuteKeeper(
     const onPartial = (histories: MinuteHistories) => {
       if (job === own) take(histories);
     };
+    const onRest = (until: number) => {
+      if (job === own) dueAt = until;
+    };
     try {
-      await loader.load(access, { symbols: wanted, observedAt, signal: own.signal, onPartial });
+      await loader.load(access, { symbols: wanted, observedAt, signal: own.signal, onPartial, onRest });
     } catch (error) {
       if (job !== own) return;
       const { kind = 'network', retryAfter = 0 } =

@@ -46,7 +46,7 @@ function changeColor(percent: number | undefined): string {
 function describeTime(change: PeriodReturn | undefined, quote: NasdaqQuote, period: PeriodKey): string {
   const end = change?.end ?? quote.time;
   if (!Number.isFinite(end)) return '';
-  const isRolling = rollingMinutes(period) !== undefined && change === quote.rollingReturns?.[period];
+  const isRolling = change && rollingMinutes(period) && change === quote.rollingReturns?.[period];
   const isReceived = quote.tradeTime === false && period === 'regular';
   return join([
     change?.source ?? quote.feed,

@@ -1,50 +1,106 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { minute } from '../../market-time/time/clock';
 import { parseEarnings } from './earnings-csv';
+import type { EarningsEvent } from './earnings-event';
 import { createResultChecks } from './published-results';
 
-const start = Date.parse('2026-01-28T10:00-05:00');
-const symbols = Array.from({ length: 12 }, (_, index) => `S${index}`);
-const events = parseEarnings(`symbol,date,time\n${symbols.map(name => `${name},2026-01-28,bmo`).join('\n')}`);
+const today = '2026-01-28';
+const at = (clock: string) => Date.parse(`${today}T${clock}-05:00`);
+/** From the heaviest to the lightest. */
+const companies = [
+  'AAPL',
+  'NVDA',
+  'MSFT',
+  'AMZN',
+  'GOOGL',
+  'AVGO',
+  'META',
+  'TSLA',
+  'AMD',
+  'COST',
+  'NFLX',
+  'ADI',
+];
+const announced = (symbols: readonly string[], date = today) =>
+  parseEarnings(
+    `symbol,date,time\n${symbols
+      .toSorted()
+      .map(name => `${name},${date},amc`)
+      .join('\n')}`,
+  );
 
-function checks(answer: unknown, key?: string) {
-  const request = vi.fn(async (_params: { symbol?: unknown }) => answer);
+function checks(announcements: EarningsEvent[], answer: () => unknown, key: string | undefined = 'key') {
+  let events = announcements;
+  const request = vi.fn(async (_: { symbol?: unknown }) => answer());
   const check = createResultChecks({
     credential: async () => key,
     request,
     events: () => events,
-    merge: async () => {},
+    async merge(incoming) {
+      const found = new Map(incoming.map(event => [event.symbol, event]));
+      events = events.map(event => found.get(event.symbol) ?? event);
+    },
   });
-  return { check, asked: () => request.mock.calls.map(([{ symbol }]) => symbol) };
+  return {
+    asked: () => request.mock.calls.map(([{ symbol }]) => symbol),
+    results: () => events.filter(({ actual }) => actual !== undefined).length,
+    /** Looks twice a minute. */
+    async play(from: number, to: number) {
+      for (let now = from; now < to; now += minute / 2) {
+        vi.setSystemTime(now);
+        await check(events, now);
+      }
+    },
+  };
 }
 
-test('the few requests of a day are spread over the companies', async () => {
-  const { check, asked } = checks({ quarterlyEarnings: [] }, 'key');
-  const [first] = events;
-  await check([first], start - 31 * minute);
-  expect(asked()).toEqual([]);
-  await check([first], start);
-  await check(events, start + minute - 1);
-  await check([first], start + 44 * minute);
-  expect(asked()).toEqual(['S0']);
-  await check([first], start + 45 * minute);
-  expect(asked()).toEqual(['S0', 'S0']);
-  for (let count = 46; count < 70; count++) await check(events, start + count * minute);
-  expect(asked()).toHaveLength(8);
-  await check(events, start + 24 * 60 * minute);
-  expect(asked()).toHaveLength(9);
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+// All are asked from 16:00 on, every ten minutes until the service has results, and then every minute.
+test.each([
+  [1, 1, 2],
+  [4, 4, 8],
+  [8, 3, 8],
+  [12, 3, 8],
+])(
+  'of %i companies whose results are listed late, %i are known after %i looks',
+  async (count, known, looks) => {
+    const reportedDate = today;
+    const evening = checks(announced(companies.slice(0, count)), () => ({
+      quarterlyEarnings: Date.now() < at('16:45') ? [] : [{ reportedDate, reportedEPS: '1.5' }],
+    }));
+    await evening.play(at('15:59'), at('16:01'));
+    expect(evening.asked()).toEqual(['AAPL']);
+    await evening.play(at('16:01'), at('23:00'));
+    expect([evening.results(), evening.asked().length]).toEqual([known, looks]);
+    expect(evening.asked().slice(0, count)).toEqual(companies.slice(0, Math.min(count, looks)));
+  },
+);
+
+test('results of earlier days get only the looks that the companies of today leave', async () => {
+  const old = announced(['ADBE', 'ADP', 'AEP', 'APP'], '2026-01-20');
+  const { play, asked } = checks([...old, ...announced(companies.slice(0, 6))], () => ({
+    quarterlyEarnings: [],
+  }));
+  await play(at('09:00'), at('16:00'));
+  expect(asked()).toHaveLength(2);
+  await play(at('16:00'), at('23:00'));
+  expect(asked().slice(2)).toEqual(companies.slice(0, 6));
+  await play(at('23:00') + 60 * minute, at('23:00') + 120 * minute);
+  expect(asked().length).toBeGreaterThan(8);
 });
 
 test('an answer without quarters means an hour of rest', async () => {
-  const { check, asked } = checks({}, 'key');
-  for (const count of [0, 1, 59]) await check(events, start + count * minute);
-  expect(asked()).toEqual(['S0']);
-  await check(events, start + 60 * minute);
+  const { play, asked } = checks(announced(companies), () => ({}));
+  await play(at('16:00'), at('17:00'));
+  expect(asked()).toEqual(['AAPL']);
+  await play(at('17:00'), at('17:01'));
   expect(asked()).toHaveLength(2);
 });
 
-test('nothing is asked without a key, and that costs none of the requests', async () => {
-  const { check, asked } = checks({});
-  for (let count = 0; count < 20; count++) await check(events, start + count * minute);
+test('nothing is asked without a key, and that costs none of the looks', async () => {
+  const { play, asked } = checks(announced(companies), () => ({}), '');
+  await play(at('16:00'), at('17:00'));
   expect(asked()).toEqual([]);
 });

@@ -23,6 +23,8 @@ export interface HistoryRequest extends Pick<FinvizRequest, 'fetcher' | 'signal'
   observedAt?: number;
   /** Gets what is there so far. */
   onPartial?(histories: MinuteHistories): void;
+  /** Told when everybody was asked too short a while ago: from when on one of the symbols may be asked again. */
+  onRest?(until: number): void;
 }
 
 /** Loads the closed minutes of the stock market's day. */
@@ -108,13 +110,15 @@ export function createFinvizHeatmapHistory(
     const reach = Math.min(observedAt, session.end);
     const expectedEnd = reach - (reach % minute);
     if (expectedEnd < session.start + minute) return held();
-    const wanted = symbols.filter(symbol => {
-      if ((candles.get(symbol)?.at(-1)?.endTime ?? 0) >= expectedEnd) return false;
+    const turnOf = (symbol: string) => {
       const attempt = attempts.get(symbol) ?? 0;
       // The last minutes of the day were not there yet.
       const missesClose = expectedEnd === session.end && attempt < session.end;
-      return missesClose || Date.now() - attempt >= retryAfter;
-    });
+      return missesClose ? 0 : attempt + retryAfter;
+    };
+    const behind = symbols.filter(symbol => (candles.get(symbol)?.at(-1)?.endTime ?? 0) < expectedEnd);
+    const wanted = behind.filter(symbol => turnOf(symbol) <= Date.now());
+    if (behind.length && !wanted.length) request.onRest?.(Math.min(...behind.map(turnOf)));
 
     let finished = 0;
     let refusal: ServiceError | undefined;

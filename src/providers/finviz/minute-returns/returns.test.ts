@@ -34,10 +34,21 @@ test.each([
 
 test('closed minutes tell the first changes of the day, from its open', () => {
   const tracker = createFinvizHeatmapReturns();
-  tracker.update(snapshot(at(opening + 5, 30), 110));
+  tracker.update({ ...snapshot(at(opening + 5, 30), 110), quotes: [] });
   const returns = tracker.seed(new Map([['AAPL', candles(6)]])).get('AAPL')!;
   expect(Object.keys(returns)).toEqual(['1', '5']);
   expect(returns[5]).toMatchObject({ referencePrice: 99, historical: true, end: at(opening + 5) });
+});
+
+test('a present quote is compared with the minute that ended then, however long ago the minutes were loaded', () => {
+  const tracker = createFinvizHeatmapReturns();
+  tracker.update(snapshot(at(opening + 5, 30), 110));
+  const histories = new Map([['AAPL', candles(5)]]);
+  expect(tracker.seed(histories).get('AAPL')![5]).toMatchObject({ referencePrice: 99, changeUsd: 11 });
+  const later = tracker.update(snapshot(at(opening + 19, 59), 130)).get('AAPL')!;
+  expect(later).toEqual({ 15: expect.objectContaining({ referencePrice: 103, end: at(opening + 19, 59) }) });
+  // Nobody knows the minute after those that were loaded.
+  expect(tracker.update(snapshot(at(opening + 21), 130)).get('AAPL')?.[15]).toBeUndefined();
 });
 
 test('received quotes replace the minutes when they reach back closely enough', () => {

@@ -66,6 +66,12 @@ function sampleAt(samples: readonly Sample[], time: number): Sample | undefined 
   return samples[low - 1];
 }
 
+/** The price at a whole minute of a session, as its closed minutes tell it. */
+function priceAt(minutes: readonly ClosedMinute[], session: CashSession, time: number): number | undefined {
+  if (time === session.start) return minutes.find(found => found.time === time)?.o;
+  return minutes.find(({ endTime }) => endTime === time)?.c;
+}
+
 /** The changes that the closed minutes of a session tell at a time. */
 function candlePerformance(
   minutes: readonly ClosedMinute[],
@@ -76,15 +82,9 @@ function candlePerformance(
   const reference = Math.min(time, session.end);
   const latest = minutes.findLast(({ endTime }) => endTime <= reference);
   if (!latest || reference - latest.endTime > longestGap) return returns;
-  const [first] = minutes;
   for (const length of returnMinutes) {
     const start = latest.endTime - length * minute;
-    if (start < session.start) continue;
-    const opens = start === session.start;
-    const baseline = opens
-      ? first.time === start && first.o
-      : minutes.find(({ endTime }) => endTime === start)?.c;
-    const change = finvizPricePerformance(latest.c, baseline || undefined);
+    const change = finvizPricePerformance(latest.c, priceAt(minutes, session, start));
     if (!change) continue;
     const source = 'Finviz Elite · bougies clôturées 1 min';
     returns[length] = { ...change, start, end: latest.endTime, source, historical: true };
@@ -112,17 +112,27 @@ export function createFinvizHeatmapReturns(): FinvizHeatmapReturns {
     samples.set(symbol, known);
   }
 
-  function sampledReturns(symbol: string, price: number): Record<number, FinvizPeriodReturn> {
+  /** The price of a stock so many minutes ago: a quote of then, else the close of the minute that had just ended. */
+  function baselineOf(symbol: string, length: number): Sample | undefined {
+    const time = latestTime - length * minute;
+    const sample = sampleAt(samples.get(symbol) ?? [], time);
+    if (sample && time - sample.time <= tolerance) return sample;
+    // That close may be a minute too old, which would double the shortest length.
+    if (length === 1) return undefined;
+    const start = time - (time % minute);
+    const price = priceAt(candles.get(symbol) ?? [], session!, start);
+    return price === undefined ? undefined : { time: start, price };
+  }
+
+  /** How far the present quote of a stock is from its earlier prices. */
+  function quotedReturns(symbol: string, price: number): Record<number, FinvizPeriodReturn> {
     const returns: Record<number, FinvizPeriodReturn> = {};
-    const known = samples.get(symbol) ?? [];
     for (const length of returnMinutes) {
-      const cutoff = latestTime - length * minute;
-      const baseline = sampleAt(known, cutoff);
-      const isNear = baseline && cutoff - baseline.time <= tolerance;
-      const change = isNear && finvizPricePerformance(price, baseline.price);
+      const baseline = baselineOf(symbol, length);
+      const change = finvizPricePerformance(price, baseline?.price);
       if (!change) continue;
       const source = 'Finviz Elite · cotations reçues';
-      returns[length] = { ...change, start: baseline.time, end: latestTime, source };
+      returns[length] = { ...change, start: baseline!.time, end: latestTime, source };
     }
     return returns;
   }
@@ -132,10 +142,12 @@ export function createFinvizHeatmapReturns(): FinvizHeatmapReturns {
     const prices = new Map(quotes.map(({ symbol, price }) => [symbol, price]));
     for (const symbol of new Set([...prices.keys(), ...candles.keys()])) {
       const price = prices.get(symbol);
-      const found = {
-        ...candlePerformance(candles.get(symbol) ?? [], session!, latestTime),
-        ...(isTrading && price !== undefined && sampledReturns(symbol, price)),
-      };
+      const closed = candlePerformance(candles.get(symbol) ?? [], session!, latestTime);
+      const isQuoted = isTrading && price !== undefined;
+      // While the price is known, no change of some minutes ago stands in for the present one.
+      const found = isQuoted
+        ? { ...(closed[1] && { 1: closed[1] }), ...quotedReturns(symbol, price) }
+        : closed;
       if (Object.keys(found).length) returns.set(symbol, found);
     }
     return (result = returns);
