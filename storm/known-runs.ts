@@ -2,6 +2,18 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'a target that was reached at once passed for an old order that had opened the position',
+      ['0 calm', '0 lag 300', '0 slow 200', '3000 A buy 1 tp=20 sl=40', '800 price 6', '9000 price 0'],
+    ],
+    [
+      'a position that was entered right after a stop passed for its doing',
+      ['0 calm', '0 B sell 1 tp=40 sl=40', '900 price 11', '300 A buy 1 tp=40 sl=40', '9000 A close'],
+    ],
+    [
+      'what one window entered passed for the doing of an exit from another',
+      ['0 calm', '0 A sell 3', '3000 A leave 1', '1000 A leave 2', '9000 B buy 3', '9000 A close'],
+    ],
+    [
       'no close left while one list failed',
       ['0 A buy 1 tp=40 sl=40', '3000 fail orders 500 30', '1000 A close', '4000 A close', '4000 A close'],
     ],
@@ -695,6 +707,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
     ],
   ],
   rithmic: [
+    [
+      'a close that the relay carried out late rang after it had filled',
+      ['0 calm', '0 flats 3000', '3000 A buy 1', '9000 A close', '9000 price 0'],
+    ],
     [
       'an order to go short passed for an exit of the position before',
       ['0 calm', '0 A buy 2', '3000 A leave 1', '3000 A leave 1', '9000 A sell 1 limit=8', '60000 A open'],

@@ -1,5 +1,5 @@
+import type { StayingWarning } from '../trading/dangers/dangers';
 import { renderStayingWarnings } from '../trading/desk/staying-warnings';
-import type { StayingWarning } from '../trading/zirivez/types';
 import type { Panel } from './panel';
 
 const relayText = (broker: string) =>

@@ -2,11 +2,21 @@ import type { Eyes } from './eyes';
 
 /** An alarm may come so many ms before the danger that it is about counts as one here. */
 const patience = 2000;
+/** An exit that didn't leave is told within so many ms. */
+const exitPatience = 5000;
 
-/** On a day on which nothing goes wrong nothing rings, unless the trader has brought a danger about himself. */
-export function judgeCalm({ court, now, breach, wasInDanger }: Eyes) {
+/**
+ * On a day on which nothing goes wrong nothing rings, unless the trader has brought a danger about himself, or is still
+ * in a position that he wanted to leave.
+ */
+export function judgeCalm({ court, now, held, breach, wasInDanger, endanger }: Eyes) {
+  const isKept = ({ kind, results, answeredAt = 0 }: (typeof court.intents)[number]) =>
+    kind === 'exit' &&
+    now() - answeredAt < exitPatience &&
+    results.some(({ outcome }) => outcome !== 'accepted');
   return () => {
     if (!court.rules.isCalm) return;
+    if (held() && court.intents.some(isKept)) endanger();
     for (const { name, alarms } of court.windows)
       for (const { time, text } of alarms)
         if (now() - time > patience && !wasInDanger(time))

@@ -1,3 +1,4 @@
+import { unansweredText } from '../../trading/dangers/unanswered';
 import { sideWord } from '../venue/order-rules';
 import type { VenueOrder } from '../venue/types';
 
@@ -11,11 +12,8 @@ export interface SentOrder {
   protects?: 'TP' | 'SL';
 }
 
-/** For how long in ms a request that ended without an answer may still take effect at the broker. */
-export const afterEffect = 30_000;
-
 /** What the trader must know of an order that has left and has no answer. */
-export function unansweredText({ about, side, quantity, protects }: SentOrder): string {
+export function unansweredOrder({ about, side, quantity, protects }: SentOrder): string {
   const order = [protects, side && `${sideWord({ side })} ${quantity}`].filter(Boolean).join(' ');
-  return `${about}${order && ` · ${order}`} · Sans réponse : cet ordre peut s’exécuter même après une fermeture. Vérifie les ordres et la position.`;
+  return unansweredText(about, order);
 }

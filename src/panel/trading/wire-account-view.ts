@@ -3,6 +3,7 @@ import { keepInFront } from '../../shell/android/front-notices';
 import { number } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
+import type { StayingWarning } from '../../trading/dangers/dangers';
 import { renderZirivezMllProjection, renderZirivezPnl } from '../../trading/desk/account-block';
 import type { Message } from '../../trading/desk/message-line';
 import { androidOrderState, createLastWords } from '../../trading/desk/order-bar-state';
@@ -10,7 +11,7 @@ import { renderStayingWarnings } from '../../trading/desk/staying-warnings';
 import type { ReplayDesk } from '../../trading/desk/types';
 import { zirivezLiveTotals, zirivezOpenPnl } from '../../trading/loss-limits/live-totals';
 import { oldPriceText } from '../../trading/open-pnl';
-import type { BrokerView, StayingWarning } from '../../trading/zirivez/types';
+import type { BrokerView } from '../../trading/zirivez/types';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
 

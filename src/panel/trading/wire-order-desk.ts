@@ -1,5 +1,6 @@
 import { $ } from '../../shell/lookup';
 import type { ActionResult } from '../../trading/action-result';
+import type { StayingWarning } from '../../trading/dangers/dangers';
 import { accountGreeting } from '../../trading/desk/account-greeting';
 import { createBracketNotes } from '../../trading/desk/bracket-notes';
 import { createBreakEvenButtons } from '../../trading/desk/break-even-buttons';
@@ -17,7 +18,6 @@ import type { BracketLevel } from '../../trading/targets/types';
 import type { ZirivezOrder } from '../../trading/types';
 import type {
   Refusal,
-  StayingWarning,
   ZirivezDraft,
   ZirivezEntryDraft,
   ZirivezOrderRequest,

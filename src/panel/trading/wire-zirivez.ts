@@ -5,11 +5,12 @@ import { guard } from '../../shell/guard';
 import type { OpenTrade } from '../../tables-alerts/timers/countdowns';
 import { isExternalRisk, zirivezKey } from '../../trading/accounts/account-key';
 import type { Departure } from '../../trading/accounts/types';
+import type { StayingWarning } from '../../trading/dangers/dangers';
 import { maxAge } from '../../trading/freshness';
 import { currentZirivezMll } from '../../trading/loss-limits/mll';
 import { levelWatch, type Watch } from '../../trading/restart/watches';
 import { createControllers, type TradingMarket } from '../../trading/zirivez/controllers';
-import type { BrokerView, MessageTone, StayingWarning, ZirivezController } from '../../trading/zirivez/types';
+import type { BrokerView, MessageTone, ZirivezController } from '../../trading/zirivez/types';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
 

@@ -1,7 +1,18 @@
 import { steadyNow } from '../../shell/steady-clock';
 import { after } from '../../shell/worker-clock';
 import type { AccountKey } from '../accounts/account-key';
-import type { StayingWarning } from '../zirivez/types';
+import { afterEffect } from './unanswered';
+
+/** A danger that stays on the screen until it has passed. */
+export interface StayingWarning {
+  key: string;
+  accountId: number | string;
+  text: string;
+  /** Money is at risk now: it is also rung. */
+  urgent: boolean;
+  /** Buttons beside the text. */
+  actions: { label: string; run(): void }[];
+}
 
 /** Something that puts an account's money at risk until the trader acts. */
 export interface Danger {
@@ -31,8 +42,6 @@ export interface Danger {
 
 /** A close that has just left needs this long to show in a snapshot. */
 const grace = 2500;
-/** For how long a request may still take effect at the broker. */
-const afterEffect = 30_000;
 
 /**
  * Keeps dangers on the screen until they have passed, and rings each once. An account whose lists are missing holds

@@ -21,6 +21,7 @@ test('a line on a position that isn’t closed stays until the trader has put it
     isOpen: () => true,
     isMarketClosed: () => false,
     isReadSince: () => true,
+    read() {},
   } as const;
   const lines = () => dangers.warnings().map(({ text }) => text);
   const held = expect.stringContaining('Position NON fermée : Refusé. Ferme-la dans TWS.');

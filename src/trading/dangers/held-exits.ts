@@ -1,4 +1,5 @@
 import { steadyNow } from '../../shell/steady-clock';
+import { after } from '../../shell/worker-clock';
 import type { AccountKey } from '../accounts/account-key';
 import type { ActionResult } from '../action-result';
 import { whileClosed } from '../market-hours';
@@ -20,6 +21,8 @@ export interface WantedExit {
   isMarketClosed(): boolean;
   /** A read that began after this moment of the steady clock has shown the account. */
   isReadSince(moment: number): boolean;
+  /** Has the account read now. */
+  read(): void;
 }
 
 /** Nothing has been taken off a position yet, though it may have grown unseen. */
@@ -39,6 +42,8 @@ export function tellRest(
 
 /** Within five seconds the trader hears of an exit that can't leave; dangers are looked at each second. */
 export const exitPatience = 3900;
+/** So many ms before he hears of one that has left, a last read may show that it went well. */
+const lastLook = 500;
 
 /**
  * Runs an exit; while the market is closed none begins, and the stops stay. While its request can't leave, after it came to nothing, and while nobody can see what it did or it has
@@ -46,7 +51,7 @@ export const exitPatience = 3900;
  */
 export async function tellHeldExit(
   { watch }: Pick<Dangers, 'watch'>,
-  { account, contract, about, advice, isOpen, leaves, isMarketClosed, isReadSince }: WantedExit,
+  { account, contract, about, advice, isOpen, leaves, isMarketClosed, isReadSince, read }: WantedExit,
   run: (left: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {
   if (isMarketClosed()) {
@@ -80,7 +85,9 @@ export async function tellHeldExit(
     outcome === 'refused' || (isWaiting && outcome !== 'accepted' && (outcome !== 'unsent' || technical));
   left();
   if (isHeld) tell('exit', `Position NON fermée : ${text}`, mayBeOpen);
-  else if (outcome !== 'unsent')
+  else if (outcome !== 'unsent') {
+    const look = () => mayBeOpen() && read();
+    after((leftAt ?? begun) + exitPatience - lastLook - steadyNow(), look);
     tell(
       'sent exit',
       'Fermeture envoyée, mais la position est encore ouverte ou le compte ne peut pas être lu.',
@@ -88,5 +95,6 @@ export async function tellHeldExit(
       // Where a read could follow it, its effect needs its time from when it left.
       isReadSince(begun) ? leftAt : begun,
     );
+  }
   return result;
 }

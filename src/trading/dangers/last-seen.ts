@@ -35,12 +35,15 @@ const isSeen = (stored: unknown): stored is SeenContract =>
   Array.isArray(stored.orders) &&
   stored.orders.every(isOrder);
 
-const parse = (stored: unknown): Seen =>
+/** Makes sense of what is stored of an account. */
+export type ParseAccount = (stored: unknown) => unknown;
+
+const parse = (stored: unknown, upgrade: ParseAccount): Seen =>
   Object.fromEntries(
     Object.entries(fieldsOf(stored)).map(([account, contracts]) => [
       account,
       Object.fromEntries(
-        Object.entries(fieldsOf(contracts)).flatMap(([id, seen]) =>
+        Object.entries(fieldsOf(upgrade(contracts))).flatMap(([id, seen]) =>
           isSeen(seen) && String(seen.conId) === id ? [[id, seen]] : [],
         ),
       ),
@@ -53,9 +56,17 @@ function essence(order: HeldOrder): HeldOrder {
   return { id, conId, symbol, side, type, quantity, remaining, created };
 }
 
-/** Keeps what the windows have last read of each account: its orders go on filling while no window runs. */
-export function createLastSeen(area: StorageArea, key: string) {
-  const shared = createSharedValue(area, key, parse, () => {});
+/**
+ * Keeps what the windows have last read of each account: its orders go on filling while no window runs. `upgrade` makes an
+ * account of what an earlier version has kept.
+ */
+export function createLastSeen(area: StorageArea, key: string, upgrade: ParseAccount = stored => stored) {
+  const shared = createSharedValue(
+    area,
+    key,
+    stored => parse(stored, upgrade),
+    () => {},
+  );
 
   async function load(): Promise<void> {
     for (;;)
@@ -69,6 +80,7 @@ export function createLastSeen(area: StorageArea, key: string) {
   return {
     /** Until then nothing may be kept: it would take the place of what this page has yet to find. */
     loaded: load(),
+    accounts: (): AccountKey[] => Object.keys(shared.value),
     of: (account: AccountKey): readonly SeenContract[] => Object.values(shared.value[account] ?? {}),
     /** Keeps contracts of an account as they are now. Where `isNews` says nothing, it stays as it was. */
     keep(account: AccountKey, contracts: readonly FollowedContract[]): void {

@@ -9,6 +9,8 @@ import type { WantedExit } from './held-exits';
 /** What a window knows of the accounts by now. */
 export interface AccountReads {
   held(account: AccountKey, contract: string): ContractHolding;
+  /** The broker has a line of its own for a position that an exit has turned: it hears of one. */
+  opened?(account: AccountKey, contract: string): void;
   /** A read that began after this moment of the steady clock has shown the account. */
   isReadSince(account: AccountKey, moment: number): boolean;
 }
@@ -26,7 +28,7 @@ export function followReducedPositions(
   area: StorageArea,
   key: string,
   { watch }: Pick<Dangers, 'watch'>,
-  { held, isReadSince }: AccountReads,
+  { held, isReadSince, opened }: AccountReads,
 ): (exit: Pick<WantedExit, 'account' | 'contract' | 'about'>, seen?: ContractHolding) => void {
   const reduced = createBegunCloses(area, key, follow);
   /** The contracts that are followed already, with the orders that were there before the last part left. */
@@ -62,17 +64,21 @@ export function followReducedPositions(
         account,
         name: `excess ${contract}`,
         whileBusy: true,
+        isNews: true,
         text: `${about} · Les ordres de sortie ouverts dépassent la position : ils peuvent en ouvrir une dans l’autre sens. Ajuste-les.`,
         stands() {
           isSeen ||= isRead() && left() >= 0;
-          return left() >= 0 && restingExits(exits(), exitSideOf(side)) > left();
+          // Once he has taken note of it in one window, the others are quiet, too.
+          return reduced.stands(position) && left() >= 0 && restingExits(exits(), exitSideOf(side)) > left();
         },
         looms: () => true,
         isComing: () => !isRead(),
         ended() {
           followed.delete(`${account} ${contract}`);
           reduced.end(position);
-          if (!isSeen && left() < 0) tellTurned();
+          if (isSeen || left() >= 0) return;
+          if (opened) opened(account, contract);
+          else tellTurned();
         },
       },
       adjustTime,

@@ -27,7 +27,7 @@ function openPages(filled: readonly number[], area = createMemoryArea()) {
       () => false,
       text => void alarms.push(text),
     );
-    const take = createReopenings(dangers, () => {}, area, 'seen');
+    const { take } = createReopenings(dangers, () => {}, area, 'seen');
     let positions: HeldPosition[] = [];
     /** Gives what has rung up to 2 s after a read. */
     async function read(...[quantity, orders = [], entryPrice = 20_000]: Read): Promise<string[]> {

@@ -2,7 +2,7 @@ import type { StorageArea } from '../../shell/host';
 import type { AccountKey } from '../accounts/account-key';
 import { type HeldOrder, type HeldPosition, remainingOf } from './contract-holding';
 import type { Dangers } from './dangers';
-import { createLastSeen, type SeenContract } from './last-seen';
+import { createLastSeen, type ParseAccount, type SeenContract } from './last-seen';
 import type { FollowReduced } from './left-orders';
 
 /** A read of an account, and when it began by the steady clock. */
@@ -23,6 +23,8 @@ export interface FollowedAccount {
   knows(order: HeldOrder): boolean;
   /** The contracts that the trader's own Market entries may have put on a side (1 or -1) since a moment. */
   entered(contract: string, side: number, moment: number): number;
+  /** The broker has a line of its own for a position that an old order has opened: it hears of one. */
+  opened?(contract: string): void;
   /** The broker can't tell that this order, which is no longer listed as it was, ended without a fill. */
   mayHaveFilled(order: HeldOrder): Promise<boolean>;
 }
@@ -104,8 +106,9 @@ export function createReopenings(
   followReduced: FollowReduced,
   area: StorageArea,
   key: string,
+  upgrade?: ParseAccount,
 ) {
-  const lastSeen = createLastSeen(area, key);
+  const lastSeen = createLastSeen(area, key, upgrade);
   const accounts = new Map<AccountKey, Map<HeldOrder['conId'], Contract>>();
   /** The accounts of which it is known what the windows had seen before. */
   const resumed = new Set<AccountKey>();
@@ -156,7 +159,8 @@ export function createReopenings(
     const held = Math.abs(positionOn(followed.read()?.positions ?? [], conId)?.quantity ?? 0);
     // It has only ended the position before, and he has entered anew.
     if (held && held <= followed.entered(String(conId), side, row.seenAt - fillLag)) return;
-    tell(followed, row.order, side, row.isEarlier);
+    if (followed.opened) followed.opened(String(conId));
+    else tell(followed, row.order, side, row.isEarlier);
   }
 
   function take(followed: FollowedAccount, contract: Contract, read: AccountRead): LeftOrder[] {
@@ -199,7 +203,7 @@ export function createReopenings(
   }
 
   /** Takes the next read of an account. */
-  return (followed: FollowedAccount, read: AccountRead): void => {
+  function takeRead(followed: FollowedAccount, read: AccountRead): void {
     const { account } = followed;
     const before = accounts.get(account);
     const contracts = before ?? new Map<HeldOrder['conId'], Contract>();
@@ -210,5 +214,18 @@ export function createReopenings(
       for (const row of take(followed, contract, read)) void judge(followed, row);
     if (before) keep(account);
     else void resume(followed, read);
+  }
+
+  return {
+    take: takeRead,
+    /** The accounts that must be read: a position has left orders there, or this page has yet to see what it holds. */
+    unsettled: (): AccountKey[] =>
+      lastSeen
+        .accounts()
+        .filter(account =>
+          lastSeen
+            .of(account)
+            .some(({ quantity, orders }) => (quantity ? !accounts.has(account) : orders.length)),
+        ),
   };
 }

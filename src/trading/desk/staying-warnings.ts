@@ -2,7 +2,7 @@ import { html, render } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $ } from '../../shell/lookup';
 import { paintHidden } from '../../shell/paint';
-import type { StayingWarning } from '../zirivez/types';
+import type { StayingWarning } from '../dangers/dangers';
 
 const line = ({ text, urgent, actions }: StayingWarning) =>
   html`<p ?data-urgent=${urgent}><span>${text}</span>${actions.map(

@@ -1,4 +1,4 @@
-import type { StayingWarning } from '../zirivez/types';
+import type { StayingWarning } from '../dangers/dangers';
 import type { Verdict, Watch } from './watches';
 import type { WindowRecords } from './window-records';
 

@@ -1,5 +1,6 @@
 import { guard } from '../../shell/guard';
-import { steady } from '../../shell/steady-clock';
+import { steady, steadyNow } from '../../shell/steady-clock';
+import { zirivezKey } from '../accounts/account-key';
 import type { ZirivezTrade } from '../types';
 import { sameScope, tell } from './account/availability';
 import { heardOpen } from './account/heard';
@@ -28,11 +29,10 @@ import { prepareGrouped } from './orders/grouped-entry';
 import { withdraw } from './orders/lane';
 import { place } from './orders/place';
 import { awaitsSearch, searchSentOrders } from './orders/search-sent';
-import { hasJustSent, lookForSentOrders } from './orders/sent-orders';
-import type { ExcessExits } from './protection/excess-exits';
+import { lookForSentOrders } from './orders/sent-orders';
+import type { AccountDangers } from './protection/account-dangers';
 import { findLeftOrders, unexplained } from './protection/executions';
-import { observeRead } from './protection/guard';
-import { followLeftOrders } from './protection/left-orders';
+import { type ContractGuard, noteContract, observeRead } from './protection/guard';
 import {
   expireLocalBrackets,
   scheduleLocalBracketRetry,
@@ -49,6 +49,7 @@ import {
 import { openContracts } from './protection/lost-limits';
 import { stayingWarnings, unwatchedBy } from './protection/warnings';
 import { watchedLevels } from './protection/watched-levels';
+import { signedSize } from './records';
 import type { ZirivezController, ZirivezInventory } from './types';
 
 /** Adopts the present scope. What belongs to the account and not to its session stays. */
@@ -77,35 +78,38 @@ function sync(core: Core): void {
   void refresh(core);
 }
 
-/** Follows the orders that ended positions have left behind, on every contract of the account. */
-function followLeft(core: Core, executions: readonly ZirivezTrade[], read?: ZirivezInventory): void {
+/** Finds out how the open positions came about, on every contract of the account. */
+function explain(core: Core, executions: readonly ZirivezTrade[], read?: ZirivezInventory): void {
   const { connection } = core;
   if (connection)
     for (const { contractId } of read ? [...read.accountPositions, ...read.accountOrders] : [])
       guardFor({ core, scope: connection.scope }, contractId);
-  const openings = {
-    executions,
-    isOwn: (contractId: string, side: number) => hasJustSent(core, contractId, side),
-    isSent: (orderId: number) =>
-      core.sent.some(({ orderId: own, ids }) => own === orderId || ids.has(orderId)),
-    heard: (contractId: string) =>
-      isReadLate(core) || connection?.stale ? heardOpen(core, contractId) : undefined,
-  };
+  const isLate = isReadLate(core) || connection?.stale;
   for (const guard of core.guards.values()) {
-    followLeftOrders(guard, openings, Date.now(), read);
-    findLeftOrders(guard, executions, openings.heard(guard.contractId));
+    if (read) noteContract(guard, read);
+    findLeftOrders(guard, executions, isLate ? heardOpen(core, guard.contractId) : undefined);
   }
   if (connection?.ledger.base && unexplained(core, 'execution').length) reconcileExecution(core, connection);
+}
+
+/** The trader has entered the open position himself after the exit that could have opened it, from whichever window. */
+function hasEnteredSince({ accountId, services }: Core, { contractId, held, stray }: ContractGuard): boolean {
+  if (!held || !stray) return false;
+  const side = Math.sign(signedSize(held));
+  const since = steadyNow() - (Date.now() - stray.since);
+  return services.sentOrders.entered(zirivezKey(accountId), contractId, side, since) >= held.size;
 }
 
 function observe(core: Core, read?: ZirivezInventory): void {
   const executions = core.connection ? mergeTrades(core.connection.ledger) : [];
   if (core.sent.length) lookForSentOrders(core, executions, read);
-  followLeft(core, executions, read);
+  explain(core, executions, read);
   if (!read) return;
-  for (const guarded of core.guards.values())
+  for (const guarded of core.guards.values()) {
+    if (hasEnteredSince(core, guarded)) guarded.stray = undefined;
     if (observeRead(guarded, read))
       tell(core, 'TP/SL locaux désarmés : la position active a changé de sens ou d’identifiant.', 'warn');
+  }
 }
 
 /** Starts whatever is due by itself. No failing step keeps another from protecting the account. */
@@ -120,13 +124,13 @@ function protect(core: Core): void {
 export function setupZirivezTrading(
   accountId: number,
   services: ControllerServices,
-  excess: Pick<ExcessExits, 'observe' | 'accept'>,
+  dangers: Pick<AccountDangers, 'observe' | 'warnings'>,
 ): ZirivezController {
   let warned = new Map<string, string>();
   /** Rings each new danger once. True when the warnings have changed. */
   function announce(): boolean {
     const before = warned;
-    const warnings = stayingWarnings(core, excess);
+    const warnings = stayingWarnings(core, dangers);
     warned = new Map(warnings.map(({ key, text }) => [key, text]));
     for (const { key, text, urgent } of warnings) if (urgent && !before.has(key)) services.alarm(text);
     return before.size !== warned.size || warnings.some(({ key, text }) => before.get(key) !== text);
@@ -146,7 +150,7 @@ export function setupZirivezTrading(
     after: {
       observed(read, begunAt) {
         observe(core, read);
-        excess.observe(accountId, core.guards, read, steady(begunAt));
+        dangers.observe(core, read, steady(begunAt));
       },
       read() {
         protect(core);
@@ -202,8 +206,8 @@ export function setupZirivezTrading(
     tick() {
       expireLocalBrackets(core);
       void searchSentOrders(core);
-      // What a late read would show, or what waits for its proof, can't wait for the next.
-      if (isReadLate(core) || guarded().some(({ left }) => left?.suspectSince !== undefined)) observe(core);
+      // What a late read would show can't wait for the next.
+      if (isReadLate(core)) observe(core);
       guard('duration limit', () => enforceDuration(core));
       guard('local exit', () => triggerLocalTarget(core));
       if (announce()) services.changed();
@@ -215,10 +219,9 @@ export function setupZirivezTrading(
       core.sent.some(({ read }) => !read) ||
       awaitsSearch(core) ||
       guarded().some(
-        one =>
-          one.plan || one.bracket || one.exposure || one.leftovers || one.stray || one.left || one.reopened,
+        one => one.plan || one.bracket || one.exposure || one.leftovers || one.stray || one.reopened,
       ),
-    warnings: () => stayingWarnings(core, excess),
+    warnings: () => stayingWarnings(core, dangers),
     openContracts: () => openContracts(core),
     unwatchedBy: departure => unwatchedBy(core, departure),
     watchedLevels: () => watchedLevels(guarded()),

@@ -7,7 +7,7 @@ import { createAccountSearch } from './account/account-search';
 import type { ControllerServices } from './account/state';
 import type { RecentOrders } from './checks/recent-orders';
 import { setupZirivezTrading } from './controller';
-import { followExcess } from './protection/excess-exits';
+import { followAccountDangers } from './protection/account-dangers';
 import type { AccountRole, ZirivezController, ZirivezScope } from './types';
 
 /** The session and the live market, as far as a scope holds them. */
@@ -37,8 +37,8 @@ export function createControllers(needs: ControllersNeeds) {
   const recent: RecentOrders = new Set();
   const searchAccounts = createAccountSearch();
   const sentOrders = createSentOrders(needs.storage, 'zirivezSentOrders');
-  const excess = followExcess(needs.storage, 'zirivezFittedPositions');
-  const followed = () => [...(needs.followedAccounts?.() ?? []), ...excess.accounts()];
+  const dangers = followAccountDangers(needs.storage);
+  const followed = () => [...(needs.followedAccounts?.() ?? []), ...dangers.accounts()];
 
   function roleOf(id: number): AccountRole | undefined {
     if (needs.chartAccount() === id) return 'chart';
@@ -58,7 +58,7 @@ export function createControllers(needs: ControllersNeeds) {
     if (!found) {
       const context = () => zirivezContext(id);
       const services = { ...needs.services(id), context, recent, searchAccounts, sentOrders };
-      found = setupZirivezTrading(id, services, excess);
+      found = setupZirivezTrading(id, services, dangers);
       controllers.set(id, found);
       needs.watch(found.limits);
     }
@@ -90,6 +90,7 @@ export function createControllers(needs: ControllersNeeds) {
     /** To be called every second. */
     tick(): void {
       sync();
+      dangers.follow();
       each('account guards', one => one.tick());
     },
     /** To be called every three seconds. */

@@ -1,6 +1,7 @@
 import type { Contract } from '../../feeds/types';
 import type { Departure } from '../accounts/types';
 import type { ActionResult } from '../action-result';
+import type { StayingWarning } from '../dangers/dangers';
 import type { RiskState, WatchedAccount } from '../risk/types';
 import type { Side } from '../sides';
 import type { BracketLevel } from '../targets/types';
@@ -252,17 +253,6 @@ export interface GroupedAction {
   /** With `cancelOnly`: this order alone. */
   orderId?: number;
   reverse?: boolean;
-}
-
-/** A danger that stays on the screen until it has passed. */
-export interface StayingWarning {
-  key: string;
-  accountId: number | string;
-  text: string;
-  /** Money is at risk now: it is also rung. */
-  urgent: boolean;
-  /** Buttons beside the text. */
-  actions: { label: string; run(): void }[];
 }
 
 /** How a line for the trader looks. */

@@ -20,7 +20,7 @@ export function followIbkrReopenings(
   storage: StorageArea,
   sent: Pick<SentOrders, 'entered'>,
 ): () => void {
-  const take = createReopenings(dangers, followReduced, storage, 'ibkrLastSeen');
+  const { take } = createReopenings(dangers, followReduced, storage, 'ibkrLastSeen');
   let last = Number.NEGATIVE_INFINITY;
   return () => {
     const snapshot = accounts.snapshot();

@@ -51,6 +51,7 @@ export function wantedExit(
     },
     isMarketClosed: () => isClosedNow(core, instrument),
     isReadSince: accounts.isReadSince,
+    read: accounts.pollNow,
   };
 }
 

@@ -1,7 +1,8 @@
 import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import { exitPatience } from '../../../trading/dangers/held-exits';
-import { afterEffect, type SentOrder, unansweredText } from '../../lane/unanswered';
+import { afterEffect } from '../../../trading/dangers/unanswered';
+import { type SentOrder, unansweredOrder } from '../../lane/unanswered';
 import type { IbkrCore } from '../types';
 import type { Request } from './post';
 
@@ -29,7 +30,7 @@ export function tellUnanswered({ accounts, dangers }: IbkrCore, request: Request
     {
       account: ibkrKey(account),
       name: `unanswered ${begun}`,
-      text: unansweredText({ about: `IBKR · ${account} · ${symbol}`, side, quantity }),
+      text: unansweredOrder({ about: `IBKR · ${account} · ${symbol}`, side, quantity }),
       stands() {
         isOver ||= isShown() || steadyNow() >= begun + afterEffect;
         return !isOver;

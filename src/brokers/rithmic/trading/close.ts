@@ -46,6 +46,7 @@ export function wantedExit(
     },
     isMarketClosed: hours.isClosed,
     isReadSince: moment => state.since(key, moment).length > 0,
+    read: () => void state.reread(key),
   };
 }
 

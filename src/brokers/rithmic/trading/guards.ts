@@ -1,9 +1,9 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../../trading/dangers/dangers';
 import { createLostLimits } from '../../../trading/dangers/lost-limits';
+import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
 import { askQuestion } from '../../../trading/desk/question';
 import { followUnreadPositions } from '../../lane/unread-positions';
-import { tellWaitingLimit } from '../../lane/waiting-limit';
 import { waitingRule } from './liquidation';
 import { rithmicRiskMetrics } from './metrics';
 import type { RithmicCore } from './types';

@@ -4,8 +4,9 @@ import { steadyNow } from '../../../shell/steady-clock';
 import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../../trading/dangers/dangers';
+import { afterEffect } from '../../../trading/dangers/unanswered';
 import type { Lanes } from '../../lane/lanes';
-import { afterEffect, unansweredText } from '../../lane/unanswered';
+import { unansweredOrder } from '../../lane/unanswered';
 import { type RithmicAction, type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { hasArrived } from './arrival';
 import { holding, type RithmicState } from './state';
@@ -85,7 +86,7 @@ export function createOverdue(
     const danger = {
       account: key,
       name: `unanswered ${sentAt}`,
-      text: unansweredText({ about: aboutOf(key, symbol), side, quantity, protects }),
+      text: unansweredOrder({ about: aboutOf(key, symbol), side, quantity, protects }),
       stands() {
         if (steadyNow() >= row.endedAt + afterEffect) return false;
         if (!row.isPassed) return !row.isAnswered && !row.look();
@@ -107,7 +108,7 @@ export function createOverdue(
     const danger = {
       account: key,
       name: `overdue ${rithmicExpiry(symbol)}`,
-      text: unansweredText({ about: aboutOf(key, symbol) }),
+      text: unansweredOrder({ about: aboutOf(key, symbol) }),
       stands: () => steadyNow() < endedAt + afterEffect && (endedAt > steadyNow() || isOccupied(key, symbol)),
       whileBusy: true,
     };

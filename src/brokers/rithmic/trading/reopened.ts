@@ -22,7 +22,7 @@ export function followRithmicReopenings(
   storage: StorageArea,
   sent: Pick<SentOrders, 'entered'>,
 ): () => void {
-  const take = createReopenings(dangers, followReduced, storage, 'rithmicLastSeen');
+  const { take } = createReopenings(dangers, followReduced, storage, 'rithmicLastSeen');
   const last = new Map<AccountKey, number>();
 
   /** A list of open orders doesn't tell how those have ended that are gone from it. */

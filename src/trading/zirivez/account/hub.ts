@@ -1,8 +1,8 @@
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { guardFor } from '../management/cancel-for-close';
-import { hasEnded, hearOrder } from '../orders/sent-orders';
-import { hearOfEnd, hearOfOrder } from '../protection/left-orders';
+import { hearOrder } from '../orders/sent-orders';
+import { hearOfOrder } from '../protection/left-orders';
 import { accountLine, tell } from './availability';
 import { noteEnd, notePosition } from './heard';
 import { requestInventoryRefresh } from './inventory';
@@ -96,12 +96,11 @@ export function subscribeAccount(core: Core, connection: Connection): void {
         if (order.status === 1 && core.ended.has(order.id)) return;
         if (order.status !== 1) noteEnd(core, order.id);
         hearOrder(core, order);
-        hearOfOrder(guardFor({ core, scope: connection.scope }, order.contractId), order, hasEnded(order));
+        hearOfOrder(guardFor({ core, scope: connection.scope }, order.contractId), order);
         onInventoryEvent(core, connection, 'order', order);
       }),
       position: whileLive(position => {
         notePosition(core, position);
-        if (!position.size) hearOfEnd(guardFor({ core, scope: connection.scope }, position.contractId));
         onInventoryEvent(core, connection, 'position', position);
         const awaited = bracket();
         if (!awaited || position.contractId !== contractId || position.type !== awaited.payload.side + 1)

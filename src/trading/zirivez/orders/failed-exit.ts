@@ -106,7 +106,9 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
   // An order that it was to cancel may have filled a moment ago, or will.
   const isEmpty = view.accountOrders.every(order => order.contractId !== contractId);
   if (!position && !follows && mayHaveOpened(core, contractId)) return 'pending';
-  return position || isEmpty || follows ? 'over' : { ...failed, isOpen: false };
+  if (position || isEmpty || follows) return 'over';
+  // The orders of a position that has just ended may be listed for a moment longer.
+  return isQuiet ? 'pending' : { ...failed, isOpen: false };
 }
 
 /** The exit whose position may still be open, and whether a read has shown that since. */

@@ -1,3 +1,4 @@
+import type { StayingWarning } from '../../dangers/dangers';
 import { fromZirivezSide } from '../../sides';
 import type { ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../types';
 import { positionMoved } from '../account/inventory';
@@ -10,7 +11,7 @@ import {
   settleRecentOrders,
 } from '../checks/recent-orders';
 import { positionOn, scopeLabel, signedSize } from '../records';
-import type { OrderBody, StayingWarning, ZirivezInventory, ZirivezScope } from '../types';
+import type { OrderBody, ZirivezInventory, ZirivezScope } from '../types';
 import { isOwnTag, orderTypes, zirivezOrderLabel } from './wire';
 
 /** For how many ms after its answer an order is looked for. */
@@ -278,18 +279,6 @@ export const awaitsSight = (core: Core, contractId: string): boolean =>
   core.sent.some(
     ({ answer, listed, body, recent }) =>
       answer !== 'refused' && !listed && body.contractId === contractId && Date.now() < recent.until,
-  );
-
-/** A Market order of a side has left for this contract, and may have opened what stands there. */
-export const hasJustSent = (core: Core, contractId: string, side: number): boolean =>
-  core.sent.some(
-    ({ answer, body, untagged, recent }) =>
-      answer !== 'refused' &&
-      !untagged &&
-      Date.now() - recent.sentAt < recentOrderLife &&
-      body.type === orderTypes.market &&
-      body.side === side &&
-      body.contractId === contractId,
   );
 
 /** What turned out otherwise than its answer said. */

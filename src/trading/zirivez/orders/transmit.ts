@@ -6,11 +6,11 @@ import { hiddenOpen, noteEnd } from '../account/heard';
 import { watchOrderVisibility } from '../account/inventory';
 import { forgetGone } from '../account/last-known';
 import { inTime } from '../account/read-open';
+import type { Core } from '../account/state';
 import { heardLeaving } from '../account/unseen';
 import { keepOthersBack } from '../checks/unseen-orders';
 import { closeRequested, guardOf } from '../protection/guard';
-import { leaveUnseenBrackets } from '../protection/unseen-brackets';
-import { isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
+import { exitSide, isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
 import { closeCancelled, closeOnce, type Follower } from './end-once';
 import { type Done, justLeft, readable } from './lane';
@@ -25,7 +25,7 @@ import {
   WriteFailure,
   writeCode,
 } from './turn';
-import { isOwnTag } from './wire';
+import { isOwnTag, orderTypes } from './wire';
 
 /**
  * How long a request may go unanswered that opens no position, however late it takes effect. Behind it a position may
@@ -121,6 +121,14 @@ function noteStray({ core, scope }: Turn, reduces: ZirivezPosition | undefined):
   else if (!awaitsSight(core, id)) guard.stray = undefined;
 }
 
+/** Notes a Market order that is no exit from the position. Gives what to call if it is refused. */
+function noteEntry(core: Core, { type, side, size, contractId }: OrderBody, held?: ZirivezPosition) {
+  const isExit = held?.size && exitSide(held) === side && size <= held.size;
+  if (type !== orderTypes.market || isExit) return () => {};
+  const contracts = side === 0 ? size : -size;
+  return core.services.sentOrders.enter(zirivezKey(core.accountId), contractId, contracts);
+}
+
 /** Sends an order that has passed the entry gate. */
 export async function placeOrder(
   turn: Turn,
@@ -135,15 +143,19 @@ export async function placeOrder(
   const sent = recordSending(core, scope, { tag, body, before, onFound });
   if (turn.exit) turn.exit.part = sent;
   keepOthersBack(core);
+  const account = zirivezKey(core.accountId);
+  const withdraw = noteEntry(core, body, reduces ?? before);
   try {
     const answer = request(turn, '/Order/place', tagged, startedAt);
-    const receipt = await core.services.sentOrders.follow(zirivezKey(core.accountId), answer);
+    const receipt = await core.services.sentOrders.follow(account, answer);
     recordAnswer(core, sent, 'accepted', receipt.orderId);
     if (receipt.orderId && core.connection?.scope === scope)
       watchOrderVisibility(core.connection, receipt.orderId, body.type, before);
     return receipt;
   } catch (error) {
-    recordAnswer(core, sent, error instanceof WriteFailure ? error.outcome : 'unknown');
+    const outcome = error instanceof WriteFailure ? error.outcome : 'unknown';
+    recordAnswer(core, sent, outcome);
+    if (outcome === 'refused') withdraw();
     throw error;
   }
 }
@@ -224,11 +236,9 @@ export async function closePosition(
   };
   try {
     const receipt = await closeOnce(turn, position, send, follower);
-    if (!receipt.idle) leaveUnseenBrackets(core, contractId);
     closeRequested(guard, 'accepted');
     return receipt;
   } catch (error) {
-    if (error instanceof WriteFailure && error.outcome === 'unknown') leaveUnseenBrackets(core, contractId);
     closeRequested(guard, error instanceof WriteFailure ? error.outcome : 'unknown');
     throw error;
   }

@@ -1,8 +1,6 @@
+import { afterEffect } from '../../dangers/unanswered';
 import type { Core } from '../account/state';
 import type { SentOrder } from './sent-orders';
-
-/** For how many ms after its late answer an order that a close has overtaken is named as what it may have opened. */
-const afterEffect = 30_000;
 
 /** Since when it has been known that an order stands. */
 const knownSince = ({ answer, answeredAt, foundAt = Infinity }: SentOrder) =>

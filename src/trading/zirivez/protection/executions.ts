@@ -76,8 +76,8 @@ export const unexplained = (core: Pick<Core, 'guards'>, what: 'execution' | 'ord
   );
 
 /**
- * Finds by the day's executions what no read of this page has shown: the orders that a position has left behind, and the
- * position that one of them, or a target larger than its own, has opened. `heard` is what the hub has told of while no
+ * Finds by the day's executions what no read of this page has shown: a position that an order which was left behind, or a
+ * target larger than its own, has opened. `heard` is what the hub has told of while no
  * read comes back.
  */
 export function findLeftOrders(
@@ -85,18 +85,12 @@ export function findLeftOrders(
   executions: readonly ZirivezTrade[],
   heard?: ZirivezPosition,
 ): void {
-  const { contractId, working = [], doubt, filled } = guard;
+  const { contractId, doubt, filled } = guard;
   const held = heard ?? guard.held;
   guard.doubt = undefined;
-  if (held ? sameLocalPosition(guard.explained, held) : guard.left || !working.length) return;
+  if (!held || sameLocalPosition(guard.explained, held)) return;
   // The executions come later than the lists at a start, and ahead of them afterwards.
   const fills = fillsBehind(executions, contractId, held);
-  if (!held) {
-    if (!fills.length) return;
-    const left = working.filter(order => dateOf(order) < dateOf(fills.at(-1)!));
-    if (left.length) guard.left = { orders: new Map(left.map(({ id, side }) => [id, { side }])) };
-    return;
-  }
   const isKnown = sameLocalPosition(doubt?.position, held);
   const since = isKnown ? doubt!.since : performance.now();
   if (!fills.length) {
@@ -107,5 +101,9 @@ export function findLeftOrders(
   const isLeft = wasLeft(opening, filled);
   if (isLeft) leftOrderFilled(guard, held, Date.now(), held === heard);
   else if (isLeft === undefined) guard.doubt = { position: held, since, openedBy: opening.opening.orderId };
-  else guard.explained = held;
+  else {
+    guard.explained = held;
+    // Exits are Market orders: none of them has opened it.
+    if (filled?.get(opening.opening.orderId)?.isMarket === false) guard.stray = undefined;
+  }
 }

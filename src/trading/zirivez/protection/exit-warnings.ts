@@ -1,10 +1,11 @@
+import type { StayingWarning } from '../../dangers/dangers';
+import { unansweredText } from '../../dangers/unanswered';
 import type { Core } from '../account/state';
 import { failedExit } from '../orders/failed-exit';
 import { holdLimit, lateTime } from '../orders/hold';
 import { unansweredOrders } from '../orders/unanswered';
 import { zirivezOrderLabel } from '../orders/wire';
 import { positionLabel, sameLocalPosition, scopeLabel } from '../records';
-import type { StayingWarning } from '../types';
 import { hasUncertainStop } from './guard';
 
 /** What the trader wanted to leave and may still hold. Another line about the same contract says more. */
@@ -57,7 +58,7 @@ export const unansweredWarnings = (core: Core): StayingWarning[] =>
   unansweredOrders(core, holdLimit).map(({ tag, label, body }) => ({
     key: `unanswered:${tag}`,
     accountId: core.accountId,
-    text: `${label} · ${zirivezOrderLabel(body)} · Sans réponse : cet ordre peut s’exécuter même après une fermeture. Vérifie les ordres et la position.`,
+    text: unansweredText(label, zirivezOrderLabel(body)),
     urgent: true,
     actions: [],
   }));

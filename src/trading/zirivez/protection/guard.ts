@@ -4,7 +4,6 @@ import type { BracketLevel } from '../../targets/types';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn, sameLocalPosition } from '../records';
 import type { LocalLevels, OrderBody, ProtectionTag, ZirivezInventory } from '../types';
-import type { LeftOrders } from './left-orders';
 import { stopCoverage } from './protection';
 
 /** The ms between two attempts of an automatic exit. */
@@ -110,15 +109,12 @@ export interface ContractGuard {
   /** The position and the orders of the last read. */
   held?: ZirivezPosition;
   working?: ZirivezOrder[];
-  /** Since when, on the monotonic clock, exits rest for more than is left of the position. */
-  excessSince?: number;
   /** The sides of the orders that work by the hub's word. */
   heardOrders?: Map<number, number>;
   /** The Market orders that have yet to fill by the hub's word, and when it said so, on the monotonic clock. */
   heardMarket?: Map<number, { order: ZirivezOrder; at: number }>;
   /** The orders that have filled by VevozudU's word. */
   filled?: Map<number, FilledOrder>;
-  left?: LeftOrders;
   /** The position of which it is known whether a left order has opened it. */
   explained?: ZirivezPosition;
   /** The position of which that is yet to be found out. */
@@ -293,6 +289,13 @@ function followStray(guard: ContractGuard, position: ZirivezPosition | undefined
     guard.reopened = position;
   }
   if (isNew || readAt - since > listLag) guard.stray = undefined;
+}
+
+/** Keeps what a read shows of the contract. */
+export function noteContract(guard: ContractGuard, read: ZirivezInventory): void {
+  guard.held = positionOn(read.accountPositions, guard.contractId);
+  guard.working = read.accountOrders.filter(({ contractId }) => contractId === guard.contractId);
+  if (guard.reopened && !sameLocalPosition(guard.reopened, guard.held)) guard.reopened = undefined;
 }
 
 /** Follows a read. True when it ended a plan because another position has taken the place of its own. */

@@ -1,5 +1,6 @@
 import { steady } from '../../../shell/steady-clock';
 import { zirivezKey } from '../../accounts/account-key';
+import type { StayingWarning } from '../../dangers/dangers';
 import { lastGuarded, limitPatience } from '../../risk/limits/last-guarded';
 import type { RiskState } from '../../risk/types';
 import { heardSince, isDeaf } from '../account/heard';
@@ -8,7 +9,6 @@ import type { Core } from '../account/state';
 import { riskState } from '../checks/metrics';
 import { marketClosed } from '../orders/market-hours';
 import { accountName, hasFreshLocalQuote, remainingSize } from '../records';
-import type { StayingWarning } from '../types';
 
 /** The trader is to hear of it before his patience is over, and the look comes once a second. */
 const patience = limitPatience - 1000;

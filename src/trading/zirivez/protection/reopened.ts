@@ -1,6 +1,6 @@
+import type { StayingWarning } from '../../dangers/dangers';
 import type { Core } from '../account/state';
 import { positionLabel } from '../records';
-import type { StayingWarning } from '../types';
 import { unprotectedPosition } from './guard';
 
 /**

@@ -1,5 +1,7 @@
 import type { Departure } from '../../accounts/types';
-import { closedMarketLimit, closedMarketWait } from '../../market-hours';
+import type { StayingWarning } from '../../dangers/dangers';
+import { closedMarketWait } from '../../market-hours';
+import type { RiskLiquidation } from '../../risk/types';
 import { freshPrice, matchesScope } from '../account/availability';
 import { toldClosed } from '../account/heard';
 import type { Core } from '../account/state';
@@ -8,8 +10,7 @@ import { lateTime, touchTime } from '../orders/hold';
 import { marketClosed } from '../orders/market-hours';
 import { sentOrderWarnings } from '../orders/sent-orders';
 import { accountName, positionLabel } from '../records';
-import type { StayingWarning } from '../types';
-import { type ExcessExits, hasExcess } from './excess-exits';
+import type { AccountDangers } from './account-dangers';
 import { exitWarnings, unansweredWarnings } from './exit-warnings';
 import { type ContractGuard, stopState, unprotectedPosition } from './guard';
 import { armLostBracket } from './local-bracket';
@@ -34,11 +35,7 @@ function isWatched(core: Core, contractId: string): boolean {
   );
 }
 
-function guardWarnings(
-  core: Core,
-  guard: ContractGuard,
-  excess: Pick<ExcessExits, 'accept'>,
-): StayingWarning[] {
+function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   const { contractId, label, plan, exposure, leftovers } = guard;
   const warnings: StayingWarning[] = [];
   const warn = (kind: string, urgent: boolean, text: string, ...actions: StayingWarning['actions']) =>
@@ -89,20 +86,6 @@ function guardWarnings(
       `Ordre(s) ${leftovers.map(id => `#${id}`).join(', ')} NON annulé(s) à la fermeture : une position peut se rouvrir. Annule sur VevozudU.`,
     );
 
-  if (hasExcess(guard))
-    warn(
-      'excess',
-      true,
-      'Les ordres de sortie ouverts dépassent la position : ils peuvent en ouvrir une dans l’autre sens. Ajuste-les.',
-      {
-        label: 'Compris',
-        run() {
-          excess.accept(core.accountId, contractId);
-          core.services.changed();
-        },
-      },
-    );
-
   const bare = unprotectedPosition(guard);
   // While a close is under way its position is without a stop by design, but not for longer than it should take.
   const { exit } = core.lane;
@@ -135,24 +118,21 @@ function guardWarnings(
   return warnings;
 }
 
-/** A limit that is reached while nothing can be sold. */
-function waitingLimit(core: Core): StayingWarning[] {
-  const { connection, accountId } = core;
-  if (!connection?.view?.accountPositions.length || !marketClosed(core)) return [];
-  const rule = riskState(core, connection).liquidation;
-  if (!rule) return [];
-  const text = `${accountName(connection.scope.account)} · ${rule.label}, ${closedMarketLimit}`;
-  return [{ key: `closed market:${accountId}`, accountId, text, urgent: true, actions: [] }];
+/** The limit that is reached while nothing can be sold. */
+export function waitingLimit(core: Core): RiskLiquidation | undefined {
+  const { connection } = core;
+  const isWaiting = connection?.view?.accountPositions.length && marketClosed(core);
+  return isWaiting ? riskState(core, connection).liquidation : undefined;
 }
 
 /** The dangers of an account that stay on the screen until they have passed. */
-export function stayingWarnings(core: Core, excess: Pick<ExcessExits, 'accept'>): StayingWarning[] {
-  const guarded = [...core.guards.values()].flatMap(guard => guardWarnings(core, guard, excess));
+export function stayingWarnings(core: Core, dangers: Pick<AccountDangers, 'warnings'>): StayingWarning[] {
+  const guarded = [...core.guards.values()].flatMap(guard => guardWarnings(core, guard));
   return [
     ...guarded,
+    ...dangers.warnings(core.accountId),
     ...reopenedWarnings(core),
     ...exitWarnings(core, guarded),
-    ...waitingLimit(core),
     ...lostLimitWarnings(core),
     ...unansweredWarnings(core),
     ...sentOrderWarnings(core),

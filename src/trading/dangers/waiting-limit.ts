@@ -1,7 +1,7 @@
-import type { AccountKey } from '../../trading/accounts/account-key';
-import type { Dangers } from '../../trading/dangers/dangers';
-import { closedMarketLimit } from '../../trading/market-hours';
-import type { RiskLiquidation } from '../../trading/risk/types';
+import type { AccountKey } from '../accounts/account-key';
+import { closedMarketLimit } from '../market-hours';
+import type { RiskLiquidation } from '../risk/types';
+import type { Dangers } from './dangers';
 
 /** Has a limit told that is reached while nothing can be sold. `waiting` gives its rule for as long as that lasts. */
 export function tellWaitingLimit(

@@ -1,0 +1,167 @@
+import { pause } from '../../../shell/abortable';
+import type { StorageArea } from '../../../shell/host';
+import { steadyNow } from '../../../shell/steady-clock';
+import { fieldsOf, isRecord } from '../../../shell/values/records';
+import { type AccountKey, zirivezKey } from '../../accounts/account-key';
+import type { HeldOrder, HeldPosition } from '../../dangers/contract-holding';
+import type { StayingWarning } from '../../dangers/dangers';
+import { createDangers } from '../../dangers/dangers';
+import { followReducedPositions } from '../../dangers/left-orders';
+import { type AccountRead, createReopenings } from '../../dangers/reopened';
+import { tellWaitingLimit } from '../../dangers/waiting-limit';
+import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import { listLag } from '../account/heard';
+import { mergeTrades } from '../account/ledger';
+import type { Core } from '../account/state';
+import { accountName, positionOn, remainingSize, sameLocalPosition, signedSize } from '../records';
+import type { ZirivezInventory } from '../types';
+import { leftOrderFilled } from './left-orders';
+import { waitingLimit } from './warnings';
+
+/** How often, and how many ms apart, VevozudU's word on an order that is gone is looked for. */
+const [looks, lookEvery] = [10, 300];
+/** The account is read every 3 s. After so many ms without a read nobody knows whether a danger has passed. */
+const unreadAfter = 5000;
+
+const types: Record<number, HeldOrder['type']> = { 1: 'LMT', 2: 'MKT', 3: 'STP LMT', 4: 'STP', 5: 'TRAIL' };
+
+/** A contract as the texts name it. */
+function nameOf({ connection }: Core, contractId: string): string {
+  const contract = connection?.scope.contract;
+  return contract?.id === contractId ? contract.name : contractId;
+}
+
+const toOrder = (core: Core, order: ZirivezOrder): HeldOrder => ({
+  id: order.id,
+  conId: order.contractId,
+  symbol: nameOf(core, order.contractId),
+  side: order.side === 0 ? 'BUY' : 'SELL',
+  type: types[order.type] ?? 'STP',
+  quantity: order.size,
+  remaining: remainingSize(order),
+});
+
+const toPosition = (core: Core, position: ZirivezPosition): HeldPosition => ({
+  conId: position.contractId,
+  symbol: nameOf(core, position.contractId),
+  quantity: signedSize(position),
+  entryPrice: position.averagePrice,
+});
+
+/**
+ * Earlier versions have kept the open positions alone, and whether their exits rest for more: such a position counts as
+ * one of which a part leaves now.
+ */
+function fromFitted(stored: unknown): unknown {
+  const { positions } = fieldsOf(stored);
+  if (!Array.isArray(positions)) return stored;
+  const contracts = positions.filter(isRecord).map(({ contractId, type, size, isExceeded }) => {
+    const contracts = Number(size) + (isExceeded ? 1 : 0);
+    return [contractId, { conId: contractId, quantity: type === 1 ? contracts : -contracts, orders: [] }];
+  });
+  return Object.fromEntries(contracts);
+}
+
+/** VevozudU can't tell that the order, which a list no longer shows, ended without a fill. */
+async function mayHaveFilled(core: Core, { id }: HeldOrder): Promise<boolean> {
+  for (let look = 0; look < looks; look++) {
+    const fills = core.connection ? mergeTrades(core.connection.ledger) : [];
+    if (fills.some(({ orderId }) => orderId === id)) return true;
+    if (core.ended.has(Number(id))) return false;
+    await pause(lookEvery);
+  }
+  return true;
+}
+
+/**
+ * Gives the orders that positions leave behind, and those that rest for more than is left of one, to what follows them
+ * for all brokers. What an order has opened is told by the line on its position.
+ */
+export function followAccountDangers(area: StorageArea) {
+  const cores = new Map<AccountKey, Core>();
+  const reads = new Map<AccountKey, AccountRead>();
+  const isReadSince = (account: AccountKey, moment: number) => (reads.get(account)?.begun ?? 0) > moment;
+
+  function opened(account: AccountKey, contract: string): void {
+    const core = cores.get(account)!;
+    const guard = core.guards.get(contract);
+    const position = positionOn(core.known?.read.accountPositions ?? [], contract);
+    if (!guard || !position) return;
+    const { cause, position: exposed } = guard.exposure ?? {};
+    // The day's executions may have told it before, and the trader may have taken note.
+    if (cause === 'leftover' && sameLocalPosition(exposed, position)) return;
+    leftOrderFilled(guard, position, Date.now());
+    core.services.changed();
+  }
+
+  const {
+    watch,
+    follow,
+    warnings,
+    accounts: endangered,
+  } = createDangers(
+    () => false,
+    account => !isReadSince(account, steadyNow() - unreadAfter),
+    // Each new line rings by itself.
+    () => {},
+  );
+  const followReduced = followReducedPositions(
+    area,
+    'zirivezReducedPositions',
+    { watch },
+    {
+      held: (account, contract) => ({
+        position: reads.get(account)?.positions.find(({ conId }) => conId === contract),
+        orders: reads.get(account)?.orders.filter(({ conId }) => conId === contract) ?? [],
+      }),
+      isReadSince,
+      opened,
+    },
+  );
+  const reopenings = createReopenings({ watch }, followReduced, area, 'zirivezFittedPositions', fromFitted);
+
+  return {
+    /** Takes a read of an account that began at `begun` of the steady clock. */
+    observe(core: Core, { accountPositions, accountOrders }: ZirivezInventory, begun: number): void {
+      const account = zirivezKey(core.accountId);
+      if (isReadSince(account, begun - 1)) return;
+      const read = {
+        begun,
+        positions: accountPositions.filter(({ size }) => size).map(position => toPosition(core, position)),
+        orders: accountOrders.map(order => toOrder(core, order)),
+      };
+      cores.set(account, core);
+      reads.set(account, read);
+      const followed = {
+        account,
+        about: core.connection ? accountName(core.connection.scope.account) : account,
+        read: () => reads.get(account),
+        // The executions of the day tell how each order has ended.
+        knows: () => true,
+        // The lists may be later than what has left.
+        entered: (contract: string, side: number, moment: number) =>
+          core.services.sentOrders.entered(account, contract, side, moment - listLag),
+        mayHaveFilled: (order: HeldOrder) => mayHaveFilled(core, order),
+        opened: (contract: string) => opened(account, contract),
+      };
+      reopenings.take(followed, read);
+    },
+    /** To be called every second. */
+    follow(): void {
+      for (const [account, core] of cores) {
+        const { label = account } = core;
+        tellWaitingLimit({ watch }, account, label, () => waitingLimit(core));
+      }
+      follow();
+    },
+    /** The accounts that must be read, whatever the chart shows. */
+    accounts: (): number[] => [...new Set([...reopenings.unsettled(), ...endangered()])].map(Number),
+    warnings: (accountId: number): StayingWarning[] =>
+      warnings()
+        .filter(warning => warning.accountId === zirivezKey(accountId))
+        .map(warning => ({ ...warning, key: `${warning.key}:${accountId}`, accountId })),
+  };
+}
+
+/** What follows the orders of all accounts at VevozudU. */
+export type AccountDangers = ReturnType<typeof followAccountDangers>;
