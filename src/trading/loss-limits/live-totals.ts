@@ -24,23 +24,24 @@ export function zirivezOpenPnl(view: BrokerView | undefined, price = view?.trade
   return position ? positionPnl(signedSize(position), position.averagePrice, price, contract) : 0;
 }
 
-/** The account's balance, value and result of the day. */
+/** The account's balance, value and result of the day. They keep their last value until an execution is in all readings. */
 export function zirivezLiveTotals(
   view: BrokerView | undefined,
   openPnl: number | undefined,
   now = Date.now(),
 ): LiveTotals {
   if (!view) return { otherContracts: false };
-  const { stats, accountPositions: positions } = view;
+  const { before } = view;
+  const { stats, accountPositions: positions } = before ?? view;
+  const open = before && isAmount(openPnl) ? before.openPnl : openPnl;
   const fresh = freshReadings(view, now);
-  const balance = stats?.accountUnavailable ? undefined : (stats?.balance ?? view.account.balance);
+  const balance = view.stats?.accountUnavailable ? undefined : (stats?.balance ?? view.account.balance);
   const realized = stats?.session === globexBounds(now).start ? stats.daily : undefined;
   const otherContracts = positions?.some(({ contractId }) => contractId !== view.contract.id) ?? false;
   const known = positions?.length === 0 || (positions?.length === 1 && fresh.price);
-  if (view.stale || !isAmount(openPnl) || otherContracts || !known)
-    return { balance, realized, otherContracts };
-  const equity = isAmount(balance) ? balance + openPnl : undefined;
+  if (view.stale || !isAmount(open) || otherContracts || !known) return { balance, realized, otherContracts };
+  const equity = isAmount(balance) ? balance + open : undefined;
   const freshEquity = fresh.balance && fresh.inventory ? equity : undefined;
-  const daily = isAmount(realized) ? realized + openPnl : undefined;
+  const daily = isAmount(realized) ? realized + open : undefined;
   return { balance, realized, otherContracts, equity, freshEquity, daily };
 }

@@ -92,11 +92,14 @@ function explain(core: Core, executions: readonly ZirivezTrade[], read?: Zirivez
   if (connection?.ledger.base && unexplained(core, 'execution').length) reconcileExecution(core, connection);
 }
 
+/** An entry may take so many ms to fill: the exit that left meanwhile hasn't opened its position. */
+const fillTime = 3000;
+
 /** The trader has entered the open position himself after the exit that could have opened it, from whichever window. */
 function hasEnteredSince({ accountId, services }: Core, { contractId, held, stray }: ContractGuard): boolean {
   if (!held || !stray) return false;
   const side = Math.sign(signedSize(held));
-  const since = steadyNow() - (Date.now() - stray.since);
+  const since = steadyNow() - (Date.now() - stray.since) - fillTime;
   return services.sentOrders.entered(zirivezKey(accountId), contractId, side, since) >= held.size;
 }
 

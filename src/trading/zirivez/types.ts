@@ -54,6 +54,12 @@ export interface ZirivezStats {
   trades?: ZirivezTrade[];
 }
 
+/** Readings that tell of the same trades, and what the view's position was worth with them. */
+export interface SettledReadings extends Partial<Pick<ZirivezInventory, 'position' | 'accountPositions'>> {
+  stats?: ZirivezStats;
+  openPnl?: number;
+}
+
 /** The take-profit or the stop of a position. */
 export type ProtectionTag = 'TP1' | 'SL1';
 
@@ -77,6 +83,8 @@ export interface BrokerView extends Partial<ZirivezInventory> {
   /** On this computer's clock. */
   tradeTime?: number;
   stats?: ZirivezStats;
+  /** Only while an execution has reached some of balance, executions and positions: how they were before it. */
+  before?: SettledReadings;
   stale: boolean;
   pending: boolean;
   closing: boolean;

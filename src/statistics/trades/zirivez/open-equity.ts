@@ -2,7 +2,6 @@ import { dollarsPerPoint } from '../../../market-time/levels/price-grid';
 import { globexBounds } from '../../../market-time/time/clock';
 import type { BrokerView } from '../../../trading/zirivez/types';
 import type { OpenEquity } from '../types';
-import { type Agreement, compareReadings } from './agreement';
 
 const freshFor = 30_000;
 
@@ -12,7 +11,6 @@ export interface EquityWatch {
   session: number;
   peak: number;
   drawdown: number;
-  readings?: Agreement;
   snapshot?: OpenEquity;
 }
 
@@ -32,25 +30,24 @@ export function watchEquity(before: EquityWatch | undefined, view: BrokerView, n
   const [account, session] = [view.account.id, globexBounds(now).start];
   const goesOn = before?.account === account && before.session === session;
   let { peak, drawdown } = goesOn ? before : { peak: -Infinity, drawdown: 0 };
-  const known = goesOn ? before.readings : undefined;
-  if (!view.accountPositions || view.stale) return { account, session, peak, drawdown, readings: known };
+  if (!view.accountPositions || view.stale) return { account, session, peak, drawdown };
 
-  const readings = compareReadings(known, view, now);
   const { stats } = view;
   const latent = latentOf(view, now);
   const isFresh = stats?.session === session && now - (stats.observedAt ?? -Infinity) <= freshFor;
   const withLatent = (money: number | undefined) =>
     isFresh && Number.isFinite(money) && Number.isFinite(latent) ? money! + latent! : undefined;
   const equity = withLatent(stats?.balance);
-  if (equity !== undefined && readings.agrees) {
+  // Just after an execution balance and positions don't tell of the same trades.
+  if (equity !== undefined && !view.before) {
     peak = Math.max(peak, equity);
     drawdown = Math.max(drawdown, peak - equity);
   }
   const snapshot = {
     open: view.accountPositions.reduce((sum, { size }) => sum + size, 0),
     latent,
-    net: readings.agrees ? withLatent(stats?.daily) : before?.snapshot?.net,
+    net: view.before ? before?.snapshot?.net : withLatent(stats?.daily),
     drawdown: Number.isFinite(peak) ? drawdown : undefined,
   };
-  return { account, session, peak, drawdown, readings, snapshot };
+  return { account, session, peak, drawdown, snapshot };
 }

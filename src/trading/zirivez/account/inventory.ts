@@ -4,6 +4,7 @@ import type { ZirivezPosition } from '../../types';
 import { riskState } from '../checks/metrics';
 import { sameLocalPosition, samePosition } from '../records';
 import type { ZirivezInventory, ZirivezScope } from '../types';
+import { compareReadings } from './agreement';
 import { accountLine, available, matchesScope, occupied, tell } from './availability';
 import { readOpen } from './read-open';
 import type { Connection, Core, InventoryRead } from './state';
@@ -113,6 +114,7 @@ async function refreshOpen(core: Core, connection: Connection, read: InventoryRe
       ...snapshot,
       flatWithOrders: leftBehind && !!(before?.position || before?.flatWithOrders),
     };
+    compareReadings(core, connection);
     connection.viewRevision = read.revision;
     connection.stale = false;
     settleOrderVisibility(connection, snapshot);

@@ -9,6 +9,7 @@ import type { SentOrder } from '../orders/sent-orders';
 import type { ContractGuard } from '../protection/guard';
 import type { MessageTone, WritePath, ZirivezInventory, ZirivezScope, ZirivezStats } from '../types';
 import type { AccountSearch } from './account-search';
+import type { Agreement } from './agreement';
 import type { HeardPosition } from './heard';
 import type { KnownAccount } from './last-known';
 
@@ -118,6 +119,7 @@ export interface Connection {
   reconnectDelay: number;
 
   stats?: ZirivezStats;
+  agreement?: Agreement;
   ledger: Ledger;
   /** The balance until its last change, to count with the result that it was known with, on the monotonic clock. */
   formerBalance?: { balance: number; daily?: number; until: number };

@@ -2,6 +2,7 @@ import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezAccount, ZirivezTrade } from '../../types';
 import { zirivezTradeNet } from '../records';
+import { compareReadings } from './agreement';
 import { isRateLimit, refreshInventory } from './inventory';
 import { confirmTrades, enterLedgerSession, mergeTrades, receiveTrade } from './ledger';
 import { rowsOf } from './read-open';
@@ -29,7 +30,12 @@ export async function searchTrades(
   return Array.isArray(trades) ? rowsOf<ZirivezTrade>(trades, account.id) : undefined;
 }
 
-function setAccount(connection: Connection, account: ZirivezAccount | undefined, observedAt: number): void {
+function setAccount(
+  core: Core,
+  connection: Connection,
+  account: ZirivezAccount | undefined,
+  observedAt: number,
+): void {
   const { balance, daily } = connection.stats ?? {};
   if (balance !== undefined && balance !== account?.balance)
     connection.formerBalance = { balance, daily, until: performance.now() + balanceLead };
@@ -40,6 +46,7 @@ function setAccount(connection: Connection, account: ZirivezAccount | undefined,
     accountUnavailable: !account || account.isVisible === false,
     balance: Number.isFinite(account?.balance) ? account?.balance : undefined,
   };
+  compareReadings(core, connection);
 }
 
 function publishTrades(core: Core, connection: Connection): void {
@@ -47,6 +54,7 @@ function publishTrades(core: Core, connection: Connection): void {
     const trades = mergeTrades(connection.ledger);
     const daily = trades.reduce((sum, trade) => sum + zirivezTradeNet(trade), 0);
     connection.stats = { ...connection.stats, trades, daily, dailyObservedAt: Date.now() };
+    compareReadings(core, connection);
   }
   core.after.executions();
 }
@@ -56,7 +64,7 @@ async function readAccount(core: Core, connection: Connection): Promise<void> {
   const list = await accounts;
   if (core.connection !== connection || !Array.isArray(list) || connection.accountEventAt >= begun) return;
   const record = (list as (ZirivezAccount | null)[]).find(account => account?.id === core.accountId);
-  setAccount(connection, record ?? undefined, startedAt);
+  setAccount(core, connection, record ?? undefined, startedAt);
   core.services.changed();
 }
 
@@ -143,7 +151,7 @@ export function onAccount(core: Core, connection: Connection, event: ZirivezAcco
   const newBalance = Number.isFinite(event.balance) && event.balance !== connection.stats?.balance;
   connection.accountEventAt = performance.now();
   enterLedgerSession(connection, now);
-  setAccount(connection, { ...connection.stats?.account, ...event }, now);
+  setAccount(core, connection, { ...connection.stats?.account, ...event }, now);
   core.services.checkLimits();
   core.services.changed();
   if (newBalance) reconcileExecution(core, connection);

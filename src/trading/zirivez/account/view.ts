@@ -39,6 +39,7 @@ export function brokerView(core: Core): BrokerView | undefined {
     tradePrice: active?.tradePrice,
     tradeTime: active && tradeSeenAt(active),
     stats: connection.stats,
+    before: connection.agreement?.doubt?.before,
     stale: connection.stale,
     pending: occupied(core) || !!manualClose,
     closing: !!manualClose,

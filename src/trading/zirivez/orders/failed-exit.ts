@@ -94,6 +94,8 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
   const isQuiet = performance.now() < quietUntil;
   if (follows && before && toldClosed(core, before) && !hasTurned(failed)) return 'over';
   if (isOff(failed)) return 'over';
+  // Nothing was open when it failed, and VevozudU has said so: only the lists are late.
+  if (!before && toldFlat(core, contractId)) return 'over';
   if (isQuiet && (follows || part?.answer === 'unknown' || !view || view === seen)) return 'pending';
   if (!view || view === seen)
     return follows && toldFlat(core, contractId) ? 'over' : { ...failed, isOpen: false };
