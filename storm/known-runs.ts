@@ -2,6 +2,10 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'an entry right after a close passed for an exit that had failed',
+      ['0 calm', '0 lag 1000', '0 slow 200', '0 A buy 3', '3000 A close', '1000 A sell 1', '9000 A close'],
+    ],
+    [
       'a target that was reached at once passed for an old order that had opened the position',
       ['0 calm', '0 lag 300', '0 slow 200', '3000 A buy 1 tp=20 sl=40', '800 price 6', '9000 price 0'],
     ],

@@ -9,14 +9,21 @@ const exitPatience = 5000;
  * On a day on which nothing goes wrong nothing rings, unless the trader has brought a danger about himself, or is still
  * in a position that he wanted to leave.
  */
-export function judgeCalm({ court, now, held, breach, wasInDanger, endanger }: Eyes) {
+export function judgeCalm({ court, now, held, orders, breach, wasInDanger, endanger }: Eyes) {
   const isKept = ({ kind, results, answeredAt = 0 }: (typeof court.intents)[number]) =>
     kind === 'exit' &&
     now() - answeredAt < exitPatience &&
     results.some(({ outcome }) => outcome !== 'accepted');
+  /** Two Market orders that cross may add up to a position that neither was meant to open. */
+  const isCrossed = () => orders().filter(({ kind }) => kind === 'market').length > 1;
+  /** What rests on a flat account from before its last position ended may open another. */
+  function isLeft(): boolean {
+    const last = court.book.executions.findLast(fill => fill.account === court.account)?.time ?? 0;
+    return !held() && orders().some(({ kind, created }) => kind !== 'market' && created < last);
+  }
   return () => {
     if (!court.rules.isCalm) return;
-    if (held() && court.intents.some(isKept)) endanger();
+    if ((held() && court.intents.some(isKept)) || isCrossed() || isLeft()) endanger();
     for (const { name, alarms } of court.windows)
       for (const { time, text } of alarms)
         if (now() - time > patience && !wasInDanger(time))
