@@ -1,6 +1,7 @@
 import { frameDialogs } from '../shell/layout/dialog-frame';
 import { createDrawer, type DrawerState } from '../shell/layout/drawer';
 import { createMenus } from '../shell/layout/menus';
+import { withFields } from '../shell/values/changes';
 import { escapeOrder } from './keys';
 import type { Panel } from './panel';
 
@@ -11,8 +12,9 @@ export function wireLayout({ mode, keys, settings, scheduleChartRender }: Panel)
   if (mode.detached || mode.android) return;
 
   keys.escape(escapeOrder.menu, 'menu', createMenus(document).close);
-  const drawer = createDrawer(document, state => {
-    settings.save({ drawer: state });
+  // Each window keeps its own drawer while it is open: the next one begins with what was chosen last.
+  const drawer = createDrawer(document, change => {
+    settings.save({ drawer: withFields(change) });
     scheduleChartRender();
   });
   // The window that was opened for the chart gives it everything.

@@ -47,6 +47,13 @@ test('a window hears of the choices of others, never of its own, and keeps the n
   expect(a.followed).toBe(0);
 });
 
+test('a choice that can’t be stored holds in its window, which learns of it', async () => {
+  const area = createMemoryArea();
+  const { settings } = await openWindow(area, ['unit']);
+  vi.spyOn(area, 'set').mockRejectedValueOnce(new Error('full'));
+  expect([await settings.save({ unit: '5m' }), await settings.save({ unit: '1h' })]).toEqual([false, true]);
+});
+
 test('a choice whose window closes at once is stored', async () => {
   const page = new EventTarget();
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));

@@ -30,10 +30,10 @@ export interface Settings {
   restore(): Promise<StoredSettings>;
   /**
    * Stores choices of the trader, by key: the new value, or a function that gives it from what is stored by then. Whatever
-   * has parts that another window may have changed meanwhile takes a function; `values/changes.ts` has the usual ones. A
-   * failed write keeps the choice in this window only.
+   * has parts that another window may have changed meanwhile takes a function; `values/changes.ts` has the usual ones.
+   * Tells whether all could be stored: a failed write keeps the choice in this window only.
    */
-  save(changes: Readonly<Record<string, unknown>>): void;
+  save(changes: Readonly<Record<string, unknown>>): Promise<boolean>;
 }
 
 /** Settings over the local storage area, which all windows share. */
@@ -84,11 +84,15 @@ export function createSettings(area: StorageArea): Settings {
       return stored;
     },
     save(changes) {
-      for (const [key, change] of Object.entries(changes)) {
+      const writes = Object.entries(changes).map(([key, change]) => {
         saving = key;
-        sharedOf(key).change(typeof change === 'function' ? stored => change(stored) : () => change);
+        const written = sharedOf(key).change(
+          typeof change === 'function' ? stored => change(stored) : () => change,
+        );
         saving = undefined;
-      }
+        return written;
+      });
+      return Promise.all(writes).then(stored => stored.every(Boolean));
     },
   };
 }

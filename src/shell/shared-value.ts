@@ -11,9 +11,10 @@ export interface SharedValue<Value> {
   load(): Promise<void>;
   /**
    * Changes the value here at once, then in the storage over what stands there by then: `update` may run several
-   * times. It gives back its argument when there is nothing to change. A failed write keeps the change in this window.
+   * times. It gives back its argument when there is nothing to change. Tells whether it could be stored: a failed write
+   * keeps the change in this window.
    */
-  change(update: (value: Value) => Value): void;
+  change(update: (value: Value) => Value): Promise<boolean>;
   /** Like `change`, but nothing changes before it is stored; fails when it can't be. */
   commit(update: (value: Value) => Value): Promise<void>;
 }
@@ -54,13 +55,14 @@ export function createSharedValue<Value>(
     isRead = true;
   }
 
-  async function write(update: (value: Value) => Value): Promise<void> {
-    try {
-      await store(update);
-    } catch {
-      stored = update(stored);
-    }
+  async function write(update: (value: Value) => Value): Promise<boolean> {
+    const isStored = await store(update).then(
+      () => true,
+      () => false,
+    );
+    if (!isStored) stored = update(stored);
     unwritten.splice(unwritten.indexOf(update), 1);
+    return isStored;
   }
 
   area.onChanged.addListener(changes => {
@@ -82,7 +84,7 @@ export function createSharedValue<Value>(
     change(update) {
       unwritten.push(update);
       settle();
-      void withLock(`stored ${key}`, () => write(update));
+      return withLock(`stored ${key}`, () => write(update));
     },
     commit: update =>
       withLock(`stored ${key}`, async () => {

@@ -5,6 +5,7 @@ import type { SizedIdea } from '../model/types';
 import { createNarrator } from '../voice/narrator';
 import { setupBiasTradeAutomation } from './automation';
 import { testWorld } from './market.fixture';
+import { automationSettings } from './rules/settings';
 import markup from './views/dom.html?raw';
 
 afterEach(() => document.body.replaceChildren());
@@ -22,11 +23,11 @@ function started(settings = {}) {
     historicalCriteria: () => 'NQ',
     show: cue => (seen.cue = cue !== undefined),
     prepare: idea => seen.prepared.push(idea),
-    storage: { set: async () => {} },
+    save: async () => true,
     refresh() {},
     watchArchive() {},
   });
-  automation.restore({ horizons: [15], rr: 1, ...settings });
+  automation.configure(automationSettings({ horizons: [15], rr: 1, ...settings }));
   const pass = (ms = 0) => {
     world.now += ms;
     automation.update(snapshot());

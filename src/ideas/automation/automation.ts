@@ -1,7 +1,6 @@
 import type { MarketState } from '../../feeds/types';
 import type { TradeIdeaSnapshot } from '../../journal/review/types';
 import type { SignalMark } from '../../journal/trade/types';
-import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { type AnalysisNeeds, createAnalysis } from './analysis';
 import { bestOffer, offerMark, offersOf } from './offers';
@@ -11,12 +10,10 @@ import { createProposalPopup, type PopupNeeds } from './views/popup';
 import { createSectionView, drawTimer } from './views/section';
 import { createSettingsForm } from './views/settings-form';
 
-/** Where the settings of the automation are stored. */
-export const automationKey = 'biasTradeAutomationV1';
-
 /** What the automation needs of its window. */
 export interface AutomationNeeds extends AnalysisNeeds, PopupNeeds {
-  storage: Pick<StorageArea, 'set'>;
+  /** Stores what the trader has changed. Tells whether it could. */
+  save(change: Partial<AutomationSettings>): Promise<boolean>;
   /** Asks for a pass of the journal. */
   refresh(): void;
   /** Follows the archive's answers. Called when the first one is awaited: it starts the archive. */
@@ -28,7 +25,8 @@ export interface BiasTradeAutomation {
   update(snapshot: TradeIdeaSnapshot | undefined): void;
   /** Once a second. */
   tick(): void;
-  restore(stored: unknown): void;
+  /** Takes over the settings that are stored. */
+  configure(settings: AutomationSettings): void;
   marks(market: MarketState | undefined): SignalMark[];
 }
 
@@ -43,7 +41,6 @@ export function setupBiasTradeAutomation(needs: AutomationNeeds): BiasTradeAutom
   const popup = createProposalPopup(analysis, needs);
   const drawSection = createSectionView(analysis, offer => popup.select(offer));
   let lastPopup = -Infinity;
-  let isEdited = false;
   let isWatching = false;
   let problem: string | undefined;
   /** Judged once a pass: the chart asks at every frame. */
@@ -54,21 +51,22 @@ export function setupBiasTradeAutomation(needs: AutomationNeeds): BiasTradeAutom
     drawSection(problem);
   }
 
-  const fillForm = createSettingsForm({
+  const form = createSettingsForm({
     canSpeak: needs.narrator.supported,
+    settings: () => state.settings,
     refused: report,
-    changed(settings) {
-      isEdited = true;
-      apply(settings);
-      needs.storage.set({ [automationKey]: settings }).catch(() => report('Réglages non enregistrés.'));
+    async changed(change) {
+      configure(automationSettings({ ...state.settings, ...change }));
+      form.open(state.settings);
+      if (!(await needs.save(change))) report('Réglages non enregistrés.');
     },
   });
 
-  function apply(settings: AutomationSettings): void {
+  function configure(settings: AutomationSettings): void {
     analysis.configure(settings);
     if (!settings.audio) popup.stopAudio();
     if (!settings.enabled) update(state.snapshot);
-    fillForm(settings);
+    form.follow(settings);
     report(undefined);
     drawTimer(analysis);
     refresh();
@@ -117,7 +115,6 @@ export function setupBiasTradeAutomation(needs: AutomationNeeds): BiasTradeAutom
   // The mark comes back also where no pass would follow, as in a paused replay.
   $('bias-auto-popup')!.addEventListener('close', refresh);
   $('bias-auto')!.hidden = false;
-  fillForm(state.settings);
 
   return {
     update,
@@ -125,9 +122,7 @@ export function setupBiasTradeAutomation(needs: AutomationNeeds): BiasTradeAutom
       drawTimer(analysis);
       if (state.rows.length && analysis.now()! >= state.dueAt) refresh();
     },
-    restore(stored) {
-      if (!isEdited) apply(automationSettings(stored));
-    },
+    configure,
     marks: market => (marked && marked.state === market && !popup.open ? [offerMark(marked)] : []),
   };
 }

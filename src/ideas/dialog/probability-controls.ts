@@ -5,6 +5,7 @@ import {
   probabilitySettings,
 } from '../../journal/sizing/trade-probability';
 import type { ProbabilityPolicy } from '../../journal/sizing/types';
+import { changedMeanwhile, createDraft } from '../../shell/draft';
 import type { StorageArea } from '../../shell/host';
 import type { Lookup } from '../../shell/lookup';
 import { createSharedValue } from '../../shell/shared-value';
@@ -40,26 +41,45 @@ export function setupProbabilityControls(
     changed();
   });
 
+  const draft = createDraft<ProbabilityPolicy>({
+    read: () => ({
+      ...(Object.fromEntries(numbers.map(name => [name, field(name).valueAsNumber])) as Record<
+        (typeof numbers)[number],
+        number
+      >),
+      mode: field('mode').value as ProbabilityPolicy['mode'],
+      strict: field('strict').checked,
+    }),
+    fill(parts) {
+      for (const [name, value] of Object.entries(parts))
+        if (typeof value === 'boolean') field(name).checked = value;
+        else field(name).value = String(value);
+    },
+  });
+
   function draw(): void {
-    for (const name of [...numbers, 'mode'] as const) field(name).value = String(policy[name]);
-    field('strict').checked = policy.strict;
+    draft.follow(policy);
     field('edge').disabled = policy.mode !== 'adaptive';
     note.textContent = noteOf(policy);
   }
 
-  function choose(value: unknown): void {
-    shared.change(() => probabilitySettings(value));
-    draw();
+  function choose(change: Partial<ProbabilityPolicy>): void {
+    void shared.change(before => probabilitySettings({ ...before, ...change }));
   }
 
   for (const type of ['change', 'submit'])
     form.addEventListener(type, event => {
       event.preventDefault();
       if (!form.reportValidity()) return;
-      const typed = Object.fromEntries(numbers.map(name => [name, field(name).valueAsNumber]));
-      choose({ ...typed, mode: field('mode').value, strict: field('strict').checked });
+      const changes = draft.changes(policy);
+      if (changes) choose(changes);
+      else note.textContent = changedMeanwhile;
     });
-  get('trade-idea-probability-reset')!.addEventListener('click', () => choose(probabilityDefaults));
+  get('trade-idea-probability-reset')!.addEventListener('click', () => {
+    draft.open(probabilityDefaults);
+    choose(probabilityDefaults);
+  });
+  draft.open(policy);
   draw();
   shared.load().catch(() => {});
   return () => policy;

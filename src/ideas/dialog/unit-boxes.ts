@@ -1,28 +1,29 @@
 import type { StorageArea } from '../../shell/host';
+import { createSharedValue } from '../../shell/shared-value';
 
-const storageKey = 'tradeIdeaAnalysisFrames';
-
-/** Keeps the checked analysis units over restarts, and gives their reader. */
+/** Keeps the checked analysis units for all windows, and gives their reader. */
 export function setupUnitBoxes(
   group: HTMLElement,
   storage: StorageArea,
   changed: () => void,
-): () => string[] {
+): () => readonly string[] {
   const boxes = [...group.querySelectorAll('input')];
-  const checked = () => boxes.filter(box => box.checked).map(box => box.value);
-  let isEdited = false;
-  group.addEventListener('change', () => {
-    isEdited = true;
-    storage.set({ [storageKey]: checked() }).catch(() => {});
-    changed();
-  });
-  storage.get(storageKey).then(
-    ({ [storageKey]: stored }) => {
-      if (isEdited || !Array.isArray(stored)) return;
-      for (const box of boxes) box.checked = stored.includes(box.value);
+  const units = boxes.map(({ value }) => value);
+  const atFirst = boxes.filter(({ checked }) => checked).map(({ value }) => value);
+  const chosen = createSharedValue(
+    storage,
+    'tradeIdeaAnalysisFrames',
+    (stored): readonly string[] =>
+      Array.isArray(stored) ? units.filter(unit => stored.includes(unit)) : atFirst,
+    () => {
+      for (const box of boxes) box.checked = chosen.value.includes(box.value);
       changed();
     },
-    () => {},
   );
-  return checked;
+  group.addEventListener('change', ({ target }) => {
+    const { value: unit, checked } = target as HTMLInputElement;
+    void chosen.change(keys => units.filter(other => (other === unit ? checked : keys.includes(other))));
+  });
+  chosen.load().catch(() => {});
+  return () => chosen.value;
 }

@@ -1,12 +1,27 @@
+import { changedMeanwhile } from '../../shell/draft';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { paintDisabled, paintHidden, paintText } from '../../shell/paint';
+import { createSharedValue } from '../../shell/shared-value';
+import { isRecord } from '../../shell/values/records';
+import { sameJson } from '../../shell/values/same-json';
 import type { StrategyScope } from '../accounts/types';
 import { type ChartStrategy, storedStrategy, strategyProblem } from './definition';
-import { createStrategyForm } from './form';
+import { blankStrategy, createStrategyForm } from './form';
 import { createStrategyRunner, type RunnerNeeds } from './runner';
 
 const storageKey = 'zirivezChartStrategy';
+
+/** The strategy of all windows, and whether they run it. */
+interface SavedStrategy {
+  strategy?: object;
+  enabled?: unknown;
+}
+
+const savedStrategy = (stored: unknown): SavedStrategy => (isRecord(stored) ? stored : {});
+
+const changedElsewhere = 'Une autre fenêtre a changé la stratégie.';
+const stoppedElsewhere = 'Automatisation désactivée : une autre fenêtre a changé la stratégie.';
 
 /** Where automatic orders would go, or why there can be none. */
 function scopeText(scope: StrategyScope | undefined, enabled: boolean): string {
@@ -32,6 +47,8 @@ export function setupChartStrategy(storage: StorageArea, needs: Omit<RunnerNeeds
   const runner = createStrategyRunner({ ...needs, say, changed: () => draw() });
   let form: ReturnType<typeof createStrategyForm> | undefined;
   let strategy: ChartStrategy | undefined;
+  let installed: SavedStrategy | undefined;
+  const saved = createSharedValue(storage, storageKey, savedStrategy, install);
   /** The stored record is being read or written. */
   let busy = true;
 
@@ -58,18 +75,14 @@ export function setupChartStrategy(storage: StorageArea, needs: Omit<RunnerNeeds
 
   function open(): void {
     form ??= createStrategyForm(formElement);
-    form.fill(strategy);
+    form.open(strategy ?? blankStrategy);
     if (!dialog.open) dialog.showModal();
     sync();
   }
 
   async function load(): Promise<void> {
     try {
-      const stored = (await storage.get(storageKey))[storageKey] as
-        | { strategy?: object; enabled?: unknown }
-        | undefined;
-      strategy = stored?.strategy && storedStrategy(stored.strategy);
-      if (stored?.enabled === true) runner.run(strategy);
+      await saved.load();
     } catch {
       say('Impossible de charger la stratégie.');
     }
@@ -77,15 +90,26 @@ export function setupChartStrategy(storage: StorageArea, needs: Omit<RunnerNeeds
     draw();
   }
 
-  async function save(next: ChartStrategy, enabled: boolean): Promise<boolean> {
+  /** Runs what is stored by now. What another window has saved or stopped isn't what was armed here. */
+  function install(): void {
+    if (!busy && sameJson(saved.value, installed)) return;
+    const { strategy: next, enabled } = saved.value;
+    strategy = next && storedStrategy(next);
+    installed = saved.value;
+    if (!busy) say(changedElsewhere);
+    runner.stop(stoppedElsewhere);
+    runner.run(enabled === true ? strategy : undefined);
+    if (dialog.open) form?.follow(strategy ?? blankStrategy);
+    draw();
+  }
+
+  async function save(change: (before: SavedStrategy) => SavedStrategy): Promise<boolean> {
     if (busy) return false;
     busy = true;
     if (runner.armed) say('Automatisation désactivée.');
     runner.disarm();
     try {
-      await storage.set({ [storageKey]: { strategy: next, enabled } });
-      strategy = next;
-      runner.run(enabled ? next : undefined);
+      await saved.commit(change);
       return true;
     } catch {
       say('Impossible d’enregistrer la stratégie.');
@@ -103,7 +127,7 @@ export function setupChartStrategy(storage: StorageArea, needs: Omit<RunnerNeeds
       if (runner.armed) say('Automatisation désactivée.');
       runner.run(undefined);
     }
-    if (strategy) await save(strategy, wanted);
+    if (strategy) await save(before => ({ ...before, enabled: wanted }));
     if (wanted) open();
   });
   for (const button of [edit, badge]) button.addEventListener('click', open);
@@ -112,7 +136,12 @@ export function setupChartStrategy(storage: StorageArea, needs: Omit<RunnerNeeds
     const typed = form!.read();
     const problem = strategyProblem(typed);
     if (problem) say(problem);
-    else if (formElement.reportValidity() && (await save(typed, true)))
+    if (problem || !formElement.reportValidity()) return;
+    const changes = form!.changes(strategy ?? blankStrategy);
+    if (!changes) say(changedMeanwhile);
+    else if (
+      await save(({ strategy: before }) => ({ strategy: { ...typed, ...before, ...changes }, enabled: true }))
+    )
       say('Stratégie enregistrée. Les prochains signaux apparaîtront sur le graphique.');
   });
   automatic.addEventListener('change', () => {

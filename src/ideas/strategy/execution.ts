@@ -87,19 +87,24 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     if (!arming) return;
     const { scope: armed, held } = arming;
     const isSame = isSameScope(armed, scope);
-    const position = (isSame ? scope.position() : undefined) ?? held;
+    arming.held = (isSame ? scope.position() : undefined) ?? held;
     if (isSame) pending(scope);
     if (isSame && isOpen(arming, scope)) {
       if (scope.position()) arming.heldAt = scope.now;
-      arming.held = position;
       findMissedClose(scope);
       if (flight?.failed) repeatClose(flight, flight.failed.result, flight.failed.at, scope);
       return;
     }
-    const mayHold = position !== 0 || flight?.order.close === false;
+    end(arming, contextLost);
+  }
+
+  /** Disarms without a click of the trader in this window. Gives whether a position may have lost its exit. */
+  function end({ scope, held }: Arming, reason: string): boolean {
+    const mayHold = held !== 0 || flight?.order.close === false;
     disarm();
-    say(contextLost);
-    if (mayHold) dangers.raise('disarmed', armed, contextLost);
+    say(reason);
+    if (mayHold) dangers.raise('disarmed', scope, reason);
+    return mayHold;
   }
 
   /** A position that shows right after a signal against it was open already when that came. */
@@ -233,10 +238,18 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     },
     arm(scope: StrategyScope): void {
       arming = { scope, held: scope.position() };
-      dangers.clear('disarmed', scope);
+      for (const danger of ['disarmed', 'stopped'] as const) dangers.clear(danger, scope);
       changed();
     },
     disarm,
+    /** Another window has ended what was armed: the trader may not be looking at this one. */
+    stop(reason: string): void {
+      if (!arming) return;
+      const { scope } = arming;
+      const now = getScope();
+      if (isSameScope(scope, now)) arming.held = now.position() ?? arming.held;
+      if (!end(arming, reason)) dangers.raise('stopped', scope, reason);
+    },
     follow,
     passFlat,
     /** What the account holds, an entry on its way included. */

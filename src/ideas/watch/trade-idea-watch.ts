@@ -2,6 +2,7 @@ import type { OutcomeSample } from '../../journal/statistics/types';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintDisabled, paintHidden, paintText } from '../../shell/paint';
+import { createSharedValue } from '../../shell/shared-value';
 import { joinParts } from '../model/formats';
 import { createAudioButton, say } from '../voice/audio-button';
 import type { Narrator } from '../voice/narrator';
@@ -30,7 +31,6 @@ export interface WatchPageNeeds extends Omit<CardNeeds, 'draw'> {
   reserveTicks(): number;
 }
 
-const storageKey = 'tradeIdeaWatchEnabled';
 const part = (name: string) => $(`chart-trade-idea-${name}`)!;
 const control = (name: string) => part(name) as HTMLButtonElement;
 
@@ -43,11 +43,16 @@ export function setupTradeIdeaWatch(storage: StorageArea, needs: WatchPageNeeds)
     $('chart-trade-idea')!,
   ];
   const card = createCard({ ...needs, draw });
+  const wanted = createSharedValue(
+    storage,
+    'tradeIdeaWatchEnabled',
+    stored => stored === true,
+    () => wanted.value !== card.state().on && card.switchTo(wanted.value),
+  );
   const audio = createAudioButton(narrator, 'card', control('audio'), part('audio-status'));
   /** The offer whose details are open, and its step on the chart. */
   let shown: WatchOffer | undefined;
   let step = 0;
-  let toggled = false;
 
   function showStep(index: number): void {
     const steps = shown?.argumentSteps ?? [];
@@ -123,9 +128,7 @@ export function setupTradeIdeaWatch(storage: StorageArea, needs: WatchPageNeeds)
 
   toggle.addEventListener('click', () => {
     const on = !card.state().on;
-    toggled = true;
-    storage.set({ [storageKey]: on }).catch(() => {});
-    card.switchTo(on);
+    void wanted.change(() => on);
   });
   button.addEventListener('click', () => {
     card.show(!shown);
@@ -144,9 +147,6 @@ export function setupTradeIdeaWatch(storage: StorageArea, needs: WatchPageNeeds)
   part('copy').addEventListener('click', copy);
   part('refresh').addEventListener('click', card.analyseAgain);
   part('dismiss').addEventListener('click', card.dismiss);
-  storage.get(storageKey).then(
-    stored => toggled || card.switchTo(stored[storageKey] === true),
-    () => {},
-  );
+  wanted.load().catch(() => {});
   return card.reconcile;
 }

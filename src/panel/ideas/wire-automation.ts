@@ -1,11 +1,15 @@
 import { chartFeedNames } from '../../feeds/feed-names';
 import { marketNow } from '../../feeds/market-clock';
 import type { LiveMarketState } from '../../feeds/types';
-import { automationKey, setupBiasTradeAutomation } from '../../ideas/automation/automation';
+import { setupBiasTradeAutomation } from '../../ideas/automation/automation';
+import { automationSettings } from '../../ideas/automation/rules/settings';
 import { currentHistoricalContext } from '../../recognition/archive/context';
 import { historicalCriteria } from '../../recognition/archive/pot-query';
+import type { StoredSettings } from '../../shell/settings';
 import type { Panel } from '../panel';
 import type { Ideas } from './ideas';
+
+const storageKey = 'biasTradeAutomationV1';
 
 /** Connects the proposals by horizon with the journal, the account, the archive, the chart and the ticket. */
 export function wireAutomation(panel: Panel, ideas: Ideas): void {
@@ -25,14 +29,14 @@ export function wireAutomation(panel: Panel, ideas: Ideas): void {
     narrator: ideas.voice.narrator,
     show: cue => ideas.voice.showProposal('popup', cue),
     prepare: idea => ideas.dialog.prepare(idea),
-    storage: panel.local,
+    save: change =>
+      panel.settings.save({
+        [storageKey]: (stored: unknown) => automationSettings({ ...automationSettings(stored), ...change }),
+      }),
     refresh: panel.scheduleRender,
   });
-  panel.settings.add({
-    name: 'bias automation',
-    keys: [automationKey],
-    restore: stored => automation.restore(stored[automationKey]),
-  });
+  const restore = (stored: StoredSettings) => automation.configure(automationSettings(stored[storageKey]));
+  panel.settings.add({ name: 'bias automation', keys: [storageKey], restore, follow: restore });
   const marks = () => automation.marks(panel.displayMarket());
   ideas.review.onSnapshot('bias automation', snapshot => {
     const before = JSON.stringify(marks());

@@ -7,6 +7,10 @@ import { createStartConsent } from '../../replay/player/start-consent';
 import type { ReplayObserver, ReplayState } from '../../replay/types';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
+import type { StoredSettings } from '../../shell/settings';
+import { withField } from '../../shell/values/changes';
+import { fieldsOf } from '../../shell/values/records';
+import { sameJson } from '../../shell/values/same-json';
 import { replayCosts } from '../../trading/simulated/costs';
 import { offlineWorkspaceStatus, type Panel } from '../panel';
 import type { Trading } from '../trading/trading';
@@ -161,22 +165,35 @@ function followTrading(panel: Panel, { chartOrders, desk, ladder }: Trading): Re
 }
 
 function wireCosts(panel: Panel, observers: ReplayObserver[]) {
-  let replayCostProfiles = storedCostProfiles(undefined);
+  let profiles = storedCostProfiles(undefined);
+  const costsOf = (contract: ReplayState['contract']) => replayCosts(contract, profiles);
   const dialog = createCostsDialog(
     () => panel.replay?.state(),
-    (state, symbol) => {
-      replayCostProfiles.set(symbol, state.costs);
-      panel.settings.save({ replayCostsBySymbol: Object.fromEntries(replayCostProfiles) });
+    (symbol, changes) => {
+      const usual = replayCosts({ symbolId: symbol }, new Map());
+      const change = (stored: unknown) => ({ ...usual, ...fieldsOf(stored), ...changes });
+      panel.settings.save({ replayCostsBySymbol: withField(symbol, change) });
+      profiles.set(symbol, change(profiles.get(symbol)));
       account(panel).refreshReplayTrading();
     },
   );
   observers.push({ leave: dialog.close });
+
+  function restore({ replayCostsBySymbol }: StoredSettings): void {
+    profiles = storedCostProfiles(replayCostsBySymbol);
+  }
   panel.settings.add({
     name: 'replay costs',
     keys: ['replayCostsBySymbol'],
-    restore({ replayCostsBySymbol }) {
-      replayCostProfiles = storedCostProfiles(replayCostsBySymbol);
+    restore,
+    follow(stored) {
+      restore(stored);
+      const state = panel.replay?.state();
+      if (!state || sameJson(state.costs, costsOf(state.contract))) return;
+      state.costs = costsOf(state.contract);
+      dialog.follow();
+      account(panel).refreshReplayTrading();
     },
   });
-  return (contract: ReplayState['contract']) => replayCosts(contract, replayCostProfiles);
+  return costsOf;
 }

@@ -20,7 +20,7 @@ import { createVariationTable } from '../../tables-alerts/tables/variation-table
 import type { Panel } from '../panel';
 
 /** The rows and cards of this window, and what the trader sees of them. A main window has none before its first candle. */
-export interface PanelTables extends Omit<TableViews, 'restore'> {
+export interface PanelTables extends Omit<TableViews, 'restore' | 'follow'> {
   /** One row a unit, in the order of `indicatorFrames`. */
   rows: readonly UnitRow[];
   /** One row a named session. */
@@ -100,5 +100,9 @@ export function wireTables(panel: Panel): void {
     keys: tableSettings,
     restore: stored =>
       views.restore(panel.mode.detached === 'bougies' ? { ...stored, sessionMode: false } : stored),
+    follow(stored) {
+      views.follow(stored);
+      panel.scheduleRender();
+    },
   });
 }

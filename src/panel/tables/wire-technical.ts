@@ -2,8 +2,10 @@ import type { SessionSnapshotRow } from '../../market-time/candles/session-summa
 import { frames } from '../../market-time/time/frames';
 import { sessions } from '../../market-time/time/named-sessions';
 import { $ } from '../../shell/lookup';
+import type { StoredSettings } from '../../shell/settings';
 import { createSharedValue } from '../../shell/shared-value';
 import { createTurns } from '../../shell/sight';
+import { fieldsOf } from '../../shell/values/records';
 import { type PanelReading, passOrder } from '../../tables-alerts/panel-pass';
 import { createBiasOptions } from '../../tables-alerts/tables/bias-options';
 import {
@@ -147,13 +149,20 @@ export function wireTechnical(panel: Panel): void {
     regressionDialog.showModal();
   });
 
+  function restoreStructure({ structureChart }: StoredSettings): void {
+    structure.restore(fieldsOf(structureChart));
+    panel.scheduleChartRender();
+  }
   panel.settings.add({
-    name: 'technical views',
-    keys: ['technicalFrames', 'structureChart'],
-    restore({ technicalFrames, structureChart }) {
-      chosen.adopt(technicalFrames);
-      if (structureChart && typeof structureChart === 'object') structure.restore(structureChart);
-    },
+    name: 'market structure',
+    keys: ['structureChart'],
+    restore: restoreStructure,
+    follow: restoreStructure,
+  });
+  panel.settings.add({
+    name: 'followed biases',
+    keys: ['technicalFrames'],
+    restore: ({ technicalFrames }) => chosen.adopt(technicalFrames),
   });
 
   pass?.add(passOrder.dialogs, 'technical log', reading => logTechnical(reading, options.followed));

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { minute } from '../../market-time/time/clock';
 import { $ } from '../../shell/lookup';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { forecastAt, withErrors } from '../audit/audit.fixture';
 import markup from './dom.html?raw';
 import { setupModelAnalysis } from './panel';
@@ -18,19 +19,15 @@ test('the analysis reads nothing while closed, runs the archive once, and drops 
     autoArchiveKey: 'k',
   }));
   const onBacktest = vi.fn<Backtest>(() => new Promise(() => {}));
-  const storage = {
-    get: async () => ({ marketModelAnalysisV1: { limit: 100, rolling: '300' } }),
-    set: async () => {},
-  };
+  const storage = createMemoryArea({ marketModelAnalysisV1: { limit: 100, rolling: '300' } });
   const analysis = setupModelAnalysis($, storage, { read, onBacktest, onRefresh() {} });
   const text = (name: string) => document.querySelector(`[data-part="${name}"]`)!.textContent;
-  await Promise.resolve();
   analysis.refresh();
   expect(read).not.toHaveBeenCalled();
 
   $('market-model-analysis-button')!.click();
+  await vi.waitFor(() => expect(text('cards')).toContain('Cas évalués1001 échéance(s) en attente'));
   expect(text('cards')).toContain('RMSE2,00 pts');
-  expect(text('cards')).toContain('Cas évalués1001 échéance(s) en attente');
   expect(text('stability')).toContain('deux fenêtres de 20 cas');
   const [{ signal, onProgress }] = onBacktest.mock.calls[0];
   onProgress({ done: 12, total: 48 });

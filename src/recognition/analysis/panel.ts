@@ -2,6 +2,7 @@ import type { StorageArea } from '../../shell/host';
 import type { Lookup } from '../../shell/lookup';
 import { messageOf } from '../../shell/net/failures';
 import { paintDisabled, paintHidden } from '../../shell/paint';
+import { createSharedValue } from '../../shell/shared-value';
 import { keepNewest } from '../archive/bounded-map';
 import { areSame } from '../closed-minutes';
 import { type AnalysisChoices, choicesKey, defaultChoices, restoredChoices } from './choices';
@@ -47,11 +48,7 @@ function selectArchive(state: AnalysisState, { archiveAudit }: AnalysisInput): v
 }
 
 /** Runs the analysis's section and its button. Closed, it reads nothing. */
-export function setupModelAnalysis(
-  get: Lookup,
-  storage: Pick<StorageArea, 'get' | 'set'>,
-  owner: AnalysisOwner,
-): ModelAnalysis {
+export function setupModelAnalysis(get: Lookup, storage: StorageArea, owner: AnalysisOwner): ModelAnalysis {
   const section = get('market-model-analysis-panel')!;
   const toggle = get('market-model-analysis-button')!;
   const button = (name: string) => section.querySelector<HTMLButtonElement>(`button[name="${name}"]`)!;
@@ -65,6 +62,19 @@ export function setupModelAnalysis(
   const draw = createAnalysisPainter(section);
   const run = createReferenceRun(owner.onBacktest, refresh);
   const autoKeys = new Map<string, true>();
+  const saved = createSharedValue(storage, choicesKey, restoredChoices, takeSaved);
+  let taken: Partial<AnalysisChoices> = {};
+  let isRead = false;
+
+  /** Takes over what has changed since the last time, in whichever window. */
+  function takeSaved(): void {
+    const names = Object.keys(saved.value) as (keyof AnalysisChoices)[];
+    const news = names.filter(name => saved.value[name] !== taken[name]);
+    taken = saved.value;
+    if (isRead || !state.isChosen)
+      Object.assign(state.choices, Object.fromEntries(news.map(name => [name, taken[name]])));
+    refresh();
+  }
 
   function paint(force: boolean): void {
     paintDisabled(button('start'), run.busy);
@@ -126,15 +136,14 @@ export function setupModelAnalysis(
     state.choices = { ...state.choices, [name]: value };
     state.isChosen = true;
     state.isLimitChosen ||= name === 'limit';
-    storage.set({ [choicesKey]: state.choices }).catch(() => {});
-    refresh();
+    const { choices } = state;
+    void saved.change(before => ({ ...choices, ...before, [name]: value }));
   });
   // The heading follows the section's width, but not the height that a paint gives it.
   new ResizeObserver(refresh).observe(section.querySelector('header')!);
-  storage.get(choicesKey).then(
-    stored => {
-      if (!state.isChosen) Object.assign(state.choices, restoredChoices(stored[choicesKey]));
-      refresh();
+  saved.load().then(
+    () => {
+      isRead = true;
     },
     () => {},
   );

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { MarketState } from '../../feeds/types';
 import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { resultOf } from '../forecast/result.fixture';
 import type { RecognitionQuery } from '../search/types';
 import { type RecognitionNeeds, setupChartRecognition } from './controller';
@@ -35,7 +36,7 @@ async function open(stored = {}, needs: Partial<RecognitionNeeds> = {}, first = 
   const searches: { query: RecognitionQuery; answer(): Promise<void>; fail(text: string): Promise<void> }[] =
     [];
   const recognition = setupChartRecognition({
-    storage: { get: async () => stored, set: async () => {} },
+    storage: createMemoryArea(stored),
     changed() {},
     readFile: async () => ({ bars: rising(20, 5, 0), minutes: 5, totalBars: 20, start: 0, end: 0 }),
     request: (query, _progress, signal) =>
@@ -188,7 +189,8 @@ test('a failed search waits for another archive; a silent one ends after three m
 });
 
 test('the analysis of a file is never told as the forecast of the chart', async () => {
-  const storage = { get: async () => ({}), set: () => Promise.reject(new Error('full')) };
+  const storage = createMemoryArea();
+  vi.spyOn(storage, 'set').mockRejectedValue(new Error('full'));
   const { recognition, searches, state } = await open({}, { storage });
   await searches[0].answer();
   recognition.setSettingsOpen(true);

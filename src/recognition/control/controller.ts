@@ -1,3 +1,6 @@
+import type { StorageArea } from '../../shell/host';
+import { createSharedValue } from '../../shell/shared-value';
+import { sameJson } from '../../shell/values/same-json';
 import type { RecognitionZone } from '../file/stamps';
 import type { RecognitionForecast, RecognitionReport, RecognitionSummary } from '../forecast/types';
 import { createComparison } from './comparison';
@@ -43,48 +46,60 @@ export interface ChartRecognition {
 
 /** What the controller needs; `changed` is called after every change of its state. */
 export interface RecognitionNeeds extends FileSourceNeeds {
+  storage: StorageArea;
   request: SearchRequest;
 }
 
-const storedKeys = [
-  'chartRecognitionSettings',
-  'chartRecognitionEnabled',
-  'chartRecognitionSidebarVisible',
-  referenceKey,
-];
+/** What a search depends on. */
+const queryFields = ['horizon', 'length', 'sameSession'] as const;
+const isOn = (stored: unknown) => stored !== false;
 
 /** The chart recognition of one page. */
 export function setupChartRecognition(needs: RecognitionNeeds): ChartRecognition {
   const { storage, changed } = needs;
   const state = initialState();
   const comparison = createComparison(state, needs);
-  /** What the trader chose in this window: a stored value that arrives later yields to it. */
-  const chosen: Record<string, unknown> = {};
+  const settings = createSharedValue(storage, 'chartRecognitionSettings', readSettings, followSettings);
+  const enabled = createSharedValue(storage, 'chartRecognitionEnabled', isOn, followSwitch);
+  /** Each window keeps its own sidebar while it is open. */
+  const sidebar = createSharedValue(storage, 'chartRecognitionSidebarVisible', isOn, () => {});
 
-  function save(values: Record<string, unknown>): void {
-    Object.assign(chosen, values);
-    storage.set(values).catch(() => {});
+  /** Takes over the settings of all windows. */
+  function followSettings(): void {
+    const before = state.settings;
+    if (sameJson(before, settings.value)) return;
+    state.settings = settings.value;
+    const changesQuery = queryFields.some(name => before[name] !== state.settings[name]);
+    if (state.ready && changesQuery && (state.settingsOpen || state.attempted)) comparison.search();
     changed();
   }
 
-  function restore(stored: Record<string, unknown>): void {
-    const known = { ...stored, ...chosen };
-    state.settings = readSettings(known.chartRecognitionSettings);
-    state.enabled = known.chartRecognitionEnabled !== false;
-    state.sidebarVisible = known.chartRecognitionSidebarVisible !== false;
-    restoreFile(state, stored[referenceKey]);
+  function followSwitch(): void {
+    if (enabled.value === state.enabled) return;
+    if (enabled.value) turnOn();
+    else turnOff();
+    changed();
+  }
+
+  function showSidebar(visible: boolean): void {
+    state.sidebarVisible = visible;
+    void sidebar.change(() => visible);
+  }
+
+  async function restore(): Promise<void> {
+    const [stored] = await Promise.allSettled([
+      storage.get(referenceKey),
+      ...[settings, enabled, sidebar].map(({ load }) => load()),
+    ]);
+    state.sidebarVisible = sidebar.value;
+    if (stored.status === 'fulfilled') restoreFile(state, stored.value[referenceKey]);
     state.ready = true;
     changed();
   }
 
-  function keepSettings(change: Partial<RecognitionSettings>): void {
-    state.settings = { ...state.settings, ...change };
-    save({ chartRecognitionSettings: state.settings });
-  }
-
   function turnOn(): void {
     const { view, current, source, ready } = state;
-    state.enabled = state.sidebarVisible = true;
+    state.enabled = true;
     state.direction = comparison.shape().snapshot?.referenceDirection;
     const kept =
       view && stillValid(state, current, { market: view.state, frame: view.unitKey, now: view.now });
@@ -93,14 +108,12 @@ export function setupChartRecognition(needs: RecognitionNeeds): ChartRecognition
       startOver(state);
       if (ready && (source === 'file' || view?.bars?.length)) comparison.search();
     }
-    save({ chartRecognitionEnabled: true, chartRecognitionSidebarVisible: true });
   }
 
   function turnOff(): void {
     state.enabled = state.attempted = false;
     stopSearch(state);
     stopReading(state, 'Lecture annulée. La dernière référence mémorisée est conservée.');
-    save({ chartRecognitionEnabled: false });
   }
 
   return {
@@ -111,13 +124,16 @@ export function setupChartRecognition(needs: RecognitionNeeds): ChartRecognition
     get settings() {
       return state.settings;
     },
-    restored: storage.get(storedKeys).then(restore, () => restore({})),
+    restored: restore(),
     capture: comparison.capture,
     search: comparison.search,
     forecast: asked => (state.enabled && state.settings.draw ? chartProjection(state, asked) : undefined),
     scenarioSummary: asked => scenarioSummary(state, asked),
     audioSummary: asked => audioSummary(state, asked, comparison),
-    setRecognitionEnabled: enabled => (enabled ? turnOn() : turnOff()),
+    setRecognitionEnabled(wanted) {
+      if (wanted) showSidebar(true);
+      void enabled.change(() => wanted);
+    },
 
     archiveChanged() {
       if (state.attempted || state.current)
@@ -128,14 +144,11 @@ export function setupChartRecognition(needs: RecognitionNeeds): ChartRecognition
     },
     calculate(horizon) {
       state.source = 'chart';
-      keepSettings({ horizon, draw: true });
+      state.settings = { ...state.settings, horizon, draw: true };
+      void settings.change(before => ({ ...before, horizon, draw: true }));
       comparison.search();
     },
-    choose(change) {
-      keepSettings(change);
-      const changesQuery = 'horizon' in change || 'length' in change || 'sameSession' in change;
-      if (changesQuery && (state.settingsOpen || state.attempted)) comparison.search();
-    },
+    choose: change => void settings.change(before => ({ ...before, ...change })),
     chooseSource(source) {
       state.source = source;
       dropResult(state);
@@ -143,8 +156,8 @@ export function setupChartRecognition(needs: RecognitionNeeds): ChartRecognition
       changed();
     },
     setSidebarVisible(visible) {
-      state.sidebarVisible = visible;
-      save({ chartRecognitionSidebarVisible: visible });
+      showSidebar(visible);
+      changed();
     },
     setSettingsOpen(open) {
       state.settingsOpen = open;

@@ -15,7 +15,7 @@ const isOffered = (page: HTMLElement) =>
   !page.hidden && !(page.childElementCount === 1 && (page.firstElementChild as HTMLElement).hidden);
 
 /** Gives each child of the drawer that has a `data-tab` its tab. `chosen` hears of the trader's own choices. */
-export function createDrawer(page: Document, chosen: (state: DrawerState) => void): Drawer {
+export function createDrawer(page: Document, chosen: (change: Partial<DrawerState>) => void): Drawer {
   const drawer = page.getElementById('drawer')!;
   const size = page.getElementById('drawer-size') as HTMLButtonElement;
   let state: DrawerState = { tab: null, tall: false };
@@ -48,7 +48,7 @@ export function createDrawer(page: Document, chosen: (state: DrawerState) => voi
 
   function choose(change: Partial<DrawerState>): void {
     show({ ...state, ...change });
-    chosen(state);
+    chosen(change);
   }
 
   size.addEventListener('click', () => choose({ tall: !state.tall }));

@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { MarketState } from '../../feeds/types';
+import { changedMeanwhile, createDraft } from '../../shell/draft';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { createSharedValue } from '../../shell/shared-value';
@@ -10,6 +11,19 @@ import { createConditionEditor } from './row-editor';
 import type { CompositeAlertRule } from './types';
 
 type Rules = readonly CompositeAlertRule[];
+
+/** What the form holds of a rule. Without conditions it begins with one row. */
+interface RuleParts extends Pick<CompositeAlertRule, 'name' | 'mode' | 'pin'> {
+  conditions: CompositeAlertRule['conditions'] | undefined;
+}
+
+const blankRule: RuleParts = { name: '', mode: 'both', pin: true, conditions: undefined };
+const partsOf = ({ name, mode, pin, conditions }: CompositeAlertRule): RuleParts => ({
+  name,
+  mode,
+  pin: pin !== false,
+  conditions,
+});
 
 /** What the trader's own alerts need. */
 export interface CompositeAlertCallbacks<Token> {
@@ -33,6 +47,23 @@ export function setupCompositeAlerts<Token>(area: StorageArea, callbacks: Compos
   const mode = field<HTMLSelectElement>('mode');
   const pin = field<HTMLInputElement>('pin');
   const editor = createConditionEditor($('composite-alert-conditions')!);
+  const read = () => ({
+    name: name.value.trim(),
+    mode: mode.value as CompositeAlertRule['mode'],
+    pin: pin.checked,
+    conditions: editor.read(),
+  });
+  const draft = createDraft<RuleParts>({
+    read,
+    fill(parts) {
+      if (parts.name !== undefined) name.value = parts.name;
+      if (parts.mode) mode.value = parts.mode;
+      if (parts.pin !== undefined) pin.checked = parts.pin;
+      if (!('conditions' in parts)) return;
+      editor.reset(parts.conditions);
+      if (!parts.conditions) editor.append();
+    },
+  });
 
   const evaluate = createCompositeAlertEvaluator(callbacks.onAlert, callbacks.onEnd);
   const stored = createSharedValue(area, 'zirivezCompositeAlerts', readCompositeRules, () => follow());
@@ -40,11 +71,15 @@ export function setupCompositeAlerts<Token>(area: StorageArea, callbacks: Compos
   let editedId: string | undefined;
   let saving = false;
 
+  const editedRule = () => rules.find(({ id }) => id === editedId);
+
   /** Takes over the rules as they are stored now, whichever window changed them. */
   function follow(): void {
     const before = rules;
     rules = keepRules(before, stored.value);
     if (rules === before) return;
+    const edited = editedRule();
+    if (edited && !form.hidden) draft.follow(partsOf(edited));
     draw();
     callbacks.onRulesChanged();
     const changed = rules.filter(rule => !before.includes(rule));
@@ -69,11 +104,7 @@ export function setupCompositeAlerts<Token>(area: StorageArea, callbacks: Compos
 
   function openForm(rule?: CompositeAlertRule): void {
     editedId = rule?.id;
-    name.value = rule?.name ?? '';
-    mode.value = rule?.mode ?? 'both';
-    pin.checked = rule?.pin !== false;
-    editor.reset(rule?.conditions);
-    if (!rule) editor.append();
+    draft.open(rule ? partsOf(rule) : blankRule);
     submit.textContent = rule ? 'Enregistrer les modifications' : 'Enregistrer l’alerte';
     status.textContent = '';
     form.hidden = false;
@@ -81,21 +112,25 @@ export function setupCompositeAlerts<Token>(area: StorageArea, callbacks: Compos
   }
 
   async function save(): Promise<void> {
-    const title = name.value.trim();
-    if (!title) {
+    const typed = read();
+    if (!typed.name) {
       status.textContent = 'Indique un nom pour cette alerte.';
       name.focus();
       return;
     }
-    const rule: CompositeAlertRule = {
-      id: editedId ?? crypto.randomUUID(),
-      name: title,
-      mode: mode.value as CompositeAlertRule['mode'],
-      enabled: true,
-      pin: pin.checked,
-      conditions: editor.read(),
-    };
-    if (await commit(known => withRule(known, rule))) form.hidden = true;
+    const edited = editedRule();
+    const isGone = editedId !== undefined && !edited;
+    const changes = edited && draft.changes(partsOf(edited));
+    if (isGone || (edited && !changes)) {
+      // What another window has deleted comes back only as a new rule.
+      if (isGone) editedId = undefined;
+      status.textContent = changedMeanwhile;
+      return;
+    }
+    const id = editedId ?? crypto.randomUUID();
+    const before = (known: Rules) => known.find(rule => rule.id === id);
+    if (await commit(known => withRule(known, { id, enabled: true, ...typed, ...before(known), ...changes })))
+      form.hidden = true;
   }
 
   function toggle({ id, enabled }: CompositeAlertRule, box: HTMLInputElement): void {

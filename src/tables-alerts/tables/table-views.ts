@@ -13,6 +13,8 @@ export interface TableViews {
   showAverageMode(showEma: boolean): void;
   /** Brings back the stored choices. */
   restore(stored: Record<string, unknown>): void;
+  /** Takes over what counts in all windows; what is on view belongs to each. */
+  follow(stored: Record<string, unknown>): void;
 }
 
 /** The stored choices of the tables. */
@@ -76,8 +78,11 @@ export function createTableViews(calls: {
         : 'Moyennes mobiles simples (SMA)';
       averageFlip.textContent = showEma ? 'Vue SMA' : 'Vue EMA';
     },
+    follow({ ratioLimit }) {
+      if (ratioLimits.some(limit => limit === ratioLimit)) ratio.value = ratioLimit as string;
+    },
     restore(stored) {
-      if (ratioLimits.some(limit => limit === stored.ratioLimit)) ratio.value = stored.ratioLimit as string;
+      views.follow(stored);
       views.showSessionMode(stored.sessionMode === true);
       views.selectMiniCandleView(stored.miniCandleView);
       views.showAverageMode(stored.emaMode === true);

@@ -2,6 +2,7 @@ import type { MarketState } from '../../feeds/types';
 import { indicatorFrames } from '../../market-time/time/frames';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
+import { fieldsOf } from '../../shell/values/records';
 import { drawMarketStructure } from './technical-views';
 
 const usualWidth = 5;
@@ -24,10 +25,10 @@ const replayFrames = [
   { key: '1mo', label: '1 mois' },
 ];
 
-/** Connects the dialog of the market structure; `changed` gets the chart's options after each change. */
+/** Connects the dialog of the market structure; `changed` gets what the trader has changed of the chart's options. */
 export function createStructureDialog(
   market: () => MarketState | undefined,
-  changed: (options: StructureChartOptions) => void,
+  changed: (change: (stored: unknown) => StructureChartOptions) => void,
 ) {
   const dialog = $<HTMLDialogElement>('structure-dialog')!;
   const unit = $<HTMLSelectElement>('structure-timeframe')!;
@@ -65,13 +66,27 @@ export function createStructureDialog(
   unit.add(new Option('Toutes les unités', ''));
   for (const { key, label } of indicatorFrames) unit.add(new Option(label, key));
   unit.addEventListener('change', render);
+  /** One choice over what is stored by then, also by other windows. */
+  function changeOf(input: HTMLInputElement): (stored: unknown) => StructureChartOptions {
+    const chosen = options();
+    return stored => {
+      const before: StructureChartOptions = { ...chosen, ...fieldsOf(stored) };
+      const isMarked = (type: HTMLInputElement) =>
+        type === input ? input.checked : before.labels.includes(type.value);
+      return {
+        visible: input === visible ? chosen.visible : before.visible,
+        left: input === left ? chosen.left : before.left,
+        right: input === right ? chosen.right : before.right,
+        labels: types.filter(isMarked).map(type => type.value),
+      };
+    };
+  }
+
   for (const input of [visible, left, right, ...types])
     input.addEventListener('change', () => {
-      const chosen = options();
-      left.value = String(chosen.left);
-      right.value = String(chosen.right);
+      for (const width of [left, right]) width.value = String(widthOf(width));
       if (dialog.open) render();
-      changed(chosen);
+      changed(changeOf(input));
     });
 
   return {
@@ -97,6 +112,7 @@ export function createStructureDialog(
           input.value = String(width);
       const { labels } = stored;
       if (Array.isArray(labels)) for (const type of types) type.checked = labels.includes(type.value);
+      if (dialog.open) render();
     },
   };
 }
