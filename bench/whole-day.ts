@@ -1,22 +1,31 @@
 import { mkdir } from 'node:fs/promises';
-import { parseArgs } from 'node:util';
 import { chromium } from 'playwright-core';
 import { buildPages } from '../desk/build';
 import { createDesk } from '../desk/server';
 import { launchOptions } from '../scripts/chromium.mjs';
+import { readOptions } from '../scripts/read-options';
 import { installLeaps, pageScript } from './day/leaping-clock';
 import { judgeMemory } from './day/memory';
 import { type HourFigures, play } from './day/play';
 import { storageQuota, storedKeys, tellRefusedWrites } from './day/web-storage';
 
-// Plays a trading day, 18:00 to 17:00 in New York, with everything on and faults that come and go:
-//   npm run day -- [--phone] [--seed 2] [--hours 3] [--turn 20] [--minutes 40] [--traces folder]
+// Plays a trading day, 18:00 to 17:00 in New York, with everything on and faults that come and go.
 // The clock leaps, and the page gets a turn every `--turn` minutes; around orders and checks, every second or two.
 // Every trade of the tape is told, but in bursts. What repeats (passes, frames, polls) runs once a turn, so a leak
 // that comes with each of them is far smaller here than in a real day.
 
-const { values } = parseArgs({
-  options: {
+const usage = `npm run day -- [options]
+
+  --phone          the day of the phone
+  --seed 2         another day
+  --hours 3        only so many hours of it
+  --turn 20        the page gets a turn every so many minutes
+  --minutes 40     how long it may take
+  --traces folder  keeps the traces of slow moments there
+  --help           prints this`;
+
+const values = readOptions(
+  {
     phone: { type: 'boolean', default: false },
     seed: { type: 'string', default: '1' },
     hours: { type: 'string', default: '23' },
@@ -24,7 +33,8 @@ const { values } = parseArgs({
     minutes: { type: 'string', default: '40' },
     traces: { type: 'string' },
   },
-});
+  usage,
+);
 const { phone, traces } = values;
 const mostCharacters = 1_000_000;
 

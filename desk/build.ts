@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Plugin } from 'vite';
@@ -17,6 +17,8 @@ export async function buildPages(name?: string, plugins: readonly Plugin[] = [])
   const folder = pagesFolder(name);
   const android = join(folder, 'android');
   await rm(folder, { recursive: true, force: true });
+  // Where nothing may be written, this says so; the bundler would call it a fault of its own.
+  await mkdir(folder, { recursive: true });
   const pages = ['index.html', 'nasdaq100.html'].map(page => join(root, 'desk/page', page));
   const desktop = buildPage(pages, folder, { plugins, sourcemap: true });
   const native = bundleScript(join(root, 'desk/android/native.ts'));

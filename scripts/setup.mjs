@@ -21,6 +21,10 @@ const installed = 'node_modules/.package-lock.json';
 const stale = !existsSync(installed) || statSync(installed).mtimeMs < statSync('package-lock.json').mtimeMs;
 if (stale && !run('npm', ['ci', '--no-fund', '--no-audit'])) process.exit(1);
 
+if (process.argv.includes('--browser') && process.env.CHROMIUM && !existsSync(process.env.CHROMIUM)) {
+  console.error(`CHROMIUM names no program: ${process.env.CHROMIUM}`);
+  process.exit(1);
+}
 if (process.argv.includes('--browser') && !findChromium()) {
   // Nobody's own computer gets a package without being asked.
   const isRoot = process.getuid?.() === 0;

@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
-import { parseArgs } from 'node:util';
+import { readOptions, refuseOption } from '../scripts/read-options';
 import { brokers } from './brokers';
 import { createDice } from './dice';
 import { shrink } from './shrink';
@@ -62,21 +62,32 @@ async function share(
   await Promise.all(Array.from({ length: Math.min(workers, tasks.length) }, empty));
 }
 
-const { values } = parseArgs({
-  options: {
+const usage = `npm run storm -- [options]
+
+  --broker vevozudu  which of ${Object.keys(brokers).join(', ')}; all of them without it
+  --seeds 1000       how many runs
+  --from 1           the first seed
+  --calm             days on which nothing goes wrong, and nothing may ring
+  --shrink 3         how many runs of each kind are shrunk
+  --workers 8        how many runs go side by side
+  --play '[…]'       plays these lines, as they were printed, and tells all that happened; needs --broker
+  --help             prints this`;
+
+const values = readOptions(
+  {
     broker: { type: 'string', default: 'all' },
     seeds: { type: 'string', default: '1000' },
     from: { type: 'string', default: '1' },
     workers: { type: 'string', default: String(availableParallelism()) },
-    /** How many runs of each kind are shrunk. */
     shrink: { type: 'string', default: '3' },
-    /** Plays these lines, as they were printed, and tells all that happened. */
     play: { type: 'string' },
-    /** Days on which nothing goes wrong, and nothing may ring. */
     calm: { type: 'boolean' },
     worker: { type: 'boolean' },
   },
-});
+  usage,
+);
+if (!brokers[values.broker] && (values.broker !== 'all' || values.play))
+  refuseOption(`There is no broker "${values.broker}" here.`, usage);
 
 if (values.worker) process.on('message', async (task: Task) => process.send!(await work(task)));
 else if (values.play) {

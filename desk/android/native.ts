@@ -1,20 +1,13 @@
-import type { AndroidBridge } from '../../src/shell/android/bridge';
+import type { AndroidBridge, AndroidCallbacks } from '../../src/shell/android/bridge';
 import type { DeskFacts } from '../demo/installation';
 import { playClock, playWorkerClocks } from '../page/clock';
 import { toDesk } from '../services';
 import type { NativeReply, NativeRequest } from './app';
 import { showNotification } from './notification';
 
-/** What the page that the app shows says back to the native part. */
-interface PageCallbacks {
-  androidResponse(number: number, status: number, body: string, headers: Record<string, string>): void;
-  androidSpeechEvent(number: string, event: string): void;
-  androidNotificationPermission(granted: boolean): void;
-}
-
 declare const deskFacts: DeskFacts & { savedLogins: string };
 
-const page = globalThis as unknown as PageCallbacks;
+const page = globalThis as unknown as AndroidCallbacks;
 const bankKey = 'android.savedLogin';
 
 // The native part has its own network and links, whatever the page puts in the place of the browser's.

@@ -42,8 +42,7 @@ export function parseServiceAddresses(text: string): ServiceAddresses {
 }
 
 /** The services that have no real address yet. */
-export function placeholderServices(): string[] {
-  return Object.entries(endpoints)
-    .filter(([, { url }]) => new URL(url).hostname.endsWith('.example'))
-    .map(([name]) => name);
+export function placeholderServices(): ServiceName[] {
+  const names = Object.keys(endpoints) as ServiceName[];
+  return names.filter(name => new URL(endpoints[name].url).hostname.endsWith('.example'));
 }

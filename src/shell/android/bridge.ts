@@ -1,8 +1,13 @@
-/** The native part of the Android host, as the page calls it. Releases of the app may lack what is optional. */
+/**
+ * The native part of the Android host, as the page calls it; `desk/android/native.ts` is a whole one. It must stand as
+ * `ZirivezAndroid` before the first script of `panel.html` and `nasdaq100.html`, and answers through `AndroidCallbacks`.
+ * Releases of the app may lack what is optional.
+ */
 export interface AndroidBridge {
   /** The saved-login bank: one text for all workspaces of the device. */
   getSavedLogin(): string | null | undefined;
   setSavedLogin(bank: string): void;
+  /** Asks an outside service; `headers` is a JSON text. Each call is answered once, through `androidResponse`. */
   requestWithTimeout?(
     number: number,
     address: string,
@@ -18,6 +23,16 @@ export interface AndroidBridge {
   saveFile?(name: string, type: string, data: string): void;
   requestNotifications?(): void;
   notifyMarket?(title: string, text: string, sound: boolean): void;
+}
+
+/** What the page offers to the native part, as functions of the window. */
+export interface AndroidCallbacks {
+  /** The answer to a request, under its number, with the headers as a record; status 0 when none came. */
+  androidResponse(number: number, status: number, body: string, headers: Record<string, string>): void;
+  /** How far the utterance of a number is: "start", then "end", or "error". */
+  androidSpeechEvent(number: string, event: string): void;
+  /** What the trader said to `requestNotifications`. */
+  androidNotificationPermission(granted: boolean): void;
 }
 
 /**
