@@ -84,7 +84,7 @@ test('a loss limit closes a Rithmic position, and its relay is not left without 
     await page.click('#open-rithmic-order');
     await reads('rithmic-positions', /Long 2/);
     await page.click('#rithmic-disconnect');
-    await reads('desk-question', /ne liquideront plus la position ouverte/);
+    await reads('desk-question', /Position ouverte, Long 2.*ne liquideront plus la position ouverte/);
 
     rithmic.lose(id, 250);
     await expect.poll(() => [rithmic.quantity(id), rithmic.openOrders(id)]).toEqual([0, []]);

@@ -709,6 +709,18 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         ...['300 B kill', '1000 price 6', '2000 price -12', '3000 A open', '10000 price 0'],
       ],
     ],
+    [
+      'a position left the screen with its account when TWS didn’t list that for a while',
+      ['700 A buy 1', '5000 unlist 12', '1000 A close', '20000 price 0'],
+    ],
+    [
+      'a group’s close left out an account that wasn’t listed, without a word',
+      ['700 A group buy 1', '5000 unlist 12', '1000 A group close', '20000 price 0'],
+    ],
+    [
+      'a close in the next contract was called a success beside an open position',
+      ['700 A buy 2', '5000 A chart next', '3000 A close', '3000 A group close', '3000 price 0'],
+    ],
   ],
   rithmic: [
     [
@@ -876,6 +888,21 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
         ...['0 A buy 1', '1000 A sell 1 stop=-5', '3000 A kill', '0 way 200', '0 B sell 1 limit=5'],
         ...['500 B kill', '1000 price 6', '2000 price -12', '3000 A open', '10000 price 0'],
       ],
+    ],
+    [
+      'a relay that was still signing in took position, warnings and loss limit along',
+      [
+        ...['0 daily 60 liquidate', '700 A buy 1', '5000 restart', '0 fail preview 503 12', '300 A link'],
+        ...['0 B link', '4000 price -60', '9000 A open'],
+      ],
+    ],
+    [
+      'the warnings went with an account that the relay no longer listed',
+      ['0 daily 60 liquidate', '700 A buy 1', '5000 unlist 40', '12000 A close', '20000 price 0'],
+    ],
+    [
+      'a close in the next contract was called a success beside an open position',
+      ['700 A buy 2', '5000 A chart next', '1000 A close', '3000 A group close', '3000 price 0'],
     ],
   ],
 };

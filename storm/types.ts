@@ -32,6 +32,8 @@ export interface StormWindow {
   account(): string;
   /** The contracts that it knows of on the account that is judged. */
   shown(): number | undefined;
+  /** It says that the account holds something which its chart doesn't show, where `shown` goes by the chart. */
+  showsElsewhere?(): boolean;
   /** Does what a line of a run names; `follow` begins each thing that the trader asks for. */
   click(name: string, words: string[], follow: Follow): void;
   setRisk(change: Partial<RiskConfig>): Promise<void>;

@@ -55,7 +55,9 @@ export function createRithmicRelay(world: ServiceWorld, state: RelayState) {
     if (!relay || faults.relays.down || !isRithmicPort(port)) return undefined;
     if (code !== relay.code) return { status: 401, body: { error: 'Code du relais Rithmic refusé.' } };
     const { system, accounts: rows } = rithmicSystems[port];
-    const accounts = rows.map(({ id, name, currency }) => ({ id, name, currency }));
+    const accounts = rows
+      .slice(Number(faults.relays.unlisted))
+      .map(({ id, name, currency }) => ({ id, name, currency }));
     const account = String(body?.account ?? query.get('account'));
     if ((body || query.has('account')) && !accounts.some(({ id }) => id === account))
       return { status: 400, body: { error: 'Compte Rithmic inconnu.' } };

@@ -6,6 +6,8 @@ export interface RelayFaults {
   down: boolean;
   /** The relay runs, but the broker's own program doesn't. */
   twsClosed: boolean;
+  /** The lists of accounts lack the first one, as while the relay or TWS is still signing in. */
+  unlisted: boolean;
   /** The IBKR relay is too old, until the connector updates it. */
   old: boolean;
   /** IBKR refuses the live trades of stocks. */
@@ -25,6 +27,7 @@ export interface RelayFaults {
 const sound: RelayFaults = {
   down: false,
   twsClosed: false,
+  unlisted: false,
   old: false,
   denyTicks: false,
   shortStocks: false,
@@ -41,6 +44,7 @@ export const relaySwitches = switchGroup({
   labels: {
     down: 'not running',
     twsClosed: 'TWS closed',
+    unlisted: 'first account not listed',
     old: 'IBKR relay too old',
     denyTicks: 'refuse stock trades',
     shortStocks: 'short history of stocks',

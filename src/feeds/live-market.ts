@@ -63,7 +63,7 @@ export interface LiveMarketContext
   closeOrderConfirmation?(): void;
   /** Gives a target plan that was made for the index the contract that is now active. */
   bindTargetPlan?(contract: Contract): void;
-  /** The contracts on which the trader's VevozudU accounts hold positions, as far as that is known. */
+  /** The contracts on which the trader's accounts hold positions, as far as that is known. */
   openContracts?(): readonly string[];
   /** Keeps the MNQ chart for the mini charts before another contract takes its place. */
   rememberMiniMnq?(): void;

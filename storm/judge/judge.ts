@@ -1,11 +1,13 @@
 import type { Court, Intent } from '../types';
 import { judgeCalm } from './calm';
+import { judgeElsewhere } from './elsewhere';
 import { judgeEntries } from './entries';
 import { judgeExcess } from './excess';
 import { judgeExits } from './exits';
 import { openEyes } from './eyes';
 import { judgeLimits } from './limits';
 import { judgeOpenings } from './openings';
+import { judgeSight } from './sight';
 import { judgeStops } from './stops';
 
 const isPending = ({ results, tries, window }: Intent) => window.owner.alive && results.length < tries;
@@ -15,6 +17,8 @@ export function createJudge(court: Court) {
   const eyes = openEyes(court);
   const rules = [
     judgeExits,
+    judgeElsewhere,
+    judgeSight,
     judgeExcess,
     judgeStops,
     judgeOpenings,

@@ -37,6 +37,7 @@ function fault({ pick }: Dice, relay: string): string {
     `fail lists ${pick(['500', '429', 'silence', 'cut'])} ${pick([3, 12, 20, 40])}`,
     `spoil ${pick(['place', 'cancel', 'close', 'lists', 'preview'])} ${answer}${pick(['', ' done'])}`,
     ...[own, own, `down ${pick([3, 15, 30])}`, 'restart', `slow ${pick([0, 500, 3000])}`],
+    ...[`unlist ${pick([3, 20, 40])}`, `fail preview ${pick(['503', 'silence'])} ${pick([12, 40])}`],
     ...[`way ${pick([10, 10, 200])}`, `clock ${pick([-90, -7, 7, 90])}`],
   ]);
 }

@@ -82,7 +82,10 @@ export function relayStage(name: keyof typeof relays) {
       const fault = faults.answers.find(decides);
       return fault !== undefined && !fault.delay;
     }
-    const isUnreadable = () => faults.relays.down || faults.relays.twsClosed || isSpoiled() || !isLinked();
+    const isUnreadable = () =>
+      ['down', 'twsClosed', 'unlisted'].some(fault => faults.relays[fault as 'down']) ||
+      isSpoiled() ||
+      !isLinked();
     return {
       time,
       intents,

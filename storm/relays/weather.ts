@@ -47,6 +47,13 @@ export function weather(
         faults.relays.down = false;
       });
     },
+    /** `unlist 12`: the relay's list lacks the account for so many seconds. */
+    unlist([seconds]) {
+      faults.relays.unlisted = true;
+      after(seconds, () => {
+        faults.relays.unlisted = false;
+      });
+    },
     /** The relay starts again, with another code. */
     restart() {
       programs.state.start(port, programs.state.running.get(port));

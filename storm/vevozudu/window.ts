@@ -192,6 +192,8 @@ export function openWindow(stage: VevozuduWorld, owner: Owner, name: string): St
       },
       sees: () => page.ready && !stage.world.faults.hubs.silent && time.now() - page.heardAt < maxAge.price,
       shown: () => signedSize(controllers.controller(account).get()?.position),
+      showsElsewhere: () =>
+        (controllers.controller(account).get()?.accountPositions ?? []).some(({ size }) => size > 0),
     }),
     click: (click, words, follow) => clicks[click](own, follow, words),
     async setRisk(change) {

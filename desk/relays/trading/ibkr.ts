@@ -57,7 +57,8 @@ export function createIbkrBroker(market: RelayMarket, faults: Faults) {
     faults,
   };
   const once = createTicketGuard();
-  const accountsOf = ({ mode }: RunningRelay) => twsAccounts.filter(account => account.mode === mode);
+  const accountsOf = ({ mode }: RunningRelay) =>
+    twsAccounts.filter(account => account.mode === mode).slice(Number(faults.relays.unlisted));
 
   function settle(): void {
     orders.settle();

@@ -2,6 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { newYorkTime } from '../../../desk/clock';
 import { connectRelaysInProcess } from '../../../desk/relays/in-process';
 import { createWorld } from '../../../desk/world';
+import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
+import { withAwayAccounts } from './account/away';
+import { ibkrRiskMetrics } from './account/metrics';
 import { createIbkrAccounts } from './accounts';
 import { createIbkrRelayUpdater, createRelayMaintenance, ibkrRelayUpgradePlan } from './relay-update';
 import type { IbkrRelaySnapshot } from './snapshot';
@@ -77,6 +80,38 @@ test('the accounts stay listed, as offline, while the same relay is linked again
   await wait(1000);
   expect(accounts.summary()).toMatchObject({ accounts: ['DU4100112', 'DU4100113'], connected: false });
   expect(accounts.canTrade('DU4100112')).toBe(false);
+});
+
+test('an account that TWS leaves out is unread: its position stays, and decides nothing', async () => {
+  const { accounts, code, fault, wait, hand } = openAccounts();
+  const id = 'DU4100112';
+  hand.place(id);
+  await accounts.connectRelay(code());
+  const held = () => accounts.snapshot()?.positions?.filter(row => row.account === id).length;
+  for (const relays of [{ unlisted: true }, { unlisted: false, twsClosed: true }]) {
+    fault.set({ relays });
+    await wait(6000);
+    expect([accounts.summary().accounts, held()]).toEqual([[id, 'DU4100113'], 1]);
+    expect([accounts.canTrade(id), accounts.isUnread(id), accounts.isReadSince(0, id)]).toEqual([
+      false,
+      true,
+      false,
+    ]);
+    const { available, tradePositions } = ibkrRiskMetrics(accounts.snapshot(), id, undefined);
+    expect([available, tradePositions]).toEqual([false, undefined]);
+  }
+  // Another mode has other accounts.
+  fault.set({ relays: { twsClosed: false }, now: 'switchMode' });
+  await wait(6000);
+  expect([accounts.summary().accounts, held()]).toEqual([['U4100112'], 0]);
+});
+
+test('a contract keeps its name while TWS is closed: an exit can be asked for', () => {
+  const named = { month: '202603', contracts: { mnq: { conId: 7 } as IbkrContractRow } };
+  const before: IbkrRelaySnapshot = { connected: true, mode: 'paper', accounts: ['DU1'], ...named };
+  const closed: IbkrRelaySnapshot = { connected: false, mode: 'paper', accounts: [] };
+  expect(withAwayAccounts(closed, before)).toMatchObject({ accounts: ['DU1'], ...named });
+  expect(withAwayAccounts({ ...closed, mode: 'live' }, before).accounts).toEqual([]);
 });
 
 test('the polls go on when the chart leaves an account that TWS no longer lists', async () => {

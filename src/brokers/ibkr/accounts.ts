@@ -8,7 +8,7 @@ import { readSnapshot, type Subject } from './account/read-snapshot';
 import { ibkrTradingMessage } from './account/readiness';
 import { createAccountReads } from './account/reads';
 import { createRelayLink } from './relay-link';
-import type { IbkrRelaySnapshot } from './snapshot';
+import { type IbkrRelaySnapshot, isListed } from './snapshot';
 
 /** What the client of the IBKR accounts needs. */
 export interface IbkrAccountsContext {
@@ -112,11 +112,11 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   const tradeMessage = (account: string | undefined) =>
     ibkrTradingMessage(reads.snapshot(), account, link.status.online);
 
-  /** The relay is linked, but doesn't tell what the accounts hold. */
-  function isUnread(): boolean {
+  /** The relay is linked, but doesn't tell what an account holds. */
+  function isUnread(account: string): boolean {
     const wait = nextWait();
     if (wait === undefined) return false;
-    const isLate = !reads.isReadSince(steadyNow() - wait - overdue);
+    const isLate = !reads.isReadSince(steadyNow() - wait - overdue, account);
     return isLate || !link.status.online;
   }
 
@@ -124,7 +124,7 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
     account !== undefined &&
     reads.isRecent() &&
     !tradeMessage(account) &&
-    reads.snapshot()!.accounts.includes(account);
+    isListed(reads.snapshot(), account);
 
   return {
     syncSnapshot,

@@ -27,14 +27,12 @@ function movingPrices({ snapshot }: Pick<IbkrAccounts, 'snapshot'>): MovingFigur
 /** Makes what the IBKR operations of a window share. */
 export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): IbkrCore {
   const lanes = createLanes({ ...services, busyText: ibkrBusy, describe: ibkrMessage });
-  function isUnread(): boolean {
-    const snapshot = accounts.snapshot();
-    return snapshot !== undefined && !snapshot.positionsReady;
-  }
+  const isUnread = (key: string) =>
+    accounts.snapshot() !== undefined && !accounts.isReadSince(Number.NEGATIVE_INFINITY, ibkrAccountId(key));
   const { follow, ...others } = createDangers(lanes.busy, isUnread, services.alarm);
   const followReduced = followReducedPositions(services.storage, 'ibkrReducedPositions', others, {
     held: (key, conId) => holdingIn(accounts.snapshot(), ibkrAccountId(key), Number(conId)),
-    isReadSince: (_, moment) => accounts.isReadSince(moment),
+    isReadSince: (key, moment) => accounts.isReadSince(moment, ibkrAccountId(key)),
   });
   const sentOrders = createSentOrders(services.storage, 'ibkrSentOrders');
   const followReopenings = followIbkrReopenings(

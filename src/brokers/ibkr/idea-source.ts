@@ -29,7 +29,7 @@ import { ibkrAccountValues } from './account/values';
 import { direct } from './orders/direct';
 import { manageIbkrAccount } from './orders/manage';
 import { ideaMargin } from './orders/margin';
-import { type IbkrRelaySnapshot, relayFuture } from './snapshot';
+import { type IbkrRelaySnapshot, isListed, relayFuture } from './snapshot';
 import type { DirectOrder, IbkrCore, Instrument } from './types';
 
 const noFuture = 'Échéance IBKR du graphique indisponible.';
@@ -118,7 +118,7 @@ export function ibkrIdeaSource(core: IbkrCore, needs: RelayIdeaNeeds): IdeaSourc
       if (!listed) return unlisted(key);
       const id = ibkrAccountId(key);
       const snapshot = accounts.snapshot();
-      if (!snapshot?.connected || !snapshot.accounts.includes(id))
+      if (!snapshot || !isListed(snapshot, id))
         return unavailable(key, listed.label, 'Relais IBKR ou compte sélectionné hors ligne.');
       const { equity, availableMargin, liquidity, cushion, risk } = funds(core, id, now);
       const exposure = futuresInventory(snapshot, id, state, now);

@@ -103,6 +103,8 @@ export interface RelayPosition {
 export interface IbkrRelaySnapshot {
   connected?: boolean;
   accounts: string[];
+  /** Not from the relay: the accounts that it no longer lists. What they hold is as it was last read. */
+  away?: ReadonlySet<string>;
   mode?: TwsMode;
   ordersEnabled?: boolean;
   twsReadOnly?: boolean;
@@ -154,6 +156,10 @@ export interface IbkrRelaySnapshot {
   protectedAddSingleLeg?: boolean;
   protectedLimitAdd?: boolean;
 }
+
+/** TWS names the account: what the snapshot tells of it is news. */
+export const isListed = (snapshot: IbkrRelaySnapshot | undefined, account: string): boolean =>
+  snapshot?.connected === true && snapshot.accounts.includes(account) && !snapshot.away?.has(account);
 
 const endedOrders = new Set([
   'Filled',

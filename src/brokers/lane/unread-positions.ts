@@ -1,5 +1,6 @@
 import type { AccountKey } from '../../trading/accounts/account-key';
 import type { Dangers } from '../../trading/dangers/dangers';
+import { sizeText } from './held-elsewhere';
 
 /** A position that the last good read has shown. */
 export interface SeenPosition {
@@ -28,8 +29,8 @@ export function followUnreadPositions(
   return positions => {
     seen = new Map(positions.map(position => [nameOf(position), position]));
     for (const [name, { account, contract, about, quantity, reason }] of seen) {
-      const held = `${quantity > 0 ? 'Long' : 'Short'} ${Math.abs(quantity)}`;
-      const text = `${about} · Position non lue, ${held} à la dernière lecture. ${reason}`.trim();
+      const text =
+        `${about} · Position non lue, ${sizeText(quantity)} à la dernière lecture. ${reason}`.trim();
       if (watched.get(name) === text) continue;
       watched.set(name, text);
       const isHeld = () => seen.has(name);

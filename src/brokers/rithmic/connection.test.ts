@@ -68,6 +68,44 @@ test('a relay whose accounts are out of service stays linked, and brings them la
   expect(health.set).toHaveBeenLastCalledWith('rithmic', 'stable', '1 compte(s) reçu(s) du relais.');
 });
 
+test('an account that leaves the list stays, as offline, until its relay is left or stands for another system', async () => {
+  let answers: Answer = accounts;
+  const asked: [time: number, refresh: boolean][] = [];
+  const { connection } = open((path, _, query) => {
+    if (path === '/rithmic-relay-status')
+      return { provider: 'rithmic', ready: true, system: 'Lucid', ordersEnabled: true };
+    asked.push([Date.now() / 1000, query.has('refresh')]);
+    return answers;
+  });
+  const shown = () => connection.accounts().map(({ key, isAway }) => `${key}${isAway ? ' away' : ''}`);
+  await connection.connect(8766, 'x');
+  answers = 503;
+  await connection.connect(8766, 'new code');
+  expect(shown()).toEqual(['rithmic:Lucid:A away']);
+  await expect(connection.snapshot('rithmic:Lucid:A')).rejects.toThrow('ne liste plus ce compte');
+
+  // Two minutes at short intervals, none of which has the relay ask Rithmic itself, then the usual ones.
+  const [first] = asked.at(-1)!;
+  await vi.advanceTimersByTimeAsync(150_000);
+  const after = asked.filter(([time]) => time > first);
+  const quick = after.filter(([, refresh]) => !refresh);
+  expect(quick.length).toBeGreaterThan(55);
+  expect(quick.at(-1)![0] - first).toBeLessThanOrEqual(120);
+  expect(after.length - quick.length).toBe(3);
+
+  answers = { ...accounts, accounts: [{ id: 'B' }] };
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(shown()).toEqual(['rithmic:Lucid:B', 'rithmic:Lucid:A away']);
+  answers = accounts;
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(shown()).toEqual(['rithmic:Lucid:A', 'rithmic:Lucid:B away']);
+  answers = { ...accounts, system: 'Other' };
+  await connection.connect(8766, 'x');
+  expect(shown()).toEqual(['rithmic:Other:A']);
+  connection.disconnect();
+  expect(shown()).toEqual([]);
+});
+
 test('an account that two relays serve is one, of the relay that trades', async () => {
   const { connection, saved } = open((_, port) => ({ ...accounts, tradingSchema: port === '8767' ? 2 : 1 }));
   await connection.connect(8766, 'x');

@@ -3,12 +3,14 @@ import { failureOf, isRefusedCode, RelayError } from '../../feeds/relays/relay-e
 import { isLoopbackAllowed } from '../../feeds/relays/relay-http';
 import type { Bar } from '../../market-time/types';
 import type { StorageArea } from '../../shell/host';
+import { steadyNow } from '../../shell/steady-clock';
 import { every } from '../../shell/worker-clock';
 import { rithmicKey } from '../../trading/accounts/account-key';
 import type { ProviderHealth } from '../provider-health';
 import { checkMinuteSpan, readMinutes } from './minutes';
 import {
   askRithmic,
+  awayFrom,
   firstRithmicPort,
   isRithmicPort,
   newTicket,
@@ -30,6 +32,8 @@ export interface RithmicAccount extends RithmicAccountRow {
   port: number;
   /** Its relay takes orders of this panel. */
   trading: boolean;
+  /** Its relay no longer lists it: what it holds is as it was last read. */
+  isAway: boolean;
   label: string;
 }
 
@@ -46,6 +50,10 @@ export interface RithmicContext {
 }
 
 const checkEvery = 15_000;
+/** A relay that has just been linked may still be signing in: for so long it is asked this often. */
+const arrival = { every: 2000, limit: 120_000 };
+/** Why nothing is known of an account that was there before. */
+export const awayText = 'Le relais Rithmic ne liste plus ce compte.';
 const registryKey = 'rithmicRelays';
 const legacyKey = 'rithmicRelayCode';
 
@@ -63,11 +71,17 @@ const isSameAccounts = (first: RithmicRelay, second: RithmicRelay) =>
     return id === other.id && name === other.name && currency === other.currency;
   });
 
+/** Of the relays that know an account the best serves it: one that lists it and trades. */
+const rankOf = ({ trading, isAway }: Pick<RithmicAccount, 'trading' | 'isAway'>) =>
+  isAway ? 0 : trading ? 2 : 1;
+
 /** The connected Rithmic relays and the requests that go through them. */
 export function createRithmicConnection(context: RithmicContext) {
   const { session, health } = context;
   const relays = new Map<number, RithmicRelay>();
   const checks = new Map<RithmicRelay, Promise<boolean>>();
+  /** By the steady clock. */
+  const linkedAt = new WeakMap<RithmicRelay, number>();
   let selectedPort: number | undefined;
   let connecting = false;
   let submitting = false;
@@ -88,6 +102,19 @@ export function createRithmicConnection(context: RithmicContext) {
     health.set('rithmic', state, warning ?? `${length} compte(s) reçu(s) du relais.`);
   }
 
+  /** Puts a relay that has just been linked in the place of the one that was behind its port. */
+  function register(relay: RithmicRelay): void {
+    const before = relays.get(relay.port);
+    relay.account = before?.account;
+    relay.away = awayFrom(relay, before);
+    relays.set(relay.port, relay);
+    linkedAt.set(relay, steadyNow());
+  }
+
+  const lacksAccounts = ({ accounts, away }: RithmicRelay) => !accounts.length || away.length > 0;
+  const isArriving = (relay: RithmicRelay) =>
+    lacksAccounts(relay) && steadyNow() - (linkedAt.get(relay) ?? 0) < arrival.limit;
+
   /** Links the relay behind a port. `allowed` is the trader's pending answer to the browser's question. */
   async function connect(port: number, text: string, allowed?: Promise<boolean>): Promise<RithmicRelay> {
     const code = text.trim();
@@ -101,8 +128,7 @@ export function createRithmicConnection(context: RithmicContext) {
       if (!(await (allowed ?? isLoopbackAllowed())))
         throw new RelayError('Autorise l’accès au relais local depuis le bouton de connexion.');
       const relay = await openRelay(port, code);
-      relay.account = relays.get(port)?.account;
-      relays.set(port, relay);
+      register(relay);
       selectedPort = port;
       notice = undefined;
       reportHealth(relay);
@@ -120,16 +146,17 @@ export function createRithmicConnection(context: RithmicContext) {
     }
   }
 
-  async function checkNow(relay: RithmicRelay): Promise<boolean> {
+  async function checkNow(relay: RithmicRelay, refresh: boolean): Promise<boolean> {
     const isCurrent = () => relays.get(relay.port) === relay && !isBusy();
     try {
-      const news = await readAccounts(relay, true);
+      const news = await readAccounts(relay, refresh);
       if (!isCurrent()) return false;
       if (news.system !== relay.system)
         throw new RelayError(
           'Le système du relais Rithmic a changé. Reconnecte le profil pour confirmer ses comptes.',
         );
       const isChanged = !isSameAccounts(relay, news);
+      relay.away = awayFrom(news, relay);
       const { accounts, ordersEnabled, accountsPendingReconnect } = news;
       Object.assign(relay, { accounts, ordersEnabled, accountsPendingReconnect, accountError: undefined });
       relay.tradingSchema = news.tradingSchema;
@@ -149,16 +176,24 @@ export function createRithmicConnection(context: RithmicContext) {
     }
   }
 
-  /** Reads the accounts of the chosen relay again; true when they are others. */
-  function checkAccounts(): Promise<boolean> {
-    const relay = selected();
+  /** Reads the accounts of a relay again, one request at a time; true when they are others. */
+  function check(relay: RithmicRelay | undefined, refresh = true): Promise<boolean> {
     if (!relay || isBusy()) return Promise.resolve(false);
-    let check = checks.get(relay);
-    if (!check) {
-      check = checkNow(relay).finally(() => checks.delete(relay));
-      checks.set(relay, check);
+    let running = checks.get(relay);
+    if (!running) {
+      running = checkNow(relay, refresh).finally(() => checks.delete(relay));
+      checks.set(relay, running);
     }
-    return check;
+    return running;
+  }
+
+  /** Looks after the chosen relay, and after each whose accounts are missing. */
+  function checkRelays(): void {
+    for (const relay of relays.values())
+      if (!isArriving(relay) && (relay === selected() || lacksAccounts(relay))) void check(relay);
+  }
+  function checkArriving(): void {
+    for (const relay of relays.values()) if (isArriving(relay)) void check(relay, false);
   }
 
   /** Links the relays that this browser session still knows. */
@@ -172,8 +207,7 @@ export function createRithmicConnection(context: RithmicContext) {
     );
     const found = await Promise.allSettled(known.map(row => openRelay(row.port, row.code)));
     if (connecting || relays.size) return;
-    for (const result of found)
-      if (result.status === 'fulfilled') relays.set(result.value.port, result.value);
+    for (const result of found) if (result.status === 'fulfilled') register(result.value);
     selectedPort = port;
     const relay = selected();
     if (relay) {
@@ -184,19 +218,20 @@ export function createRithmicConnection(context: RithmicContext) {
     context.changed();
   }
 
-  /** All accounts, each once; a relay that trades goes before one that doesn't. */
+  /** All accounts, each once. */
   function accounts(): RithmicAccount[] {
     const found = new Map<string, RithmicAccount>();
     for (const relay of relays.values()) {
-      const { system, port, accounts: rows } = relay;
+      const { system, port, accounts: listed, away } = relay;
       const trading = takesOrders(relay);
-      for (const row of rows) {
+      for (const row of [...listed, ...away]) {
         const key = rithmicKey(system, row.id);
         const known = found.get(key);
-        if (known && (known.trading || !trading)) continue;
+        const isAway = away.includes(row);
+        if (known && rankOf(known) >= rankOf({ trading, isAway })) continue;
         const name = row.name && row.name !== row.id ? `${row.name} · ` : '';
         const label = `Rithmic · ${system} · ${name}${row.id}`;
-        found.set(key, { ...row, key, system, port, trading, label });
+        found.set(key, { ...row, key, system, port, trading, isAway, label });
       }
     }
     return [...found.values()];
@@ -216,17 +251,20 @@ export function createRithmicConnection(context: RithmicContext) {
     signal?: AbortSignal,
   ): Promise<Partial<Reply>> {
     const [relay, account] = servedBy(key);
+    // Whatever the relay would say of it now, an empty account may be one that it has yet to load.
+    if (relay.away.some(({ id }) => id === account)) throw new RelayError(awayText);
     return askRithmic<Reply>(relay, path, { ...query, account }, signal);
   }
 
   const restored = restore().catch(() => {});
-  const stopChecks = every(checkEvery, () => void checkAccounts());
+  const stops = [every(checkEvery, checkRelays), every(arrival.every, checkArriving)];
 
   return {
     /** What all windows of this session share. */
     session,
     connect,
-    checkAccounts,
+    /** Reads the accounts of the chosen relay again; true when they are others. */
+    checkAccounts: () => check(selected()),
     accounts,
     get connected(): boolean {
       return selected() !== undefined;
@@ -329,7 +367,9 @@ export function createRithmicConnection(context: RithmicContext) {
         throw new RelayError('Ouvre la connexion Rithmic et relie un profil avec accès à l’historique CME.');
       return readMinutes(next, symbol, start, end, signal);
     },
-    dispose: stopChecks,
+    dispose(): void {
+      for (const stop of stops) stop();
+    },
   };
 }
 

@@ -18,6 +18,8 @@ export interface RithmicRelay {
   /** The Rithmic system that it is signed in to. */
   system: string;
   accounts: RithmicAccountRow[];
+  /** Those that it listed before and no longer does: a position may be open there. */
+  away: RithmicAccountRow[];
   ordersEnabled: boolean;
   tradingSchema?: number;
   relayVersion?: string;
@@ -30,6 +32,15 @@ export interface RithmicRelay {
   /** Longest stretch of minutes that it answers at once, where that is known to be short. */
   historyWindow?: number;
 }
+
+/** The accounts that a relay has listed and the next list lacks; another system has other accounts. */
+export const awayFrom = (
+  { system, accounts }: Pick<RithmicRelay, 'system' | 'accounts'>,
+  before: RithmicRelay | undefined,
+): RithmicAccountRow[] =>
+  before?.system === system
+    ? [...before.accounts, ...before.away].filter(({ id }) => !accounts.some(row => row.id === id))
+    : [];
 
 const tradingSchema = 2;
 
@@ -122,6 +133,7 @@ export async function readAccounts(
     code,
     system,
     accounts,
+    away: [],
     ordersEnabled: reply.ordersEnabled === true,
     tradingSchema: reply.tradingSchema,
     relayVersion: relayVersionText(reply.relayVersion),
@@ -154,6 +166,7 @@ export async function openRelay(port: number, code: string): Promise<RithmicRela
       code,
       system: told.system,
       accounts: [],
+      away: [],
       ordersEnabled: false,
       relayVersion: relayVersionText(told.relayVersion),
       accountsPendingReconnect: 0,

@@ -3,7 +3,7 @@ import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import type { Contract, LiveMarketState } from '../../feeds/types';
 import { ibkrAccountId, ibkrEligibleAccounts, ibkrKey } from '../../trading/accounts/account-key';
 import { microText } from '../../trading/groups/linked-group';
-import { holdingsOf } from '../ibkr/account/holdings';
+import { holdingsOf, isFuture } from '../ibkr/account/holdings';
 import type { RelayOrder, RelayPosition } from '../ibkr/snapshot';
 import { modeLabel } from './scope';
 import { sentence } from './sentence';
@@ -62,7 +62,8 @@ function ibkrChartContext(
     conId === undefined
       ? !equity && shown && row.secType === 'FUT' && sameIbkrFuture(shown.name, row)
       : row.conId === conId;
-  const held = id && snapshot && ibkr.isConnected() ? holdingsOf(snapshot, id) : undefined;
+  const isUnread = !ibkr.isConnected() || (id !== undefined && snapshot?.away?.has(id) === true);
+  const held = id && snapshot && !isUnread ? holdingsOf(snapshot, id) : undefined;
   const row = snapshot?.positionsReady
     ? held?.positions.find(row => row.quantity && belongs(row))
     : undefined;
@@ -75,7 +76,7 @@ function ibkrChartContext(
     scope,
     position: row && equity ? { ...row, entryPrice: row.entryPrice ?? row.average } : row,
     orders: held?.orders.filter(belongs) ?? [],
-    isUnread: !ibkr.isConnected(),
+    isUnread,
     equity,
     micro,
     orderUnavailable,
@@ -98,15 +99,17 @@ export function ibkrRelayBroker(ibkr: IbkrBroker, grouped: () => boolean): Relay
       return sentence('Interactive Brokers', modeLabel(mode), state);
     },
     accounts() {
-      const { accounts = [], mode } = ibkr.snapshot() ?? {};
+      const { accounts = [], away, mode } = ibkr.snapshot() ?? {};
       const eligible = ibkrEligibleAccounts(accounts, mode);
       return accounts.map(id => ({
         key: ibkrKey(id),
-        text: `IBKR · ${id}`,
+        // While TWS is closed the heading says so of all.
+        text: ibkr.isConnected() && away?.has(id) ? `IBKR · ${id} · Hors ligne` : `IBKR · ${id}`,
         label: eligible.includes(id) ? `IBKR ${modeLabel(mode)} · ${id}` : undefined,
         available: ibkr.canTrade(id),
       }));
     },
+    positions: key => holdingsOf(ibkr.snapshot(), ibkrAccountId(key)).positions.filter(isFuture),
     context: (key, market) => ibkrChartContext(ibkr, key && ibkrAccountId(key), market, grouped()),
     takesTiers: () => ibkr.snapshot()?.multiEntryBrackets === true,
     trades: name => ibkr.chartFuture(name) !== undefined,

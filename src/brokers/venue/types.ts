@@ -192,6 +192,8 @@ export interface RelayBroker extends RelayOperations {
   accounts(): RelayAccount[];
   /** Nothing when the relay doesn't list the account. */
   context(account: AccountKey | undefined, market: LiveMarketState): BrokerChartContext | undefined;
+  /** The account's futures positions in whichever contract, as they were last read. */
+  positions(account: AccountKey): readonly Pick<VenuePosition, 'symbol' | 'quantity'>[];
   /** The relay takes an entry with several tiers for this account. */
   takesTiers(account: AccountKey): boolean;
   /** It has the future of this name. */

@@ -9,6 +9,7 @@ import { createRelayRoute } from '../../brokers/venue/ladder/route';
 import { setupProtectionButtons } from '../../brokers/venue/protection/buttons';
 import { createProtectionDialog } from '../../brokers/venue/protection/dialog';
 import type { RelayDesk } from '../../brokers/venue/relay-desk';
+import { isInContract } from '../../brokers/venue/same-contract';
 import { scopeKey } from '../../brokers/venue/scope';
 import type { BrokerChartContext, IbkrBroker, RelayBroker, RelayScope } from '../../brokers/venue/types';
 import type { ChartNavigation } from '../../chart/history/navigation';
@@ -16,7 +17,7 @@ import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import type { OpenTrade } from '../../tables-alerts/timers/countdowns';
-import { type AccountKey, isExternalRisk } from '../../trading/accounts/account-key';
+import { type AccountKey, brokerOf, isExternalRisk } from '../../trading/accounts/account-key';
 import { askQuestion } from '../../trading/desk/question';
 import { needed } from '../needed';
 import type { Panel } from '../panel';
@@ -35,6 +36,8 @@ export interface RelayVenues {
   onChange(listener: () => void): void;
   /** The accounts to keep fresh: the chart's first, then the group's. */
   watched(): AccountKey[];
+  /** The chart's contracts in which these accounts hold a position. */
+  openContracts(): string[];
   hasEntryProtection(scope: RelayScope): boolean;
   /** True when the order adds to a protected position: the ticket must not send it. */
   routeIbkrTicketProtectedAdd(entry: TicketEntry): boolean;
@@ -147,6 +150,11 @@ export function wireRelayVenues(panel: Panel): void {
     return panel.replayMarket ? [] : [...new Set(keys.filter(isExternalRisk))];
   }
 
+  function positionsOf(key: AccountKey | undefined) {
+    const broker = key && { ibkr: brokers.IBKR, rithmic: brokers.Rithmic, zirivez: undefined }[brokerOf(key)];
+    return broker ? broker.positions(key) : [];
+  }
+
   /** The relays are read every second or so, mostly for no account that is shown. */
   function changed(): void {
     const now = JSON.stringify(Object.values(brokers).map(broker => [broker.heading(), broker.accounts()]));
@@ -162,7 +170,8 @@ export function wireRelayVenues(panel: Panel): void {
     brokers[provider] = broker;
     const name = provider === 'IBKR' ? 'ibkr' : 'rithmic';
     const active = () => accounts.chartAccount(name) !== undefined;
-    chartOrders.addVenue(createRelayVenue(desk, { provider, active, market, pick }));
+    const positions = () => positionsOf(accounts.chartAccount(name));
+    chartOrders.addVenue(createRelayVenue(desk, { provider, active, market, positions, pick }));
     groups.addBarBroker(relayBarBroker(desk, provider, market));
     groups.addBroker(relayGroupBroker(desk, provider, market));
     accounts.addSource({
@@ -184,6 +193,11 @@ export function wireRelayVenues(panel: Panel): void {
     changed,
     onChange: listener => void listeners.push(listener),
     watched,
+    openContracts() {
+      const held = [accounts.chartAccount(), ...groups.keys()].flatMap(positionsOf);
+      const open = panel.contracts.filter(({ name }) => held.some(row => isInContract(name, row)));
+      return open.map(({ id }) => id);
+    },
     hasEntryProtection: scope => desk.entryProtections.has(scopeKey(scope)),
     routeIbkrTicketProtectedAdd: entry => routeTicketAdd(desk, entry),
   };

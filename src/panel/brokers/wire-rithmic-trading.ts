@@ -98,7 +98,15 @@ export function wireRithmicTrading(panel: Panel): void {
       ticket.open(key, symbol, entry && rithmicRequest(symbol, entry)),
     ),
   );
-  connection.addTrading({ draw: ticket.draw, mayLeave: port => mayLeaveRelay(core, port) });
+  const servedAt = (port: number) => connection!.accounts().filter(row => row.port === port);
+  connection.addTrading({
+    draw: ticket.draw,
+    mayLeave: port =>
+      mayLeaveRelay(
+        core,
+        servedAt(port).map(({ key }) => key),
+      ),
+  });
   desk.addWarnings(dangers.warnings);
   accounts.addGuarded(departure => {
     const stays: Partial<Record<Departure, unknown[]>> = {

@@ -45,7 +45,10 @@ export function wireMarket(panel: Panel): void {
       panel.trading?.zirivez.sync();
       panel.trading?.groups.syncIbkrChartTrading();
     },
-    openContracts: () => panel.trading?.zirivez.openContracts() ?? [],
+    openContracts: () => [
+      ...(panel.trading?.zirivez.openContracts() ?? []),
+      ...(panel.relayVenues?.openContracts() ?? []),
+    ],
     closeOrderConfirmation: () => panel.trading?.webOrder.close(),
     renderContractPicker: id => panel.picker?.renderContractPicker(id),
     disableFavorite: () => panel.picker?.disableFavorite(),

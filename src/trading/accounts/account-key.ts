@@ -13,7 +13,7 @@ export const zirivezKey = (id: number): AccountKey => String(id);
 /** The key of an IBKR account. */
 export const ibkrKey = (id: string): AccountKey => `ibkr:${id}`;
 
-/** The key of a Rithmic account. It is never taken apart again. */
+/** The key of a Rithmic account. Only `accountName` takes it apart again. */
 export const rithmicKey = (system: string, id: string): AccountKey =>
   `rithmic:${encodeURIComponent(system)}:${encodeURIComponent(id)}`;
 
@@ -32,6 +32,13 @@ export const brokerOf = (key: AccountKey): Broker =>
 
 /** The id by which IBKR knows the account of this key. */
 export const ibkrAccountId = (key: AccountKey): string => key.slice('ibkr:'.length);
+
+/** Names an account that no broker lists any more: its key is nothing for the trader to read. */
+export function accountName(key: AccountKey): string {
+  const [broker, ...parts] = key.split(':');
+  if (isIbkrRisk(key)) return `IBKR · ${ibkrAccountId(key)}`;
+  return isRithmic(key) ? ['Rithmic', ...parts.map(decodeURIComponent)].join(' · ') : `Compte #${broker}`;
+}
 
 /** The IBKR accounts that may join a group in a mode of the relay: paper accounts begin with "DU". */
 export function ibkrEligibleAccounts(ids: readonly string[], mode: string | undefined): string[] {

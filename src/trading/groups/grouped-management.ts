@@ -1,5 +1,5 @@
 import { messageOf } from '../../shell/net/failures';
-import { type AccountKey, type Broker, brokerOf } from '../accounts/account-key';
+import { type AccountKey, accountName, type Broker, brokerOf } from '../accounts/account-key';
 import { refused, unknown, unsent } from '../action-result';
 import { brokersOf, groupedReadiness, microText, suspendedText } from './linked-group';
 import { reportAccounts } from './report';
@@ -85,9 +85,12 @@ export async function manageChartGroup(
         }
       }),
     );
+    const unavailable = 'Compte indisponible, annulation ou fermeture à vérifier.';
+    // A close that hasn't reached every account is no success, whatever the others answer.
+    const missed = action === 'flatten' ? { ...unknown(unavailable), disarm: false } : refused(unavailable);
     const unlisted = keys
       .filter(key => !accounts.some(account => account.key === key))
-      .map(label => ({ label, result: refused('Compte indisponible, annulation ou fermeture à vérifier.') }));
+      .map(key => ({ label: accountName(key), result: missed }));
     return reportAccounts([
       ...answers.flat(),
       ...unlisted,

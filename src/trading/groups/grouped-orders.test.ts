@@ -238,7 +238,7 @@ test('a link is cancelled in its own contract, and names the account that is gon
   const result = await manageChartGroup(context, 'cancel-all', { contract: 'nq', symbol: 'NQH6', orders });
   expect(log).toEqual(['cancel-all 1 NQH6']);
   expect(result.partial).toBe(true);
-  expect(result.text).toMatch(/^404 · Compte indisponible.* \| Compte 1 · fait$/);
+  expect(result.text).toMatch(/^Compte #404 · Compte indisponible.* \| Compte 1 · fait$/);
 });
 
 test('links outlive the window, without the broken ones and the oldest keys', async () => {

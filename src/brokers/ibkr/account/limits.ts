@@ -4,13 +4,16 @@ import type { Departure } from '../../../trading/accounts/types';
 import { createLostLimits } from '../../../trading/dangers/lost-limits';
 import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
 import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
+import { lastSight } from '../../lane/held-elsewhere';
 import { followUnreadPositions, type SeenPosition } from '../../lane/unread-positions';
 import { liquidateRisk, type RiskClosing } from '../orders/liquidation';
 import { riskSnapshot } from '../orders/read-until';
+import { isListed } from '../snapshot';
 import type { IbkrCore } from '../types';
 import { holdingsOf, isFuture } from './holdings';
 import { isClosedNow } from './market-hours';
 import { ibkrRiskMetrics, ibkrRiskPositionKey } from './metrics';
+import { awayText } from './readiness';
 
 /** What the limits of the IBKR accounts need of the panel. */
 export interface LimitServices {
@@ -33,27 +36,22 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
   const isGuarded = (id: string) =>
     held(id).positions.some(isFuture) && services.profiles.live(ibkrKey(id), metrics(id)).active;
   const followLost = createLostLimits(core.dangers);
-  const isUnread = () =>
-    accounts.snapshot() !== undefined && (!accounts.summary().connected || accounts.isUnread());
-  const followUnread = followUnreadPositions(core.dangers, isUnread);
-  /** Without TWS the relay names neither accounts nor positions, and the page has to let go of its account. */
-  let seen: readonly SeenPosition[] = [];
-  let lastWatched: readonly string[] = [];
-  const isLetGo = (id: string) => lastWatched.includes(id) && !accounts.summary().accounts.includes(id);
-  const counted = () => [...new Set([...watched(), ...lastWatched.filter(isLetGo)])];
+  const isReached = (id: string) => accounts.summary().connected && isListed(accounts.snapshot(), id);
+  const followUnread = followUnreadPositions(core.dangers, key => {
+    const id = ibkrAccountId(key);
+    return accounts.snapshot() !== undefined && (!isReached(id) || accounts.isUnread(id));
+  });
 
-  function seenPositions(): readonly SeenPosition[] {
-    return watched().flatMap(id =>
-      held(id)
-        .positions.filter(isFuture)
-        .map(({ conId, symbol, quantity }) => ({
-          account: ibkrKey(id),
-          contract: conId,
-          about: `IBKR · ${id} · ${symbol}`,
-          quantity,
-          reason: 'Relais IBKR ou TWS hors ligne.',
-        })),
-    );
+  function seenPositions(id: string): readonly SeenPosition[] {
+    return held(id)
+      .positions.filter(isFuture)
+      .map(({ conId, symbol, quantity }) => ({
+        account: ibkrKey(id),
+        contract: conId,
+        about: `IBKR · ${id} · ${symbol}`,
+        quantity,
+        reason: accounts.summary().connected && !isReached(id) ? awayText : 'Relais IBKR ou TWS hors ligne.',
+      }));
   }
 
   /** The reached limit whose positions can't be sold before the market opens. */
@@ -113,20 +111,18 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
     riskBroker,
     /** Has the limits of every account enforced that is watched now. */
     sync(): void {
-      if (accounts.summary().connected) lastWatched = watched();
-      if (!isUnread()) seen = seenPositions();
-      followUnread(seen);
+      followUnread(watched().flatMap(seenPositions));
       for (const id of watched().filter(id => !registered.has(id))) {
         registered.add(id);
         watch(watchedAccount(id));
       }
-      for (const id of counted()) {
+      for (const id of watched()) {
         tellWaitingLimit(core.dangers, ibkrKey(id), `IBKR · ${id}`, () => waitingRule(id));
         followLost({
           account: ibkrKey(id),
           text: `IBKR · ${id} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et TWS.`,
           // With neither left, the trader has stopped the relay, and was asked about this.
-          isWanted: () => counted().includes(id) && Boolean(accounts.snapshot() ?? accounts.status().code),
+          isWanted: () => watched().includes(id) && Boolean(accounts.snapshot() ?? accounts.status().code),
           isReached: () => accounts.canTrade(id),
           lastRead: accounts.lastRead,
           isGuarded() {
@@ -138,16 +134,27 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
         });
       }
     },
-    /** The open positions that would no longer be closed at their limits. `linked` are the group's accounts. */
+    /**
+     * The open positions that would go out of sight, or no longer be closed at their limits. `linked` are the group's
+     * accounts.
+     */
     unwatchedBy(departure: Departure, linked: readonly string[]): string[] {
       const chart = services.chartAccount();
       function leaves(id: string): boolean {
         if (departure === 'account') return id === chart && !linked.includes(id);
         return departure === 'group' ? id !== chart : ['replay', 'window', 'relay'].includes(departure);
       }
-      return watched()
-        .filter(id => leaves(id) && isGuarded(id))
-        .map(id => `IBKR · ${id} : les limites de risque ne liquideront plus la position ouverte.`);
+      const unseen = departure === 'relay' ? accounts.summary().accounts : [];
+      return [
+        ...unseen.flatMap(id =>
+          held(id)
+            .positions.filter(isFuture)
+            .map(row => lastSight(`IBKR · ${id}`, row)),
+        ),
+        ...watched()
+          .filter(id => leaves(id) && isGuarded(id))
+          .map(id => `IBKR · ${id} : les limites de risque ne liquideront plus la position ouverte.`),
+      ];
     },
   };
 }

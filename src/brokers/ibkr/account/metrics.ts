@@ -7,7 +7,7 @@ import type { RiskMetrics } from '../../../trading/risk/types';
 import { firstResult } from '../../lane/day-result';
 import type { Quote } from '../../venue/types';
 import { ibkrAge, isWithin } from '../ages';
-import { type IbkrRelaySnapshot, type RelayPosition, relayFuture } from '../snapshot';
+import { type IbkrRelaySnapshot, isListed, type RelayPosition, relayFuture } from '../snapshot';
 import { holdingsOf, isFuture } from './holdings';
 import { ibkrAccountValues } from './values';
 
@@ -56,15 +56,17 @@ export function ibkrRiskMetrics(
 
   const { positions } = holdingsOf(snapshot, account);
   const futures = positions.filter(isFuture);
-  const isFlat = snapshot?.connected === true && snapshot.positionsReady === true && !positions.length;
+  // What was last read of an account that has left the list decides no limit.
+  const isRead = isListed(snapshot, account);
+  const isFlat = isRead && snapshot!.positionsReady === true && !positions.length;
   return {
     accountBalance: inDollars(balance),
     equity: inDollars(balance),
     dailyPnl: inDollars(daily) ?? firstResult(isFlat, now),
     session: globexBounds(now).start,
-    available: snapshot?.connected === true,
+    available: isRead,
     tradePositions:
-      snapshot?.connected && snapshot.positionsReady
+      isRead && snapshot!.positionsReady
         ? futures.map(row => ({
             contractId: String(row.conId),
             positionKey: ibkrRiskPositionKey(row),

@@ -3,6 +3,9 @@ import type { IbkrRelaySnapshot, TwsMode } from '../snapshot';
 
 const modeOf = (account: string): TwsMode => (account.startsWith('DU') ? 'paper' : 'live');
 
+/** Why nothing is known of an account that was there before. */
+export const awayText = 'TWS ne liste plus ce compte.';
+
 /** Why an account can't trade yet; empty when it can. */
 export function ibkrTradingMessage(
   snapshot: IbkrRelaySnapshot | undefined,
@@ -18,6 +21,7 @@ export function ibkrTradingMessage(
     return 'API TWS en lecture seule. Décoche « Read-Only API » dans TWS, puis relance le relais.';
   if (account && modeOf(account) !== snapshot.mode)
     return 'Le mode du relais diffère de celui du compte sélectionné.';
+  if (account && snapshot.away?.has(account)) return awayText;
   if (!snapshot.positionsReady || !snapshot.ordersReady)
     return 'Positions et ordres en cours de synchronisation avec TWS.';
   return '';

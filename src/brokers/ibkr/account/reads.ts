@@ -1,6 +1,7 @@
 import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrAge } from '../ages';
-import type { IbkrRelaySnapshot, TwsMode } from '../snapshot';
+import { type IbkrRelaySnapshot, isListed, type TwsMode } from '../snapshot';
+import { withAwayAccounts } from './away';
 import { withEarlierDetails } from './read-snapshot';
 
 /** One read of the accounts, named as it begins: answers may overtake each other. */
@@ -48,8 +49,9 @@ export function createAccountReads() {
     accept(next: IbkrRelaySnapshot, read: AccountRead): boolean {
       if (read.number < accepted.number) return false;
       accepted = read;
-      followPositions(next);
-      snapshot = withEarlierDetails(next, snapshot);
+      const known = withAwayAccounts(next, snapshot);
+      followPositions(known);
+      snapshot = withEarlierDetails(known, snapshot);
       return true;
     },
     /** Drops the snapshot: it is of another relay. */
@@ -61,8 +63,9 @@ export function createAccountReads() {
     written: (account: string): void => void writtenAt.set(account, last),
     /** The snapshot is young enough to trade on. */
     isRecent: (): boolean => steadyNow() - accepted.begun < ibkrAge.snapshot,
-    /** The snapshot was asked for after a moment of the steady clock, and shows the positions. */
-    isReadSince: (moment: number): boolean => accepted.begun > moment && snapshot?.positionsReady === true,
+    /** The snapshot was asked for after a moment of the steady clock, and shows what the account holds. */
+    isReadSince: (moment: number, account: string): boolean =>
+      accepted.begun > moment && snapshot?.positionsReady === true && isListed(snapshot, account),
     /** The snapshot is young, and knows of every order that this window sent for the account. */
     isFresh: (account: string): boolean =>
       steadyNow() - accepted.begun <= ibkrAge.directSnapshot && knowsOrders(account),

@@ -1,6 +1,12 @@
 import { isTodaysResult } from '../../lane/day-result';
 import { ibkrAge, isWithin } from '../ages';
-import type { IbkrAccountDetail, IbkrPnl, IbkrRelaySnapshot, IbkrValueRecord } from '../snapshot';
+import {
+  type IbkrAccountDetail,
+  type IbkrPnl,
+  type IbkrRelaySnapshot,
+  type IbkrValueRecord,
+  isListed,
+} from '../snapshot';
 import { holdingsOf } from './holdings';
 
 /** An amount with the time at which TWS reported it. */
@@ -105,7 +111,7 @@ export function ibkrAccountValues(
   account: string,
   now: number,
 ): IbkrAccountValues {
-  if (!snapshot?.connected || !snapshot.accounts.includes(account)) return {};
+  if (!snapshot || !isListed(snapshot, account)) return {};
   const summary: Tags = snapshot.summary?.[account] ?? {};
   const detail = [snapshot.accountDetail, snapshot.earlierDetails?.get(account)].find(
     one => one?.account === account && one.ready,

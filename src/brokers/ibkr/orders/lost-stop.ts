@@ -47,7 +47,7 @@ export function watchBegunClose(
       looms: isOpen,
       isComing() {
         // Another window may not have seen the position yet.
-        if (!accounts.isReadSince(begun)) return begunCloses.stands(close);
+        if (!accounts.isReadSince(begun, account)) return begunCloses.stands(close);
         return isOpen() && held().orders.some(({ status }) => status === 'PendingCancel');
       },
       ended: () => begunCloses.end(close),
@@ -66,7 +66,7 @@ export function watchUnreadClose({ accounts, dangers, begunCloses }: Followers, 
       name: `unread ${contract}`,
       isComing,
       text: `${about} · Position peut-être SANS STOP : une fermeture a commencé à annuler ses stops, et le compte ne peut pas être lu. Vérifie-la dans TWS.`,
-      stands: () => isComing() && accounts.isUnread(),
+      stands: () => isComing() && accounts.isUnread(account),
     },
     unreadLimit,
   );

@@ -4,9 +4,10 @@ import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { BarAction } from '../../../trading/accounts/types';
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
 import { biasChanged } from '../../../trading/risk/orders/order-block';
+import { heldElsewhere } from '../../lane/held-elsewhere';
 import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
-import { holdingIn } from '../account/holdings';
+import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
 import { requireMarket } from '../account/market-hours';
 import { runEntry, runReduction } from '../core';
 import type { IbkrCore, Instrument } from '../types';
@@ -37,6 +38,13 @@ const alreadyFlat = 'Position IBKR à plat.';
 const positionOf = ({ accounts }: IbkrCore, { account, instrument }: Managed) =>
   holdingIn(accounts.snapshot(), account, instrument.conId).position;
 
+/** What the account holds, in words, when an operation has found nothing in its contract. */
+const openElsewhere = ({ accounts }: IbkrCore, { account, instrument: { conId, symbol } }: Managed) =>
+  heldElsewhere(
+    symbol,
+    holdingsOf(accounts.snapshot(), account).positions.filter(row => isFuture(row) && row.conId !== conId),
+  );
+
 /** Cancels the contract's orders ahead of a close. Gives what to call once that has left. */
 async function clearTheWay(core: IbkrCore, turn: Turn, { account, instrument, progress }: Managed) {
   requireMarket(core, instrument);
@@ -63,7 +71,11 @@ async function flatten(
   if (!turn.active())
     return unsent(group ? 'La position ou la sélection a changé avant la fermeture.' : selectionChanged);
   const position = positionOf(core, managed);
-  if (!position) return accepted(group ? 'Position à plat et aucun ordre ouvert.' : alreadyFlat);
+  if (!position) {
+    const elsewhere = openElsewhere(core, managed);
+    if (elsewhere) return unsent(elsewhere);
+    return accepted(group ? 'Position à plat et aucun ordre ouvert.' : alreadyFlat);
+  }
   progress?.('IBKR · Transmission de la fermeture au marché…');
   const body = orderBody(account, instrument, closingOrder(position));
   const decision = checkIbkrOrder(core, turn, body, { context: symbol, intent: 'close', group });
@@ -90,7 +102,7 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
     await riskSnapshot(core, account);
     if (!turn.active()) return unsent(selectionChanged);
     quantity ??= positionOf(core, managed)?.quantity;
-    if (!quantity) return unsent(alreadyFlat);
+    if (!quantity) return unsent(openElsewhere(core, managed) ?? alreadyFlat);
     const body = orderBody(account, instrument, closingOrder({ quantity }, 2));
     function check(cancelsFirst: boolean) {
       if (positionOf(core, managed)?.quantity !== quantity) throw new Error(biasChanged);
@@ -102,7 +114,7 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
         account: ibkrKey(account),
         name: `unread ${instrument.conId}`,
         text: `IBKR · ${account} · ${symbol} · Les stops ont pu être annulés, et le compte ne peut pas être lu. Vérifie la position dans TWS.`,
-        stands: () => !core.accounts.isReadSince(steadyNow() - unreadPatience),
+        stands: () => !core.accounts.isReadSince(steadyNow() - unreadPatience, account),
         // TWS may take its time for the cancels, and the relay fail meanwhile.
         looms: () => positionOf(core, managed)?.quantity === quantity,
         whileBusy: true,

@@ -36,7 +36,7 @@ export function createPlacedOrders(
     follow(): void {
       for (const sent of placed) {
         const { account, ids, answeredAt, exits } = sent;
-        if (!accounts.isReadSince(answeredAt)) continue;
+        if (!accounts.isReadSince(answeredAt, account)) continue;
         const listed = accounts.snapshot()?.orders?.filter(row => row.account === account) ?? [];
         const rows = ids.flatMap(id => listed.find(row => row.id === id) ?? []);
         const lost = rows.find(isRefused);

@@ -7,7 +7,7 @@ import type { SentOrders } from '../../../trading/sent-orders';
 import type { VenueOrder } from '../../venue/types';
 import { holdingsOf } from '../account/holdings';
 import type { IbkrAccounts } from '../accounts';
-import { isEndedOrder } from '../snapshot';
+import { isEndedOrder, isListed } from '../snapshot';
 
 /** TWS has lost sight of these, or says that they traded. */
 const mayBeFilled = ['Filled', 'Absent des ordres ouverts TWS'];
@@ -27,7 +27,7 @@ export function followIbkrReopenings(
     const begun = accounts.lastRead();
     if (!snapshot?.positionsReady || !snapshot.ordersReady || begun <= last) return;
     last = begun;
-    for (const id of snapshot.accounts) {
+    for (const id of snapshot.accounts.filter(id => isListed(snapshot, id))) {
       const rowOf = (order: VenueOrder) =>
         accounts.snapshot()?.orders?.find(row => row.account === id && row.id === order.id);
       const followed = {

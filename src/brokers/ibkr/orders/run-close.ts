@@ -25,7 +25,8 @@ export function wantedExit(
     const isStale =
       !accounts.knowsOrders(account) || core.sentOrders.isSince(ibkrKey(account), accounts.lastRead());
     const known = holdingIn(accounts.snapshot(), account, conId);
-    if (isStale || !accounts.isReadSince(Number.NEGATIVE_INFINITY) || canTurn(known)) return undefined;
+    if (isStale || !accounts.isReadSince(Number.NEGATIVE_INFINITY, account) || canTurn(known))
+      return undefined;
     // Where nothing is open or may open, he wants out of nothing.
     return since() ?? (known.orders.length ? undefined : 0);
   }
@@ -50,7 +51,7 @@ export function wantedExit(
       leftAt = steadyNow();
     },
     isMarketClosed: () => isClosedNow(core, instrument),
-    isReadSince: accounts.isReadSince,
+    isReadSince: moment => accounts.isReadSince(moment, account),
     read: accounts.pollNow,
   };
 }

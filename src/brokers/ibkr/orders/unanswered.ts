@@ -21,7 +21,7 @@ export function tellUnanswered({ accounts, dangers }: IbkrCore, request: Request
   const known = new Set(rows().map(({ id }) => id));
   let isOver = intent === 'close';
   const isShown = () =>
-    accounts.isReadSince(begun) &&
+    accounts.isReadSince(begun, account) &&
     rows().some(row => !known.has(row.id) && (!side || (row.side === side && row.quantity === quantity)));
   const { contracts, chartContracts, positions = [] } = accounts.snapshot() ?? {};
   const listed = [contracts, chartContracts].flatMap(all => Object.values(all ?? {}));

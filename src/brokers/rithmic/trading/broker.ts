@@ -1,6 +1,7 @@
 import { type ActionResult, unsent } from '../../../trading/action-result';
 import type { GroupLeg, GroupTask } from '../../../trading/groups/types';
 import type { RelayBroker, RelayScope } from '../../venue/types';
+import { awayText } from '../connection';
 import { rithmicExpiry, rithmicSymbol } from '../rows';
 import { prepareRithmicOrder, rithmicRequest, transmitRithmicOrder } from './entries';
 import { cancelRithmicOrder, manageRithmicAccount, rithmicLineOperations } from './management';
@@ -32,19 +33,20 @@ export function createRithmicBroker(
     openTicket,
     heading: () => 'Rithmic',
     accounts: () =>
-      connection.accounts().map(({ key, label, trading }) => ({
+      connection.accounts().map(({ key, label, trading, isAway }) => ({
         key,
         label,
-        text: trading ? label : `${label} · Lecture seule`,
+        text: isAway ? `${label} · Hors ligne` : trading ? label : `${label} · Lecture seule`,
         available: state.ready(key),
       })),
+    positions: key => state.read(key)?.positions ?? [],
     trades: name => rithmicSymbol(name) !== undefined,
     takesTiers: key => state.read(key)?.entryBrackets === true,
 
     context(chosen, market) {
       const account = state.account(chosen);
       if (!account) return undefined;
-      const { key, label, system: mode, port, trading } = account;
+      const { key, label, system: mode, port, trading, isAway } = account;
       const symbol = market.contract?.name;
       const conId = rithmicExpiry(symbol);
       const about = { provider: 'Rithmic', id: key } as const;
@@ -58,10 +60,15 @@ export function createRithmicBroker(
         scope,
         ...holding(snapshot, conId),
         isUnread: state.isUnread(key),
-        access: trading ? snapshot?.error : 'Relance le relais Rithmic de cette version en mode ordres.',
+        access: isAway
+          ? awayText
+          : trading
+            ? snapshot?.error
+            : 'Relance le relais Rithmic de cette version en mode ordres.',
         canMove: true,
         canCancel: scope !== undefined && trading,
-        canClose: scope !== undefined && trading,
+        // A wish to leave is told as long as nothing can be sent.
+        canClose: scope !== undefined && (trading || isAway),
         canSend: scope !== undefined && state.ready(key),
       };
     },

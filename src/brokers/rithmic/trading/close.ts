@@ -3,6 +3,7 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, unsent } from '../../../trading/action-result';
 import { canTurn } from '../../../trading/dangers/contract-holding';
 import { tellHeldExit, type WantedExit } from '../../../trading/dangers/held-exits';
+import { heldElsewhere } from '../../lane/held-elsewhere';
 import type { Active } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { hasLists, holding, onSameRelay } from './state';
@@ -54,7 +55,7 @@ export function wantedExit(
  * Cancels a contract's orders and closes its position. The relay trades against what it reads itself, so this leaves
  * whether or not the account can be read here.
  */
-export function closeRithmicPosition(
+export async function closeRithmicPosition(
   core: RithmicCore,
   key: AccountKey,
   symbol: string,
@@ -65,12 +66,23 @@ export function closeRithmicPosition(
   const active = onSameRelay(state, key, wanted);
   const close = (left?: () => void) =>
     lanes.exit(key, active, async turn => {
-      if (!state.account(key)?.trading) return unsent(noRelay, { technical: true });
+      const { trading, isAway } = state.account(key) ?? {};
+      // A relay that is still signing in doesn't say whether it takes orders: it is asked all the same.
+      if (!trading && !isAway) return unsent(noRelay, { technical: true });
       return turn.active()
         ? mutate(key, 'flat', { symbol, ...marks }, left)
         : unsent('Le compte ou l’échéance Rithmic a changé.');
     });
+  const contract = rithmicExpiry(symbol);
+  const known = state.fresh(key);
+  const isFlatHere = hasLists(known) && !holding(known, contract).position;
   // The close that is under way tells of itself.
-  if (lanes.exiting(key)) return close();
-  return tellHeldExit(dangers, wantedExit(core, key, symbol), close);
+  const result = await (lanes.exiting(key)
+    ? close()
+    : tellHeldExit(dangers, wantedExit(core, key, symbol), close));
+  if (result.outcome !== 'accepted' || !isFlatHere) return result;
+  // The relay takes it all the same, which must not pass for the way out of another contract.
+  const others = state.read(key)?.positions.filter(({ conId }) => conId !== contract) ?? [];
+  const elsewhere = heldElsewhere(symbol, others);
+  return elsewhere ? unsent(elsewhere) : result;
 }

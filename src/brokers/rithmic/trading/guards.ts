@@ -3,7 +3,9 @@ import type { Dangers } from '../../../trading/dangers/dangers';
 import { createLostLimits } from '../../../trading/dangers/lost-limits';
 import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
 import { askQuestion } from '../../../trading/desk/question';
+import { lastSight } from '../../lane/held-elsewhere';
 import { followUnreadPositions } from '../../lane/unread-positions';
+import { awayText } from '../connection';
 import { waitingRule } from './liquidation';
 import { rithmicRiskMetrics } from './metrics';
 import type { RithmicCore } from './types';
@@ -33,7 +35,7 @@ export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watc
       contract: conId,
       about: `${state.account(key)?.label} · ${symbol}`,
       quantity,
-      reason: state.read(key)?.error ?? '',
+      reason: (state.account(key)?.isAway ? awayText : state.read(key)?.error) ?? '',
     }));
   return (keys: readonly AccountKey[]): void => {
     followUnread(keys.flatMap(seen));
@@ -56,10 +58,17 @@ export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watc
   };
 }
 
-/** Whether the relay at a port may be left: at once, unless limits guard a position through it. */
-export async function mayLeaveRelay(core: RithmicCore, port: number): Promise<boolean> {
-  const served = core.guarded().filter(key => core.state.account(key)?.port === port);
-  const lines = unwatchedLimits(core, served);
+/** Whether the relay of these accounts may be left: at once, unless a position would go out of sight with it. */
+export async function mayLeaveRelay(core: RithmicCore, served: readonly AccountKey[]): Promise<boolean> {
+  const { state, guarded } = core;
+  const positions = served.flatMap(key =>
+    (state.read(key)?.positions ?? []).map(row => lastSight(state.account(key)!.label, row)),
+  );
+  const limits = unwatchedLimits(
+    core,
+    served.filter(key => guarded().includes(key)),
+  );
+  const lines = [...positions, ...limits];
   return (
     !lines.length ||
     askQuestion({ title: 'Déconnecter ce relais ?', lines, yes: 'Déconnecter', no: 'Rester' })

@@ -10,7 +10,9 @@ export function rithmicRiskMetrics(state: RithmicState, key: AccountKey): RiskMe
   const session = globexBounds(now).start;
   const known = { session, available: state.ready(key) };
   const snapshot = state.read(key);
-  if (!snapshot || state.account(key)?.currency !== 'USD') return known;
+  const { currency, isAway } = state.account(key) ?? {};
+  // What was last read of an account that has left the list decides no limit.
+  if (!snapshot || currency !== 'USD' || isAway) return known;
   const { balance, daily } = snapshot.balances ?? {};
   const isFlat = snapshot.positionsReady && !snapshot.positions.length;
   const positions = snapshot.positions.map(({ conId, quantity, pnl }) => ({

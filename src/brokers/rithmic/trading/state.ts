@@ -176,7 +176,7 @@ export function createRithmicState(connection: TradingConnection, update: () => 
 
   function fresh(key: AccountKey): RithmicSnapshot | undefined {
     const snapshot = read(key);
-    return snapshot?.error || snapshot?.outdated ? undefined : snapshot;
+    return snapshot?.error || snapshot?.outdated || account(key)?.isAway ? undefined : snapshot;
   }
 
   return {
@@ -194,14 +194,16 @@ export function createRithmicState(connection: TradingConnection, update: () => 
       const snapshot = read(key);
       return snapshot && ageOf(snapshot) <= readyAge ? snapshot : undefined;
     },
-    /** The last read failed, or is too old to count. */
+    /** The last read failed or is too old to count, or the relay has lost the account since. */
     isUnread(key: AccountKey): boolean {
       const snapshot = read(key);
-      return snapshot !== undefined && (snapshot.error !== undefined || ageOf(snapshot) > readyAge);
+      const isOld = snapshot?.error !== undefined || ageOf(snapshot) > readyAge;
+      return snapshot !== undefined && (isOld || account(key)?.isAway === true);
     },
     ready(key: AccountKey): boolean {
       const snapshot = read(key);
-      return account(key)?.trading === true && hasLists(snapshot) && ageOf(snapshot) <= readyAge;
+      const { trading, isAway } = account(key) ?? {};
+      return trading === true && !isAway && hasLists(snapshot) && ageOf(snapshot) <= readyAge;
     },
     /** Reads those of the accounts whose turn it is. */
     watch(keys: readonly AccountKey[]): void {

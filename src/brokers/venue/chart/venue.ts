@@ -2,8 +2,9 @@ import type { LiveMarketState } from '../../../feeds/types';
 import type { ChartLevel } from '../../../market-time/types';
 import type { ChartVenue } from '../../../trading/chart-orders/types';
 import type { RelayDesk } from '../relay-desk';
+import { isInContract } from '../same-contract';
 import { scopeKey } from '../scope';
-import type { RelayScope } from '../types';
+import type { RelayBroker, RelayScope } from '../types';
 import { ibkrChartOrderLevels } from './order-lines';
 import type { ProtectionPick } from './pick';
 import { closeIbkrChartPosition, ibkrChartPosition } from './position';
@@ -15,6 +16,8 @@ export interface RelayVenueServices {
   /** The chart's account is one of this relay's. */
   active(): boolean;
   market(): LiveMarketState | undefined;
+  /** What the chart's account holds in whichever contract. */
+  positions(): ReturnType<RelayBroker['positions']>;
   pick: ProtectionPick;
 }
 
@@ -36,7 +39,7 @@ function marginCallLine(price: number | undefined, last: number | undefined): Ch
 /** The chart's orders on an account of IBKR or of Rithmic. */
 export function createRelayVenue(
   desk: RelayDesk,
-  { provider, active, market, pick }: RelayVenueServices,
+  { provider, active, market, positions, pick }: RelayVenueServices,
 ): ChartVenue {
   return {
     id: provider === 'IBKR' ? 'ibkr' : 'rithmic',
@@ -58,6 +61,7 @@ export function createRelayVenue(
     },
     grab: at => pick.grab(at.price),
     position: last => ibkrChartPosition(desk.context(), last),
+    holdsElsewhere: () => positions().some(row => !isInContract(market()?.contract?.name ?? '', row)),
     close: () => void closeIbkrChartPosition(desk),
     lossLevels: () =>
       provider === 'IBKR' && !desk.paused()

@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest';
+import { type RoadOptions, walk } from './open';
+import { chooseAccount } from './steps';
+
+const world: RoadOptions = { at: '2026-03-06T09:40', demoKeys: 'relays' };
+const brokers = [
+  { name: 'ibkr', account: 'DU4100112', key: 'ibkr:DU4100112' },
+  { name: 'rithmic', account: 'LT-50K-7781', key: 'rithmic:LucidTrading:LT-50K-7781' },
+] as const;
+
+it.each(brokers)('an open position at $name stays in sight', ({ name, account, key }) =>
+  walk(world, async ({ page, desk, reads }) => {
+    const hand = desk.relayBrokers[name];
+    desk.broker.hold();
+    await chooseAccount(page, key);
+    // The chart shows the month that is traded now; the position takes it to its own.
+    hand.place(account, { symbol: 'MNQM6', size: 2 });
+    await reads('replay-position-size', /Long 2/);
+    expect(await page.evaluate(() => panel.market?.contract?.name)).toBe('MNQM6');
+
+    await page.evaluate(() => void panel.live!.selectMainContract('NQ'));
+    await reads('replay-position-elsewhere', /^Position sur un autre contrat$/);
+    await page.click('#ibkr-chart-flat');
+    await page.click('#desk-question [value=yes]');
+    await reads('ibkr-chart-status', /Toujours OUVERTE : Long 2 MNQM6/);
+    expect(hand.quantity(account, 'MNQM6')).toBe(2);
+
+    desk.faults.set({ relays: { unlisted: true } });
+    await page.locator(`option[value="${key}"]`, { hasText: 'Hors ligne' }).waitFor({ state: 'attached' });
+    expect(await page.inputValue('#zirivez-chart-account')).toBe(key);
+    await reads('zirivez-warnings', /MNQM6 · Position non lue, Long 2/);
+    await page.click('#ibkr-chart-flat');
+    await page.click('#desk-question [value=yes]');
+    await reads('zirivez-warnings', /Position NON fermée/);
+  }),
+);
