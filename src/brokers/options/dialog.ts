@@ -88,7 +88,6 @@ export function setupOptionsDialog(chain: OptionsChain, save: (settings: Options
       baseline: field('baseline').valueAsNumber,
     });
     save(settings);
-    chain.restart(settings);
   });
   $('options-analysis-refresh')!.addEventListener('click', chain.recentre);
   return draw;

@@ -2,6 +2,7 @@ import { ibkrRelaySessionKey } from '../../feeds/relays/relay-http';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import type { Settings } from '../../shell/settings';
+import { createSharedChoice } from '../../shell/shared-choice';
 import { makeToolDetachable } from '../../shell/windows/floating-tools';
 import { createOptionsChain, type OptionsChain } from './chain';
 import { readChain } from './read-chain';
@@ -37,10 +38,11 @@ export function setupOptionsAnalysis({
       update();
     },
   });
-  settings.add({
+  const choice = createSharedChoice(settings, {
     name: 'options',
-    keys: [optionsSettingsKey],
-    restore: stored => chain.restart(readOptionsSettings(stored[optionsSettingsKey])),
+    key: optionsSettingsKey,
+    parse: readOptionsSettings,
+    changed: chosen => chain.restart(chosen),
   });
   session.onChanged.addListener(changes => {
     if (ibkrRelaySessionKey in changes) chain.restart();
@@ -48,7 +50,7 @@ export function setupOptionsAnalysis({
 
   $('chart-open-options-analysis')!.addEventListener('click', async () => {
     const { setupOptionsDialog } = await import('./dialog');
-    draw ??= setupOptionsDialog(chain, chosen => settings.save({ [optionsSettingsKey]: chosen }));
+    draw ??= setupOptionsDialog(chain, choice.change);
     draw();
     if (!dialog.open) dialog.showModal();
     void chain.poll();

@@ -2,6 +2,7 @@ import { isAndroid } from '../../shell/android';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
+import type { Settings } from '../../shell/settings';
 import { createCalendarData } from './calendar-data';
 import { createCalendarDialog } from './dialog/calendar-dialog';
 import { setupDetachableDialog } from './dialog/calendar-window';
@@ -14,6 +15,7 @@ import type { SupplementSource, TimedEvent } from './types';
 /** What the economic calendar needs of the panel. */
 export interface EconomicCalendarCallbacks extends EventActions {
   area: StorageArea;
+  settings: Settings;
   supplementSource?: SupplementSource;
   scheduleChartRender(): void;
   /** Hears of every change of the publications. */
@@ -22,7 +24,7 @@ export interface EconomicCalendarCallbacks extends EventActions {
 
 /** Builds the economic calendar: its data, its dialog and its lane on the chart. */
 export function setupEconomicCalendar(callbacks: EconomicCalendarCallbacks) {
-  const { area, supplementSource, scheduleChartRender, onEventsChanged } = callbacks;
+  const { area, settings, supplementSource, scheduleChartRender, onEventsChanged } = callbacks;
   const onChart = $<HTMLInputElement>('chart-economic-calendar')!;
   const status = $('economic-calendar-status')!;
   const retry = $('economic-calendar-retry')!;
@@ -44,7 +46,7 @@ export function setupEconomicCalendar(callbacks: EconomicCalendarCallbacks) {
       dialog.drawPeriod();
     },
   });
-  const dialog = createCalendarDialog(area, () => data, { ...callbacks, focus: () => floating?.focus() });
+  const dialog = createCalendarDialog(settings, () => data, { ...callbacks, focus: () => floating?.focus() });
   const lane = createCalendarLane({
     isOn: () => onChart.checked,
     events: data.getAllEvents,
@@ -85,7 +87,7 @@ export function setupEconomicCalendar(callbacks: EconomicCalendarCallbacks) {
   $('economic-calendar-detach')!.hidden = isAndroid;
   retry.addEventListener('click', () => void data.refresh(true, false));
   onChart.addEventListener('change', () => {
-    void area.set({ chartEconomicCalendar: onChart.checked }).catch(() => {});
+    void settings.save({ chartEconomicCalendar: onChart.checked });
     show(onChart.checked);
   });
 

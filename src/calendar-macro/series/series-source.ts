@@ -1,6 +1,7 @@
 import { calendarDay } from '../../market-time/time/clock';
 import { originPatterns, type ServiceName } from '../../shell/endpoints';
 import type { StorageArea } from '../../shell/host';
+import { withLock } from '../../shell/locks';
 import { isTimeout } from '../../shell/net/failures';
 import { askFor } from '../../shell/net/permission';
 import { ServiceError, type ServiceErrorKind } from '../../shell/net/service-error';
@@ -64,6 +65,7 @@ export function createSeriesSource(provider: SeriesProvider, storage: StorageAre
   const read = () => [...held.values()];
   let restored: Promise<void> | undefined;
 
+  /** Takes over what another window has loaded since. */
   async function readStored(): Promise<void> {
     const list = (await storage.get([storageKey]))[storageKey];
     for (const item of Array.isArray(list) ? list.map(fieldsOf) : []) {
@@ -71,14 +73,19 @@ export function createSeriesSource(provider: SeriesProvider, storage: StorageAre
       const definition = definitionOf(item);
       if (!definition || !Array.isArray(observations)) continue;
       if (typeof fetchedAt !== 'number' || !(fetchedAt <= Date.now())) continue;
+      if (fetchedAt <= (held.get(definition.key)?.fetchedAt ?? 0)) continue;
       const periods = completePeriods(observations.map(fieldsOf), definition, fetchedAt);
       if (periods.length >= 2) held.set(definition.key, provider.record(definition, periods, fetchedAt));
     }
   }
-  const restore = () => (restored ??= readStored().catch(() => {}));
+  const refresh = () => readStored().catch(() => {});
+  const restore = () => (restored ??= refresh());
 
   async function save(): Promise<void> {
-    await storage.set({ [storageKey]: read() }).catch(() => {
+    await withLock(storageKey, async () => {
+      await refresh();
+      await storage.set({ [storageKey]: read() });
+    }).catch(() => {
       throw new ServiceError(
         'storage',
         'Sauvegarde locale impossible ; série conservée en mémoire uniquement.',
@@ -92,7 +99,7 @@ export function createSeriesSource(provider: SeriesProvider, storage: StorageAre
     let loaded = 0;
     let cached = 0;
     if (!(await allowed)) failures.push({ kind: 'rights', message: texts.refused });
-    await restore();
+    await refresh();
     for (const definition of macroDefinitions) {
       signal?.throwIfAborted();
       if (failures.some(({ kind }) => kind === 'quota' || kind === 'rights')) break;

@@ -51,3 +51,17 @@ test('a quota keeps what came, and the next window loads only the rest', async (
   expect(await createPublicMacroSource(storage, fetcher).load()).toMatchObject({ loaded: 3, cached: 1 });
   expect(asked).toEqual(['GDPC1', 'CPIAUCSL', 'CPIAUCSL', 'UNRATE', 'FEDFUNDS']);
 });
+
+test('what one window has loaded is neither asked for nor undone by another', async () => {
+  const storage = createMemoryArea();
+  let asked = 0;
+  async function fetcher(url: string | URL): Promise<Response> {
+    asked++;
+    return new Response(`DATE,${new URL(url).searchParams.get('id')}\n2020-01-01,4\n2020-04-01,5`);
+  }
+  const [a, b] = [createPublicMacroSource(storage, fetcher), createPublicMacroSource(storage, fetcher)];
+  await b.restore();
+  await a.load();
+  expect(await b.load()).toMatchObject({ loaded: 0, cached: 4 });
+  expect(asked).toBe(4);
+});

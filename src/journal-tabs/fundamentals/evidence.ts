@@ -29,6 +29,7 @@ import { replayFundamentalRecords } from '../../providers/fundamentals/replay/kn
 import { createReplayFundamentalLoader } from '../../providers/fundamentals/replay/loader';
 import type { StorageArea } from '../../shell/host';
 import type { Lookup } from '../../shell/lookup';
+import type { Settings } from '../../shell/settings';
 import { createSharedValue } from '../../shell/shared-value';
 import { fieldsOf } from '../../shell/values/records';
 import type { TabContext } from '../strip/context';
@@ -47,6 +48,8 @@ export interface EvidenceNeeds {
   $: Lookup;
   storage: StorageArea;
   settings: TabSettings;
+  /** Where the horizon is kept. */
+  stored: Pick<Settings, 'add' | 'save'>;
   archive: EodhdJournalArchive;
   /** The SEC may be asked for past reports. */
   publicReports: boolean;
@@ -101,7 +104,7 @@ export function createFundamentalEvidence(needs: EvidenceNeeds): FundamentalEvid
   );
   const replayReports = createReplayFundamentalLoader({ publicReports: needs.publicReports });
   const observed = createSharedValue(storage, ndxWeightStorageKey, observedWeights, changed);
-  const horizonSetting = connectHorizon(needs.$, storage, changed);
+  const horizonSetting = connectHorizon(needs.$, needs.stored, changed);
   store.subscribe(changed);
   observed.load().catch(() => {});
 

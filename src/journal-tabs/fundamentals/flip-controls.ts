@@ -1,4 +1,5 @@
 import type { Lookup } from '../../shell/lookup';
+import { sameJson } from '../../shell/values/same-json';
 import { defaultFlipChoices, type FlipChoices, type TabSettings } from '../strip/settings';
 
 const weightNames = Object.keys(defaultFlipChoices.weights) as (keyof FlipChoices['weights'])[];
@@ -7,7 +8,7 @@ const weightNames = Object.keys(defaultFlipChoices.weights) as (keyof FlipChoice
 export function connectFlipControls(
   $: Lookup,
   settings: TabSettings,
-  changed: (stopText?: string) => void,
+  changed: (stopText: string) => void,
 ): void {
   const field = (name: string) => $<HTMLInputElement>(`market-flip-${name}`)!;
   const numberIn = (name: string) => Number.parseFloat(field(name).value);
@@ -24,19 +25,19 @@ export function connectFlipControls(
     const weights = { ...settings.read().weights };
     for (const name of weightNames) weights[name] = numberIn(`weight-${name}`);
     settings.change({ weights, maxAgeDays: numberIn('age'), threshold: numberIn('threshold') });
-    changed('Pondération modifiée · relance la lecture actualisée.');
   }
 
   for (const name of [...weightNames.map(name => `weight-${name}`), 'age', 'threshold'])
     field(name).addEventListener('change', take);
   $('market-flip-reset')!.addEventListener('click', () => {
     settings.change(defaultFlipChoices);
-    show();
     changed('Pondération réinitialisée.');
   });
-  settings.onRestored(() => {
+  settings.onChange(({ tab: _, ...before }) => {
+    const { tab, ...choices } = settings.read();
+    if (sameJson(choices, before)) return;
     show();
-    changed();
+    changed('Pondération modifiée · relance la lecture actualisée.');
   });
   show();
 }

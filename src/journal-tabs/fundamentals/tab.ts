@@ -133,7 +133,7 @@ export function createFundamentalsTab(needs: FundamentalsTabNeeds): Fundamentals
     if (progress && !context().replay) paintText($('market-flip-load-status')!, progress.message);
   }
   connectFlipControls($, needs.settings, stopText => {
-    if (stopText) reader.stop(stopText);
+    reader.stop(stopText);
     paint();
   });
   $('market-flip-data')!.addEventListener('click', needs.openData);

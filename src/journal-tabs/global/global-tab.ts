@@ -1,7 +1,7 @@
 import { macroHorizons } from '../../calendar-macro/model/horizons';
-import type { StorageArea } from '../../shell/host';
 import type { Lookup } from '../../shell/lookup';
 import { paintDisabled, paintText } from '../../shell/paint';
+import type { Settings } from '../../shell/settings';
 import { setupJournalAnalysisAudio } from '../audio/analysis-audio';
 import type { Voices } from '../audio/voices';
 import { createCalendarLoad, type LoadTexts } from '../macro/calendar-load';
@@ -14,7 +14,7 @@ import { type GlobalReaders, type GlobalReading, readGlobal } from './reading';
 
 /** What the Global tab needs. */
 export interface GlobalTabNeeds extends GlobalReaders {
-  storage: StorageArea;
+  settings: Settings;
   voices: Voices;
   context(): TabContext;
 }
@@ -32,8 +32,8 @@ export async function setupJournalGlobal(
   $: Lookup,
   needs: GlobalTabNeeds,
 ): Promise<JournalTab & { redraw(): void }> {
-  const { sources, storage, voices, context } = needs;
-  const profile = await connectHorizonTabs($, storage, startAgain);
+  const { sources, settings, voices, context } = needs;
+  const profile = await connectHorizonTabs($, settings, startAgain);
   const refresh = $<HTMLButtonElement>('market-global-refresh')!;
   let isActive = false;
   let subject = context();

@@ -1,20 +1,28 @@
 import { html, render } from 'lit-html';
-import type { StorageArea } from '../../shell/host';
+import { guard } from '../../shell/guard';
 import type { Lookup } from '../../shell/lookup';
+import type { Settings } from '../../shell/settings';
 import { fieldsOf } from '../../shell/values/records';
 import { connectTabList } from '../strip/tab-list';
 import { type GlobalProfile, globalProfile, globalProfiles } from './profiles';
 
 const storageKey = 'journalGlobalAnalysisV1';
 
-/** Builds the tabs of the horizons, the remembered one chosen. Gives the function that tells the chosen profile. */
+/** Builds the tabs of the horizons, the last one chosen: each window has its own open. Gives the function that tells the chosen profile. */
 export async function connectHorizonTabs(
   $: Lookup,
-  storage: StorageArea,
+  settings: Settings,
   changed: () => void,
 ): Promise<() => GlobalProfile> {
-  const stored = await storage.get([storageKey]).catch(() => undefined);
-  let chosen = globalProfile(fieldsOf(stored?.[storageKey]).horizon);
+  let chosen = globalProfile(undefined);
+  settings.add({
+    name: 'global horizon',
+    keys: [storageKey],
+    restore(stored) {
+      chosen = globalProfile(fieldsOf(stored[storageKey]).horizon);
+    },
+  });
+  await guard('settings', settings.restore);
   const button = ({ key, label }: GlobalProfile) =>
     html`<button type="button" role="tab" id="market-global-horizon-${key}" aria-controls="market-global-analysis" data-horizon=${key}>${label}</button>`;
   render(globalProfiles.map(button), $('market-global-horizons')!);
@@ -22,7 +30,7 @@ export async function connectHorizonTabs(
   const mark = connectTabList(buttons, profile => {
     chosen = profile;
     mark(profile);
-    void storage.set({ [storageKey]: { horizon: profile.key } }).catch(() => {});
+    void settings.save({ [storageKey]: { horizon: profile.key } });
     changed();
   });
   mark(chosen);

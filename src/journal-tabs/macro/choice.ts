@@ -2,6 +2,7 @@ import { defaultMacroSettings, type MacroSettings } from '../../calendar-macro/f
 import { macroCountries } from '../../calendar-macro/model/countries';
 import { macroHorizon } from '../../calendar-macro/model/horizons';
 import type { Settings } from '../../shell/settings';
+import { createSharedChoice } from '../../shell/shared-choice';
 import { fieldsOf } from '../../shell/values/records';
 
 /** The horizon and the countries that the trader analyses; the loads need them before the tab is ever opened. */
@@ -12,38 +13,31 @@ export interface MacroChoice {
   onChange(listener: (before: MacroSettings) => void): void;
 }
 
-const storageKey = 'journalMacroEconomyV1';
+function choiceOf(value: unknown): MacroSettings {
+  const { horizon, countries, fullCatalogue } = fieldsOf(value);
+  return {
+    horizon: macroHorizon(horizon),
+    countries: Array.isArray(countries)
+      ? macroCountries.map(({ id }) => id).filter(id => countries.includes(id))
+      : defaultMacroSettings.countries,
+    fullCatalogue: fullCatalogue !== false,
+  };
+}
 
-/** Keeps the choice of one window; a stored one that comes after the trader's own is ignored. */
+/** Keeps the choice, for all windows. */
 export function createMacroChoice(settings: Pick<Settings, 'add' | 'save'>): MacroChoice {
   const listeners: ((before: MacroSettings) => void)[] = [];
-  let choice = defaultMacroSettings;
-  let isEdited = false;
-
-  function take({ horizon, countries, fullCatalogue }: Record<string, unknown>): void {
-    const before = choice;
-    choice = {
-      horizon: macroHorizon(horizon),
-      countries: Array.isArray(countries)
-        ? macroCountries.map(({ id }) => id).filter(id => countries.includes(id))
-        : before.countries,
-      fullCatalogue: fullCatalogue !== false,
-    };
-    for (const listener of listeners) listener(before);
-  }
-
-  settings.add({
+  const choice = createSharedChoice(settings, {
     name: 'macro',
-    keys: [storageKey],
-    restore: stored => isEdited || take(fieldsOf(stored[storageKey])),
+    key: 'journalMacroEconomyV1',
+    parse: choiceOf,
+    changed(_, before) {
+      for (const listener of listeners) listener(before);
+    },
   });
   return {
-    read: () => choice,
-    change(changed) {
-      isEdited = true;
-      take({ ...choice, ...changed });
-      settings.save({ [storageKey]: choice });
-    },
+    read: () => choice.value,
+    change: changed => choice.change(choiceOf({ ...choice.value, ...changed })),
     onChange: listener => void listeners.push(listener),
   };
 }

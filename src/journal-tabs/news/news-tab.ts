@@ -11,8 +11,9 @@ import {
 } from '../../news/model/journal-news';
 import { isSameList } from '../../news/model/same-list';
 import { type Choice, fillChoices } from '../../news/views/options';
-import type { StorageArea } from '../../shell/host';
 import { paintText } from '../../shell/paint';
+import type { Settings } from '../../shell/settings';
+import { createSharedChoice } from '../../shell/shared-choice';
 import { createNewsColumns } from './columns';
 import {
   isSourceName,
@@ -25,7 +26,7 @@ import {
 
 /** What the tab reads and does. */
 export interface NewsTabParts {
-  storage: StorageArea;
+  settings: Pick<Settings, 'add' | 'save'>;
   /** The news as they stand; a replay gives those of so many minutes. */
   context(minutes: number): NewsContext;
   refreshNews(): Promise<unknown>;
@@ -50,8 +51,6 @@ interface Reading {
   shown: JournalNewsModel;
 }
 
-const storageKey = 'journalNewsSettingsV1';
-
 /** Finviz is ranked alone when it is chosen: another source's copy would hide its own. */
 function finvizAlone({ headlines, replayHeadlines, ...input }: JournalNewsInput): JournalNewsModel {
   return journalNews({
@@ -71,26 +70,32 @@ export function setupJournalNews(pane: HTMLElement, parts: NewsTabParts): NewsTa
   const refresh = find<HTMLButtonElement>('refresh');
   const drawColumns = createNewsColumns(find);
   const knownSources = new Set<string>();
-  let choice = newsTabChoice();
+  const settings = createSharedChoice(parts.settings, {
+    name: 'journal news',
+    key: 'journalNewsSettingsV1',
+    parse: newsTabChoice,
+    store: choice => ({ ...choice, days: Number(choice.period) || undefined }),
+    changed: show,
+  });
   let reading: Reading | undefined;
   let drawn: unknown[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isActive = false;
-  let isEdited = false;
 
-  const minutes = () => journalNewsWindows[choice.period] ?? Number(choice.period) * dayMinutes;
+  const minutes = () =>
+    journalNewsWindows[settings.value.period] ?? Number(settings.value.period) * dayMinutes;
 
   function read(context: NewsContext): Reading {
-    const inputs = [choice, ...contextInputs(context)];
+    const inputs = [settings.value, ...contextInputs(context)];
     if (reading && Date.now() < reading.until && isSameList(inputs, reading.inputs)) return reading;
     const input = {
       ...context,
       headlines: context.newsHeadlines,
-      period: choice.period,
-      days: Number(choice.period),
+      period: settings.value.period,
+      days: Number(settings.value.period),
     };
     const all = journalNews(input);
-    const shown = choice.source === 'Finviz' ? finvizAlone(input) : all;
+    const shown = settings.value.source === 'Finviz' ? finvizAlone(input) : all;
     reading = {
       inputs,
       all,
@@ -108,7 +113,7 @@ export function setupJournalNews(pane: HTMLElement, parts: NewsTabParts): NewsTa
       ...[...knownSources].sort((a, b) => a.localeCompare(b, 'fr')),
     ];
     fillChoices(source, [['', 'Toutes les sources'], ...offered.map((name): Choice => [name, name])]);
-    source.value = choice.source;
+    source.value = settings.value.source;
   }
 
   function draw(): void {
@@ -127,19 +132,21 @@ export function setupJournalNews(pane: HTMLElement, parts: NewsTabParts): NewsTa
     offerSources([
       ...Object.values(context.providers ?? {}),
       ...current.all.rows.map(({ publisher }) => publisher),
-      choice.source,
+      settings.value.source,
     ]);
-    const rows = matchingNews(current.shown.rows, choice, search.value, context.weights);
+    const rows = matchingNews(current.shown.rows, settings.value, search.value, context.weights);
     drawColumns(rows);
     const busy = context.replay ? 'Lecture des archives du Replay…' : 'Actualisation des sources connectées…';
-    paintText(find('status'), refresh.disabled ? busy : newsTabStatus(rows, current.shown, choice, context));
+    paintText(
+      find('status'),
+      refresh.disabled ? busy : newsTabStatus(rows, current.shown, settings.value, context),
+    );
     clearTimeout(timer);
     if (current.until < Infinity)
       timer = setTimeout(draw, Math.min(2 ** 31 - 1, Math.max(20, current.until - Date.now() + 1)));
   }
 
   function show(chosen: NewsTabChoice): void {
-    choice = chosen;
     period.value = chosen.period;
     scope.value = chosen.scope;
     draw();
@@ -148,11 +155,7 @@ export function setupJournalNews(pane: HTMLElement, parts: NewsTabParts): NewsTa
 
   for (const control of [period, scope, source])
     control.addEventListener('change', () => {
-      isEdited = true;
-      show({ period: period.value, scope: scope.value, source: source.value });
-      void parts.storage
-        .set({ [storageKey]: { ...choice, days: Number(choice.period) || undefined } })
-        .catch(() => {});
+      settings.change({ period: period.value, scope: scope.value, source: source.value });
     });
   search.addEventListener('input', draw);
   refresh.addEventListener('click', async () => {
@@ -162,10 +165,6 @@ export function setupJournalNews(pane: HTMLElement, parts: NewsTabParts): NewsTa
     refresh.disabled = false;
     draw();
   });
-  void parts.storage.get(storageKey).then(
-    stored => isEdited || show(newsTabChoice(stored[storageKey])),
-    () => {},
-  );
 
   return {
     get active() {
@@ -175,7 +174,7 @@ export function setupJournalNews(pane: HTMLElement, parts: NewsTabParts): NewsTa
       return minutes();
     },
     get companyScope() {
-      return isActive ? companyWish(choice.scope, minutes(), choice.source) : undefined;
+      return isActive ? companyWish(settings.value.scope, minutes(), settings.value.source) : undefined;
     },
     setActive(active) {
       isActive = active;

@@ -1,6 +1,7 @@
 import { defaultFlipWeights } from '../../providers/fundamentals/flip/settings';
 import type { FlipBlock } from '../../providers/fundamentals/flip/types';
 import type { Settings } from '../../shell/settings';
+import { createSharedChoice } from '../../shell/shared-choice';
 import { clamp } from '../../shell/values/clamp';
 import { fieldsOf } from '../../shell/values/records';
 
@@ -35,12 +36,11 @@ export const defaultFlipChoices: FlipChoices = {
 /** The chosen tab and the flip's settings, which are stored together. */
 export interface TabSettings {
   read(): TabChoices;
-  /** A choice of the trader: stored, and never undone by a late restore. */
+  /** Takes over and stores a choice of the trader. */
   change(choices: Partial<TabChoices>): void;
-  onRestored(listener: () => void): void;
+  /** Hears of each change, also by another window, with the choices as they were before. */
+  onChange(listener: (before: TabChoices) => void): void;
 }
-
-const storageKey = 'journalFundamentalFlipV1';
 
 const within = (value: unknown, low: number, high: number) =>
   Number.isFinite(value) ? clamp(value as number, low, high) : undefined;
@@ -59,29 +59,23 @@ function choicesOf(value: unknown): TabChoices {
   };
 }
 
-/** Keeps the choices of one window. */
+/** Keeps the choices. The flip is weighed alike in all windows, each of which has its own tab open. */
 export function createTabSettings(settings: Pick<Settings, 'add' | 'save'>): TabSettings {
-  const listeners: (() => void)[] = [];
-  let choices = choicesOf(undefined);
-  let isEdited = false;
-  settings.add({
+  const listeners: ((before: TabChoices) => void)[] = [];
+  const choices = createSharedChoice(settings, {
     name: 'journal tabs',
-    keys: [storageKey],
+    key: 'journalFundamentalFlipV1',
     // The restored tab finds the settings of its features in place.
     order: 90,
-    restore(stored) {
-      if (isEdited) return;
-      choices = choicesOf(stored[storageKey]);
-      for (const listener of listeners) listener();
+    parse: choicesOf,
+    own: ['tab'],
+    changed(_, before) {
+      for (const listener of listeners) listener(before);
     },
   });
   return {
-    read: () => choices,
-    change(changed) {
-      isEdited = true;
-      choices = { ...choices, ...changed };
-      settings.save({ [storageKey]: choices });
-    },
-    onRestored: listener => void listeners.push(listener),
+    read: () => choices.value,
+    change: changed => choices.change({ ...choices.value, ...changed }),
+    onChange: listener => void listeners.push(listener),
   };
 }

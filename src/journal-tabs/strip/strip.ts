@@ -90,7 +90,10 @@ export function createTabStrip({ $, settings, context, changed }: StripNeeds): T
   }
 
   for (const key of tabKeys) $(paneIds[key])?.addEventListener('reveal', () => show(key));
-  settings.onRestored(() => show(settings.read().tab));
+  settings.onChange(before => {
+    const { tab } = settings.read();
+    if (tab !== before.tab) show(tab);
+  });
   return {
     get chosen() {
       return chosen;

@@ -15,16 +15,16 @@ function openMenu(stored: unknown) {
   return { menu: createConsensusUnitsMenu({ $, settings, refresh }), area, settings, refresh };
 }
 
-test('the chosen units come back, but never over a choice that was made meanwhile', async () => {
+test('the chosen units come back, and those of another window count at once', async () => {
   const { menu, area, settings, refresh } = openMenu(['tick', '1m', 'gone']);
   await settings.restore();
   expect(menu.selected()).toEqual(['1m', 'tick']);
   $('chart-consensus-unit-none')!.click();
-  expect(refresh).toHaveBeenCalledOnce();
   await expect.poll(() => area.get([storageKey])).toEqual({ [storageKey]: [] });
+  refresh.mockClear();
   await area.set({ [storageKey]: ['1h'] });
-  await settings.restore();
-  expect(menu.selected()).toEqual([]);
+  await vi.waitFor(() => expect(refresh).toHaveBeenCalledOnce());
+  expect(menu.selected()).toEqual(['1h']);
 });
 
 test('the drawn consensus opens the menu; Escape and a press elsewhere close it', async () => {

@@ -1,9 +1,8 @@
 import type { Lookup } from '../../shell/lookup';
 import { paintAttribute } from '../../shell/paint';
 import type { Settings } from '../../shell/settings';
+import { createSharedChoice } from '../../shell/shared-choice';
 import type { CardBox } from './card-geometry';
-
-const storageKey = 'chartJournalConsensusUnits';
 
 /** The units that the trader adds to the consensus. */
 export interface ConsensusUnitsMenu {
@@ -27,21 +26,21 @@ export function createConsensusUnitsMenu({ $, settings, refresh }: UnitsMenuNeed
   const summary = $('chart-consensus-units-summary')!;
   const opener = $('chart-consensus-configure')!;
   const boxes = [...menu.querySelectorAll('input')];
-  const selected = () => boxes.filter(({ checked }) => checked).map(({ value }) => value);
-  let isEdited = false;
-
-  function changed(): void {
-    isEdited = true;
-    settings.save({ [storageKey]: selected() });
-    refresh();
-  }
-  function checkAll(checked: boolean): void {
-    for (const box of boxes) box.checked = checked;
-    changed();
-  }
-  menu.addEventListener('change', changed);
-  $('chart-consensus-unit-all')!.addEventListener('click', () => checkAll(true));
-  $('chart-consensus-unit-none')!.addEventListener('click', () => checkAll(false));
+  const keysOf = (chosen: readonly HTMLInputElement[]) => chosen.map(({ value }) => value);
+  const ticked = () => keysOf(boxes.filter(({ checked }) => checked));
+  const usual = ticked();
+  const units = createSharedChoice<readonly string[]>(settings, {
+    name: 'consensus units',
+    key: 'chartJournalConsensusUnits',
+    parse: stored => (Array.isArray(stored) ? keysOf(boxes).filter(value => stored.includes(value)) : usual),
+    changed(chosen) {
+      for (const box of boxes) box.checked = chosen.includes(box.value);
+      refresh();
+    },
+  });
+  menu.addEventListener('change', () => units.change(ticked()));
+  $('chart-consensus-unit-all')!.addEventListener('click', () => units.change(keysOf(boxes)));
+  $('chart-consensus-unit-none')!.addEventListener('click', () => units.change([]));
 
   menu.addEventListener('toggle', () => paintAttribute(opener, 'aria-expanded', String(menu.open)));
   opener.addEventListener('click', () => {
@@ -59,17 +58,8 @@ export function createConsensusUnitsMenu({ $, settings, refresh }: UnitsMenuNeed
     if (menu.open && !menu.contains(target as Node) && target !== opener) menu.open = false;
   });
 
-  settings.add({
-    name: 'consensus units',
-    keys: [storageKey],
-    restore({ [storageKey]: saved }) {
-      if (isEdited || !Array.isArray(saved)) return;
-      for (const box of boxes) box.checked = saved.includes(box.value);
-    },
-  });
-
   return {
-    selected,
+    selected: () => units.value,
     place(box) {
       opener.toggleAttribute('hidden', !box);
       if (!box) return;

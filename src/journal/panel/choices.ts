@@ -1,6 +1,8 @@
 import type { StorageArea } from '../../shell/host';
 import type { Settings, StoredSettings } from '../../shell/settings';
 import { createSharedValue } from '../../shell/shared-value';
+import { withFields } from '../../shell/values/changes';
+import { sameJson } from '../../shell/values/same-json';
 import {
   biasWeightStorageKey,
   consensusReferenceFrames,
@@ -89,8 +91,8 @@ interface Choice<Value> {
   key: string;
   usual: Value;
   parse(stored: unknown, all: StoredSettings): Value | undefined;
-  /** What is stored, where that isn't the value itself. */
-  store?(values: ChosenValues): unknown;
+  /** What `Settings.save` takes, where that isn't the value itself. */
+  store?(value: Value, before: Value, all: StoredSettings): unknown;
 }
 
 const journalUnits = commentaryFrames.map(({ key }) => key);
@@ -119,7 +121,7 @@ const waves = (name: 'elliott' | 'squeeze'): Choice<boolean> => ({
   key: 'marketWaveIndicators',
   usual: true,
   parse: stored => field(stored, name) !== false,
-  store: ({ elliott, squeeze }) => ({ elliott, squeeze }),
+  store: isOn => withFields({ [name]: isOn }),
 });
 
 const choiceOf: { [Name in keyof ChosenValues]: Choice<ChosenValues[Name]> } = {
@@ -129,7 +131,11 @@ const choiceOf: { [Name in keyof ChosenValues]: Choice<ChosenValues[Name]> } = {
     key: 'marketCommentaryFrames',
     usual: new Set(journalUnits),
     parse: parseUnits,
-    store: ({ units }) => journalUnits.filter(key => units.has(key)),
+    store: (units, before, all) => (stored: unknown) => {
+      const others = parseUnits(stored, all) ?? before;
+      const isChanged = (key: string) => units.has(key) !== before.has(key);
+      return journalUnits.filter(key => (isChanged(key) ? units : others).has(key));
+    },
   },
   tradeMinutes: {
     change: 'duration',
@@ -159,7 +165,7 @@ const choiceOf: { [Name in keyof ChosenValues]: Choice<ChosenValues[Name]> } = {
       const threshold = field(stored, 'threshold');
       return isSqueezeThreshold(threshold) ? threshold : undefined;
     },
-    store: ({ squeezeThreshold }) => ({ automaticUnit: true, threshold: squeezeThreshold }),
+    store: threshold => ({ automaticUnit: true, threshold }),
   },
   projection: {
     change: 'projection',
@@ -174,17 +180,37 @@ const defaults = Object.fromEntries(
   names.map(name => [name, choiceOf[name].usual]),
 ) as unknown as ChosenValues;
 
+/** What `Settings.save` takes of a choice that has changed. */
+function changeOf<Name extends keyof ChosenValues>(
+  name: Name,
+  chosen: ChosenValues,
+  before: ChosenValues,
+  all: StoredSettings,
+): unknown {
+  const { store }: Choice<ChosenValues[Name]> = choiceOf[name];
+  return store ? store(chosen[name], before[name], all) : chosen[name];
+}
+
+/** Compares what can be stored, and sets of it. */
+const isSame = (a: unknown, b: unknown) =>
+  a instanceof Set && b instanceof Set ? sameJson([...a], [...b]) : sameJson(a, b);
+
 const withUnits = (values: ChosenValues): JournalChoices => ({
   ...values,
   enabled: key => values.units.has(key) || supplementalBiasFrames.includes(key),
 });
 
-/** The choices of this window, brought back by the panel's settings. What the trader chose before that stays. */
+/**
+ * The choices, brought back by the panel's settings; what the trader chose before that stays. All windows follow them, but
+ * each has its own horizon.
+ */
 export function createJournalChoices({ settings, local, refresh }: JournalChoiceNeeds): JournalChoiceStore {
   const listeners: ((change: ChoiceChange) => void)[] = [];
   const touched = new Set<ChoiceChange>();
   let choices = withUnits(defaults);
   let weights: JournalSettings | undefined;
+  /** What was last read, by key. */
+  let known: StoredSettings = {};
 
   function changed(change: ChoiceChange): void {
     for (const run of listeners) run(change);
@@ -206,14 +232,20 @@ export function createJournalChoices({ settings, local, refresh }: JournalChoice
     }
   }
 
-  function save(changedNames: readonly (keyof ChosenValues)[]): void {
-    const values: StoredSettings = {};
-    for (const name of changedNames) {
-      const { key, store } = choiceOf[name];
-      values[key] = store ? store(choices) : choices[name];
-      if (name === 'units') values[secondsKey] = true;
-    }
-    settings.save(values);
+  function save(changedNames: readonly (keyof ChosenValues)[], before: ChosenValues): void {
+    for (const name of changedNames)
+      void settings.save({ [choiceOf[name].key]: changeOf(name, choices, before, known) });
+    if (!changedNames.includes('units') || known[secondsKey]) return;
+    known = { ...known, [secondsKey]: true };
+    void settings.save({ [secondsKey]: true });
+  }
+
+  function takeStored(stored: StoredSettings, wanted: readonly (keyof ChosenValues)[]): void {
+    known = stored;
+    const found = wanted
+      .map(name => [name, choiceOf[name].parse(stored[choiceOf[name].key], stored)] as const)
+      .filter(([name, value]) => value !== undefined && !isSame(value, choices[name]));
+    take(Object.fromEntries(found));
   }
 
   settings.add({
@@ -221,12 +253,16 @@ export function createJournalChoices({ settings, local, refresh }: JournalChoice
     keys: [...names.map(name => choiceOf[name].key), secondsKey, biasWeightStorageKey],
     restore(stored) {
       saved.adopt(stored[biasWeightStorageKey]);
-      const untouched = names.filter(name => !touched.has(choiceOf[name].change));
-      const found = untouched
-        .map(name => [name, choiceOf[name].parse(stored[choiceOf[name].key], stored)] as const)
-        .filter(([, value]) => value !== undefined);
-      take(Object.fromEntries(found));
+      takeStored(
+        stored,
+        names.filter(name => !touched.has(choiceOf[name].change)),
+      );
     },
+    follow: stored =>
+      takeStored(
+        stored,
+        names.filter(name => name !== 'horizon'),
+      ),
   });
 
   return {
@@ -241,12 +277,17 @@ export function createJournalChoices({ settings, local, refresh }: JournalChoice
       if (horizon === undefined) return;
       touched.add('horizon');
       if (horizon === choices.horizon) return;
+      const before = choices;
       take({ horizon });
-      if (store) save(['horizon']);
+      if (store) save(['horizon'], before);
     },
     set(change) {
+      const before = choices;
       take(change);
-      save(names.filter(name => name in change));
+      save(
+        names.filter(name => name in change),
+        before,
+      );
     },
     saveWeights(next) {
       const marked = { ...next, revision: biasWeightRevision };

@@ -1,9 +1,11 @@
 import type { Lookup } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
+import type { Settings } from '../../shell/settings';
+import { createSharedChoice } from '../../shell/shared-choice';
+import { fieldsOf } from '../../shell/values/records';
 import { journalAudioGroups, journalAudioSections, journalSectionInMode } from '../arguments/audio-sections';
 import type { ReadingMode } from './types';
 
-const storageKey = 'marketAudioSections';
 /** Younger than some stored choices. */
 const laterSection = 'swingFailure';
 
@@ -20,17 +22,13 @@ export interface JournalAudioSelection {
 /** What the choice needs of the panel. */
 export interface AudioSelectionNeeds {
   $: Lookup;
-  settings: {
-    add(entry: { name: string; keys: string[]; restore(stored: Record<string, unknown>): void }): void;
-    save(values: Record<string, unknown>): void;
-  };
+  settings: Pick<Settings, 'add' | 'save'>;
   changed(): void;
 }
 
-/** A stored choice without what is no choice; nothing when it is none at all. */
-export function parseAudioSections(stored: unknown): Sections | undefined {
-  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return undefined;
-  const values = stored as Record<string, unknown>;
+/** A stored choice without what is no choice. */
+export function parseAudioSections(stored: unknown): Sections {
+  const values = fieldsOf(stored);
   const isChosen = (key: string) => Object.hasOwn(values, key) && typeof values[key] === 'boolean';
   const sections: Sections = Object.fromEntries(
     journalAudioSections.filter(isChosen).map(key => [key, values[key] as boolean]),
@@ -48,10 +46,17 @@ export function setupJournalAudioSelection(needs: AudioSelectionNeeds): JournalA
   const menu = $<HTMLDetailsElement>('market-chart-audio-options')!;
   const title = $('market-chart-audio-options-title')!;
   const boxes = new Map<string, HTMLInputElement>();
-  let sections: Sections = {};
-  let touched = false;
+  const sections = createSharedChoice(settings, {
+    name: 'audio sections',
+    key: 'marketAudioSections',
+    parse: parseAudioSections,
+    changed() {
+      draw();
+      changed();
+    },
+  });
   let mode: ReadingMode | undefined;
-  const includes = (section: string) => sections[section] !== false;
+  const includes = (section: string) => sections.value[section] !== false;
   const offered = () => journalAudioSections.filter(key => journalSectionInMode(key, mode));
 
   function draw(): void {
@@ -69,13 +74,8 @@ export function setupJournalAudioSelection(needs: AudioSelectionNeeds): JournalA
     paintText($('market-chart-audio-options-status')!, count ? text : 'Aucune analyse sélectionnée.');
   }
 
-  function choose(keys: readonly string[], isRead: boolean): void {
-    touched = true;
-    sections = { ...sections, ...Object.fromEntries(keys.map(key => [key, isRead])) };
-    draw();
-    settings.save({ [storageKey]: sections });
-    changed();
-  }
+  const choose = (keys: readonly string[], isRead: boolean) =>
+    sections.change({ ...sections.value, ...Object.fromEntries(keys.map(key => [key, isRead])) });
 
   for (const group of journalAudioGroups) {
     const field = document.createElement('fieldset');
@@ -101,17 +101,6 @@ export function setupJournalAudioSelection(needs: AudioSelectionNeeds): JournalA
     event.stopPropagation();
     menu.open = false;
     title.focus();
-  });
-  settings.add({
-    name: 'audio sections',
-    keys: [storageKey],
-    restore(stored) {
-      const saved = parseAudioSections(stored[storageKey]);
-      if (touched || !saved) return;
-      sections = saved;
-      draw();
-      changed();
-    },
   });
   draw();
 

@@ -1,9 +1,12 @@
 import type { NasdaqRow } from '../../market-time/nasdaq-roster';
 import { sectorGroups, sectorOf } from '../../providers/fundamentals/sector';
 import { companySourceKey } from '../../providers/fundamentals/stored-records';
+import { guard } from '../../shell/guard';
 import { host } from '../../shell/host';
 import { makeElement } from '../../shell/make-element';
 import { paintText } from '../../shell/paint';
+import { createSettings } from '../../shell/settings';
+import { createSharedChoice } from '../../shell/shared-choice';
 import { fieldsOf } from '../../shell/values/records';
 import { createWeightHeatmap } from '../heatmap/heatmap';
 import { type PeriodKey, rollingMinutes } from '../periods';
@@ -16,8 +19,7 @@ import { type FinvizIssuerView, finvizHeatmapMetrics, nasdaqFinvizIssuer } from 
 import type { StoredQueue } from './queue';
 
 /** What the map remembers from one window to the next. */
-interface HeatmapPreferences extends StoredQueue {
-  provider: 'finviz';
+interface HeatmapPreferences extends Partial<StoredQueue> {
   /** By what the map is coloured. */
   metric: string;
   grouping: 'none' | 'sector';
@@ -40,11 +42,9 @@ export interface NasdaqFundamentals {
   dispose(): void;
 }
 
-const preferencesKey = 'nasdaqFinvizHeatmapV1';
-
 /** The map's choices as an earlier version kept them, beside those of the journal's source. */
-function earlierChoices(stored: unknown): Partial<HeatmapPreferences> {
-  const { metric, grouping, sector } = fieldsOf(stored) as Partial<HeatmapPreferences>;
+function earlierChoices(stored: unknown): object {
+  const { metric, grouping, sector } = fieldsOf(stored);
   return { metric: metric === 'change' ? 'change-usd' : metric, grouping, sector };
 }
 const allSectors = 'Tous les secteurs';
@@ -57,6 +57,17 @@ const periodLabels: Partial<Record<PeriodKey, string>> = {
   day: 'depuis l’ouverture',
   week: '1 semaine',
 };
+
+function preferencesOf(value: unknown): HeatmapPreferences {
+  const { metric, grouping, sector, ...queue } = fieldsOf(value);
+  const isOffered = typeof metric === 'string' && (isPriceChoice(metric) || finvizHeatmapMetrics.has(metric));
+  return {
+    ...queue,
+    metric: isOffered ? metric : 'change-usd',
+    grouping: grouping === 'none' ? grouping : 'sector',
+    sector: typeof sector === 'string' && sector.length <= 80 ? sector : '',
+  };
+}
 
 /** Adds the Finviz figures to the choice of colours, group by group. */
 function addMetrics(select: HTMLSelectElement): void {
@@ -97,9 +108,19 @@ export function setupNasdaqFundamentals(
   const reload = get<HTMLInputElement>('heatmap-reload');
   const pause = get<HTMLButtonElement>('heatmap-pause');
   let shown: readonly NasdaqRow[] = [];
-  /** The trader has chosen something: what is stored comes too late. */
-  let edited = false;
   let restored = false;
+  let earlier: object | undefined;
+  // The view also stands in a window without a panel.
+  const settings = createSettings(local);
+  const preferences = createSharedChoice(settings, {
+    name: 'company map',
+    key: 'nasdaqFinvizHeatmapV1',
+    parse: stored => preferencesOf(stored ?? earlier),
+    store: chosen => ({ ...chosen, provider: 'finviz' }),
+    // Each window loads what it waits for.
+    own: ['pending', 'paused', 'pauseReason', 'blockedUntil'],
+    changed: show,
+  });
 
   const drawWeightHeatmap = createWeightHeatmap(
     { map: get('heatmap'), coverage: get('heatmap-coverage'), details: get('heatmap-detail') },
@@ -111,22 +132,24 @@ export function setupNasdaqFundamentals(
     shown: () => shown.map(([symbol]) => symbol),
     changed(stored) {
       if (!restored) return;
-      if (stored) save();
+      if (stored) void preferences.change({ ...preferences.value, ...queue.stored() });
       syncControls();
       if (active()) refresh();
     },
   });
   const { queue } = loader;
 
-  function save(): void {
-    const preferences: HeatmapPreferences = {
-      ...queue.stored(),
-      provider: 'finviz',
-      metric: metric.value,
-      grouping: grouping.value as HeatmapPreferences['grouping'],
-      sector: sector.value,
-    };
-    void local.set({ [preferencesKey]: preferences }).catch(() => {});
+  function show(chosen: HeatmapPreferences, before: HeatmapPreferences): void {
+    const names = ['metric', 'grouping', 'sector'] as const;
+    if (names.every(name => chosen[name] === before[name])) return;
+    metric.value = chosen.metric;
+    grouping.value = chosen.grouping;
+    // The sectors are offered once the companies are known.
+    if (chosen.sector && ![...sector.options].some(({ value }) => value === chosen.sector))
+      sector.append(makeElement(document, 'option', { value: chosen.sector }, chosen.sector));
+    sector.value = chosen.sector;
+    syncControls();
+    if (active()) refresh();
   }
 
   function syncControls(): void {
@@ -147,31 +170,22 @@ export function setupNasdaqFundamentals(
 
   async function restore(): Promise<void> {
     const stored = await local
-      .get([preferencesKey, companySourceKey, finvizFundamentalsKey])
+      .get([companySourceKey, finvizFundamentalsKey])
       .catch((): Record<string, unknown> => ({}));
-    const { [preferencesKey]: kept, [finvizFundamentalsKey]: snapshot } = stored;
-    const preferences = (kept ?? earlierChoices(stored[companySourceKey])) as Partial<HeatmapPreferences>;
-    if (!edited) {
-      if ([...metric.options].some(({ value }) => value === preferences.metric))
-        metric.value = preferences.metric!;
-      if (preferences.grouping === 'none' || preferences.grouping === 'sector')
-        grouping.value = preferences.grouping;
-      const { sector: chosen } = preferences;
-      if (typeof chosen === 'string' && chosen && chosen.length <= 80) {
-        sector.append(makeElement(document, 'option', { value: chosen }, chosen));
-        sector.value = chosen;
-      }
-      queue.restore(preferences);
-    }
+    earlier = earlierChoices(stored[companySourceKey]);
+    await guard('company map', settings.restore);
+    if (!queue.status().pending) queue.restore(preferences.value);
     restored = true;
-    loader.start(snapshot);
+    loader.start(stored[finvizFundamentalsKey]);
   }
 
   function edit(): void {
-    edited = true;
-    save();
-    syncControls();
-    refresh();
+    void preferences.change({
+      ...preferences.value,
+      metric: metric.value,
+      grouping: grouping.value as HeatmapPreferences['grouping'],
+      sector: sector.value,
+    });
     void queue.wake();
   }
   addMetrics(metric);
@@ -183,14 +197,8 @@ export function setupNasdaqFundamentals(
       refresh();
       void queue.wake();
     });
-  get('heatmap-load').addEventListener('click', () => {
-    edited = true;
-    void loader.load();
-  });
-  pause.addEventListener('click', () => {
-    edited = true;
-    queue.togglePause();
-  });
+  get('heatmap-load').addEventListener('click', () => void loader.load());
+  pause.addEventListener('click', queue.togglePause);
   syncControls();
   void restore();
 

@@ -4,9 +4,13 @@ import { companyRecords } from '../../providers/fundamentals/loading/store';
 import { mergeCompanyOverview } from '../../providers/fundamentals/overview';
 import { secContactKey } from '../../providers/fundamentals/sec/access';
 import { type CompanySourceName, companySourceKey } from '../../providers/fundamentals/stored-records';
+import { guard } from '../../shell/guard';
 import { host } from '../../shell/host';
 import { makeElement } from '../../shell/make-element';
 import { paintText } from '../../shell/paint';
+import { createSettings } from '../../shell/settings';
+import { withFields } from '../../shell/values/changes';
+import { fieldsOf } from '../../shell/values/records';
 import { createFinvizLoader, sharedScreener } from '../fundamentals/finviz-loader';
 import type { FundamentalsProgress, StoredQueue } from '../fundamentals/queue';
 import { createViewPart } from '../view-part';
@@ -37,6 +41,7 @@ export function setupJournalSources(
   connect: (contact: () => string) => CompanySources,
 ) {
   const { local } = host().storage;
+  const settings = createSettings(local);
   const get = createViewPart(panel);
   const provider = get<HTMLSelectElement>('source-provider');
   const contact = get<HTMLInputElement>('source-contact');
@@ -81,14 +86,29 @@ export function setupJournalSources(
   };
   const { queue } = loader;
 
-  function save(): void {
-    const preferences: SourcePreferences = {
+  /** Stores the source with what waits for it, and what else the trader has changed. */
+  function save(change: Partial<SourcePreferences> = {}): void {
+    const preferences = {
       ...chosen().queue.stored(),
       provider: isFinviz() ? 'finviz' : name(),
-      rate: Number(rate.value),
+      ...change,
     };
-    void local.set({ [companySourceKey]: preferences }).catch(() => {});
+    void settings.save({ [companySourceKey]: withFields(preferences) });
   }
+  function showRate({ rate: stored }: Record<string, unknown>): void {
+    if (rates.includes(String(stored))) rate.value = String(stored);
+  }
+  settings.add({
+    name: 'company source',
+    keys: [companySourceKey],
+    restore({ [companySourceKey]: kept }) {
+      const preferences = fieldsOf(kept) as Partial<SourcePreferences>;
+      if ([...names, 'finviz'].includes(preferences.provider!)) provider.value = preferences.provider!;
+      showRate(preferences);
+      chosen().queue.restore(preferences);
+    },
+    follow: ({ [companySourceKey]: kept }) => showRate(fieldsOf(kept)),
+  });
 
   function draw(): void {
     const { paused, pending, busy, message } = chosen().queue.status();
@@ -103,14 +123,9 @@ export function setupJournalSources(
   }
 
   async function restore(): Promise<void> {
-    const stored = await local.get([companySourceKey, secContactKey]).catch(() => ({}));
-    const { [companySourceKey]: kept, [secContactKey]: known } = stored as Record<string, unknown>;
-    const preferences = (kept ?? {}) as Partial<SourcePreferences>;
-    if ([...names, 'finviz'].includes(preferences.provider!)) provider.value = preferences.provider!;
-    if (rates.includes(String(preferences.rate))) rate.value = String(preferences.rate);
-    contact.value = (known as { email?: string } | undefined)?.email ?? '';
-    chosen().queue.restore(preferences);
+    await guard('company source', settings.restore);
     await store.ready;
+    contact.value = store.contact;
     followStoredChoice();
     restored = true;
     if (isFinviz()) return startFinviz();
@@ -189,7 +204,7 @@ export function setupJournalSources(
     save();
   });
   contact.addEventListener('change', () => void changeContact());
-  rate.addEventListener('change', save);
+  rate.addEventListener('change', () => save({ rate: Number(rate.value) }));
   file.addEventListener('change', () => void importFile());
   // Its size changes when it unfolds, and when the dialog around it opens again.
   new ResizeObserver(() => void (isSeen() && chosen().queue.wake())).observe(panel);

@@ -1,9 +1,8 @@
-import type { StorageArea } from '../../shell/host';
 import type { Lookup } from '../../shell/lookup';
 import { paintHidden, paintText } from '../../shell/paint';
+import type { Settings } from '../../shell/settings';
+import { createSharedChoice } from '../../shell/shared-choice';
 import { type ChartNewsSettings, chartNewsLevels, chartNewsSettings, showsNews } from './settings';
-
-const storageKey = 'chartNewsSettings';
 
 /** The trader's choice of the news on the chart. */
 export interface ChartNewsOptions {
@@ -15,7 +14,7 @@ export interface ChartNewsOptions {
 /** Connects the dialog of the chart's news. */
 export function setupChartNewsOptions(
   get: Lookup,
-  storage: StorageArea,
+  settings: Pick<Settings, 'add' | 'save'>,
   redraw: () => void,
 ): ChartNewsOptions {
   const box = (name: string) => get<HTMLInputElement>(`chart-news-${name}`)!;
@@ -25,11 +24,14 @@ export function setupChartNewsOptions(
     box,
   );
   const levels = chartNewsLevels.map(level => ({ level, input: box(`level-${level}`) }));
-  let settings = chartNewsSettings();
-  let isEdited = false;
+  const choice = createSharedChoice(settings, {
+    name: 'chart news',
+    key: 'chartNewsSettings',
+    parse: chartNewsSettings,
+    changed: show,
+  });
 
   function show(chosen: ChartNewsSettings): void {
-    settings = chosen;
     toggle.checked = showsNews(chosen);
     enabled.checked = chosen.enabled;
     markers.checked = chosen.markers;
@@ -43,19 +45,18 @@ export function setupChartNewsOptions(
     if (!dialog.open) dialog.showModal();
   });
   dialog.addEventListener('change', () => {
-    isEdited = true;
     const ticked = levels.filter(({ input }) => input.checked).map(({ level }) => level);
-    show({ enabled: enabled.checked, markers: markers.checked, banner: banner.checked, levels: ticked });
-    void storage.set({ [storageKey]: settings }).catch(() => {});
+    choice.change({
+      enabled: enabled.checked,
+      markers: markers.checked,
+      banner: banner.checked,
+      levels: ticked,
+    });
   });
-  show(settings);
-  void storage.get(storageKey).then(
-    stored => isEdited || show(chartNewsSettings(stored[storageKey])),
-    () => {},
-  );
+  show(choice.value);
 
   return {
-    read: () => settings,
+    read: () => choice.value,
     replayStatus(message) {
       paintHidden(status, !message);
       paintText(status, message);

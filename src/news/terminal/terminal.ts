@@ -1,8 +1,9 @@
 import type { ReactionOptions } from '../../calendar-macro/calendar/reaction/reaction-chart';
 import type { ReactionItem } from '../../calendar-macro/calendar/reaction/reaction-item';
 import { quoteDateTime } from '../../shell/formats';
-import type { StorageArea } from '../../shell/host';
 import { paintText } from '../../shell/paint';
+import type { Settings } from '../../shell/settings';
+import { createSharedChoice } from '../../shell/shared-choice';
 import { type CompanyWish, companyWish } from '../model/company-scope';
 import { contextInputs, type NewsContext, nextArrival } from '../model/context';
 import { isSameList } from '../model/same-list';
@@ -20,7 +21,7 @@ import { drawBadges, drawLists, type TerminalActions, type TerminalLookup, termi
 
 /** What the terminal reads and does. */
 export interface NewsTerminalParts {
-  storage: StorageArea;
+  settings: Pick<Settings, 'add' | 'save'>;
   /** The news as they stand; a replay gives those of so many minutes. */
   read(minutes: number): NewsContext;
   refresh(): Promise<unknown>;
@@ -34,8 +35,6 @@ export interface NewsTerminalParts {
 
 /** The news terminal. While it is closed it does nothing. */
 export interface NewsTerminal {
-  /** Settles once the stored choices have been read. */
-  readonly ready: Promise<void>;
   readonly active: boolean;
   readonly companyScope: CompanyWish | undefined;
   open(page?: TerminalPage): void;
@@ -46,7 +45,6 @@ export interface NewsTerminal {
   dispose(): void;
 }
 
-const storageKey = 'newsTerminalSettingsV1';
 const controls = Object.keys(newsTerminalDefaults) as (keyof NewsTerminalSettings)[];
 const drawDelay = 50;
 
@@ -54,18 +52,24 @@ const drawDelay = 50;
 export function setupNewsTerminal(dialog: HTMLDialogElement, parts: NewsTerminalParts): NewsTerminal {
   const find: TerminalLookup = name => dialog.querySelector(`#news-terminal-${name}`)!;
   const refreshButton = find<HTMLButtonElement>('refresh');
-  let settings = newsTerminalSettings();
   let page: TerminalPage = 'headlines';
   /** The lists on screen, what they were made of, and when they are out of date by themselves. */
   let drawn: { model: NewsTerminalModel; inputs: unknown[]; until: number } | undefined;
   /** It runs in the window that shows the dialog: the main one may be hidden, and then its timers crawl. */
   let timer: { at: number; cancel(): void } | undefined;
   let failure = '';
-  let isEdited = false;
   let isDisposed = false;
 
   const isActive = () => dialog.open && !isDisposed;
-  const minutes = () => newsTerminalWindows[settings.period];
+  const choice = createSharedChoice(parts.settings, {
+    name: 'news terminal',
+    key: 'newsTerminalSettingsV1',
+    parse: newsTerminalSettings,
+    // What is looked for here leaves the rows of another window alone.
+    own: ['query'],
+    changed: show,
+  });
+  const minutes = () => newsTerminalWindows[choice.value.period];
   const actions: TerminalActions = {
     open: (row, trigger) =>
       parts.openArticle(
@@ -89,9 +93,9 @@ export function setupNewsTerminal(dialog: HTMLDialogElement, parts: NewsTerminal
     if (!isActive()) return;
     const time = Date.now();
     const context = parts.read(minutes());
-    const inputs = [settings, ...contextInputs(context)];
+    const inputs = [choice.value, ...contextInputs(context)];
     if (!drawn || time >= drawn.until || !isSameList(inputs, drawn.inputs)) {
-      const model = buildNewsTerminal(context, settings, time);
+      const model = buildNewsTerminal(context, choice.value, time);
       drawn = {
         model,
         inputs,
@@ -107,9 +111,7 @@ export function setupNewsTerminal(dialog: HTMLDialogElement, parts: NewsTerminal
     drawAt(Math.min(drawn.until, time - (time % 1000) + 1000));
   }
 
-  function show(chosen: NewsTerminalSettings): void {
-    const before = settings;
-    settings = chosen;
+  function show(chosen: NewsTerminalSettings, before: NewsTerminalSettings): void {
     for (const name of controls) {
       const control = find<HTMLInputElement>(name);
       if (control.value !== String(chosen[name])) control.value = String(chosen[name]);
@@ -120,9 +122,7 @@ export function setupNewsTerminal(dialog: HTMLDialogElement, parts: NewsTerminal
   }
 
   function choose(changes: Record<string, string>): void {
-    isEdited = true;
-    show(newsTerminalSettings({ ...settings, ...changes }));
-    void parts.storage.set({ [storageKey]: settings }).catch(() => {});
+    choice.change(newsTerminalSettings({ ...choice.value, ...changes }));
   }
 
   function selectSource(source: string): void {
@@ -160,16 +160,12 @@ export function setupNewsTerminal(dialog: HTMLDialogElement, parts: NewsTerminal
   });
 
   return {
-    ready: parts.storage.get(storageKey).then(
-      stored => void (isEdited || show(newsTerminalSettings(stored[storageKey]))),
-      () => {},
-    ),
     get active() {
       return isActive();
     },
     get companyScope() {
       return isActive() && !drawn?.model.replay
-        ? companyWish(settings.category, minutes(), settings.source)
+        ? companyWish(choice.value.category, minutes(), choice.value.source)
         : undefined;
     },
     open(view = 'headlines') {

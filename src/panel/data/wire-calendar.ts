@@ -41,7 +41,7 @@ declare module '../panel' {
 
 /** Connects the economic calendar, the market's reactions to its releases and the agenda of the markets. */
 export function wireCalendar(panel: Panel): void {
-  const { mode, local, ticks } = panel;
+  const { mode, local, settings, ticks } = panel;
   // A detached table has neither chart nor dialogs.
   if (mode.detached) return;
   const history: HistoryReader = async options => panel.statisticsHistory?.statisticsHistory(options);
@@ -56,6 +56,7 @@ export function wireCalendar(panel: Panel): void {
 
   const calendar = setupEconomicCalendar({
     area: local,
+    settings,
     supplementSource: { readEvents: () => panel.supplementEvents?.readEvents() ?? [] },
     scheduleChartRender: panel.scheduleChartRender,
     showChart: openChart,
@@ -88,7 +89,7 @@ export function wireCalendar(panel: Panel): void {
     makeToolDetachable($<HTMLDialogElement>('market-calendar-dialog')!, ['chart-open-market-calendar']);
   }
 
-  panel.settings.add({
+  settings.add({
     name: 'economic calendar',
     keys: ['chartEconomicCalendar'],
     restore({ chartEconomicCalendar }) {
@@ -100,13 +101,14 @@ export function wireCalendar(panel: Panel): void {
       });
       calendar.restore(chartEconomicCalendar !== false);
     },
+    follow: ({ chartEconomicCalendar }) => calendar.restore(chartEconomicCalendar !== false),
   });
   ticks.add(1000, 65, 'economic results', calendar.tick);
   ticks.add(60_000, 60, 'economic calendar', () => void calendar.refresh());
 }
 
 function wireAgenda(panel: Panel, calendar: EconomicCalendar): void {
-  panel.marketCalendar = setupMarketCalendar($, panel.local, {
+  panel.marketCalendar = setupMarketCalendar($, panel, {
     economy: () => [...calendar.getAllEvents(), ...calendar.getDateOnlyEvents()],
     earnings: () => panel.earnings?.getEarnings() ?? [],
     news: () => panel.news?.agendaNews.read() ?? [],

@@ -38,7 +38,7 @@ export function wireEodhd(panel: Panel): void {
 
 function wireMarketData(panel: Panel) {
   const service = createEodhdMarketData({
-    storage: panel.local,
+    settings: panel.settings,
     needed: () => panel.news?.isWanted() ?? false,
     weights: () => panel.news?.weights(),
     companyScope: () => panel.news?.companyNewsScope('eodhd'),

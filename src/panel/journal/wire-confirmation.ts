@@ -7,7 +7,6 @@ import type { LeadersReading } from '../../nasdaq100/confirmation/leaders-readin
 import { applyMarketConfirmation } from '../../nasdaq100/confirmation/market-confirmation';
 import { createComparisonCatalogue } from '../../nasdaq100/correlation/catalogue';
 import { comparisonsLayer } from '../../nasdaq100/correlation/chart-layer';
-import { correlationKey } from '../../nasdaq100/correlation/choice';
 import { setupCorrelationBars } from '../../nasdaq100/correlation/relay-bars';
 import { type CorrelationSync, setupMarketCorrelation } from '../../nasdaq100/correlation/study';
 import type { CorrelationSummary } from '../../nasdaq100/correlation/summary';
@@ -59,20 +58,14 @@ export function wireConfirmation(panel: Panel): void {
 
 /** The comparison with other markets: its dialog and its lines on the chart. Gives back what follows the market. */
 function wireCorrelation(panel: Panel) {
-  const { settings } = panel;
   const chart = panel.chart!;
   const relay = readsRelays(panel) ? setupCorrelationBars(panel.scheduleRender) : undefined;
   if (relay) panel.onPageHide('comparisons', relay.stop);
   const correlation = setupMarketCorrelation({
     $,
-    save: settings.save,
+    settings: panel.settings,
     update: panel.scheduleRender,
     readFallback: relay?.read,
-  });
-  settings.add({
-    name: 'correlation',
-    keys: [correlationKey],
-    restore: stored => correlation.restore(stored[correlationKey]),
   });
   const readCatalogue = createComparisonCatalogue({
     token: () => panel.token,

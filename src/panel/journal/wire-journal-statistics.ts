@@ -23,6 +23,7 @@ import { setupJournalTargets, type TargetStore } from '../../journal/trade/targe
 import type { JournalForecast } from '../../journal/types';
 import { historicalCriteria } from '../../recognition/archive/pot-query';
 import { $ } from '../../shell/lookup';
+import { createSettings } from '../../shell/settings';
 import { makeInlineToolDetachable } from '../../shell/windows/floating-tools';
 import { toolOrder } from '../chart/wire-chart-pointer';
 import { escapeOrder } from '../keys';
@@ -56,7 +57,7 @@ export function wireJournalStatistics(panel: Panel): void {
 
   const targets = setupJournalTargets({
     $,
-    storage: panel.local,
+    settings: createSettings(panel.local),
     contract: () => panel.displayMarket()?.contract,
     refresh: panel.scheduleRender,
     changed: () => choices.changed('targets'),

@@ -29,7 +29,7 @@ export function wireChartNews(
   panel.onPageHide('news banner', banner.dispose);
   panel.chart?.layer(
     createNewsLayer({
-      options: setupChartNewsOptions($, panel.local, panel.scheduleChartRender),
+      options: setupChartNewsOptions($, panel.settings, panel.scheduleChartRender),
       banner,
       lane: $('chart-news-markers')!,
       headlines: news.headlines,

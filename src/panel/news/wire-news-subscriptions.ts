@@ -53,8 +53,8 @@ export function wireNewsSubscriptions(panel: Panel): void {
     openIbkr: () => panel.ibkr?.open(),
     onChange: () => panel.refreshApiData?.(),
   };
-  const paid = setupIbkrPaidNews($, panel.local, needs);
-  const benzingaIbkr = setupBenzingaIbkr($, panel.local, needs);
+  const paid = setupIbkrPaidNews($, panel.settings, needs);
+  const benzingaIbkr = setupBenzingaIbkr($, panel.settings, needs);
   const dialogs = [paid, benzingaIbkr];
   const benzingaDirect = setupBenzingaDirect($, {
     storage: panel,
@@ -91,7 +91,7 @@ export function wireNewsSubscriptions(panel: Panel): void {
     },
     attach(given) {
       hub = given;
-      for (const dialog of dialogs) void dialog.restore();
+      for (const dialog of dialogs) dialog.start();
     },
   };
 }

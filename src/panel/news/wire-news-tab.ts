@@ -1,5 +1,6 @@
 import { connectFinvizLine } from '../../journal-tabs/news/finviz-line';
 import type { NewsTab } from '../../journal-tabs/news/news-tab';
+import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import type { Panel } from '../panel';
 
@@ -17,7 +18,7 @@ export function wireNewsTab(panel: Panel): void {
   panel.tabs?.add('news', async () => {
     const { setupJournalNews } = await import('../../journal-tabs/news/news-tab');
     const tab = setupJournalNews($('market-news-panel')!, {
-      storage: panel.local,
+      settings: panel.settings,
       context(minutes) {
         const context = news.context(minutes);
         const live = context.newsHeadlines;
@@ -26,6 +27,7 @@ export function wireNewsTab(panel: Panel): void {
       refreshNews: news.refresh,
       onScopeChange: panel.scheduleRender,
     });
+    await guard('settings', panel.settings.restore);
     const drawFinviz = finviz && connectFinvizLine($, finviz);
     panel.newsTab = tab;
     return {

@@ -1,5 +1,6 @@
 import type { TerminalPage } from '../../news/terminal/pages';
 import type { NewsTerminal } from '../../news/terminal/terminal';
+import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import { makeToolDetachable } from '../../shell/windows/floating-tools';
 import type { Panel } from '../panel';
@@ -27,7 +28,7 @@ export function wireNewsTerminal(
   async function build(): Promise<NewsTerminal> {
     const { setupNewsTerminal } = await import('../../news/terminal/terminal');
     const terminal = setupNewsTerminal(dialog, {
-      storage: panel.local,
+      settings: panel.settings,
       read: news.context,
       refresh: news.refresh,
       connectIbkr: async () => panel.newsSubscriptions?.connectAllIbkrNews(),
@@ -48,7 +49,7 @@ export function wireNewsTerminal(
     makeToolDetachable(dialog, openers, { onWindowChange: terminal.onWindowChange });
     panel.onPageHide('news terminal', terminal.dispose);
     panel.newsTerminal = terminal;
-    await terminal.ready;
+    await guard('settings', panel.settings.restore);
     return terminal;
   }
 

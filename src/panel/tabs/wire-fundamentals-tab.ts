@@ -5,6 +5,7 @@ import type { NewsArticle } from '../../news/types';
 import { eodhdJson } from '../../providers/eodhd/client';
 import { createEodhdJournalArchive, type EodhdJournalArchive } from '../../providers/eodhd/news/archive';
 import { isAndroid } from '../../shell/android';
+import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import type { Panel } from '../panel';
 import { marketEvidence, marketVersions } from './market-evidence';
@@ -45,6 +46,7 @@ export function wireFundamentalsTab(panel: Panel): void {
       $,
       storage: panel.local,
       settings,
+      stored: panel.settings,
       archive: openArchive(),
       publicReports: !isAndroid,
       context,
@@ -53,6 +55,7 @@ export function wireFundamentalsTab(panel: Panel): void {
       marketVersions: now => marketVersions(panel, now),
       changed,
     });
+    await guard('settings', panel.settings.restore);
     panel.onPageHide('finviz profiles', gathered.profiles.dispose);
     panel.onPageHide('replay reports', gathered.replayReports.cancel);
     return gathered;

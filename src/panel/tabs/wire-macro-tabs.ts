@@ -50,7 +50,7 @@ export function wireMacroTabs(panel: Panel): void {
     const read = createGlobalTechnicalReader(journal.analyze, () => journalChoices.weights().technical);
     const tab = await setupJournalGlobal($, {
       sources,
-      storage,
+      settings: panel.settings,
       voices,
       context,
       flip,

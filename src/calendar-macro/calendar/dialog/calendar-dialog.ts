@@ -1,6 +1,6 @@
-import type { StorageArea } from '../../../shell/host';
 import { $ } from '../../../shell/lookup';
 import { paintText } from '../../../shell/paint';
+import type { Settings } from '../../../shell/settings';
 import type { CalendarData } from '../calendar-data';
 import { calendarViewDates } from '../dates';
 import { eventDay } from '../event-lists';
@@ -15,7 +15,7 @@ const title = 'Calendrier économique';
  * `focus` brings the window to the front in which the dialog may stand.
  */
 export function createCalendarDialog(
-  area: StorageArea,
+  settings: Pick<Settings, 'add' | 'save'>,
   data: () => CalendarData,
   actions: EventActions & { focus(): void },
 ) {
@@ -24,9 +24,9 @@ export function createCalendarDialog(
   const filterBox = $('forex-factory-filters')!;
   const refreshButton = $<HTMLButtonElement>('economic-calendar-refresh-results')!;
   const list = createEventList($('economic-calendar-details')!, actions);
-  const filters = createCalendarFilters(area, period => {
+  const filters = createCalendarFilters(settings, period => {
     drawPeriod();
-    if (period) void loadPeriod();
+    if (period && periodShown) void loadPeriod();
   });
   let periodShown = false;
   /** The chosen events while the dialog shows no period. */
@@ -105,8 +105,6 @@ export function createCalendarDialog(
     selection = undefined;
     open(true);
     drawPeriod();
-    await filters.restored;
-    if (!periodShown) return;
     void data().refresh(false, true);
     void data().refreshResults(Date.now());
     await loadPeriod();

@@ -1,11 +1,12 @@
 import { html, render } from 'lit-html';
-import type { StorageArea } from '../../../shell/host';
+import { live } from 'lit-html/directives/live.js';
 import { $ } from '../../../shell/lookup';
+import type { Settings } from '../../../shell/settings';
+import { createSharedChoice } from '../../../shell/shared-choice';
+import { fieldsOf } from '../../../shell/values/records';
 import { periodOptions } from '../dates';
 import { typeOptions } from '../event-names';
 import type { CalendarEvent } from '../types';
-
-const storageKey = 'economicCalendarForexFactoryFilters';
 
 const groups = [
   {
@@ -28,45 +29,59 @@ const groups = [
 ] as const;
 
 type GroupKey = (typeof groups)[number]['key'];
-type Stored = Partial<Record<GroupKey, unknown>> & { impactUnknownSupported?: boolean; view?: unknown };
+/** The chosen values of each group, and the period that the calendar shows. */
+type Filters = Record<GroupKey, readonly string[]> & { view: string };
+
+function readFilters(value: unknown): Filters {
+  const stored = fieldsOf(value);
+  function chosen(key: GroupKey): readonly string[] {
+    const list = stored[key];
+    const { choices } = groups.find(group => group.key === key)!;
+    // Choices saved before unrated events could be filtered don't leave them out.
+    const isChosen = (name: string) =>
+      !Array.isArray(list) ||
+      list.includes(name) ||
+      (name === 'Unknown' && stored.impactUnknownSupported !== true);
+    return choices.map(([name]) => name).filter(isChosen);
+  }
+  const [view] = periodOptions.find(([name]) => name === stored.view) ?? periodOptions[0];
+  return { impact: chosen('impact'), category: chosen('category'), currency: chosen('currency'), view };
+}
 
 /** Connects the filters of the calendar's period view; `changed` hears of every choice. */
-export function createCalendarFilters(area: StorageArea, changed: (period: boolean) => void) {
+export function createCalendarFilters(
+  settings: Pick<Settings, 'add' | 'save'>,
+  changed: (period: boolean) => void,
+) {
   const fields = $('forex-factory-filter-groups')!;
   const period = $<HTMLSelectElement>('forex-factory-default-view')!;
-  const chosen = Object.fromEntries(
-    groups.map(({ key, choices }) => [key, new Set(choices.map(([value]) => value))]),
-  ) as Record<GroupKey, Set<string>>;
-
-  function save(): void {
-    const lists = Object.fromEntries(groups.map(({ key }) => [key, [...chosen[key]]]));
-    const stored = { ...lists, impactUnknownSupported: true, view: period.value };
-    void area.set({ [storageKey]: stored }).catch(() => {});
-  }
-
-  function choose(key: GroupKey, values: Iterable<string>): void {
-    chosen[key] = new Set(values);
-    draw();
-    save();
-    changed(false);
-  }
+  const filters = createSharedChoice(settings, {
+    name: 'calendar filters',
+    key: 'economicCalendarForexFactoryFilters',
+    parse: readFilters,
+    store: chosen => ({ ...chosen, impactUnknownSupported: true }),
+    changed({ view }, before) {
+      draw();
+      changed(view !== before.view);
+    },
+  });
+  const choose = (change: Partial<Filters>) => filters.change({ ...filters.value, ...change });
 
   function draw(): void {
+    const chosen = filters.value;
+    period.value = chosen.view;
     render(
       groups.map(({ key, legend, choices }) => {
         const all = choices.map(([value]) => value);
         const toggle = (value: string) =>
-          choose(
-            key,
-            all.filter(other => (other === value) !== chosen[key].has(other)),
-          );
+          choose({ [key]: all.filter(other => (other === value) !== chosen[key].includes(other)) });
         return html`<fieldset>
           <legend>${legend}</legend>
-          <button type="button" aria-label="Tout · ${legend}" @click=${() => choose(key, all)}>Tout</button>
-          <button type="button" aria-label="Aucun · ${legend}" @click=${() => choose(key, [])}>Aucun</button>
+          <button type="button" aria-label="Tout · ${legend}" @click=${() => choose({ [key]: all })}>Tout</button>
+          <button type="button" aria-label="Aucun · ${legend}" @click=${() => choose({ [key]: [] })}>Aucun</button>
           ${choices.map(
             ([value, label]) => html`<label data-kind=${key === 'impact' ? value : ''}>
-              <input type="checkbox" .checked=${chosen[key].has(value)} @change=${() => toggle(value)}>${label}
+              <input type="checkbox" .checked=${live(chosen[key].includes(value))} @change=${() => toggle(value)}>${label}
             </label>`,
           )}
         </fieldset>`;
@@ -75,40 +90,22 @@ export function createCalendarFilters(area: StorageArea, changed: (period: boole
     );
   }
 
-  async function restore(): Promise<void> {
-    const found = (await area.get(storageKey).catch((): Record<string, unknown> => ({})))[storageKey];
-    if (!found) return;
-    const stored = found as Stored;
-    for (const { key, choices } of groups) {
-      const list = stored[key];
-      if (!Array.isArray(list)) continue;
-      // Choices saved before unrated events could be filtered don't leave them out.
-      const isChosen = (value: string) =>
-        list.includes(value) || (value === 'Unknown' && stored.impactUnknownSupported !== true);
-      chosen[key] = new Set(choices.map(([value]) => value).filter(isChosen));
-    }
-    if (periodOptions.some(([value]) => value === stored.view)) period.value = String(stored.view);
-    draw();
-  }
-
   period.replaceChildren(...periodOptions.map(([value, label]) => new Option(label, value)));
-  period.addEventListener('change', () => {
-    save();
-    changed(true);
-  });
+  period.addEventListener('change', () => choose({ view: period.value }));
   draw();
-  const restored = restore();
 
   return {
-    /** Ends when the stored choices are in force. */
-    restored,
     get period() {
-      return period.value;
+      return filters.value.view;
     },
     /** Whether the trader wants to see an event. */
-    matches: ({ impact, category, currency }: CalendarEvent): boolean =>
-      chosen.impact.has(impact) &&
-      chosen.category.has(category) &&
-      (currency === 'All' ? chosen.currency.size > 0 : chosen.currency.has(currency)),
+    matches({ impact, category, currency }: CalendarEvent): boolean {
+      const chosen = filters.value;
+      return (
+        chosen.impact.includes(impact) &&
+        chosen.category.includes(category) &&
+        (currency === 'All' ? chosen.currency.length > 0 : chosen.currency.includes(currency))
+      );
+    },
   };
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { StorageArea } from '../../../shell/host';
+import { createSettings } from '../../../shell/settings';
 import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
 import html from './dom.html?raw';
 import { setupMarketCalendar } from './market-calendar';
@@ -8,13 +9,17 @@ function openAgenda(area: StorageArea, loadEconomy = async () => undefined) {
   const root = document.body.appendChild(document.createElement('div'));
   root.innerHTML = html.replaceAll(/<\/?template[^>]*>/g, '');
   const get = <Kind extends HTMLElement>(id: string) => root.querySelector<Kind>(`#${id}`);
-  setupMarketCalendar(get, area, {
-    economy: () => [],
-    earnings: () => [],
-    replayTime: () => undefined,
-    loadEconomy,
-    loadEarnings() {},
-  });
+  setupMarketCalendar(
+    get,
+    { local: area, settings: createSettings(area) },
+    {
+      economy: () => [],
+      earnings: () => [],
+      replayTime: () => undefined,
+      loadEconomy,
+      loadEarnings() {},
+    },
+  );
   get('chart-open-market-calendar')!.click();
   return get;
 }

@@ -3,8 +3,11 @@ import { calendarDate } from '../../../market-time/time/wall-time';
 import type { StorageArea } from '../../../shell/host';
 import type { Lookup } from '../../../shell/lookup';
 import { paintText } from '../../../shell/paint';
+import type { Settings } from '../../../shell/settings';
+import { createSharedChoice } from '../../../shell/shared-choice';
 import { createSharedValue } from '../../../shell/shared-value';
 import { bulkArea } from '../../../shell/storage/bulk-area';
+import { fieldsOf } from '../../../shell/values/records';
 import type { HistoryReport } from '../calendar-data';
 import { newYorkDay } from '../dates';
 import type { CalendarEvent } from '../types';
@@ -36,16 +39,28 @@ export interface MarketCalendarSources {
   loadCorporate?(from: string, to: string): unknown;
 }
 
-const preferencesKey = 'marketCalendarPreferences';
 const conferencesKey = 'marketCalendarConferences';
 const pageSize = 50;
 const orders: readonly AgendaOrder[] = ['importance', 'time', 'latest'];
 
+/** Kinds of entries that are younger than some stored choices. */
+const laterTypes: readonly string[] = ['dividend', 'corporate'] satisfies EntryType[];
+
 interface Preferences {
-  view?: AgendaView;
-  sort?: AgendaOrder;
-  types?: readonly string[];
-  corporateTypesVersion?: number;
+  view: AgendaView;
+  sort: AgendaOrder;
+  types: readonly string[];
+}
+
+function readPreferences(value: unknown, offered: readonly string[]): Preferences {
+  const { view, sort, types, corporateTypesVersion } = fieldsOf(value);
+  const isChosen = (type: string) =>
+    !Array.isArray(types) || types.includes(type) || (!corporateTypesVersion && laterTypes.includes(type));
+  return {
+    view: agendaViews.find(one => one === view) ?? 'day',
+    sort: orders.find(one => one === sort) ?? 'importance',
+    types: offered.filter(isChosen),
+  };
 }
 
 const storedConferences = (stored: unknown): readonly ConferenceEntry[] =>
@@ -53,8 +68,18 @@ const storedConferences = (stored: unknown): readonly ConferenceEntry[] =>
     ? stored.filter(entry => Number.isFinite(entry?.time) && typeof entry.title === 'string')
     : [];
 
+/** Where the agenda keeps what it knows and what the trader has chosen. */
+export interface AgendaStore {
+  local: StorageArea;
+  settings: Pick<Settings, 'add' | 'save'>;
+}
+
 /** Connects the dialog that gathers releases, results, conferences, corporate events and news in one agenda. */
-export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: MarketCalendarSources) {
+export function setupMarketCalendar(
+  get: Lookup,
+  { local, settings }: AgendaStore,
+  sources: MarketCalendarSources,
+) {
   const dialog = get<HTMLDialogElement>('market-calendar-dialog')!;
   // The dialog may stand in a window of its own: what belongs to it is looked up inside it.
   const find = <Kind extends HTMLElement = HTMLElement>(name: string) =>
@@ -65,21 +90,31 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
   const refreshButton = find<HTMLButtonElement>('refresh');
   const types = [...find('types').querySelectorAll('input')];
   const tabs = agendaViews.map(view => find<HTMLButtonElement>(view));
-  const news = createNewsArchive(bulkArea(area), () => sources.news?.() ?? []);
+  const news = createNewsArchive(bulkArea(local), () => sources.news?.() ?? []);
 
-  const conferences = createSharedValue(area, conferencesKey, storedConferences, draw);
+  const conferences = createSharedValue(local, conferencesKey, storedConferences, draw);
+  const preferences = createSharedChoice(settings, {
+    name: 'agenda',
+    key: 'marketCalendarPreferences',
+    parse: stored =>
+      readPreferences(
+        stored,
+        types.map(({ value }) => value),
+      ),
+    store: chosen => ({ ...chosen, corporateTypesVersion: 1 }),
+    own: ['view'],
+    changed: show,
+  });
 
-  let view: AgendaView = 'day';
   let shown = pageSize;
-  let isEdited = false;
   let feedMessage = '';
   let loading = new AbortController();
 
   function draw(): void {
     if (!dialog.open || calendarDate(date.value) === undefined) return;
+    const { view, sort: order, types: ticked } = preferences.value;
     const period = calendarPeriod(date.value, view);
     const wanted = search.value.trim().toLocaleLowerCase('fr');
-    const ticked = new Set(types.filter(({ checked }) => checked).map(({ value }) => value));
     const all = calendarEvents({
       economy: sources.economy(),
       earnings: sources.earnings(),
@@ -93,10 +128,10 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
         ({ date: day, type, title, symbol, source }) =>
           day >= period.start &&
           day < period.end &&
-          ticked.has(type) &&
+          ticked.includes(type) &&
           [title, symbol, source].join(' ').toLocaleLowerCase('fr').includes(wanted),
       ),
-      sort.value as AgendaOrder,
+      order,
     );
     const state = feedMessage || 'Données des flux chargés';
     paintText(
@@ -118,8 +153,6 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
   function openDay(day: string): void {
     date.value = day;
     chooseView('day');
-    savePreferences();
-    draw();
   }
 
   async function load(): Promise<void> {
@@ -131,7 +164,7 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
     draw();
     let outcome: string;
     try {
-      const { start, end } = calendarPeriod(date.value, view);
+      const { start, end } = calendarPeriod(date.value, preferences.value.view);
       const last = lastDay(end);
       const settled = await Promise.allSettled([
         sources.loadEconomy(start, last, current.signal),
@@ -157,51 +190,20 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
     draw();
   }
 
-  function chooseView(chosen: AgendaView): void {
-    view = chosen;
+  /** Draws the agenda anew from its first row. */
+  function show({ view, sort: order, types: ticked }: Preferences): void {
     shown = pageSize;
     for (const tab of tabs) {
-      const isChosen = tab.dataset.calendarView === chosen;
+      const isChosen = tab.dataset.calendarView === view;
       tab.setAttribute('aria-selected', String(isChosen));
       tab.tabIndex = isChosen ? 0 : -1;
     }
-    find('content').setAttribute('aria-labelledby', `market-calendar-${chosen}`);
-  }
-
-  function savePreferences(): void {
-    isEdited = true;
-    const preferences: Preferences = {
-      view,
-      sort: sort.value as AgendaOrder,
-      types: types.filter(({ checked }) => checked).map(({ value }) => value),
-      corporateTypesVersion: 1,
-    };
-    void area.set({ [preferencesKey]: preferences }).catch(() => {});
-  }
-
-  function applyPreferences({
-    view: chosen,
-    sort: order,
-    types: ticked,
-    corporateTypesVersion,
-  }: Preferences): void {
-    if (orders.includes(order!)) sort.value = order!;
-    const later: EntryType[] = ['dividend', 'corporate'];
-    if (Array.isArray(ticked))
-      for (const box of types)
-        box.checked =
-          ticked.includes(box.value) || (!corporateTypesVersion && later.includes(box.value as EntryType));
-    if (agendaViews.includes(chosen!)) chooseView(chosen!);
-  }
-
-  async function restore(): Promise<void> {
-    const stored = await area
-      .get([preferencesKey, conferencesKey])
-      .catch((): Record<string, unknown> => ({}));
-    if (conferencesKey in stored) conferences.adopt(stored[conferencesKey]);
-    if (!isEdited) applyPreferences((stored[preferencesKey] ?? {}) as Preferences);
+    find('content').setAttribute('aria-labelledby', `market-calendar-${view}`);
+    sort.value = order;
+    for (const box of types) box.checked = ticked.includes(box.value);
     draw();
   }
+  const chooseView = (view: AgendaView) => preferences.change({ ...preferences.value, view });
 
   const removeConference = (id: string) => conferences.change(list => list.filter(entry => entry.id !== id));
 
@@ -215,7 +217,6 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
     tabs.forEach((tab, index) => {
       tab.addEventListener('click', () => {
         chooseView(agendaViews[index]);
-        savePreferences();
         void load();
       });
       tab.addEventListener('keydown', event => {
@@ -236,7 +237,8 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
 
   function connectFields(): void {
     const shift = (direction: 1 | -1) => () => {
-      if (calendarDate(date.value) !== undefined) date.value = shiftCalendarDate(date.value, view, direction);
+      if (calendarDate(date.value) !== undefined)
+        date.value = shiftCalendarDate(date.value, preferences.value.view, direction);
       go();
     };
     find('previous').addEventListener('click', shift(-1));
@@ -250,9 +252,11 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
     });
     for (const control of [sort, ...types])
       control.addEventListener('change', () => {
-        shown = pageSize;
-        savePreferences();
-        draw();
+        preferences.change({
+          ...preferences.value,
+          sort: sort.value as AgendaOrder,
+          types: types.filter(({ checked }) => checked).map(({ value }) => value),
+        });
       });
     search.addEventListener('input', () => {
       shown = pageSize;
@@ -281,7 +285,7 @@ export function setupMarketCalendar(get: Lookup, area: StorageArea, sources: Mar
     loading.abort();
     refreshButton.disabled = false;
   });
-  void restore();
+  void conferences.load().catch(() => {});
 
   return {
     /** Collects new headlines, and draws the agenda again while it is open. */

@@ -1,5 +1,6 @@
 import { calendarDay } from '../../../market-time/time/clock';
 import { calendarDate } from '../../../market-time/time/wall-time';
+import { withLock } from '../../../shell/locks';
 import type { BulkArea } from '../../../shell/storage/bulk-area';
 import { after } from '../../../shell/worker-clock';
 import { newYorkDay } from '../dates';
@@ -85,8 +86,10 @@ export function collectCalendarNews(
 }
 
 /** Keeps the headlines that the feeds have shown, so that past days of the agenda have theirs. */
-export function createNewsArchive(area: BulkArea, read: () => readonly CalendarNewsRecord[]) {
+export function createNewsArchive(area: BulkArea, readCurrent: () => readonly CalendarNewsRecord[]) {
   let records: CalendarNewsRecord[] = [];
+  /** What was collected here and isn't stored yet. */
+  let unsaved: CalendarNewsRecord[] = [];
   let saving: (() => void) | undefined;
   let restored: Promise<void> | undefined;
 
@@ -97,27 +100,35 @@ export function createNewsArchive(area: BulkArea, read: () => readonly CalendarN
       JSON.stringify(item) === JSON.stringify(records[at]);
     if (merged.length === records.length && merged.every(isKnown)) return;
     records = merged;
+    unsaved = collectCalendarNews(unsaved, current, Date.now());
     saving?.();
-    saving = after(800, () => void area.set({ [storageKey]: records }).catch(() => {}));
+    saving = after(800, () => void withLock(storageKey, save).catch(() => {}));
   }
 
-  async function restore(): Promise<void> {
-    const found = (await area.get(storageKey).catch((): Record<string, unknown> => ({})))[storageKey];
-    if (!Array.isArray(found)) return;
-    records = collectCalendarNews(found, records, Date.now());
+  /** Takes over what is stored by now, also by other windows, with the headlines that were collected here. */
+  async function read(): Promise<void> {
+    const found = (await area.get(storageKey))[storageKey];
+    if (Array.isArray(found)) records = collectCalendarNews(found, unsaved, Date.now());
+  }
+
+  async function save(): Promise<void> {
+    await read();
+    const written = unsaved;
+    await area.set({ [storageKey]: records });
+    if (unsaved === written) unsaved = [];
   }
 
   return {
     get records(): readonly CalendarNewsRecord[] {
       return records;
     },
-    /** Reads what earlier sessions kept; once, and only when it is needed. */
-    restore: (): Promise<void> => (restored ??= restore()),
+    /** Reads what earlier sessions and other windows have kept by now. */
+    restore: (): Promise<void> => (restored = read().catch(() => {})),
     /** Adds the current headlines. */
     async collect(): Promise<void> {
-      const current = read();
+      const current = readCurrent();
       if (!current.length) return;
-      await this.restore();
+      await (restored ?? this.restore());
       merge(current);
     },
   };

@@ -65,6 +65,18 @@ test('without a key the other currencies are refused in words', async () => {
   expect(result.message).toContain('CAD : clé FXMacroData requise.');
 });
 
+test('a currency that another window has loaded stays on the device', async () => {
+  const service = usService();
+  service.answers['/v1/calendar/cad'] = { data: [scheduled({ release: 'cpi', name: 'CPI' })] };
+  const [first, second] = [createFxMacroCalendar(service.storage), createFxMacroCalendar(service.storage)];
+  await Promise.all([first.restore(), second.restore()]);
+  await service.finish(first.load(options));
+  await service.finish(second.load({ ...options, currencies: ['CAD'] }));
+  const later = createFxMacroCalendar(service.storage);
+  await later.restore();
+  expect(later.readEvents().map(({ currency }) => currency)).toEqual(['CAD', 'USD']);
+});
+
 test('what stands on the device comes back, without what its own clock disproves', async () => {
   const service = usService();
   await service.finish(createFxMacroCalendar(service.storage).load(options));

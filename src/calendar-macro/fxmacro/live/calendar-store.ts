@@ -1,5 +1,7 @@
+import { withLock } from '../../../shell/locks';
 import { safeLink } from '../../../shell/net/parse-address';
 import type { BulkArea } from '../../../shell/storage/bulk-area';
+import { fieldsOf } from '../../../shell/values/records';
 import { cleanText, isDate, isNumber, isRow, isToken } from '../answer-values';
 import { type FxNewsItem, type FxScheduledEvent, hasCalendar, isSlug } from './calendar-records';
 
@@ -145,6 +147,8 @@ export class FxCalendarStore {
   /** Where the change feed was read to, by the currencies asked for. */
   readonly cursors = new Map<string, string>();
   private readonly storage: BulkArea;
+  /** The entries as they were last read or written: another one was changed here since. */
+  private known = new Map<string, unknown>();
   private restored?: Promise<void>;
 
   constructor(storage: BulkArea) {
@@ -153,7 +157,7 @@ export class FxCalendarStore {
 
   /** Brings back what stands on the device; runs once. */
   restore(): Promise<void> {
-    this.restored ??= this.readStorage();
+    this.restored ??= this.readStorage().then(() => this.noteKnown());
     return this.restored;
   }
 
@@ -181,16 +185,33 @@ export class FxCalendarStore {
         this.cursors.set(scope, cursor);
   }
 
-  /** Writes everything; what can't be written serves this window all the same. */
-  async save(): Promise<void> {
-    const { schedules, press, lastEventId, cursors } = this;
-    const record = {
-      schedules: [...schedules],
-      press: [...press],
-      lastEventId,
-      changesCursors: [...cursors],
-    };
-    await this.storage.set({ [fxMacroCalendarCacheKey]: record }).catch(() => {});
+  private lists(): Record<string, ReadonlyMap<string, unknown>> {
+    return { schedules: this.schedules, press: this.press, changesCursors: this.cursors };
+  }
+
+  private noteKnown(): void {
+    this.known = new Map(
+      Object.entries(this.lists()).flatMap(([name, list]) =>
+        Array.from(list, ([entry, value]) => [`${name} ${entry}`, value]),
+      ),
+    );
+  }
+
+  /**
+   * Writes what has changed here over what stands there by now: other windows write, too. What can't be written serves
+   * this window all the same.
+   */
+  save(): Promise<void> {
+    return withLock(fxMacroCalendarCacheKey, async () => {
+      const stored = fieldsOf((await this.storage.get(fxMacroCalendarCacheKey))[fxMacroCalendarCacheKey]);
+      const lists = Object.entries(this.lists()).map(([name, list]) => {
+        const changed = [...list].filter(([entry, value]) => this.known.get(`${name} ${entry}`) !== value);
+        return [name, [...new Map([...list, ...pairs(stored[name]), ...changed])]];
+      });
+      this.noteKnown();
+      const record = { ...Object.fromEntries(lists), lastEventId: this.lastEventId };
+      await this.storage.set({ [fxMacroCalendarCacheKey]: record });
+    }).catch(() => {});
   }
 
   /** Copies of all publications; a value is shown only once its moment has come. */

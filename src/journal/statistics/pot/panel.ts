@@ -5,6 +5,7 @@ import { focusControl, reveal } from '../../../shell/layout/reveal';
 import type { Lookup } from '../../../shell/lookup';
 import { paintHidden, paintText } from '../../../shell/paint';
 import type { Settings } from '../../../shell/settings';
+import { createSharedChoice } from '../../../shell/shared-choice';
 import { frameDuration } from '../../unit-window';
 import { presentState } from '../comparable-windows';
 import type { BiasStudy } from '../types';
@@ -12,7 +13,7 @@ import { potFrames, potHorizons } from './horizons';
 import { type ObservedRange, type PotLevel, priceLadder, reachedLevels } from './ladder';
 import { potLine } from './levels';
 import { type PotReading, potPercent, readPot } from './reading';
-import { type PotSettings, parsePotSettings, potSettingsKey, readSpacing } from './settings';
+import { type PotSettings, parsePotSettings, readSpacing } from './settings';
 import { paintRows } from './tables';
 
 /** What the POT panel needs beside its part of the page. */
@@ -75,8 +76,12 @@ export function setupMarketPot({ $, settings, refresh, requestChart, revealChart
   const freeze = $<HTMLButtonElement>('market-pot-freeze-price')!;
   const touches = [...part('touches').children] as HTMLElement[];
 
-  let touched = false;
-  let showChart = true;
+  const choice = createSharedChoice(settings, {
+    name: 'POT',
+    key: 'marketPotSettings',
+    parse: parsePotSettings,
+    changed: show,
+  });
   let picking: 0 | 1 | undefined;
   let market: MarketState | undefined;
   let contractId: string | undefined;
@@ -111,7 +116,13 @@ export function setupMarketPot({ $, settings, refresh, requestChart, revealChart
     paintText(part('frozen-price'), frozen ? `Prix figé · ${number(frozen.price)}` : '');
   }
 
-  function showPanel(): void {
+  function show(chosen: PotSettings): void {
+    const { showChart } = chosen;
+    enabled.checked = chosen.enabled;
+    frame.value = chosen.frame;
+    horizon.value = chosen.horizon;
+    side.value = String(chosen.side);
+    spacing.value = chosen.spacing;
     const wasHidden = section.hidden;
     section.hidden = !enabled.checked;
     if (enabled.checked && wasHidden) section.open = true;
@@ -123,33 +134,19 @@ export function setupMarketPot({ $, settings, refresh, requestChart, revealChart
     requestChart();
   }
 
-  function changed(): void {
-    touched = true;
-    const chosen: PotSettings = {
+  const choose = (showChart = choice.value.showChart) =>
+    choice.change({
       enabled: enabled.checked,
       frame: frame.value,
       horizon: horizon.value,
       side: chosenSide(),
       spacing: spacing.value,
       showChart,
-    };
-    settings.save({ [potSettingsKey]: chosen });
-    showPanel();
-  }
-
-  function show(chosen: PotSettings): void {
-    enabled.checked = chosen.enabled;
-    frame.value = chosen.frame;
-    horizon.value = chosen.horizon;
-    side.value = String(chosen.side);
-    spacing.value = chosen.spacing;
-    showChart = chosen.showChart;
-    showPanel();
-  }
+    });
 
   function close(): void {
     enabled.checked = false;
-    changed();
+    choose();
     const view = section.ownerDocument.defaultView;
     if (view && view !== window) view.close();
     focusControl(enabled);
@@ -158,7 +155,8 @@ export function setupMarketPot({ $, settings, refresh, requestChart, revealChart
   const option = (text: string, value: string) => new Option(text, value);
   frame.append(...potFrames.map(({ key, label }) => option(label, key)));
   horizon.append(...potHorizons.map(({ value, text }) => option(text, value)));
-  for (const control of [enabled, frame, horizon, side, spacing]) control.addEventListener('change', changed);
+  for (const control of [enabled, frame, horizon, side, spacing])
+    control.addEventListener('change', () => choose());
   enabled.addEventListener('change', () => {
     if (enabled.checked) reveal(section);
   });
@@ -172,9 +170,9 @@ export function setupMarketPot({ $, settings, refresh, requestChart, revealChart
     });
   part('close').addEventListener('click', close);
   part('chart').addEventListener('click', () => {
-    showChart = !showChart;
+    const showChart = !choice.value.showChart;
     if (showChart) revealChart();
-    changed();
+    choose(showChart);
   });
   freeze.addEventListener('click', () => {
     freezePrice(frozen ? undefined : lastPrice);
@@ -183,14 +181,7 @@ export function setupMarketPot({ $, settings, refresh, requestChart, revealChart
   section.addEventListener('keydown', event => {
     if (event.key === 'Escape' && stopPicking()) event.preventDefault();
   });
-  settings.add({
-    name: 'POT',
-    keys: [potSettingsKey],
-    restore(stored) {
-      if (!touched) show(parsePotSettings(stored[potSettingsKey]));
-    },
-  });
-  show(parsePotSettings(undefined));
+  show(choice.value);
   freezePrice(undefined);
 
   /** Another market ends what was frozen; another contract also what was typed. */
@@ -299,7 +290,8 @@ export function setupMarketPot({ $, settings, refresh, requestChart, revealChart
       const length = frameDuration(key);
       return enabled.checked && length !== undefined && ms >= length ? Math.ceil(ms / length) : 0;
     },
-    activeLevels: state => (showChart && enabled.checked && state?.contract && state === market ? lines : []),
+    activeLevels: state =>
+      choice.value.showChart && enabled.checked && state?.contract && state === market ? lines : [],
     get selecting() {
       return picking !== undefined;
     },

@@ -1,9 +1,6 @@
 import type { StoredSettings } from '../../../shell/settings';
 import { potFrames, potHorizons } from './horizons';
 
-/** Where the panel's choices are kept. */
-export const potSettingsKey = 'marketPotSettings';
-
 /** The choices of the POT panel as they are stored. */
 export interface PotSettings {
   enabled: boolean;

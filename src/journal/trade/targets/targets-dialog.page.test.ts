@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Contract } from '../../../feeds/types';
 import { $ } from '../../../shell/lookup';
+import { createSettings } from '../../../shell/settings';
 import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
 import markup from '../dom.html?raw';
 import { setupJournalTargets } from './targets-dialog';
@@ -21,7 +22,13 @@ function openDialog(stored: Record<string, unknown> = {}) {
   const storage = createMemoryArea(stored);
   const changed = vi.fn();
   const refresh = vi.fn();
-  const targets = setupJournalTargets({ $, storage, contract: () => shown.contract, refresh, changed });
+  const targets = setupJournalTargets({
+    $,
+    settings: createSettings(storage),
+    contract: () => shown.contract,
+    refresh,
+    changed,
+  });
   const update = () => targets.update(shown.contract, 1.5, undefined);
   return { targets, shown, storage, changed, update };
 }

@@ -1,7 +1,11 @@
 import type { Contract } from '../../../feeds/types';
-import type { StorageArea } from '../../../shell/host';
+import { changedMeanwhile, createDraft } from '../../../shell/draft';
+import { guard } from '../../../shell/guard';
 import type { Lookup } from '../../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../../shell/paint';
+import type { Settings } from '../../../shell/settings';
+import { createSharedChoice, type SharedChoice } from '../../../shell/shared-choice';
+import { sameJson } from '../../../shell/values/same-json';
 import type { PassGrades } from '../../grades/types';
 import type { JournalTargets, TradeSide } from '../types';
 import { targetResult } from './target-texts';
@@ -10,7 +14,8 @@ import { journalUsdPerPoint, roundedNumber, targetFrom } from './targets';
 /** What the dialog of the trader's targets needs. */
 export interface TargetNeeds {
   $: Lookup;
-  storage: StorageArea;
+  /** Its own: the targets of an instrument are read when it is first shown. */
+  settings: Settings;
   contract(): Contract | undefined;
   /** Asks for a panel pass. */
   refresh(): void;
@@ -51,7 +56,7 @@ function parseTargets(stored: unknown): JournalTargets {
 }
 
 /** Connects the dialog in which the trader replaces the journal's targets. The stop stays the journal's own. */
-export function setupJournalTargets({ $, storage, contract, refresh, changed }: TargetNeeds): TargetStore {
+export function setupJournalTargets({ $, settings, contract, refresh, changed }: TargetNeeds): TargetStore {
   const part = (name: string) => $(`market-tp-sl-${name}`)!;
   const dialog = $<HTMLDialogElement>('market-tp-sl-dialog')!;
   const apply = $<HTMLButtonElement>('market-tp-sl-apply')!;
@@ -62,7 +67,7 @@ export function setupJournalTargets({ $, storage, contract, refresh, changed }: 
     unit: $<HTMLSelectElement>(`market-tp-sl-${each.name}-unit`)!,
     result: part(`${each.name}-result`),
   }));
-  const known = new Map<string, JournalTargets>();
+  const known = new Map<string, SharedChoice<JournalTargets>>();
   /** The instrument that is being edited, and whether its fields hold what isn't applied. */
   let editor: { key?: string; edited: boolean } | undefined;
   let saving = false;
@@ -72,35 +77,42 @@ export function setupJournalTargets({ $, storage, contract, refresh, changed }: 
     paintHidden(status, !text);
   }
 
-  function fill(): void {
-    const targets = (editor?.key && known.get(editor.key)) || automatic;
-    for (const { name, input, unit } of fields) {
-      const target = targets[name];
-      input.value = target ? String(target.value).replace('.', ',') : '';
-      input.setCustomValidity('');
-      unit.value = target?.unit ?? 'points';
-    }
-  }
+  const draft = createDraft<JournalTargets>({
+    read: () =>
+      Object.fromEntries(fields.map(({ name, input, unit }) => [name, targetFrom(input.value, unit.value)])),
+    fill(targets) {
+      for (const { name, input, unit } of fields) {
+        if (!(name in targets)) continue;
+        const target = targets[name];
+        input.value = target ? String(target.value).replace('.', ',') : '';
+        input.setCustomValidity('');
+        unit.value = target?.unit ?? 'points';
+      }
+    },
+  });
+  const bothSides = ({ long, short }: JournalTargets): JournalTargets => ({ long, short });
 
-  async function load(key: string): Promise<void> {
-    const before = known.get(key);
-    const stored = await storage.get([key]).catch(() => undefined);
-    const targets = parseTargets(stored?.[key]);
-    // What was applied meanwhile is newer.
-    if (known.get(key) !== before || !(targets.long || targets.short)) return;
-    known.set(key, targets);
-    if (editor?.key === key && !editor.edited) fill();
-    if (storageKey(contract()) === key) changed();
+  function choiceFor(key: string): SharedChoice<JournalTargets> {
+    const found = known.get(key);
+    if (found) return found;
+    const choice = createSharedChoice(settings, {
+      name: 'targets',
+      key,
+      parse: parseTargets,
+      changed(targets, before) {
+        if (sameJson(targets, before)) return;
+        if (editor?.key === key) draft.follow(bothSides(targets));
+        if (storageKey(contract()) === key) changed();
+      },
+    });
+    known.set(key, choice);
+    void guard('targets', settings.restore);
+    return choice;
   }
 
   function settingsFor(asked: Contract | undefined): JournalTargets {
     const key = storageKey(asked);
-    if (key === undefined) return automatic;
-    if (!known.has(key)) {
-      known.set(key, {});
-      void load(key);
-    }
-    return known.get(key)!;
+    return key === undefined ? automatic : choiceFor(key).value;
   }
 
   function readFields(): JournalTargets | undefined {
@@ -124,17 +136,16 @@ export function setupJournalTargets({ $, storage, contract, refresh, changed }: 
     if (!own || key === undefined || key !== storageKey(contract()) || saving) return;
     const targets = readFields();
     if (!targets) return;
-    known.set(key, targets);
+    const choice = choiceFor(key);
+    const changes = draft.changes(bothSides(choice.value));
+    if (!changes) return say(changedMeanwhile);
     own.edited = false;
     saving = true;
     apply.disabled = true;
     say(targets.long || targets.short ? 'Cibles appliquées.' : 'Mode automatique rétabli.');
-    changed();
-    try {
-      await storage.set({ [key]: targets });
-    } catch {
-      if (editor === own) say('Cibles appliquées pour cette session. Sauvegarde locale indisponible.');
-    }
+    const isStored = await choice.change({ ...choice.value, ...changes });
+    if (!isStored && editor === own)
+      say('Cibles appliquées pour cette session. Sauvegarde locale indisponible.');
     saving = false;
     refresh();
   }
@@ -142,9 +153,8 @@ export function setupJournalTargets({ $, storage, contract, refresh, changed }: 
   $('market-tp-sl-button')!.addEventListener('click', () => {
     if (dialog.open) return;
     const current = contract();
-    settingsFor(current);
     editor = { key: storageKey(current), edited: false };
-    fill();
+    draft.open(bothSides(settingsFor(current)));
     say(editor.key ? '' : 'Sélectionne un instrument pour configurer ses cibles.');
     apply.disabled = !editor.key || saving;
     dialog.showModal();

@@ -1,8 +1,8 @@
 import { pause } from '../../../shell/abortable';
 import { timeFormat } from '../../../shell/formats';
-import type { StorageArea } from '../../../shell/host';
 import type { Lookup } from '../../../shell/lookup';
 import { paintAttribute, paintDisabled, paintText } from '../../../shell/paint';
+import type { Settings, StoredSettings } from '../../../shell/settings';
 import { fieldsOf } from '../../../shell/values/records';
 import { newsSites } from '../sites';
 import { type BenzingaIbkrState, benzingaIbkrState } from './benzinga-state';
@@ -14,8 +14,8 @@ export interface BenzingaIbkr extends Omit<RelayWatch, 'heard'> {
   state(): BenzingaIbkrState;
   /** Whether the relay's news must keep coming for it. */
   needed(): boolean;
-  /** Reads the stored choice, and connects when the trader has asked for that. */
-  restore(): Promise<void>;
+  /** Lets the settings bring the stored choice, and connects then when the trader has asked for that. */
+  start(): void;
 }
 
 /** Where the local area keeps whether to connect at the start. */
@@ -39,13 +39,13 @@ async function giveUp(): Promise<never> {
 }
 
 /** Wires the dialog "Benzinga via IBKR". */
-export function setupBenzingaIbkr(get: Lookup, storage: StorageArea, needs: SubscriptionNeeds): BenzingaIbkr {
+export function setupBenzingaIbkr(get: Lookup, settings: Settings, needs: SubscriptionNeeds): BenzingaIbkr {
   const part = (name: string) => get<HTMLInputElement>(`benzinga-ibkr-${name}`)!;
   const dialog = get<HTMLDialogElement>('benzinga-ibkr-dialog')!;
   const { heard, ...watch } = watchRelay(paint);
   const state = () => benzingaIbkrState(heard.snapshot, heard);
-  /** Undefined until the trader or the storage has chosen. */
-  let autoConnect: boolean | undefined;
+  /** False until the trader has chosen, though the box is ticked. */
+  let autoConnect = false;
   let wasAsked = false;
   let isBusy = false;
   let told = '';
@@ -74,7 +74,7 @@ export function setupBenzingaIbkr(get: Lookup, storage: StorageArea, needs: Subs
 
   function keepChoice(): void {
     autoConnect = part('auto').checked;
-    storage.set({ [benzingaIbkrSettingsKey]: { autoConnect } }).catch(() => {});
+    void settings.save({ [benzingaIbkrSettingsKey]: { autoConnect } });
   }
 
   async function connect(): Promise<void> {
@@ -111,14 +111,20 @@ export function setupBenzingaIbkr(get: Lookup, storage: StorageArea, needs: Subs
       needs.refreshNews();
     },
     state,
-    needed: () => wasAsked || autoConnect === true || dialog.open,
-    async restore() {
-      const stored = await storage.get(benzingaIbkrSettingsKey).catch(() => undefined);
-      const record = stored?.[benzingaIbkrSettingsKey];
-      if (autoConnect !== undefined || !record) return;
-      autoConnect = fieldsOf(record).autoConnect === true;
-      part('auto').checked = autoConnect;
-      if (autoConnect) await connect();
+    needed: () => wasAsked || autoConnect || dialog.open,
+    start() {
+      const show = ({ [benzingaIbkrSettingsKey]: stored }: StoredSettings) => {
+        if (stored) part('auto').checked = autoConnect = fieldsOf(stored).autoConnect === true;
+      };
+      settings.add({
+        name: 'Benzinga through IBKR',
+        keys: [benzingaIbkrSettingsKey],
+        restore(stored) {
+          show(stored);
+          if (autoConnect) void connect();
+        },
+        follow: show,
+      });
     },
   };
 }

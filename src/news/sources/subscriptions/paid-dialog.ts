@@ -1,7 +1,7 @@
 import { moment } from '../../../shell/formats';
-import type { StorageArea } from '../../../shell/host';
 import type { Lookup } from '../../../shell/lookup';
 import { paintAttribute, paintDisabled, paintText } from '../../../shell/paint';
+import type { Settings, StoredSettings } from '../../../shell/settings';
 import type { NewsSourceState } from '../relay/connection';
 import type { PaidNewsService } from '../relay/services';
 import { type PaidServiceState, paidNewsServiceState } from './paid-state';
@@ -13,8 +13,8 @@ export interface IbkrPaidNews extends Omit<RelayWatch, 'heard'> {
   state(service: PaidNewsService): Omit<PaidServiceState, 'state'> & { state: NewsSourceState };
   /** Whether the relay's news must keep coming for it. */
   needed(): boolean;
-  /** Reads the stored choice, and connects unless the trader has turned that off. */
-  restore(): Promise<void>;
+  /** Lets the settings bring the stored choice, and connects then unless the trader has turned that off. */
+  start(): void;
 }
 
 const automaticKey = 'ibkrPaidNewsAutoV1';
@@ -47,14 +47,13 @@ function paintService(get: Lookup, told: PaidServiceState): void {
 }
 
 /** Wires the dialog "Dow Jones + Benzinga". */
-export function setupIbkrPaidNews(get: Lookup, storage: StorageArea, needs: SubscriptionNeeds): IbkrPaidNews {
+export function setupIbkrPaidNews(get: Lookup, settings: Settings, needs: SubscriptionNeeds): IbkrPaidNews {
   const dialog = get<HTMLDialogElement>('ibkr-paid-news-dialog')!;
   const automatic = get<HTMLInputElement>('ibkr-paid-news-auto')!;
   const connectButton = get<HTMLButtonElement>('ibkr-paid-news-connect')!;
   const { heard, ...watch } = watchRelay(paint);
   const stateOf = (service: PaidNewsService) => paidNewsServiceState(service, heard.snapshot, heard);
   let isBusy = false;
-  let isTouched = false;
   let told = '';
 
   function paint(): void {
@@ -94,8 +93,7 @@ export function setupIbkrPaidNews(get: Lookup, storage: StorageArea, needs: Subs
   leaveBy(get('ibkr-paid-benzinga-show')!, () => needs.showNews('BZ'));
   leaveBy(get('ibkr-paid-dowjones-show')!, () => needs.showNews('DOWJONES'));
   automatic.addEventListener('change', () => {
-    isTouched = true;
-    storage.set({ [automaticKey]: automatic.checked }).catch(() => {});
+    void settings.save({ [automaticKey]: automatic.checked });
     if (automatic.checked) void connect();
     else needs.refreshNews();
   });
@@ -112,11 +110,19 @@ export function setupIbkrPaidNews(get: Lookup, storage: StorageArea, needs: Subs
       return { ...state, state: commonStates[state.state] };
     },
     needed: () => automatic.checked || dialog.open,
-    async restore() {
-      const stored = await storage.get(automaticKey).catch(() => undefined);
-      if (isTouched) return;
-      automatic.checked = stored?.[automaticKey] !== false;
-      if (automatic.checked) await connect();
+    start() {
+      const show = (stored: StoredSettings) => {
+        automatic.checked = stored[automaticKey] !== false;
+      };
+      settings.add({
+        name: 'paid news',
+        keys: [automaticKey],
+        restore(stored) {
+          show(stored);
+          if (automatic.checked) void connect();
+        },
+        follow: show,
+      });
     },
   };
 }

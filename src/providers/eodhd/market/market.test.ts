@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { macroCountry } from '../../../calendar-macro/model/countries';
 import { calendarDay } from '../../../market-time/time/clock';
-import type { StorageArea } from '../../../shell/host';
 import { ServiceError } from '../../../shell/net/service-error';
+import { createSettings } from '../../../shell/settings';
+import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
 import { parseEodhdEconomicEvents, readEconomicWindow } from './economic-events';
 import { createEodhdMarketData } from './service';
 
@@ -66,10 +67,10 @@ function start() {
   const json = vi.fn(async (route: string) =>
     failures[route] ? Promise.reject(failures[route]) : answers[route],
   );
-  const storage = { get: async () => ({}), set: async () => {} } as unknown as StorageArea;
+  const settings = createSettings(createMemoryArea());
   const yes = async () => true;
   const service = createEodhdMarketData(
-    { storage, onChange() {}, needed: () => true, weights: () => undefined, companyScope: () => undefined },
+    { settings, onChange() {}, needed: () => true, weights: () => undefined, companyScope: () => undefined },
     { json, credential: async () => 'key', isAllowed: yes, ask: yes },
   );
   return { service, failures, json };

@@ -3,8 +3,8 @@ import { ndxNewsWeights } from '../../../news/nasdaq-scope';
 import type { NewsDay } from '../../../news/replay/past-days';
 import type { IndexWeights } from '../../../news/types';
 import { guard } from '../../../shell/guard';
-import type { StorageArea } from '../../../shell/host';
-import { fieldsOf } from '../../../shell/values/records';
+import type { Settings } from '../../../shell/settings';
+import { createSharedChoice } from '../../../shell/shared-choice';
 import { after } from '../../../shell/worker-clock';
 import { askForEodhd, eodhdCredential, isEodhdAllowed } from '../access';
 import { type EodhdQuery, eodhdJson } from '../client';
@@ -22,11 +22,11 @@ import {
 } from './channels';
 import { pastQuotaText, readPastDay } from './past-day';
 import { noData, type Pass, readEconomy, readNews, readSentiments } from './readings';
-import { type EodhdDataSettings, eodhdDataSettingsKey, readEodhdSettings } from './settings';
+import { type EodhdDataSettings, readEodhdSettings } from './settings';
 
 /** What the service needs of its window. */
 export interface EodhdMarketOptions {
-  storage: StorageArea;
+  settings: Pick<Settings, 'add' | 'save'>;
   onChange(): void;
   /** Some view has a use for the data. */
   needed(): boolean;
@@ -40,9 +40,13 @@ const none = [] as const;
 
 /** Polls EODHD's news, sentiment and economic calendar: one pass at a time, under one quota for all of them. */
 export function createEodhdMarketData(options: EodhdMarketOptions, access = outside) {
-  const { storage } = options;
   const channels = idleChannels();
-  let settings = readEodhdSettings(undefined);
+  const choice = createSharedChoice(options.settings, {
+    name: 'EODHD',
+    key: 'eodhdMarketDataV1',
+    parse: readEodhdSettings,
+    changed,
+  });
   let held = noData();
   let quotaUntil = 0;
   let key: string | undefined;
@@ -50,8 +54,8 @@ export function createEodhdMarketData(options: EodhdMarketOptions, access = outs
   let stopTimer = () => {};
   let disposed = false;
 
-  const state = () => describeChannels(settings, channels, running !== undefined, Date.now());
-  const isOn = (name: ChannelName) => settings.enabled && settings[name];
+  const state = () => describeChannels(choice.value, channels, running !== undefined, Date.now());
+  const isOn = (name: ChannelName) => choice.value.enabled && choice.value[name];
   const isWaiting = () => Date.now() < quotaUntil;
   const readKey = async () => (key ??= await access.credential());
   const notify = () => void (disposed || guard('EODHD', options.onChange));
@@ -65,7 +69,7 @@ export function createEodhdMarketData(options: EodhdMarketOptions, access = outs
   }
 
   function readCompanyCoverage() {
-    const wanted = isOn('news') && settings.companyNews;
+    const wanted = isOn('news') && choice.value.companyNews;
     const coverage = held.planner.coverage(options.companyScope(), wanted, isWaiting());
     const isRefused = wanted && channels.news.state === 'error';
     return coverage && isRefused
@@ -79,7 +83,7 @@ export function createEodhdMarketData(options: EodhdMarketOptions, access = outs
     force: boolean,
   ): Promise<ChannelReport | undefined> {
     if (!isRegular && channels.news.state === 'error') return undefined;
-    const { companyNews, interval } = settings;
+    const { companyNews, interval } = choice.value;
     const targets = companyNews
       ? held.planner.take(options.companyScope(), pass.weights, Date.now(), force)
       : [];
@@ -113,12 +117,12 @@ export function createEodhdMarketData(options: EodhdMarketOptions, access = outs
       change([name], {
         ...report,
         received,
-        ...(isRegular && { next: received + cadenceOf(name, settings) }),
+        ...(isRegular && { next: received + cadenceOf(name, choice.value) }),
       });
     } catch (error) {
       if (pass.signal.aborted) return;
       noteQuota(error);
-      const { next, ...report } = failureOf(error, Date.now(), settings);
+      const { next, ...report } = failureOf(error, Date.now(), choice.value);
       change([name], { ...report, ...(isRegular && { next }) });
     }
   }
@@ -150,7 +154,7 @@ export function createEodhdMarketData(options: EodhdMarketOptions, access = outs
   async function runPass(force: boolean): Promise<void> {
     if (disposed || running) return;
     stopTimer();
-    if (!settings.enabled) return;
+    if (!choice.value.enabled) return;
     if (!force && !options.needed()) return schedule(5000);
     if (isWaiting()) return schedule(quotaUntil - Date.now());
     const own = new AbortController();
@@ -165,7 +169,7 @@ export function createEodhdMarketData(options: EodhdMarketOptions, access = outs
     );
     if (running !== own) return;
     running = undefined;
-    schedule(isWaiting() ? quotaUntil - Date.now() : Math.min(30_000, settings.interval * 1000));
+    schedule(isWaiting() ? quotaUntil - Date.now() : Math.min(30_000, choice.value.interval * 1000));
     notify();
   }
 
@@ -175,28 +179,16 @@ export function createEodhdMarketData(options: EodhdMarketOptions, access = outs
     stopTimer();
   }
 
-  async function save(values: Partial<EodhdDataSettings>): Promise<void> {
-    await ready;
-    settings = readEodhdSettings({ ...settings, ...values });
+  /** Begins anew with other settings; what was read so far stays. */
+  function changed(_: EodhdDataSettings, before: EodhdDataSettings): void {
     cancel();
+    // What failed while it was off may be in order now.
+    if (!before.enabled) change(channelNames, { next: 0 });
     notify();
-    await storage.set({ [eodhdDataSettingsKey]: settings }).catch(() => {});
+    void guard('EODHD', () => runPass(false));
   }
-
-  async function restore(): Promise<void> {
-    const stored = (await storage.get(eodhdDataSettingsKey))[eodhdDataSettingsKey];
-    settings = readEodhdSettings(stored);
-    if (stored && fieldsOf(stored).cadenceVersion !== 1)
-      await storage.set({ [eodhdDataSettingsKey]: settings });
-  }
-  const ready = restore().catch(() => {});
-  void ready.then(() => {
-    notify();
-    return guard('EODHD', () => runPass(false));
-  });
 
   return {
-    ready,
     state,
     /** The same list until an article changes. */
     read: () => (isOn('news') ? held.news.list : none),
@@ -207,12 +199,14 @@ export function createEodhdMarketData(options: EodhdMarketOptions, access = outs
     /** Only a click may lead here. */
     async connect(values: Partial<EodhdDataSettings>): Promise<{ state: string; message: string }> {
       if (!(await access.ask())) return { state: 'error', message: 'Accès EODHD refusé.' };
-      await save({ ...values, enabled: true });
       change(channelNames, { next: 0 });
+      void choice.change({ ...choice.value, ...values, enabled: true });
+      // The pass that began with them gives way to one that reads everything.
+      cancel();
       await runPass(true);
       return state();
     },
-    pause: () => save({ enabled: false }),
+    pause: () => choice.change({ ...choice.value, enabled: false }),
     /** Nothing that was read with the old key stays. */
     keyChanged(): void {
       cancel();
@@ -224,7 +218,6 @@ export function createEodhdMarketData(options: EodhdMarketOptions, access = outs
       void guard('EODHD', () => runPass(false));
     },
     async replayDay(date: string, signal: AbortSignal): Promise<NewsDay | undefined> {
-      await ready;
       if (!isOn('news')) return undefined;
       if (isWaiting()) return { rows: [], message: pastQuotaText, retryAt: quotaUntil };
       const token = await readKey();

@@ -1,8 +1,5 @@
 import { fieldsOf } from '../../../shell/values/records';
 
-/** Where the local storage area holds the settings. */
-export const eodhdDataSettingsKey = 'eodhdMarketDataV1';
-
 /** What the trader wants collected. */
 export interface EodhdDataSettings {
   enabled: boolean;

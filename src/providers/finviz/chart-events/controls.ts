@@ -4,7 +4,7 @@ import { isNqHistoryContract } from '../../../recognition/archive/nq-contract';
 import type { StorageArea } from '../../../shell/host';
 import { $ } from '../../../shell/lookup';
 import { paintHidden } from '../../../shell/paint';
-import type { Settings } from '../../../shell/settings';
+import type { Settings, StoredSettings } from '../../../shell/settings';
 import { createEventChoice, type FinvizEventChoice } from '../picker/event-choice';
 import { createEventPicker, type FinvizEventPicker } from '../picker/event-picker';
 import type { FinvizSettings } from '../settings';
@@ -58,12 +58,15 @@ export function setupEventControls(context: EventControlsContext) {
     context.settings.save({ chartFinvizEvents: toggle.checked });
     context.requestChart();
   });
+  function show({ chartFinvizEvents }: StoredSettings): void {
+    toggle.checked = chartFinvizEvents !== false;
+    context.requestChart();
+  }
   context.settings.add({
     name: 'finviz events',
     keys: ['chartFinvizEvents'],
-    restore({ chartFinvizEvents }) {
-      toggle.checked = chartFinvizEvents !== false;
-    },
+    restore: show,
+    follow: show,
   });
 
   return {

@@ -1,6 +1,7 @@
 import { ndxConstituents } from '../../../market-time/nasdaq-roster';
 import { guard } from '../../../shell/guard';
 import { host, type StorageArea } from '../../../shell/host';
+import { withLock } from '../../../shell/locks';
 import { ServiceError } from '../../../shell/net/service-error';
 import type { FundamentalsRecord } from '../record';
 import { secContactKey } from '../sec/access';
@@ -94,10 +95,12 @@ export function createCompanyRecords(local: StorageArea): CompanyRecords {
           [...records].map(record => [companyRecordPrefixes[source] + record.symbol, record]),
         ),
       ),
-    async choose(provider: JournalSourceName) {
-      const preferences = (await local.get(companySourceKey))[companySourceKey] as object | undefined;
-      await write({ [companySourceKey]: { ...preferences, provider } });
-    },
+    // Under the lock of the settings, which keep more under this key.
+    choose: (provider: JournalSourceName) =>
+      withLock(`stored ${companySourceKey}`, async () => {
+        const preferences = (await local.get(companySourceKey))[companySourceKey] as object | undefined;
+        await write({ [companySourceKey]: { ...preferences, provider } });
+      }),
   });
 }
 
