@@ -72,3 +72,19 @@ test('after an unknown result no entry leaves, and the exit still reaches every 
     await expect.poll(held).toEqual([0, 0, 0]);
     expect(desk.broker.sent.filter(({ path }) => path === '/Order/place')).toHaveLength(3);
   }));
+
+test('the opposite Market button takes out whoever is in, though another account may not trade', () =>
+  walk(world, async road => {
+    const { page, desk, reads } = road;
+    const held = () => accounts.map(id => desk.broker.quantity(id));
+    await linkAccounts(road);
+    desk.broker.place(4101, { size: 2 });
+    desk.broker.place(4103, { size: 3 });
+    await page.evaluate(() => panel.trading!.risk.profiles.lock(4102, 'pauseUntil', Date.now() + 600_000));
+    await reads('replay-position-size', /^Multi-comptes · 3 comptes · Long 2$/);
+    await page.fill('#dom-zirivez-quantity', '2');
+    await page.click('#dom-zirivez-sell-market');
+    await expect.poll(held).toEqual([0, 0, 0]);
+    await reads('multi-trading-status', /4102 · Pas d’entrée · Pause de trading active.* · À plat/);
+    expect(await page.locator('dialog[open]').count()).toBe(0);
+  }));

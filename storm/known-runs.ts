@@ -509,6 +509,14 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       'exits for more than a partial exit had left were forgotten by the next start',
       ['0 A buy 3 tp=400 sl=40', '2000 A leave 2', '100 A kill', '0 B kill', '1000 A open', '10000 price 0'],
     ],
+    [
+      'a pause on one linked account kept the other in its position',
+      ['0 A buy 2', '4000 A pause 60', '500 A group sell 2', '9000 price 0'],
+    ],
+    [
+      'a silent linked account kept the other in its position',
+      ['0 A group buy 1', '4000 hush 30', '500 A group sell 1', '12000 price 0'],
+    ],
   ],
   ibkr: [
     [

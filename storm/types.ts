@@ -58,6 +58,8 @@ export interface Intent {
   account: string;
   /** Its side and size, where requests don't name their intent. */
   order?: string;
+  /** It is one account's share of what was asked for a group. */
+  isGrouped?: boolean;
   /** How often it was confirmed; each time has a result in the end. */
   tries: number;
   results: ActionResult[];

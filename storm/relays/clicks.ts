@@ -1,9 +1,9 @@
 import type { BrokerChartContext, EntryTiers, RelayEntry } from '../../src/brokers/venue/types';
 import type { BarAction } from '../../src/trading/accounts/types';
 import { accepted } from '../../src/trading/action-result';
+import { groupOrder } from '../group';
 import type { Follow, Intent } from '../types';
 import { options } from '../words';
-import { enterGroup, manageGroup } from './group';
 import { contracts, type RelayPage } from './page';
 import { orderName } from './world';
 
@@ -93,8 +93,12 @@ export const clicks: Record<string, (page: RelayPage, follow: Follow, words: str
   /** `group buy 1`, `group close`: the same on all linked accounts at once. */
   group(page, follow, [what, ...words]) {
     if (!shown(page)?.scope) return;
-    if (what === 'close') manageGroup(page, follow, 'exit', 'flatten');
-    else enterGroup(page, follow, entryOf(page, what === 'buy' ? 'BUY' : 'SELL', words));
+    if (what === 'close') page.group.close(follow);
+    else
+      page.group.place(
+        follow,
+        groupOrder(what === 'buy' ? 'buy' : 'sell', words, page.frame.market.last!.price),
+      );
   },
   /** `chart next`: the chart goes on to the next expiry; `chart lead` brings it back. */
   chart: ({ frame }, _, [name]) => frame.show(contracts[name as keyof typeof contracts]),

@@ -7,7 +7,7 @@ import { ibkrRelayBroker } from '../../src/brokers/venue/ibkr-context';
 import { every } from '../../src/shell/worker-clock';
 import { ibkrKey } from '../../src/trading/accounts/account-key';
 import { openStrategy } from '../strategy';
-import { openFrame, type RelayPage } from './page';
+import { linkRelayAccounts, openFrame, type RelayPage } from './page';
 import { ideaNeeds } from './strategy';
 import type { RelayWorld } from './world';
 
@@ -55,13 +55,14 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
   const link = () => void accounts.connectRelay(code()).catch(error => say(String(error)));
   link();
   const views = { openTicket() {}, openRelayUpdate() {}, marginCallPrice: () => undefined, say };
+  const broker = ibkrRelayBroker(ibkrBroker(core, views), () => false);
   const page = {
     frame,
     link,
     isLinked: () => accounts.status().code === code(),
     key: ibkrKey(ibkrAccount),
-    group: [ibkrAccount, linkedAccount].map(id => ({ key: ibkrKey(id), label: id, available: true })),
-    broker: ibkrRelayBroker(ibkrBroker(core, views), () => false),
+    group: linkRelayAccounts(world, frame, broker, [ibkrAccount, linkedAccount].map(ibkrKey)),
+    broker,
   };
   const strategy = openStrategy({
     account: page.key,

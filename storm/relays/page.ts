@@ -1,14 +1,18 @@
+import { relayGroupBroker } from '../../src/brokers/venue/group-broker';
+import type { RelayDesk } from '../../src/brokers/venue/relay-desk';
 import type { RelayBroker } from '../../src/brokers/venue/types';
 import type { LiveMarketState } from '../../src/feeds/types';
 import type { BiasReader } from '../../src/journal/outlook/types';
 import { every } from '../../src/shell/worker-clock';
+import { brokerOf } from '../../src/trading/accounts/account-key';
 import type { StayingWarning } from '../../src/trading/dangers/dangers';
-import type { GroupedAccount } from '../../src/trading/groups/types';
 import { createLimitWatch } from '../../src/trading/risk/limits/limit-watch';
 import { createRiskProfiles } from '../../src/trading/risk/limits/profiles';
+import { toRelaySide } from '../../src/trading/sides';
+import { type Group, openGroup } from '../group';
 import type { openStrategy } from '../strategy';
 import type { Told } from '../types';
-import type { RelayWorld } from './world';
+import { orderName, type RelayWorld } from './world';
 
 /** The contracts that a chart may show. What happens in the first is judged. */
 export const contracts = { lead: 'MNQH6', next: 'MNQM6' };
@@ -73,8 +77,8 @@ export type Frame = ReturnType<typeof openFrame>;
 export interface RelayPage {
   frame: Frame;
   key: string;
-  /** The accounts to which a grouped order goes, this one first. */
-  group: readonly GroupedAccount[];
+  /** The linked accounts, this one first. */
+  group: Group;
   broker: RelayBroker;
   strategy: ReturnType<typeof openStrategy>;
   warnings(): StayingWarning[];
@@ -82,4 +86,25 @@ export interface RelayPage {
   link(): void;
   /** It has that code. */
   isLinked(): boolean;
+}
+
+/** Links accounts of a relay, as `panel/brokers` does. */
+export function linkRelayAccounts(
+  { session }: RelayWorld,
+  { market, say }: Frame,
+  broker: RelayBroker,
+  keys: readonly string[],
+): Group {
+  const provider = brokerOf(keys[0]) === 'ibkr' ? 'IBKR' : 'Rithmic';
+  const desk = { broker: () => broker, ibkr: () => broker } as unknown as RelayDesk;
+  return openGroup({
+    keys,
+    say,
+    accountOf,
+    area: session,
+    market: () => market,
+    broker: relayGroupBroker(desk, provider, () => market),
+    orderName: ({ side, quantity, type }) =>
+      orderName(toRelaySide(side), quantity, type === 'market' ? 'MKT' : type === 'limit' ? 'LMT' : 'STP'),
+  });
 }

@@ -6,7 +6,7 @@ import { rithmicIdeaSource } from '../../src/brokers/rithmic/trading/idea-source
 import { watchedRithmicAccount } from '../../src/brokers/rithmic/trading/liquidation';
 import { every } from '../../src/shell/worker-clock';
 import { openStrategy } from '../strategy';
-import { accountOf, openFrame, type RelayPage } from './page';
+import { linkRelayAccounts, openFrame, type RelayPage } from './page';
 import { ideaNeeds } from './strategy';
 import type { RelayWorld } from './world';
 
@@ -49,13 +49,14 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
     void connection.connect(8766, code(), Promise.resolve(true)).catch(error => say(String(error)));
   // The windows of a session find its relays by themselves.
   if (world.time.now() - world.startedAt < 500) setTimeout(link, 20);
+  const broker = createRithmicBroker(core, connection, () => {});
   const page = {
     frame,
     link,
     isLinked: () => connection.relays().some(relay => relay.code === code()),
     key,
-    broker: createRithmicBroker(core, connection, () => {}),
-    group: keys.map(key => ({ key, label: accountOf(key), available: true })),
+    broker,
+    group: linkRelayAccounts(world, frame, broker, keys),
   };
   const strategy = openStrategy({
     account: key,

@@ -1,9 +1,11 @@
 import { type ActionResult, accepted } from '../../src/trading/action-result';
 import { signedSize } from '../../src/trading/zirivez/records';
 import type { Refusal, ZirivezDraft, ZirivezOrderRequest } from '../../src/trading/zirivez/types';
+import { groupOrder } from '../group';
 import type { Follow, Intent } from '../types';
 import { options } from '../words';
 import type { VevozuduPage } from './window';
+import { linkedAccount } from './world';
 
 /** Sends a draft whose requests name their intent, so that the broker's log shows whose they are. */
 function send(window: VevozuduPage, draft: ZirivezDraft | Refusal, intent: Intent, active?: () => boolean) {
@@ -74,6 +76,15 @@ export const clicks: Record<string, (window: VevozuduPage, follow: Follow, words
     page.account = Number(id);
     controllers.sync();
   },
+  /** `group buy 1`, `group close`: the same on both linked accounts at once. */
+  group({ group, price }, follow, [what, ...words]) {
+    if (what === 'close') group().close(follow);
+    else group().place(follow, groupOrder(what === 'buy' ? 'buy' : 'sell', words, price()));
+  },
+  /** `pause 30`: the linked account takes no entry for so many seconds. */
+  pause: ({ profiles }, _, [seconds]) =>
+    // One that lasts already stays.
+    void profiles.lock(linkedAccount, 'pauseUntil', Date.now() + 1000 * Number(seconds)).catch(() => {}),
   roll: window => window.roll(),
   /** The session is renewed. */
   renew({ page, controllers, newToken }) {

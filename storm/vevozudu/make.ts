@@ -26,6 +26,7 @@ function click(dice: Dice): string {
     `leave ${pick([1, 1, 2])}${pick(['', ' tp=40 sl=40'])}`,
     ...['close', 'close', 'flatten', 'reverse', 'cancel-all', 'cancel 0', 'break-even', 'again'],
     ...['account 4102', 'account 4101', 'account 4101', 'renew', 'answer yes', 'answer yes', 'answer no'],
+    ...['group buy 1', 'group buy 2', 'group sell 1', 'group sell 2', 'group close', 'pause 30'],
     ...['stop 6', 'stop 15', 'target 8', 'disarm', 'reload', 'kill', 'open', 'open'],
     ...['arm', 'arm', 'signal buy', 'signal buy', 'signal sell', 'signal sell', 'idea buy', 'idea sell'],
   ]);
@@ -41,7 +42,7 @@ function fault({ pick }: Dice): string {
     `fail ${pick(['lists', 'lists', 'orders', 'positions'])} ${pick(['500', '429', 'silence'])} ${seconds}`,
     `spoil ${pick(['place', 'cancel', 'close', 'lists'])} ${answer}${pick(['', ' done'])}`,
     refusal(pick(['place', 'cancel', 'close']), pick(['code2', 'code6'])),
-    ...['repeat', `hubs ${pick([2, 10, 30])}`, `mute ${pick([5, 20])}`, `deaf ${seconds}`],
+    ...[`hush ${seconds}`, 'repeat', `hubs ${pick([2, 10, 30])}`, `mute ${pick([5, 20])}`, `deaf ${seconds}`],
     ...[
       `lag ${pick([0, 1500, 4000])}`,
       `slow ${pick([0, 500, 3000, 8000])}`,

@@ -12,6 +12,8 @@ export interface LineFaults {
   hubsDown: boolean;
   /** How long a request takes, there and back. */
   roundTrip: number;
+  /** Requests about this account get no answer. */
+  hushed?: number;
 }
 
 /** Slower than in the panel's own world: many runs have to pass. */
@@ -27,7 +29,7 @@ export function connectVevozudu(
   world: ServiceWorld,
   time: PlayedTime,
   /** Hears of each request that reaches VevozudU. */
-  arrive: (path: string, body: Record<string, unknown>) => void,
+  arrive: (path: string, body: Record<string, unknown>, owner: Owner) => void,
 ) {
   const hubs = time.as(outside, () => createHubs(world, hubPace));
   const faults: LineFaults = { repeats: 0, hubsDown: false, roundTrip: 20 };
@@ -85,15 +87,15 @@ export function connectVevozudu(
   }
 
   /** A request that has left arrives, whatever becomes of its window. */
-  async function carry(path: string, body: string, authorization: string) {
+  async function carry(path: string, body: string, authorization: string, owner: Owner) {
     await pause(faults.roundTrip / 2);
     const isRepeated = path === '/Order/place' && faults.repeats > 0;
     if (isRepeated) {
       faults.repeats--;
-      arrive(path, JSON.parse(body));
+      arrive(path, JSON.parse(body), owner);
       await respond(world, path, body, authorization);
     }
-    arrive(path, JSON.parse(body));
+    arrive(path, JSON.parse(body), owner);
     // The simulated service takes closes at any hour. The real one may not.
     const isClosed = path === '/Position/closeContract' && !globexSession(time.now()).open;
     const answer = isClosed ? closed : await respond(world, path, body, authorization);
@@ -104,8 +106,10 @@ export function connectVevozudu(
   function fetch(address: string, { body, headers, signal }: RequestInit): Promise<Partial<Response>> {
     const path = new URL(address).pathname.replace(/^\/api/, '');
     const { Authorization } = headers as Record<string, string>;
+    const owner = time.owner();
     return time.request(signal, async () => {
-      const answer = await carry(path, String(body), Authorization);
+      if (faults.hushed && JSON.parse(String(body)).accountId === faults.hushed) return 'silence';
+      const answer = await carry(path, String(body), Authorization, owner);
       if (!answer) return 'silence';
       return answer.status ? answer : 'cut';
     });

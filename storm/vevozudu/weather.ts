@@ -1,6 +1,6 @@
 import type { AnswerFault } from '../../desk/faults';
 import { spoiledAnswer } from '../words';
-import type { VevozuduWorld } from './world';
+import { linkedAccount, type VevozuduWorld } from './world';
 
 /** The lists without which an account isn't known. */
 export const lists = ['/Order/searchOpen', '/Position/searchOpen'];
@@ -60,6 +60,13 @@ export const weather: Record<string, (world: VevozuduWorld, words: string[]) => 
   /** `events 500`: the account's events come so many ms late, twice and in any order. */
   events({ world: { faults } }, [ms]) {
     Object.assign(faults.broker, { eventDelay: Number(ms), shuffleEvents: true, repeatEvents: true });
+  },
+  /** `hush 20`: for so many seconds no request about the linked account is answered. */
+  hush({ line, time }, [seconds]) {
+    line.faults.hushed = linkedAccount;
+    time.later(time.outside, Number(seconds) * 1000, () => {
+      line.faults.hushed = undefined;
+    });
   },
   way({ line }, [ms]) {
     line.faults.roundTrip = Number(ms);

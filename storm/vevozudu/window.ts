@@ -5,18 +5,20 @@ import type { BiasReader } from '../../src/journal/outlook/types';
 import { after, every } from '../../src/shell/worker-clock';
 import { zirivezKey } from '../../src/trading/accounts/account-key';
 import { maxAge } from '../../src/trading/freshness';
+import { zirivezGroupBroker } from '../../src/trading/groups/zirivez-group';
 import { createLimitWatch } from '../../src/trading/risk/limits/limit-watch';
 import { createRiskProfiles } from '../../src/trading/risk/limits/profiles';
 import { createControllers } from '../../src/trading/zirivez/controllers';
 import { signedSize } from '../../src/trading/zirivez/records';
 import type { ZirivezEntryDraft } from '../../src/trading/zirivez/types';
+import { type Group, openGroup } from '../group';
 import type { Owner } from '../played-time';
 import { openStrategy } from '../strategy';
 import type { Intent, StormWindow, Told } from '../types';
 import { clicks } from './clicks';
 import { openRestart } from './restart';
 import { ideaSource } from './strategy';
-import { account, type VevozuduWorld } from './world';
+import { account, linkedAccount, orderName, type VevozuduWorld } from './world';
 
 /** How long the market feed takes to be opened again. */
 const reconnectDelay = 1500;
@@ -25,6 +27,7 @@ const longestQuestion = 8000;
 
 /** The controllers of a window's accounts, as `panel/trading` connects them. */
 function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: string) {
+  const { accounts } = broker;
   const [contract, next] = world.contracts.available.filter(({ name }) => name.startsWith('MNQ'));
   const market = { contract } as LiveMarketState;
   const page = {
@@ -63,7 +66,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
     }),
     accounts: () => broker.accounts,
     chartAccount: () => page.account,
-    linkedAccounts: () => [],
+    linkedAccounts: () => (group ? [account, linkedAccount] : []),
     followedAccounts: restart.followedAccounts,
     watch: watch.watch,
     storage,
@@ -95,6 +98,28 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
       authorizeWrite: undefined,
     }),
   });
+
+  /** Its accounts are followed from its first order on. */
+  let group: Group | undefined;
+  function openLinked(): Group {
+    const broker = zirivezGroupBroker({
+      token: () => page.token,
+      accounts: () => accounts,
+      contractId: () => market.contract?.id,
+      controller: controllers.controller,
+      profile: profiles.profile,
+      wantsBracket: () => false,
+    });
+    return openGroup({
+      broker,
+      say: text => tell(messages, text),
+      area: storage,
+      keys: [account, linkedAccount].map(zirivezKey),
+      accountOf: key => key,
+      market: () => market,
+      orderName: ({ side, quantity, type }) => orderName(side.toUpperCase(), quantity, type),
+    });
+  }
 
   let feed: WebSocket;
   function follow(): void {
@@ -146,6 +171,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
     restart,
     newToken: () => time.as(time.outside, () => world.tokens.issue('demo')),
     chart: () => controllers.chart()!,
+    group: () => (group ??= openLinked()),
     price: () => page.last.price,
     /** The chart goes on to the next expiry. */
     roll(): void {

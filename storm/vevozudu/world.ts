@@ -1,14 +1,21 @@
 import { SteeredTape } from '../../desk/broker/steered-tape';
 import { newYorkTime } from '../../desk/clock';
 import { createWorld } from '../../desk/world';
+import { orderTypes } from '../../src/trading/zirivez/orders/wire';
 import { sharedArea } from '../browser';
-import { playTime } from '../played-time';
+import { type Owner, playTime } from '../played-time';
 import type { Arrival, Intent } from '../types';
 import { connectVevozudu } from './network';
 import { createTabs } from './restart';
 
-/** The account on which every window starts. */
-export const account = 4101;
+/** The account on which every window starts, and the one that may be linked to it. */
+export const [account, linkedAccount] = [4101, 4102];
+
+const typeNames = Object.fromEntries(Object.entries(orderTypes).map(([name, type]) => [type, name]));
+
+/** An order as a click and its request both name it. */
+export const orderName = (side: unknown, quantity: unknown, type: unknown): string =>
+  `${side} ${quantity} ${String(type)[0].toUpperCase()}`;
 
 const tape = new SteeredTape();
 
@@ -20,10 +27,25 @@ export function openWorld(at: string) {
   world.broker.hold(20_000);
   const intents: Intent[] = [];
   const arrivals: Arrival[] = [];
-  const line = connectVevozudu(world, time, (path, body) => {
+  /** The requests of a group don't name their intent. */
+  function groupedIntent(owner: Owner, { accountId, side, size, type }: Record<string, unknown>) {
+    const order = orderName(side === 0 ? 'BUY' : 'SELL', size, typeNames[Number(type)]);
+    return intents.find(
+      intent =>
+        intent.isGrouped &&
+        intent.window.owner === owner &&
+        intent.account === String(accountId) &&
+        intent.order === order &&
+        !arrivals.some(arrival => arrival.intent === intent),
+    );
+  }
+  const line = connectVevozudu(world, time, (path, body, owner) => {
     if (!/place|modify|cancel|close/.test(path)) return;
     const { intent: id, contractId: _, accountId, customTag, ...rest } = body;
-    const intent = intents[Number(id) - 1];
+    const known = customTag === undefined ? undefined : arrivals.find(({ tag }) => tag === customTag);
+    const intent =
+      intents[Number(id) - 1] ??
+      (path === '/Order/place' ? (known?.intent ?? groupedIntent(owner, body)) : undefined);
     arrivals.push({
       time: time.now(),
       intent,

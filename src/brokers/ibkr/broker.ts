@@ -6,7 +6,7 @@ import { cancelFromBook } from './orders/cancel';
 import { closeFromProtectiveDrag } from './orders/drag-close';
 import { manageGroup, prepareGroup } from './orders/group';
 import { manageIbkrAccount } from './orders/manage';
-import { placeIbkrOrder } from './orders/market-exit';
+import { placeIbkrOrder, provesExit } from './orders/market-exit';
 import { changePositionProtection, moveChartOrder, setPositionBrackets } from './orders/protect';
 import { relayFuture, relayStock } from './snapshot';
 import type { DirectOrder, IbkrCore, Instrument, PlainOrder } from './types';
@@ -82,10 +82,14 @@ export function ibkrBroker(core: IbkrCore, views: IbkrViews): IbkrBroker {
       ),
     addProtected: (scope, plan, active) =>
       noted(addProtected(core, scope.id, targetOf(scope).instrument, plan, active)),
-    async prepareGroup(lines, entry, market, active) {
+    isExit(scope, entry) {
+      const { account, instrument } = targetOf(scope);
+      return provesExit(core, account, instrument, entry);
+    },
+    async prepareGroup(lines, entry, market, active, time) {
       const future = relayFuture(accounts.snapshot(), market.contract?.name ?? '');
       return future
-        ? prepareGroup(core, lines, future, entry, active)
+        ? prepareGroup(core, lines, future, entry, active, time)
         : refused('Échéance IBKR indisponible.');
     },
     manageGroup: task => manageGroup(core, task),

@@ -4,6 +4,7 @@ import { Random } from '../../../desk/random';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { ibkrKey } from '../../trading/accounts/account-key';
 import type { ActionResult } from '../../trading/action-result';
+import { startCheckTime } from '../../trading/check-time';
 import type { GroupAction, GroupTask } from '../../trading/groups/types';
 import { always, follower, leader, openIbkr } from '../ibkr/ibkr.fixture';
 import { manageGroup, prepareGroup } from '../ibkr/orders/group';
@@ -51,9 +52,10 @@ async function openGroup() {
 
   async function enter(entry: RelayEntry): Promise<ActionResult[]> {
     const lines = members.map(member => ({ ...member, quantity: entry.quantity }));
-    const first = await prepareGroup(ibkr.core, lines.slice(0, 2), ibkr.instrument, entry, always);
+    const time = startCheckTime();
+    const first = await prepareGroup(ibkr.core, lines.slice(0, 2), ibkr.instrument, entry, always, time);
     if (!Array.isArray(first)) return members.map(() => first);
-    const last = await rithmic.prepareGroup(lines.slice(2), entry, market, always);
+    const last = await rithmic.prepareGroup(lines.slice(2), entry, market, always, time);
     if (!Array.isArray(last)) return members.map(() => last);
     return Promise.all([...first, ...last].map(leg => leg.send()));
   }

@@ -30,12 +30,20 @@ export function relayGroupBroker(
     chartObjection: () =>
       brokerEntryProtection(desk, desk.context()) &&
       'Sélectionne un compte individuel pour utiliser le TP/SL préparé.',
-    async prepareGroup(lines, order, active) {
+    async exit({ key, quantity }, order) {
+      const live = market();
+      const scope = live && broker.context(key, live)?.scope;
+      const entry = live && relayEntry({ ...order, quantity }, live, provider);
+      if (!scope || !entry || entry.error !== undefined || !(await broker.isExit(scope, entry)))
+        return undefined;
+      return () => broker.place(scope, entry, () => true);
+    },
+    async prepareGroup(lines, order, active, time) {
       const live = market();
       if (!live) return unsent('La sélection des comptes a changé.');
       const entry = relayEntry(order, live, provider);
       if (entry.error !== undefined) return refused(`${lines[0].label} · ${entry.error}`);
-      return broker.prepareGroup(lines, entry, live, active);
+      return broker.prepareGroup(lines, entry, live, active, time);
     },
     manage: broker.manageGroup,
     chartRow(account) {

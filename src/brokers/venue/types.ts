@@ -2,6 +2,7 @@ import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
 import type { LiveMarketState } from '../../feeds/types';
 import type { AccountKey } from '../../trading/accounts/account-key';
 import type { BarAction, BarResult } from '../../trading/accounts/types';
+import type { CheckTime } from '../../trading/check-time';
 import type { GroupAnswer, GroupLeg, GroupLine, GroupTask } from '../../trading/groups/types';
 import type { IbkrRelaySnapshot, RelayOrder, RelayPosition } from '../ibkr/snapshot';
 
@@ -143,6 +144,11 @@ export interface RelayAccount {
 export interface RelayOperations {
   /** Sends an entry at once. */
   place(scope: RelayScope, entry: RelayEntry, active: Active, tiers?: EntryTiers): Promise<RelayResult>;
+  /**
+   * Whether `place` would send an entry as an exit: it does nothing but take off the position. It reads for a moment when
+   * the last read shows none.
+   */
+  isExit(scope: RelayScope, entry: RelayEntry): Promise<boolean>;
   /** Opens the broker's own ticket, filled with the entry. */
   openTicket(account: AccountKey | undefined, symbol: string, entry?: RelayEntry): void;
   move(
@@ -181,6 +187,7 @@ export interface RelayOperations {
     entry: RelayEntry,
     market: LiveMarketState,
     active: Active,
+    time: CheckTime,
   ): Promise<GroupLeg[] | RelayResult>;
   manageGroup(task: GroupTask): Promise<GroupAnswer[]>;
 }

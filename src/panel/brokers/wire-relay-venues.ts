@@ -136,7 +136,7 @@ export function wireRelayVenues(panel: Panel): void {
       market,
       route: chartOrders.prepareReplayChartOrder,
       manage: action => void groups.manageBarAccount(action),
-      groupSize: () => groups.keys().length,
+      linked: groups.names,
       redraw: ladder.drawLadder,
     }),
   );

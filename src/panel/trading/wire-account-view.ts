@@ -54,7 +54,7 @@ export function wireAccountView(
       view,
       realized: zirivezLiveTotals(view, undefined).realized,
       status: lastWords(Date.now(), services.status(), groups.message()),
-      group: groups.inForce() ? { accounts: groups.keys().length, busy: groups.busy() } : undefined,
+      group: groups.inForce() ? { accounts: groups.keys().length, busy: groups.exiting() } : undefined,
       replay: services.replay()?.orderBar(),
     });
   }

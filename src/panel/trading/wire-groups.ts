@@ -9,6 +9,7 @@ import type { Message } from '../../trading/desk/message-line';
 import { createGroupDialog } from '../../trading/groups/group-dialog';
 import { createGroupVenue } from '../../trading/groups/group-venue';
 import { createGroups } from '../../trading/groups/groups';
+import { memberNames } from '../../trading/groups/linked-group';
 import type { Operation, OperationKind } from '../../trading/groups/operations';
 import type { GroupAction, GroupBroker, GroupedAccount, GroupOrder } from '../../trading/groups/types';
 import { zirivezGroupBroker } from '../../trading/groups/zirivez-group';
@@ -21,6 +22,8 @@ export interface Groups {
   inForce(): boolean;
   /** The accounts of the group in force, which must be kept fresh and watched. */
   keys(): readonly AccountKey[];
+  /** Their names. */
+  names(): readonly string[];
   /** Every account that may join a group. */
   accounts(): readonly GroupedAccount[];
   /** The accounts that are ticked in the open dialog; absent while it is closed. */
@@ -145,6 +148,7 @@ export function wireGroups(panel: Panel, trading: () => Trading): Groups {
   return {
     ...routes,
     keys,
+    names: () => memberNames(context),
     accounts: context.accounts,
     ticked: dialog.ticked,
     busy: operations.busy,

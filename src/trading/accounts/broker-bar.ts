@@ -182,8 +182,10 @@ export function createBrokerBar(services: BrokerBarServices) {
       const [about, text] = [$('ibkr-chart-contract')!, broker.describe(key)];
       paintText(about, text);
       paintAttribute(about, 'title', text);
-      for (const control of [direct, button('buy'), button('sell')])
-        control.disabled = operations.busy() || !scope?.canSend;
+      direct.disabled = operations.busy() || !scope?.canSend;
+      // On any account of a group the order may be an exit.
+      for (const control of [button('buy'), button('sell')])
+        control.disabled = grouped ? operations.exiting() : direct.disabled;
       button('reverse').disabled = operations.busy() || !(grouped || scope?.canSend);
       button('flat').disabled = operations.exiting() || !(grouped || scope?.canClose);
       button('cancel').disabled = operations.exiting() || !(grouped || scope?.canCancel);

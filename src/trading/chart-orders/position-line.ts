@@ -114,8 +114,10 @@ export function createPositionLine() {
     const move = moveSince((quantity ? mark : undefined) ?? Number.NaN, { quantity, average });
     paintValue(points, move.points, value => `${replaySignedNumber(value)} pts`);
     paintValue(percent, move.percent, value => `${replaySignedNumber(value)} %`);
+    const { group } = shown;
     const { suffix, title } = results[source];
-    paintAttribute(result, 'title', title);
+    paintAttribute(result, 'title', group ? `${title} · ${group.shown}` : title);
+    paintAttribute(result, 'data-account', group?.shown ?? '');
     if (quantity && source === 'ibkr' && !Number.isFinite(mark)) {
       paintHidden(result, false);
       paint(result, 'Cours IBKR en attente');

@@ -148,8 +148,8 @@ export interface ChartPosition {
   openNet?: number;
   closing?: boolean;
   canClose: boolean;
-  /** The close control reaches so many linked accounts. */
-  group?: { accounts: number; busy: boolean };
+  /** The close control reaches so many linked accounts; the position and its result are those of `shown` alone. */
+  group?: { accounts: number; busy: boolean; shown: string };
 }
 
 /** What the menu offers at a price. */

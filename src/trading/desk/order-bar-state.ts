@@ -60,7 +60,8 @@ export function androidOrderState(readings: OrderBarReadings): OrderBarState {
     message,
     tone,
     mode: connected ? `VevozudU${group ? ` · ${group.accounts} comptes` : ''}` : 'Hors connexion',
-    canSend: Boolean(view?.canSend && !group?.busy),
+    // On any account of a group the order may be an exit.
+    canSend: group ? !group.busy : Boolean(view?.canSend),
     price,
     bid: bestPrice(market, 'bid', now),
     ask: bestPrice(market, 'ask', now),

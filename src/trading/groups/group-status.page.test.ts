@@ -33,7 +33,8 @@ test.each([
 ])('a replay %s', (_, before, label, left) => {
   const status = openStatus();
   status.sync();
-  expect($('ibkr-chart-accounts')!.textContent).toBe('2 comptes');
+  const { textContent, title } = $('ibkr-chart-accounts')!;
+  expect([textContent, title]).toEqual(['2 comptes · direct', 'Un clic envoie sans confirmation à : 1, 2']);
   before();
   isReplay = true;
   status.sync();

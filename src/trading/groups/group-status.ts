@@ -2,7 +2,8 @@ import { $ } from '../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import { type Message, paintMessage, resultMessage } from '../desk/message-line';
 import { showRiskOrderBlock } from '../desk/order-block';
-import { isBroken, suspendedText } from './linked-group';
+import { paintGroupNote } from './group-note';
+import { isBroken, memberNames, suspendedText } from './linked-group';
 import type { GroupContext, GroupResult, LinkedGroup } from './types';
 
 /** The group's button and status line, and the end of a group that can't go on. */
@@ -17,13 +18,10 @@ export function createGroupStatus(context: Omit<GroupContext, 'progress'>, chang
     changed();
   }
 
-  /** Beside every pair of buttons that sends to the group without a question. */
-  function showSize(size: number): void {
+  function paintNotes(names: readonly string[]): void {
     for (const id of ['dom-zirivez-accounts', 'ibkr-chart-accounts', 'android-order-accounts']) {
       const note = $(id);
-      if (!note) continue;
-      paintText(note, size ? `${size} comptes` : '');
-      paintHidden(note, !size);
+      if (note) paintGroupNote(note, names);
     }
   }
 
@@ -63,7 +61,7 @@ export function createGroupStatus(context: Omit<GroupContext, 'progress'>, chang
       }
       const group = state.current();
       const suspended = group && !state.armed();
-      showSize(replay ? 0 : (group?.keys.length ?? 0));
+      paintNotes(replay ? [] : memberNames(context));
       paintHidden(button, replay || !(accounts.length || group));
       paintText(
         button,

@@ -73,8 +73,9 @@ export function createGroupVenue(context: GroupContext, services: GroupVenueServ
     lossLevels: (moment, preview) => own()?.lossLevels?.(moment, preview) ?? [],
     route(order, still) {
       const objection = context.brokers.map(broker => broker.chartObjection?.()).find(Boolean);
-      if (objection) services.refuse(objection);
-      else void groups.placeGroupedOrder(order, still);
+      // A Market order may take an account out, whatever was prepared for an entry.
+      if (objection && order.type !== 'market') services.refuse(objection);
+      else void groups.placeGroupedOrder({ ...order, objection }, still);
     },
     levels() {
       const rows = groupChartAccounts(context);
@@ -86,10 +87,17 @@ export function createGroupVenue(context: GroupContext, services: GroupVenueServ
         ...rows.flatMap(positionLine),
       ];
     },
-    position: last => ({
-      ...(own()?.position(last) ?? { source: 'zirivez', quantity: 0, usd: true, canClose: true }),
-      group: { accounts: context.state.current()?.keys.length ?? 0, busy: context.operations.exiting() },
-    }),
+    position(last) {
+      const { keys = [], leader } = context.state.current() ?? {};
+      return {
+        ...(own()?.position(last) ?? { source: 'zirivez', quantity: 0, usd: true, canClose: true }),
+        group: {
+          accounts: keys.length,
+          busy: context.operations.exiting(),
+          shown: context.chartAccount() === leader ? 'compte leader' : 'compte du graphique',
+        },
+      };
+    },
     close: () => void services.closing.run(() => groups.manageChartGroup('flatten')),
   };
 }

@@ -3,13 +3,16 @@ import type { LiveMarketState } from '../../feeds/types';
 import { messageOf } from '../../shell/net/failures';
 import { type AccountKey, type Broker, brokerOf } from '../accounts/account-key';
 import { type ActionResult, refused, unknown, unsent } from '../action-result';
+import { type CheckTime, startCheckTime, tooSlow } from '../check-time';
 import { bestPrice } from '../desk/best-price';
 import { maxAge } from '../freshness';
 import { validLinkedOrderId } from './grouped-links';
 import { brokersOf, groupedReadiness, reconnected, suspendedText } from './linked-group';
+import { sendMarketExits, withHolding } from './market-exits';
 import { scaledGroupQuantity } from './ratios';
-import { reportAccounts } from './report';
+import { gatherAnswers, reportAccounts } from './report';
 import type {
+  GroupAnswer,
   GroupBroker,
   GroupContext,
   GroupLeg,
@@ -25,7 +28,7 @@ const selectionChanged = 'La sélection des comptes a changé.';
 const checkGroup = 'Vérifie les comptes du groupe.';
 /** How long an account's checks hold while the trader answers questions about the others. */
 const checksHold = 10_000;
-const mostRechecks = 3;
+const names: Record<Broker, string> = { zirivez: 'VevozudU', ibkr: 'IBKR', rithmic: 'Rithmic' };
 
 /** A join becomes a limit at one price for all accounts. */
 function atBestPrice(order: GroupOrder, market: LiveMarketState | undefined): GroupOrder | undefined {
@@ -52,78 +55,109 @@ function orderError(order: GroupOrder, market: LiveMarketState): string | undefi
 const linesOf = ({ broker }: GroupBroker, lines: GroupLine[]) =>
   lines.filter(({ key }) => brokerOf(key) === broker);
 
-/** Checks one broker after the other and stops at the first refusal. Nothing leaves. */
-async function prepareLegs(
-  brokers: GroupBroker[],
-  lines: GroupLine[],
-  order: GroupOrder,
-  active: () => boolean,
-): Promise<GroupLeg[] | ActionResult> {
-  const legs: GroupLeg[] = [];
-  for (const broker of preparationOrder.flatMap(name => brokers.filter(({ broker }) => broker === name))) {
-    if (!active()) return unsent(selectionChanged);
-    const prepared = await broker.prepareGroup(linesOf(broker, lines), order, active);
-    if (!Array.isArray(prepared)) return prepared;
-    legs.push(...prepared);
-  }
-  for (let round = 0; legs.some(({ checkedAt }) => Date.now() - checkedAt > checksHold); round++) {
-    if (!active()) return unsent(selectionChanged);
-    if (round === mostRechecks)
-      return refused('Les comptes répondent trop lentement. Aucun ordre n’a été envoyé.');
-    const refusal = (await Promise.all(legs.map(leg => leg.recheck()))).find(Boolean);
-    if (refusal) return refusal;
-  }
-  return active() ? legs : unsent(selectionChanged);
+/** An entry on its way through the checks. */
+interface Preparation {
+  brokers: GroupBroker[];
+  lines: GroupLine[];
+  order: GroupOrder;
+  active(): boolean;
+  time: CheckTime;
 }
 
-async function sendLegs(legs: GroupLeg[]) {
-  const settled = await Promise.allSettled(legs.map(async leg => leg.send()));
+/** Checks one broker after the other and stops at the first refusal, or once it takes too long. Nothing leaves. */
+async function prepareLegs({
+  brokers,
+  lines,
+  order,
+  active,
+  time,
+}: Preparation): Promise<GroupLeg[] | ActionResult> {
+  let asked = '';
+  async function check(): Promise<GroupLeg[] | ActionResult> {
+    const legs: GroupLeg[] = [];
+    for (const broker of preparationOrder.flatMap(name => brokers.filter(({ broker }) => broker === name))) {
+      if (!active()) return unsent(selectionChanged);
+      asked = names[broker.broker];
+      const prepared = await broker.prepareGroup(linesOf(broker, lines), order, active, time);
+      if (!Array.isArray(prepared)) return prepared;
+      legs.push(...prepared);
+    }
+    while (legs.some(({ checkedAt }) => Date.now() - checkedAt > checksHold)) {
+      if (!active()) return unsent(selectionChanged);
+      asked = 'Un compte';
+      const refusal = (await Promise.all(legs.map(leg => leg.recheck()))).find(Boolean);
+      if (refusal) return refusal;
+    }
+    return active() ? legs : unsent(selectionChanged);
+  }
+  const ended = new AbortController();
+  const checking = check().catch(error => refused(messageOf(error)));
+  try {
+    const checked = await Promise.race([checking, time.over(ended.signal)]);
+    return time.isOver() || !checked ? refused(tooSlow(asked), { technical: true }) : checked;
+  } finally {
+    ended.abort();
+  }
+}
+
+/** Sends all at once. */
+async function sendLegs(context: GroupContext, legs: GroupLeg[]) {
+  const sendings = legs.map(({ label, quantity, send }) => ({
+    label: `${label} · ${quantity} ct`,
+    answer: send().catch(() => unknown('résultat incertain')),
+  }));
+  const answers = await gatherAnswers(sendings, context.progress);
   const orders = new Map<AccountKey, number | string>();
-  const answers = legs.map(({ key, label, quantity }, index) => {
-    const answer = settled[index];
-    const result = answer.status === 'fulfilled' ? answer.value : unknown('résultat incertain');
-    if (result.outcome === 'accepted' && validLinkedOrderId(key, result.orderId))
-      orders.set(key, result.orderId);
-    return { label: `${label} · ${quantity} ct`, result };
-  });
+  for (const [index, { key }] of legs.entries()) {
+    const { outcome, orderId } = answers[index].result;
+    if (outcome === 'accepted' && validLinkedOrderId(key, orderId)) orders.set(key, orderId);
+  }
   return { orders, result: reportAccounts(answers) };
 }
 
 /** Says yes for as long as the entry would go where the trader saw it go. */
-function sameSelection(context: GroupContext, group: LinkedGroup): () => boolean {
+function sameSelection(context: GroupContext, group: LinkedGroup): (keys: readonly AccountKey[]) => boolean {
   const market = context.market();
   const chartAccount = context.chartAccount();
-  return () =>
+  return keys =>
     !context.isReplay() &&
     context.market() === market &&
     context.state.armed() === group &&
     context.chartAccount() === chartAccount &&
-    !brokersOf(group.keys, context.brokers).some(broker => reconnected(group, broker)) &&
-    !groupedReadiness(group.keys, context.accounts(), market?.contract, context.brokers);
+    !brokersOf(keys, context.brokers).some(broker => reconnected(group, broker)) &&
+    !groupedReadiness(keys, context.accounts(), market?.contract, context.brokers);
 }
 
-/** Places one entry on every account of the group: all are checked first, then all leave at once. */
-export async function placeGroupedOrder(
+/** An entry as it was asked for. */
+interface Entry {
+  group: LinkedGroup;
+  /** The accounts on which it is one. */
+  keys: readonly AccountKey[];
+  wish: GroupOrder;
+  active(): boolean;
+  time: CheckTime;
+}
+
+/** Enters on some accounts of the group: all are checked first, then all leave at once. */
+async function enter(
   context: GroupContext,
-  wish: GroupOrder,
-  wanted: () => boolean,
+  { group, keys, wish, active, time }: Entry,
 ): Promise<GroupResult> {
-  const group = context.state.armed();
-  if (!group) return refused(context.state.current() ? suspendedText : checkGroup);
+  if (context.state.armed() !== group) return refused(suspendedText);
   const market = context.market();
   const order = atBestPrice(wish, market);
   if (!order) return refused('Attends un meilleur prix acheteur ou vendeur récent pour l’ordre groupé.');
+  if (order.objection) return refused(order.objection);
   if (!entryTypes.includes(order.type) || order.requireOco || context.visualBracket())
     return refused('Le groupe accepte les entrées sans bracket graphique.');
 
-  const accounts = context.accounts().filter(({ key }) => group.keys.includes(key));
-  const brokers = brokersOf(group.keys, context.brokers);
-  const unready = groupedReadiness(group.keys, accounts, market?.contract, brokers);
+  const accounts = context.accounts().filter(({ key }) => keys.includes(key));
+  const brokers = brokersOf(keys, context.brokers);
+  const unready = groupedReadiness(keys, accounts, market?.contract, brokers);
   if (unready || !market?.contract) return refused(unready);
   if (brokers.some(broker => reconnected(group, broker)))
     return refused(`${checkGroup} La session a été renouvelée : réactive le groupe dans Multi-comptes.`);
-  const isSame = sameSelection(context, group);
-  if (accounts.length < 2 || !wanted() || !isSame()) return refused(checkGroup);
+  if (!active()) return refused(checkGroup);
   const invalid = orderError(order, market);
   if (invalid) return refused(invalid);
 
@@ -140,13 +174,52 @@ export async function placeGroupedOrder(
   if (objection) return refused(objection);
 
   const { id, name } = market.contract;
-  return context.operations.entry(async stands => {
-    context.progress('Vérification des comptes et de leurs règles de risque…');
-    const active = () => stands() && wanted() && isSame();
-    const legs = await prepareLegs(brokers, lines, order, active).catch(error => refused(messageOf(error)));
-    if (!Array.isArray(legs)) return legs;
-    const { orders, result } = await sendLegs(legs);
-    context.links.remember({ contract: id, symbol: name, mode: group.connections.ibkr, orders });
-    return result;
+  context.progress('Vérification des comptes et de leurs règles de risque…');
+  const legs = await prepareLegs({ brokers, lines, order, active, time });
+  if (!Array.isArray(legs)) return legs;
+  const { orders, result } = await sendLegs(context, legs);
+  context.links.remember({ contract: id, symbol: name, mode: group.connections.ibkr, orders });
+  return result;
+}
+
+/** What a refused entry is for each of its accounts: with one of them, all stay where they are. */
+function refusedOn(context: GroupContext, keys: readonly AccountKey[], refusal: ActionResult): GroupAnswer[] {
+  return keys.map(key => {
+    const label = context.accounts().find(account => account.key === key)?.label ?? key;
+    const reason = refusal.text.startsWith(`${label} · `)
+      ? refusal.text.slice(label.length + 3)
+      : refusal.text;
+    return { label, result: withHolding(context, { key }, { ...refusal, text: `Pas d’entrée · ${reason}` }) };
   });
+}
+
+/**
+ * Places one order on every account of the group. An account whose position it only makes smaller sends its share at
+ * once; for the others it is an entry.
+ */
+export async function placeGroupedOrder(
+  context: GroupContext,
+  wish: GroupOrder,
+  wanted: () => boolean,
+): Promise<GroupResult> {
+  const group = context.state.current();
+  if (!group || context.isReplay() || !wanted()) return refused(checkGroup);
+  const click = {};
+  const time = startCheckTime();
+  const isSame = sameSelection(context, group);
+  const mayExit = wish.type === 'market' && !context.market()?.contract?.microRoot;
+  const exits = mayExit ? sendMarketExits(context, group, wish, click) : undefined;
+  let entry: GroupResult | undefined;
+  const entering = context.operations.entry(async stands => {
+    const keys = exits ? await exits.others : group.keys;
+    const active = () => stands() && wanted() && isSame(keys) && !time.isOver();
+    if (keys.length) entry = await enter(context, { group, keys, wish, active, time });
+    return entry ?? unsent(selectionChanged);
+  }, click);
+  const others = await exits?.others;
+  const out = exits && (await gatherAnswers(exits.sendings, context.progress));
+  if (!out?.length || !others) return entering;
+  if (others.length && !entry) context.progress(reportAccounts(out).text);
+  const result = others.length ? await entering : undefined;
+  return reportAccounts([...out, ...(result ? (entry?.answers ?? refusedOn(context, others, result)) : [])]);
 }

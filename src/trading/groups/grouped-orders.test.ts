@@ -3,6 +3,7 @@ import type { LiveMarketState } from '../../feeds/types';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import type { Broker } from '../accounts/account-key';
 import { type ActionResult, accepted, refused, unknown } from '../action-result';
+import type { CheckTime } from '../check-time';
 import { placeGroupedOrder } from './grouped-entry';
 import { createGroupedLinks } from './grouped-links';
 import { manageChartGroup } from './grouped-management';
@@ -18,7 +19,7 @@ function world() {
   const log: string[] = [];
   const connections: Partial<Record<Broker, string>> = { zirivez: 'token', ibkr: 'paper' };
   const hooks = {
-    prepare: async (_key: string): Promise<ActionResult | undefined> => undefined,
+    prepare: async (_key: string, _aside: CheckTime['aside']): Promise<ActionResult | undefined> => undefined,
     recheck: (_key: string): ActionResult | undefined => undefined,
     send: (key: string) => accepted('reçu', { orderId: key.length }),
   };
@@ -27,12 +28,13 @@ function world() {
     endsWithConnection: name === 'ibkr',
     connection: () => connections[name],
     accounts: () => keys.map(key => ({ key, label: `Compte ${key}`, available: true })),
-    async prepareGroup(lines, order) {
+    exit: async () => undefined,
+    async prepareGroup(lines, order, _, time) {
       const legs: GroupLeg[] = [];
       for (const line of lines) {
         const checkedAt = Date.now();
         log.push(`check ${line.key}`);
-        const refusal = await hooks.prepare(line.key);
+        const refusal = await hooks.prepare(line.key, time.aside);
         if (refusal) return refusal;
         const leg: GroupLeg = {
           ...line,
@@ -152,7 +154,7 @@ test.each([
 test('checks that aged behind a question are made again before anything leaves', async () => {
   vi.useFakeTimers();
   const { place, hooks, sent } = world();
-  hooks.prepare = async key => void (key === '22' && vi.advanceTimersByTime(60_000));
+  hooks.prepare = (key, aside) => aside(async () => void (key === '22' && vi.advanceTimersByTime(60_000)));
   hooks.recheck = key => (key === '1' ? refused('Plafond atteint') : undefined);
   expect((await place()).text).toBe('Plafond atteint');
   expect(sent()).toEqual([]);

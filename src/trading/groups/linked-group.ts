@@ -1,6 +1,6 @@
 import type { Contract } from '../../feeds/types';
 import { type AccountKey, brokerOf } from '../accounts/account-key';
-import type { GroupBroker, GroupedAccount, LinkedGroup } from './types';
+import type { GroupBroker, GroupContext, GroupedAccount, LinkedGroup } from './types';
 
 /** Why a group that ended by itself sends no entry. */
 export const suspendedText =
@@ -34,6 +34,12 @@ export function createGroupState() {
 
 /** The group of a window. */
 export type GroupState = ReturnType<typeof createGroupState>;
+
+/** The names of the group's accounts. */
+export const memberNames = ({ state, accounts }: Pick<GroupContext, 'state' | 'accounts'>): string[] => {
+  const listed = accounts();
+  return (state.current()?.keys ?? []).map(key => listed.find(account => account.key === key)?.label ?? key);
+};
 
 /** The brokers that hold one of these accounts. */
 export function brokersOf(keys: readonly AccountKey[], brokers: readonly GroupBroker[]): GroupBroker[] {

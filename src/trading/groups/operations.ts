@@ -1,5 +1,6 @@
 import { messageOf } from '../../shell/net/failures';
 import { after } from '../../shell/worker-clock';
+import type { AccountKey } from '../accounts/account-key';
 import { type ActionResult, refused, unknown } from '../action-result';
 
 /** An operation that asks `wanted` before anything leaves. */
@@ -8,7 +9,14 @@ export type Operation = (wanted: () => boolean) => Promise<ActionResult>;
 /** What an operation is to the others of its page. A reduction is a Market order that takes from a position. */
 export type OperationKind = 'entry' | 'cancel' | 'reduction' | 'exit';
 
-interface Running {
+/** What of a click an operation does. The parts of one click let each other be. */
+export interface ClickPart {
+  click: object;
+  /** Reductions of two accounts let each other be, too. */
+  account: AccountKey;
+}
+
+interface Running extends Partial<ClickPart> {
   kind: OperationKind;
   withdrawn: boolean;
   /** It takes too long to keep an exit or a reduction waiting. */
@@ -36,8 +44,8 @@ export function createOperations(changed: () => void) {
   const isWanted = ({ kind, withdrawn, isSlow }: Running) =>
     !withdrawn && !(kind === 'cancel' && isSlow && isReducing());
 
-  async function run(kind: OperationKind, work: Operation): Promise<ActionResult> {
-    const mine = { kind, withdrawn: false, isSlow: false };
+  async function run(kind: OperationKind, work: Operation, part?: Partial<ClickPart>): Promise<ActionResult> {
+    const mine = { ...part, kind, withdrawn: false, isSlow: false };
     all.add(mine);
     changed();
     const stop = after(longestHold, () => {
@@ -65,20 +73,23 @@ export function createOperations(changed: () => void) {
     busy,
     /** An exit is under way that keeps the next one back. */
     exiting,
-    async entry(work: Operation): Promise<ActionResult> {
-      if (busy()) return refused('Une opération est en cours. Cet ordre n’a pas été envoyé.');
-      return run('entry', work);
+    async entry(work: Operation, click: object = {}): Promise<ActionResult> {
+      if ([...all].some(one => one.click !== click))
+        return refused('Une opération est en cours. Cet ordre n’a pas été envoyé.');
+      return run('entry', work, { click });
     },
     async cancel(work: Operation): Promise<ActionResult> {
       if ([...all].some(({ kind }) => kind !== 'entry')) return stillRunning;
       withdraw('entry');
       return run('cancel', work);
     },
-    async reduction(work: Operation): Promise<ActionResult> {
+    async reduction(work: Operation, part?: ClickPart): Promise<ActionResult> {
+      const concerns = ({ kind, account }: Running) =>
+        kind === 'reduction' && (!part || !account || account === part.account);
       // However slow the first is: a second click would take off twice as much.
-      if (exiting() || isReducing()) return stillRunning;
-      withdraw('entry');
-      return run('reduction', work);
+      if (exiting() || [...all].some(concerns)) return stillRunning;
+      for (const one of all) if (one.kind === 'entry' && one.click !== part?.click) one.withdrawn = true;
+      return run('reduction', work, part);
     },
     async exit(work: Operation): Promise<ActionResult> {
       if (exiting()) return stillRunning;

@@ -1,4 +1,9 @@
+import { after } from '../../shell/worker-clock';
+import { type ActionResult, unknown } from '../action-result';
 import type { GroupAnswer, GroupResult } from './types';
+
+/** After so many ms the trader hears of the answers that there are. */
+const answerPatience = 4000;
 
 /**
  * One result that names every account's outcome. It is read in the status line and opens no dialog; a short line shows
@@ -12,10 +17,28 @@ export function reportAccounts(answers: readonly GroupAnswer[]): GroupResult {
     outcome,
     text: answers
       .toSorted((a, b) => isAccepted(a) - isAccepted(b))
-      .map(({ label, result }) => `${label} · ${result.text}`)
+      // Beside the names there is no room for how long it took.
+      .map(({ label, result: { text, timing = '' } }) => `${label} · ${text.replace(timing, '')}`)
       .join(' | '),
     partial: count('accepted') < answers.length,
     disarm: answers.some(({ result }) => result.disarm),
     reviewed: true,
+    answers,
   };
+}
+
+/** Waits for every account's answer. One that stays away keeps nobody from hearing of the others. */
+export async function gatherAnswers(
+  sendings: readonly { label: string; answer: Promise<ActionResult> }[],
+  progress: (text: string) => void,
+): Promise<GroupAnswer[]> {
+  const answers = sendings.map(({ label }) => ({ label, result: unknown('Pas encore de réponse') }));
+  const cancel = after(answerPatience, () => progress(reportAccounts(answers).text));
+  await Promise.all(
+    sendings.map(async ({ answer }, index) => {
+      answers[index].result = await answer;
+    }),
+  );
+  cancel();
+  return answers;
 }

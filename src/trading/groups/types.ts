@@ -2,6 +2,7 @@ import type { Contract, LiveMarketState } from '../../feeds/types';
 import type { AccountKey, Broker } from '../accounts/account-key';
 import type { ActionResult } from '../action-result';
 import type { OrderLevel } from '../chart-orders/types';
+import type { CheckTime } from '../check-time';
 import type { Side } from '../sides';
 import type { GroupedLinks } from './grouped-links';
 import type { GroupState } from './linked-group';
@@ -36,6 +37,8 @@ export interface GroupOrder {
   /** Always the trigger price of a trailing stop; a broker that wants a distance converts it. */
   trail?: number;
   requireOco?: boolean;
+  /** Why nothing of it may open a position, as with a TP/SL that is prepared for the chart's account. */
+  objection?: string;
 }
 
 /** One account's share of a grouped entry. */
@@ -85,6 +88,8 @@ export interface GroupAnswer {
 
 /** The result of an operation of the group. */
 export interface GroupResult extends ActionResult {
+  /** What each account has answered; absent when the whole operation was refused. */
+  answers?: readonly GroupAnswer[];
   /** Not every account has accepted. */
   partial?: boolean;
 }
@@ -111,11 +116,17 @@ export interface GroupBroker {
   chartObjection?(): string | undefined;
   /** Why this entry can't go to these accounts, before anything is read. */
   objection?(lines: GroupLine[], order: GroupOrder): string | undefined;
+  /**
+   * What sends an account's share of a Market order by the road of a single account's exit; nothing when the share does
+   * anything but take contracts off the position. Where none is seen it reads, for as long as an exit would.
+   */
+  exit(line: GroupLine, order: GroupOrder): Promise<(() => Promise<ActionResult>) | undefined>;
   /** Checks every line and sends nothing. A refusal names its account. */
   prepareGroup(
     lines: GroupLine[],
     order: GroupOrder,
     active: () => boolean,
+    time: CheckTime,
   ): Promise<GroupLeg[] | ActionResult>;
   manage(task: GroupTask): Promise<GroupAnswer[]>;
   /** Absent while the account's orders and position in the shown contract aren't known. */

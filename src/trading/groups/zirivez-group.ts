@@ -6,7 +6,7 @@ import type { ZirivezAccount } from '../types';
 import { accountName, accountRights, signedSize } from '../zirivez/records';
 import type { Refusal, ZirivezController } from '../zirivez/types';
 import { cancelLinkedOrder } from './linked-cancel';
-import type { GroupBroker, GroupLeg, GroupTask } from './types';
+import type { GroupBroker, GroupLeg, GroupLine, GroupTask } from './types';
 
 /** What the VevozudU accounts of a group need of the panel. */
 export interface ZirivezGroupServices {
@@ -61,20 +61,18 @@ export function zirivezGroupBroker(services: ZirivezGroupServices): GroupBroker 
       lines.some(({ key }) => services.wantsBracket(Number(key)))
         ? 'Désactive le bracket local ou configuré dans le DOM VevozudU pour envoyer cette entrée groupée.'
         : undefined,
-    async prepareGroup(lines, order, active) {
-      const legs: GroupLeg[] = [];
-      for (const { key, label, quantity } of lines) {
-        if (!active()) return unsent('La sélection des comptes a changé.');
+    exit: async ({ key, quantity }, { type, side }) => synced(key).groupedExit({ type, side, quantity }),
+    async prepareGroup(lines, order, active, time) {
+      async function prepare({ key, label, quantity }: GroupLine): Promise<GroupLeg | ActionResult> {
         if (!(await riskReady(Number(key))))
           return refused(`${label} · Réglages de risque en cours de synchronisation.`);
-        const checkedAt = Date.now();
-        const entry = await synced(key).prepareGrouped({ ...order, quantity, levels: [] }, active);
+        const entry = await synced(key).prepareGrouped({ ...order, quantity, levels: [] }, active, time);
         if (entry.error !== undefined) return named(label, entry);
         const leg: GroupLeg = {
           key,
           label,
           quantity,
-          checkedAt,
+          checkedAt: Date.now(),
           async recheck() {
             leg.checkedAt = Date.now();
             const refusal = await entry.recheck();
@@ -82,7 +80,15 @@ export function zirivezGroupBroker(services: ZirivezGroupServices): GroupBroker 
           },
           send: entry.send,
         };
-        legs.push(leg);
+        return leg;
+      }
+      // The accounts are read side by side. The trader reads one question after the other.
+      const legs: GroupLeg[] = [];
+      for (const leg of await Promise.all(lines.map(prepare))) {
+        const refusal = 'outcome' in leg ? leg : await leg.recheck();
+        if (refusal) return refusal;
+        if (!active()) return unsent('La sélection des comptes a changé.');
+        legs.push(leg as GroupLeg);
       }
       return legs;
     },

@@ -302,6 +302,8 @@ export type ReviewBias = (request: BiasReview, options?: ReviewOptions) => Promi
 /** The warning that the trader has accepted for an entry, kept over its slices. */
 export interface BiasApproval {
   signature?: string;
+  /** Runs the question: the time that the trader takes for it is no time of the order's checks. */
+  aside?<Answer>(ask: () => Promise<Answer>): Promise<Answer>;
 }
 
 /** Contracts of an order that share one take-profit and one stop. */

@@ -25,7 +25,7 @@ import { enforceDuration, watchedAccount } from './management/enforcement';
 import { manageGrouped } from './management/grouped';
 import { closeStrategyPosition, sendManagement } from './management/send';
 import { prepare } from './orders/draft';
-import { prepareGrouped } from './orders/grouped-entry';
+import { groupedExit, prepareGrouped } from './orders/grouped-entry';
 import { withdraw } from './orders/lane';
 import { place } from './orders/place';
 import { awaitsSearch, searchSentOrders } from './orders/search-sent';
@@ -194,7 +194,8 @@ export function setupZirivezTrading(
       draft.kind === 'entry' ? place(core, draft, active) : sendManagement(core, draft),
     closeStrategyPosition: (draft, active) => closeStrategyPosition(core, draft, active),
     moveToBreakEven: ({ position }, offset) => moveToBreakEven(core, position, offset),
-    prepareGrouped: (order, active) => prepareGrouped(core, order, active),
+    groupedExit: order => groupedExit(core, order),
+    prepareGrouped: (order, active, time) => prepareGrouped(core, order, active, time),
     manageGrouped: (active, action) => manageGrouped(core, active, action),
     prepareLocalTarget: (tag, price, expected, options) =>
       prepareLocalTarget(core, tag, price, expected, options),

@@ -1,6 +1,7 @@
 import type { Contract } from '../../feeds/types';
 import type { Departure } from '../accounts/types';
 import type { ActionResult } from '../action-result';
+import type { CheckTime } from '../check-time';
 import type { StayingWarning } from '../dangers/dangers';
 import type { RiskState, WatchedAccount } from '../risk/types';
 import type { Side } from '../sides';
@@ -250,7 +251,10 @@ export type BreakEvenPlan =
 /** One account's order of a group, checked and not yet sent. */
 export interface GroupedEntry {
   error?: undefined;
-  /** Repeats the checks when they are older than 10 s, without asking again. Call it on all before any sends. */
+  /**
+   * Ends the checks with the trader's answer to a warning, or repeats them when they are older than 10 s. Call it on all
+   * before any sends.
+   */
   recheck(): Promise<Refusal | undefined>;
   send(): Promise<ActionResult>;
 }
@@ -315,8 +319,14 @@ export interface ZirivezController {
   send(draft: ZirivezDraft, active?: Active): Promise<ActionResult>;
   closeStrategyPosition(draft: CloseDraft | Refusal, active: Active): Promise<ActionResult>;
   moveToBreakEven(seen: { position: ZirivezPosition }, offset: number): Promise<ActionResult>;
-  /** Runs all checks and the bias review for this account's order of a group. */
-  prepareGrouped(order: ZirivezOrderRequest, active: Active): Promise<GroupedEntry | Refusal>;
+  /** What sends this account's share of a group's Market order as an exit; nothing when it is none. */
+  groupedExit(order: ZirivezOrderRequest): Promise<(() => Promise<ActionResult>) | undefined>;
+  /** Begins all checks of this account's order of a group. */
+  prepareGrouped(
+    order: ZirivezOrderRequest,
+    active: Active,
+    time: CheckTime,
+  ): Promise<GroupedEntry | Refusal>;
   manageGrouped(active: Active, action?: GroupedAction): Promise<ActionResult>;
 
   prepareLocalTarget(

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { ibkrKey } from '../../../trading/accounts/account-key';
+import { startCheckTime } from '../../../trading/check-time';
 import type { GroupLeg } from '../../../trading/groups/types';
 import { askingFilter } from '../../../trading/zirivez/trading.fixture';
 import { always, follower, leader, openIbkr } from '../ibkr.fixture';
@@ -149,7 +150,16 @@ test('a group is checked whole before any order leaves, and then all leave in on
   const { core, instrument, settled, setRisk, relay } = await openIbkr();
   const lines = [leader, follower].map(id => ({ key: ibkrKey(id), label: id, available: true, quantity: 2 }));
   const prepare = () =>
-    settled(prepareGroup(core, lines, instrument, { side: 'BUY', type: 'MKT', quantity: 1 }, always));
+    settled(
+      prepareGroup(
+        core,
+        lines,
+        instrument,
+        { side: 'BUY', type: 'MKT', quantity: 1 },
+        always,
+        startCheckTime(),
+      ),
+    );
   await setRisk({ contracts: 1 }, follower);
   expect(await prepare()).toMatchObject({ text: expect.stringContaining(`${follower} · Maximum de 1`) });
   await setRisk({ contracts: 2 }, follower);
@@ -164,7 +174,7 @@ test('a pause that begins while the other brokers are checked holds a group’s 
   const { core, instrument, settled, profiles, relay } = await openIbkr();
   const lines = [{ key: ibkrKey(leader), label: leader, available: true, quantity: 1 }];
   const order = { side: 'BUY', type: 'MKT', quantity: 1 } as const;
-  const legs = await settled(prepareGroup(core, lines, instrument, order, always));
+  const legs = await settled(prepareGroup(core, lines, instrument, order, always, startCheckTime()));
   if (!Array.isArray(legs)) throw new Error(legs.text);
   await settled(profiles.lock(ibkrKey(leader), 'pauseUntil', Date.now() + 60_000));
   expect([(await settled(legs[0].send())).text, relay.quantity(leader)]).toEqual([

@@ -1,5 +1,6 @@
 import { ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
+import { type CheckTime, tooSlow } from '../../../trading/check-time';
 import type { GroupAnswer, GroupLeg, GroupLine, GroupTask } from '../../../trading/groups/types';
 import type { BiasApproval } from '../../../trading/risk/types';
 import type { Work } from '../../lane/lanes';
@@ -25,11 +26,12 @@ function groupLeg(
   { key, label, quantity }: GroupLine,
   { instrument, order, group }: { instrument: Instrument; order: PlainOrder; group: string[] },
   active: Active,
+  time: CheckTime,
 ) {
   const account = ibkrAccountId(key);
   const context = instrument.symbol;
   const body = { ...orderBody(account, instrument, { ...order, quantity }), ticket: crypto.randomUUID() };
-  const approval: BiasApproval = {};
+  const approval: BiasApproval = { aside: time.aside };
   let approved: { turn: Turn; decision: Decision } | undefined;
 
   async function step(work: Work, ending = ''): Promise<ActionResult | undefined> {
@@ -48,7 +50,7 @@ function groupLeg(
     return result === passed ? undefined : { ...result, text: `${account} · ${result.text}${ending}` };
   }
 
-  const preview = () =>
+  const previewMargin = () =>
     step(async turn => {
       checkIbkrOrder(core, turn, body, { context, group, preview: true });
       const id = await askPreview(core, body, 'Aperçu TWS incertain.');
@@ -56,6 +58,7 @@ function groupLeg(
       return row?.margin ? passed : refused('L’aperçu TWS est incomplet. L’envoi du groupe est annulé.');
     });
 
+  const preview = () => time.aside(previewMargin);
   if (isMarketExit(core, body)) {
     const leg: GroupLeg = {
       key,
@@ -81,6 +84,7 @@ function groupLeg(
       }, ' · Envoi du groupe annulé.'),
     send: () =>
       runChange(core, account, active, async () => {
+        if (time.isOver()) return refused(tooSlow('IBKR'));
         // An exit of this account since its check has called the order back.
         if (!approved?.turn.active()) return unsent(selectionChanged);
         // The checks of the other accounts have taken time, in which a pause or a lock may have begun.
@@ -102,9 +106,10 @@ export async function prepareGroup(
   instrument: Instrument,
   order: PlainOrder,
   active: Active,
+  time: CheckTime,
 ): Promise<GroupLeg[] | ActionResult> {
   const group = lines.map(({ key }) => ibkrAccountId(key));
-  const shares = lines.map(line => groupLeg(core, line, { instrument, order, group }, active));
+  const shares = lines.map(line => groupLeg(core, line, { instrument, order, group }, active, time));
   for (const step of [...shares.map(({ preview }) => preview), ...shares.map(({ leg }) => leg.recheck)]) {
     const refusal = await step();
     if (refusal) return refusal;

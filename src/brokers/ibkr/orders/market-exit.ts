@@ -96,6 +96,21 @@ export async function sendMarketExit(
   return exitPart(core, account, instrument, order, active);
 }
 
+/** Whether an order is sent as an exit. The position may have come since the last read: then a new one tells. */
+export async function provesExit(
+  core: IbkrCore,
+  account: string,
+  instrument: Instrument,
+  order: PlainOrder,
+): Promise<boolean> {
+  const isExit = () =>
+    isMarketExit(core, { ...order, account, conId: instrument.conId, secType: stockType(instrument) });
+  if (isExit()) return true;
+  const read = core.accounts.syncSnapshot(account, instrument.symbol).catch(() => {});
+  await Promise.race([read, pause(readPatience)]);
+  return isExit();
+}
+
 /** Sends an order of the chart or the ladder: an exit at once, anything else once it is checked. */
 export function placeIbkrOrder(
   core: IbkrCore,

@@ -5,6 +5,7 @@ import { awayText } from '../connection';
 import { rithmicExpiry, rithmicSymbol } from '../rows';
 import { prepareRithmicOrder, rithmicRequest, transmitRithmicOrder } from './entries';
 import { cancelRithmicOrder, manageRithmicAccount, rithmicLineOperations } from './management';
+import { provesExit } from './market-exit';
 import { holding, type TradingConnection } from './state';
 import type { RithmicCore } from './types';
 
@@ -79,11 +80,12 @@ export function createRithmicBroker(
     manage: (action, { key, contract }, active) =>
       manageRithmicAccount(core, key, contract.symbol, action, active),
 
-    async prepareGroup(lines, entry, market, active) {
+    isExit: ({ key, contract }, entry) => provesExit(core, key, rithmicRequest(contract.symbol, entry)),
+    async prepareGroup(lines, entry, market, active, time) {
       const request = rithmicRequest(market.contract?.name ?? '', entry);
       const legs: GroupLeg[] = [];
       for (const line of lines) {
-        const leg = await prepareRithmicOrder(core, line, request, active);
+        const leg = await prepareRithmicOrder(core, line, request, active, time);
         if ('outcome' in leg) return leg;
         legs.push(leg);
       }

@@ -1,5 +1,6 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
+import { type CheckTime, tooSlow } from '../../../trading/check-time';
 import type { GroupLeg, GroupLine } from '../../../trading/groups/types';
 import { requireApproved } from '../../../trading/risk/orders/check-order';
 import { biasCancellation, biasChanged } from '../../../trading/risk/orders/order-block';
@@ -82,13 +83,15 @@ export async function prepareRithmicOrder(
   { key, label, quantity }: GroupLine,
   entry: RithmicOrderRequest,
   wanted: Active,
+  time: CheckTime,
 ): Promise<GroupLeg | ActionResult> {
   const request = { ...entry, quantity };
   const active = onSameRelay(core.state, key, wanted);
-  const approval: BiasApproval = {};
+  const approval: BiasApproval = { aside: time.aside };
   const send: Work = async turn => {
     // Another window may have sent an order since the checks, and had the account's lock until now.
     const snapshot = await inTime(core.state.reread(key));
+    if (time.isOver()) return refused(tooSlow('Rithmic'));
     if (!turn.active()) return unsent(biasChanged);
     if (await core.isClosing(key, request.symbol)) return refused(closingText, { technical: true });
     requireApproved(checkRithmicOrder(core, key, request, snapshot), approval);

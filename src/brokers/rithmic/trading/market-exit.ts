@@ -31,6 +31,17 @@ export const isMarketExit = (
   order: RithmicOrderRequest,
 ) => order.type === 'MARKET' && reduces(state.read(key), order);
 
+/** Whether an order is sent as an exit. The position may have come since the last read: then a new one tells. */
+export async function provesExit(
+  core: Pick<RithmicCore, 'state'>,
+  key: AccountKey,
+  order: RithmicOrderRequest,
+): Promise<boolean> {
+  if (isMarketExit(core, key, order)) return true;
+  await Promise.race([core.state.reread(key), pause(readPatience)]);
+  return isMarketExit(core, key, order);
+}
+
 /**
  * Sends a market order as the exit that it is: no pause and no rule holds it back, and it opens nothing when a stop has
  * just filled. The whole position leaves by a close, a part of it on a read that began after the click.

@@ -19,8 +19,8 @@ export interface LadderServices {
   /** The road of the chart's orders, which knows of groups. */
   route(order: ChartOrder, still?: Active): void;
   manage(action: 'cancel' | 'flat' | 'reverse'): void;
-  /** How many accounts the group has. */
-  groupSize(): number;
+  /** The names of the group's accounts. */
+  linked(): readonly string[];
   redraw(): void;
 }
 
@@ -94,7 +94,10 @@ function placeFuture(desk: RelayDesk, services: LadderServices, scope: RelayScop
 /** Sends an order of the ladder down the road of its instrument. */
 export function placeIbkrDom(desk: RelayDesk, services: LadderServices, order: LadderOrder): void {
   const [context, market] = [desk.context(), services.market()];
+  const { side, type, quantity } = order;
   if (context?.equity && market) prepareStock(desk, context, market, order);
+  // On any account of a group it may be an exit, whatever this one can do.
+  else if (type === 'market' && services.linked().length) services.route({ side, type, quantity });
   else if (!context?.scope || !context.canSend) desk.report(unsent(unsyncedText));
   else if (context.micro) placeMicro(desk, context.scope, order);
   else placeFuture(desk, services, context.scope, order);

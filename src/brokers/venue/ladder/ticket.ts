@@ -3,6 +3,7 @@ import { $ } from '../../../shell/lookup';
 import { paintHidden, paintText } from '../../../shell/paint';
 import { paintMessage } from '../../../trading/desk/message-line';
 import { drawMarketButtons, enable, isQuantity } from '../../../trading/dom/tickets/ticket-parts';
+import { paintGroupNote } from '../../../trading/groups/group-note';
 import { ibkrProtectedAddAdjustment } from '../../ibkr/protection/protected-add';
 import { cancelIbkrDomOrder } from '../cancel-order';
 import { isAttached } from '../order-rules';
@@ -122,13 +123,14 @@ export function createRelayTicket(desk: RelayDesk, services: LadderServices) {
       if (!context) return;
       const equity = Boolean(context.equity);
       const name = services.market()?.contract?.name;
-      const groupSize = equity ? 0 : services.groupSize();
-      paintText(part('position'), accountLine(context, { name, last, groupSize }));
-      paintText(part('accounts'), groupSize ? `${groupSize} comptes` : '');
-      paintHidden(part('accounts'), !groupSize);
+      const linked = equity ? [] : services.linked();
+      paintText(part('position'), accountLine(context, { name, last, groupSize: linked.length }));
+      paintGroupNote(part('accounts'), linked);
       direct.checked = barDirect.checked && !equity;
       enable(direct, !equity && context.id && !barDirect.disabled);
-      drawMarketButtons(part('buy'), part('sell'), quantity.show(equity), () => canPlace(desk, context));
+      drawMarketButtons(part('buy'), part('sell'), quantity.show(equity), () =>
+        linked.length ? !desk.exiting() : canPlace(desk, context),
+      );
       drawActions(context);
       drawOrders(context);
     },

@@ -62,7 +62,9 @@ test.each([
   ['a quiet account', {}, ['buy 1', 'buy 2', 'buy 3', 'sell 1', 'sell 2', 'sell 3']],
 ])('Market orders from a long 2: %s', (_, change, allowed) => {
   const orders = (['buy', 'sell'] as const).flatMap(side => [1, 2, 3].map(size => ({ side, size })));
-  const free = orders.filter(({ side, size }) => maySendMarket({ ...long, ...change }, side, size));
+  const free = orders.filter(({ side, size }) =>
+    maySendMarket({ ...long, ...change }, { side, size, group: undefined }),
+  );
   expect(free.map(({ side, size }) => `${side} ${size}`)).toEqual(allowed);
 });
 

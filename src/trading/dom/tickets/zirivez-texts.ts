@@ -41,12 +41,15 @@ export function openPnl({ position, contract, stale, tradePrice, tradeTime }: Br
   return positionPnl(signedSize(position), position.averagePrice, tradePrice, contract);
 }
 
-/** Whether a Market order may be sent. One that only takes from the position waits for no entry, and follows the exit before it. */
+/**
+ * Whether a Market order may be sent. One that only takes from the position waits for no entry, and follows the exit
+ * before it. On any account of a group it may be such an order.
+ */
 export function maySendMarket(
   { canSend, canClose, position }: BrokerView,
-  side: Side,
-  size: number,
+  { side, size, group }: { side: Side; size: number; group: { busy: boolean } | undefined },
 ): boolean {
+  if (group) return !group.busy;
   const isExit = position && exitSide(position) === toZirivezSide(side) && size <= position.size;
   return canSend || (canClose && isExit === true);
 }

@@ -153,11 +153,12 @@ export function createZirivezTicket(desk: ZirivezLadder, host: TicketHost) {
       const size = quantity.valueAsNumber;
       const canEnter = view.canSend && isQuantity(size);
       markPreset(size);
-      drawMarketButtons(buyMarket, sellMarket, size, side => maySendMarket(view, side, size));
+      const group = desk.group();
+      drawMarketButtons(buyMarket, sellMarket, size, side => maySendMarket(view, { side, size, group }));
       enable(buy, canEnter && type() !== 'join-ask');
       enable(sell, canEnter && type() !== 'join-bid');
       paintHidden(priceField, !priceKeys[type()]);
-      const allowed = ticketActions(view, desk.group(), desk.embedded);
+      const allowed = ticketActions(view, group, desk.embedded);
       for (const [name, button] of actions) enable(button, allowed[name]);
     },
     /** The order that the ticket would place, while it is shown. */

@@ -13,7 +13,8 @@ export async function approveOrder(
 ): Promise<void> {
   const { block, warning } = verdict;
   if (!block && warning && approval.signature === undefined) {
-    if (!(await review(warning))) throw new Error(biasCancellation);
+    const ask = () => review(warning);
+    if (!(await (approval.aside?.(ask) ?? ask()))) throw new Error(biasCancellation);
     approval.signature = warning.signature;
   }
   requireApproved(verdict, approval);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startCheckTime } from '../../check-time';
 import { biasCancellation, biasChanged } from '../../risk/orders/order-block';
 import {
   askingFilter,
@@ -202,24 +203,28 @@ test('a draft doesn’t outlive its account or its session', async () => {
 test('a group’s order is checked again when old, without a second question, and obeys a pause', async () => {
   t.page.linked = [second];
   await t.setRisk({ ...askingFilter, contracts: 2 }, second);
+  const linked = () => t.controllers.controller(second);
+  const time = startCheckTime();
+  const askOthers = () => time.aside(() => pass(11_000));
   async function prepared() {
-    const preparing = t.controllers
-      .controller(second)
-      .prepareGrouped({ type: 'market', side: 'buy', quantity: 1 }, () => true);
+    const order = { type: 'market', side: 'buy', quantity: 1 } as const;
+    const entry = made(await settled(linked().prepareGrouped(order, () => true, time)));
+    const checking = entry.recheck();
     await pass(500);
     t.page.question!.answer(true);
-    return made(await settled(preparing));
+    expect(await settled(checking)).toBeUndefined();
+    return entry;
   }
   const leg = await prepared();
-  await pass(11_000);
+  await askOthers();
   expect((await t.finish(leg.send())).outcome).toBe('accepted');
   expect((await leg.send()).outcome).toBe('refused');
 
   const late = await prepared();
   const paused = await prepared();
   t.broker.place(second);
-  await pass(11_000);
-  expect(await settled(late.recheck())).toMatchObject({ reviewed: true });
+  await askOthers();
+  expect((await settled(late.recheck()))?.error).toContain('Maximum de 2');
   await settled(t.profiles.lock(second, 'pauseUntil', Date.now() + 60_000));
   expect((await settled(paused.send())).text).toBe('Pause de trading active.');
   expect(t.broker.sent).toHaveLength(1);
@@ -288,11 +293,10 @@ test('a group’s opposite Market button is an exit on each account, too', async
   t.page.linked = [second];
   t.broker.place(second, { size: 2 });
   const linked = t.controllers.controller(second);
-  const leg = made(
-    await settled(linked.prepareGrouped({ type: 'market', side: 'sell', quantity: 2 }, () => true)),
-  );
   await settled(t.profiles.lock(second, 'pauseUntil', Date.now() + 60_000));
-  expect(await settled(leg.recheck())).toBeUndefined();
-  expect((await t.finish(leg.send())).outcome).toBe('accepted');
-  expect([t.broker.quantity(second), (await leg.send()).outcome]).toEqual([0, 'refused']);
+  const exit = (quantity: number) => settled(linked.groupedExit({ type: 'market', side: 'sell', quantity }));
+  expect(await exit(3)).toBeUndefined();
+  const send = (await exit(2))!;
+  expect((await t.finish(send())).outcome).toBe('accepted');
+  expect([t.broker.quantity(second), await exit(2)]).toEqual([0, undefined]);
 });

@@ -109,7 +109,7 @@ export const readFor = ({ core, scope, signal }: Turn): Promise<ZirivezInventory
   readOpen(core, scope, signal);
 
 /** For how many ms a close insists on a read, when it has no time of its own. */
-const readPatience = 3500;
+export const readPatience = 3500;
 const shortestRead = 300;
 const retryDelay = 250;
 

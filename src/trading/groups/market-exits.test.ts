@@ -1,0 +1,171 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { LiveMarketState } from '../../feeds/types';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
+import { zirivezKey } from '../accounts/account-key';
+import {
+  askingFilter,
+  first,
+  openTrading,
+  pass,
+  second,
+  settled,
+  type Trading,
+} from '../zirivez/trading.fixture';
+import { placeGroupedOrder } from './grouped-entry';
+import { createGroupedLinks } from './grouped-links';
+import { createGroupState } from './linked-group';
+import { createOperations } from './operations';
+import type { GroupContext, GroupOrder } from './types';
+import { zirivezGroupBroker } from './zirivez-group';
+
+let t: Trading;
+let context: GroupContext;
+/** How much later than others a read of the second account is answered, in ms. */
+const faults = { late: 0 };
+
+/** Two real accounts in a group, the first on the chart. */
+beforeEach(async () => {
+  t = await openTrading();
+  faults.late = 0;
+  const { fetch } = globalThis;
+  globalThis.fetch = async (address, init) => {
+    const isRead = String(address).includes('/searchOpen');
+    if (faults.late && isRead && JSON.parse(String(init?.body)).accountId === second)
+      await new Promise(resolve => setTimeout(resolve, faults.late));
+    return fetch(address, init);
+  };
+  t.page.linked = [second];
+  const broker = zirivezGroupBroker({
+    token: () => t.page.token,
+    accounts: () => t.broker.accounts,
+    contractId: () => t.page.contract.id,
+    controller: t.controllers.controller,
+    profile: t.profiles.profile,
+    wantsBracket: () => false,
+  });
+  const market = { contract: t.page.contract, feedReady: true } as LiveMarketState;
+  const state = createGroupState();
+  context = {
+    state,
+    brokers: [broker],
+    operations: createOperations(() => {}),
+    links: createGroupedLinks(createMemoryArea()),
+    accounts: broker.accounts,
+    chartAccount: () => zirivezKey(first),
+    market: () => market,
+    contracts: () => [],
+    isReplay: () => false,
+    visualBracket: () => false,
+    progress() {},
+  };
+  const keys = [first, second].map(zirivezKey);
+  const ratios = new Map(keys.map(key => [key, 100]));
+  state.arm({ keys, leader: keys[0], ratios, connections: { zirivez: t.page.token } });
+  t.controllers.sync();
+  await pass(500);
+});
+afterEach(() => t.end());
+
+const place = (side: GroupOrder['side'], quantity = 1) =>
+  placeGroupedOrder(context, { side, type: 'market', quantity }, () => true);
+const held = () => [first, second].map(id => t.broker.quantity(id));
+
+test.each<[string, () => unknown]>([
+  ['a pause', () => settled(t.profiles.lock(second, 'pauseUntil', Date.now() + 60_000))],
+  ['a cap', () => t.setRisk({ contracts: 1 }, second)],
+  ['a question', () => t.setRisk({ ...askingFilter, biasHorizon: '5m' }, second)],
+  ['silence', () => Object.assign(faults, { late: 60_000 })],
+  ['a ratio', () => context.state.arm({ ...context.state.current()!, ratios: new Map([['4101', 100]]) })],
+  ['a TP/SL on the chart', () => Object.assign(context, { visualBracket: () => true })],
+  ['a suspended group', () => context.state.suspend()],
+  [
+    'a renewed session',
+    async () => {
+      t.page.token = t.world.tokens.issue('demo');
+      t.controllers.sync();
+      await pass(500);
+    },
+  ],
+])('%s keeps no other account of a group in its position', async (_, hold) => {
+  t.page.bias = { ...t.page.bias, direction: 1 };
+  t.broker.place(first, { size: 2 });
+  await pass(3500);
+  await hold();
+  void place('sell', 2);
+  await pass(500);
+  expect(held()).toEqual([0, 0]);
+});
+
+test('each account says whether it is out, refused or still holds something', async () => {
+  t.broker.place(first, { size: 2 });
+  t.broker.place(second);
+  await pass(3500);
+  await settled(t.profiles.lock(second, 'pauseUntil', Date.now() + 60_000));
+  const { text, partial } = await settled(place('sell', 2));
+  expect(text).toMatch(
+    /^\S+ · PRACTICE-4102 · Pas d’entrée · .+ · Long · 1 ct \| .+4101 · 2 ct · Fermeture acceptée/,
+  );
+  expect([partial, held()]).toEqual([true, [0, 1]]);
+});
+
+test('a position that no read has shown yet leaves as an exit, too', async () => {
+  t.broker.place(first);
+  await pass(3500);
+  await settled(t.profiles.lock(second, 'pauseUntil', Date.now() + 60_000));
+  t.faults.set({ hubs: { silent: true } });
+  t.broker.place(second);
+  expect((await settled(place('sell'))).partial).toBe(false);
+  expect(held()).toEqual([0, 0]);
+});
+
+test('a silent account keeps no other from leaving a second time', async () => {
+  for (const id of [first, second]) t.broker.place(id, { size: 2 });
+  await pass(3500);
+  faults.late = 60_000;
+  void place('sell');
+  await pass(1000);
+  void place('sell');
+  await pass(1000);
+  expect(held()).toEqual([0, 2]);
+});
+
+test.each([
+  [2000, 'accepted', [1, 1]],
+  [6000, 'refused', [0, 0]],
+])('an entry whose reads take %d ms is %s, and nothing leaves later', async (late, outcome, left) => {
+  await t.setRisk({ contracts: 5 }, second);
+  faults.late = late;
+  const answer = place('buy');
+  await pass(5100);
+  const result = await settled(answer);
+  expect(result.outcome).toBe(outcome);
+  if (outcome === 'refused') expect(result.text).toBe('VevozudU répond trop lentement : ordre non envoyé.');
+  await pass(20_000);
+  expect(held()).toEqual(left);
+});
+
+test('the time that the trader takes for a question is none of the checks', async () => {
+  t.page.bias = { ...t.page.bias, direction: -1 };
+  for (const id of [first, second]) await t.setRisk(askingFilter, id);
+  const answer = place('buy');
+  for (const id of [first, second]) {
+    await pass(20_000);
+    expect(t.page.question?.account).toBe(id);
+    t.page.question!.answer(true);
+  }
+  expect((await settled(answer)).outcome).toBe('accepted');
+  expect(held()).toEqual([1, 1]);
+});
+
+test('what has changed on one account behind a question about another stops the entry for both', async () => {
+  t.page.bias = { ...t.page.bias, direction: -1 };
+  await t.setRisk(askingFilter, first);
+  await t.setRisk({ contracts: 1 }, second);
+  const answer = place('buy');
+  await pass(1000);
+  t.broker.place(second);
+  await pass(15_000);
+  t.page.question!.answer(true);
+  expect((await settled(answer)).text).toMatch(/PRACTICE-4102 · Maximum de 1/);
+  expect(held()).toEqual([0, 1]);
+});
