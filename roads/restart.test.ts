@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { started, walk } from './open';
-import { canSend, chooseAccount, sitDown } from './steps';
+import { canSend, chooseAccount, linkedAccount, sitDown } from './steps';
 
 const at = '2026-03-06T09:40';
 
@@ -37,8 +37,16 @@ test('after a reload the account of each broker is back, and a lost stop is name
     await reads('zirivez-warnings', /^$/);
     expect(desk.broker.quantity(4101)).toBe(-1);
 
+    // Its position has no stop, and stays in sight whatever the trader looks at.
+    await chooseAccount(page, 4102);
+    await reads('zirivez-warnings', /4101 · Short 1 MNQH6 SANS STOP/);
+    await chooseAccount(page, 4101);
+    await reads('zirivez-warnings', /^$/);
+
     await press('open-accounts-menu');
     await press('disconnect');
+    await reads('desk-question', /4101 : ta position reste ouverte chez VevozudU \(Short 1 MNQH6\)\./);
+    await page.click('#desk-question [value="yes"]');
     await chosen().toBe('');
     // The end of the session must have reached the storage.
     await expect.poll(() => page.evaluate(() => panel.session.get('zirivezSession'))).toEqual({});
@@ -48,8 +56,49 @@ test('after a reload the account of each broker is back, and a lost stop is name
     await page.fill('#api-key', 'demo');
     await page.click('#connect');
     await reads('status', /^Flux connecté$/);
-    await page.locator('#zirivez-chart-account option[value="4101"]').waitFor({ state: 'attached' });
-    await chosen().toBe('');
+    await chosen().toBe('4101');
+    await page.locator('#replay-dom-dock').waitFor();
+    await reads('replay-position-size', /^Short 1$/);
+  }));
+
+test('a linked account with a position is named once no window watches its limits, until one does again', () =>
+  walk({ at, demoKeys: 'relays', held: true }, async ({ page, desk, reads, reload, press }) => {
+    const [ibkr, rithmic] = ['ibkr:DU4100112', 'rithmic:LucidTrading:LT-50K-7781'];
+    page.on('dialog', dialog => void dialog.accept());
+    desk.broker.hold();
+    await chooseAccount(page, ibkr);
+    await page.evaluate(
+      async keys => {
+        const { profiles } = panel.trading!.risk;
+        for (const key of keys) {
+          await profiles.load(key);
+          const { config } = profiles.profile(key);
+          await profiles.save(key, {
+            ...config,
+            daily: { value: 5000, unit: 'usd' },
+            dailyAction: 'liquidate',
+          });
+        }
+      },
+      [ibkr, rithmic],
+    );
+    await press('ibkr-multi');
+    await linkedAccount(page, rithmic).getByRole('checkbox').check();
+    await page.click('#ibkr-multi-apply');
+    await reads('multi-trading-status', /^Entrées vers 2 comptes/);
+    await page.evaluate(() =>
+      panel.trading!.groups.placeGroupedOrder({ side: 'buy', type: 'market', quantity: 1 }),
+    );
+    await expect.poll(() => desk.relayBrokers.rithmic.quantity('LT-50K-7781')).toBe(1);
+
+    await reload();
+    const unwatched = /LT-50K-7781 · Limites de risque NON surveillées : plus aucune fenêtre/;
+    await reads('zirivez-warnings', unwatched);
+    expect(await page.inputValue('#zirivez-chart-account')).toBe(ibkr);
+    await reads('zirivez-warnings', /^(?!.*DU4100112)/);
+    await page.selectOption('#zirivez-chart-account', rithmic);
+    await page.click('#desk-question [value="yes"]');
+    await reads('zirivez-warnings', /^(?!.*7781)/);
   }));
 
 test('an app that was killed says since when, which account it had and which stop is gone', () =>

@@ -1,7 +1,8 @@
 import type { StorageArea } from '../shell/host';
+import { createPastMoments } from '../shell/past-moments';
 import { createSharedValue } from '../shell/shared-value';
 import { steadyNow } from '../shell/steady-clock';
-import { fieldsOf } from '../shell/values/records';
+import { fieldsOf, isRecord } from '../shell/values/records';
 import type { AccountKey } from './accounts/account-key';
 
 /** A Market order that isn't an exit. */
@@ -17,21 +18,35 @@ interface MarketEntry {
 /** For how many ms an entry may explain what a read shows. */
 const memory = 60_000;
 
+const isEntry = (stored: unknown): stored is MarketEntry =>
+  isRecord(stored) &&
+  typeof stored.account === 'string' &&
+  typeof stored.contract === 'string' &&
+  Number.isFinite(stored.quantity) &&
+  Number.isFinite(stored.at);
+
 /**
  * Tells every window when an order last left for each account: what another window has opened may be there before a read
  * shows it, and that window may have ended.
  */
 export function createSentOrders(area: StorageArea, key: string) {
+  const past = createPastMoments();
   const shared = createSharedValue(
     area,
     key,
-    stored => fieldsOf(stored) as Readonly<Record<AccountKey, number | undefined>>,
+    (stored): Readonly<Record<AccountKey, number | undefined>> =>
+      Object.fromEntries(
+        Object.entries(fieldsOf(stored)).flatMap(([account, at]) =>
+          typeof at === 'number' ? [[account, past(at)]] : [],
+        ),
+      ),
     () => {},
   );
   const entries = createSharedValue(
     area,
     `${key}Entries`,
-    stored => (Array.isArray(stored) ? stored : []) as readonly MarketEntry[],
+    (stored): readonly MarketEntry[] =>
+      (Array.isArray(stored) ? stored.filter(isEntry) : []).map(entry => ({ ...entry, at: past(entry.at) })),
     () => {},
   );
   for (const value of [shared, entries]) void value.load().catch(() => {});

@@ -1,4 +1,5 @@
 import { renderIbkrAccount } from '../../brokers/ibkr/account/box';
+import { holdingsOf, isFuture } from '../../brokers/ibkr/account/holdings';
 import { createIbkrLimits } from '../../brokers/ibkr/account/limits';
 import { ibkrBroker } from '../../brokers/ibkr/broker';
 import { createIbkrCore } from '../../brokers/ibkr/core';
@@ -6,9 +7,11 @@ import { microObjection } from '../../brokers/ibkr/orders/micro';
 import { setupIbkrTicket } from '../../brokers/ibkr/ticket/ticket';
 import { type IbkrExecutions, readExecutions } from '../../brokers/ibkr/transport';
 import type { IbkrCore } from '../../brokers/ibkr/types';
+import { openPositions } from '../../brokers/lane/account-holding';
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { $ } from '../../shell/lookup';
 import { paintHidden } from '../../shell/paint';
+import { steadyNow } from '../../shell/steady-clock';
 import { ibkrAccountId, ibkrKey, isIbkrRisk } from '../../trading/accounts/account-key';
 import { createDepartures } from '../../trading/accounts/departures';
 import { askQuestion } from '../../trading/desk/question';
@@ -97,6 +100,18 @@ export function wireIbkrTrading(panel: Panel): void {
   const stopping = createDepartures(askQuestion);
   stopping.addGuarded(departure => limits.unwatchedBy(departure, linked()));
   dialog.guardStop(stop => stopping.depart('relay', stop));
+  trading.accounts.addHoldings('ibkr', key => {
+    const id = ibkrAccountId(key);
+    if (!accounts.summary().connected || !accounts.summary().accounts.includes(id)) return undefined;
+    const { positions, orders } = holdingsOf(accounts.snapshot(), id);
+    return {
+      name: `IBKR · ${id}`,
+      positions: openPositions(positions.filter(isFuture), orders),
+      hasOrders: orders.some(isFuture),
+      isLimited: limits.isActive(id),
+      readAt: Date.now() - (steadyNow() - accounts.lastRead()),
+    };
+  });
   risk.addBroker(limits.riskBroker);
   desk.addWarnings(core.dangers.warnings);
 

@@ -1,3 +1,4 @@
+import { openPositions } from '../../brokers/lane/account-holding';
 import { rithmicExpiry } from '../../brokers/rithmic/rows';
 import { createTicketRoutes } from '../../brokers/rithmic/ticket/routes';
 import { setupRithmicTicket } from '../../brokers/rithmic/ticket/ticket';
@@ -87,7 +88,8 @@ export function wireRithmicTrading(panel: Panel): void {
     followLost(guarded());
     // The group's dialog tells of every account whether it can join.
     const offered = groups.ticked() ? connection!.accounts().filter(row => row.trading) : [];
-    state.watch([...guarded(), ...offered.map(({ key }) => key), ...dangers.accounts()]);
+    const left = (panel.restart?.followed() ?? []).filter(isRithmic);
+    state.watch([...guarded(), ...offered.map(({ key }) => key), ...dangers.accounts(), ...left]);
     draw();
   }
   panel.ticks.add(1000, 4, 'Rithmic accounts', follow);
@@ -119,6 +121,18 @@ export function wireRithmicTrading(panel: Panel): void {
       core,
       guarded().filter(key => stays[departure]?.includes(key) === false),
     );
+  });
+  accounts.addHoldings('rithmic', key => {
+    const snapshot = state.fresh(key);
+    if (!snapshot?.positionsReady) return undefined;
+    const { positions, orders, asked } = snapshot;
+    return {
+      name: state.account(key)!.label,
+      positions: openPositions(positions, orders),
+      hasOrders: orders.length > 0,
+      isLimited: risk.profiles.live(key, metrics(key)).active,
+      readAt: asked,
+    };
   });
   risk.addBroker({
     kind: 'rithmic',

@@ -2,7 +2,13 @@ import { createAccountChoice, zirivezSource } from '../../trading/accounts/accou
 import { showAccountControls } from '../../trading/accounts/account-controls';
 import { type AccountKey, type Broker, brokerOf, zirivezKey } from '../../trading/accounts/account-key';
 import { createDepartures } from '../../trading/accounts/departures';
-import type { AccountChange, AccountSource, Departure, GuardedReader } from '../../trading/accounts/types';
+import type {
+  AccountChange,
+  AccountHolding,
+  AccountSource,
+  Departure,
+  GuardedReader,
+} from '../../trading/accounts/types';
 import { askQuestion } from '../../trading/desk/question';
 import type { ZirivezAccount } from '../../trading/types';
 import type { Panel } from '../panel';
@@ -26,6 +32,10 @@ export interface Accounts {
   resume(key: AccountKey): void;
   /** The account that went with the VevozudU session is not to come back with the next one. */
   forgetInterrupted(): void;
+  /** Tells what the accounts of a broker hold. */
+  addHoldings(broker: Broker, read: (key: AccountKey) => AccountHolding | undefined): void;
+  /** What an account holds, as last read; nothing while it can't be read. */
+  holding(key: AccountKey): AccountHolding | undefined;
   /** Rebuilds the picker: call it when a broker's list has changed. */
   refreshTradingAccountChoices(): void;
   /** Brings the account picker and its controls in line. */
@@ -42,6 +52,7 @@ export interface Accounts {
 export function wireAccounts(panel: Panel, trading: () => Trading): Accounts {
   const { addGuarded, depart, unwatched } = createDepartures(askQuestion);
   const choice = createAccountChoice(go => depart('account', go));
+  const holdings = new Map<Broker, (key: AccountKey) => AccountHolding | undefined>();
 
   function chartAccount(broker?: Broker): AccountKey | undefined {
     const key = choice.chosen();
@@ -74,6 +85,8 @@ export function wireAccounts(panel: Panel, trading: () => Trading): Accounts {
     remembered: choice.remembered,
     resume: choice.resume,
     forgetInterrupted: choice.forgetInterrupted,
+    addHoldings: (broker, read) => void holdings.set(broker, read),
+    holding: key => holdings.get(brokerOf(key))?.(key),
     refreshTradingAccountChoices() {
       choice.refresh();
       syncTradingAccountControls();

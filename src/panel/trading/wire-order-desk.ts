@@ -202,8 +202,8 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     syncZirivezTrading,
     scheduleZirivezOrderView,
     disconnected() {
-      accounts.forgetInterrupted();
-      panel.restart?.forgetAccount();
+      if (panel.restart) panel.restart.signedOut();
+      else accounts.forgetInterrupted();
       notes.untick();
     },
     addWarnings: read => void warningReaders.push(read),

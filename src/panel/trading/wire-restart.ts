@@ -1,7 +1,7 @@
-import { $ } from '../../shell/lookup';
 import { type AccountKey, brokerOf } from '../../trading/accounts/account-key';
 import { lockedLifeSign } from '../../trading/restart/life-sign';
 import { createLostLines } from '../../trading/restart/lost-lines';
+import { followPositions, judgePosition } from '../../trading/restart/positions';
 import { tabStorage } from '../../trading/restart/tab-storage';
 import { judgeLevel, type Verdict, type Watch } from '../../trading/restart/watches';
 import type { WindowRecord } from '../../trading/restart/window-record';
@@ -14,10 +14,10 @@ import type { Trading } from './trading';
 export interface Restart {
   /** What the window before this one was doing, once that is known. */
   previous: Promise<WindowRecord | undefined>;
-  /** The VevozudU accounts that are read to tell whether a lost level is still needed. */
-  followedAccounts(): number[];
-  /** The trader has signed out: no start takes up a VevozudU account. */
-  forgetAccount(): void;
+  /** The accounts that are read to tell whether what was lost on them still matters. */
+  followed(): AccountKey[];
+  /** The trader has signed out of VevozudU: of its accounts only one that holds a position is taken up again. */
+  signedOut(): void;
 }
 
 declare module '../panel' {
@@ -26,26 +26,8 @@ declare module '../panel' {
   }
 }
 
-/** How long in ms a relay or a sign-in may take to bring the account back. */
-const returnPatience = 10_000;
-
-/** Watches whether the chart's account holds a position. What can't be seen for a while is as it was. */
-function createPositionWatch(panel: Panel, { accounts, zirivez }: Trading): () => Watch[] {
-  let held: { account: string; name?: string } | undefined;
-  return () => {
-    const account = accounts.chartAccount();
-    const seen =
-      account && brokerOf(account) !== 'zirivez'
-        ? panel.relayVenues?.context() && Boolean(panel.relayVenues.context()?.position?.quantity)
-        : zirivez.view()?.accountPositions && zirivez.view()!.accountPositions!.length > 0;
-    const name = $<HTMLSelectElement>('zirivez-chart-account')?.selectedOptions[0]?.text;
-    if (account && seen) held = { account, name };
-    else if ((account && held?.account !== account) || seen === false) held = undefined;
-    if (!held || accounts.remembered() !== held.account) return [];
-    const text = `${held.name} · Une position y était ouverte, et ce compte n’est pas revenu : cette page ne la surveille pas.`;
-    return [{ key: `position ${held.account}`, account: held.account, text }];
-  };
-}
+const unkeptLevel =
+  'Niveau local armé, mais le stockage est plein : après un redémarrage, rien ne dira qu’il ne surveille plus.';
 
 function strategyWatches({ ideas }: Panel): Watch[] {
   const { accountId, label } = ideas?.strategy.armedOn() ?? {};
@@ -82,16 +64,17 @@ export function wireRestart(panel: Panel): void {
   });
   /** What had ended before this window began. */
   let taken = new Set<string>();
-  const positionWatches = createPositionWatch(panel, trading);
+  /** The accounts whose limits act here, as soon as they can be reached. */
+  const watched = () => [...new Set([accounts.remembered() ?? [], groups.keys()].flat())];
+  const positions = followPositions({ watched, holding: accounts.holding, leave: records.leave });
 
-  function judge({ key, level, account }: Watch, since: number): Verdict {
+  function judge({ key, level, position, account = '' }: Watch, since: number): Verdict {
     if (level) return judgeLevel(level, zirivez.controller(Number(account)).get(), since);
     // The group of a window that ended beside this one is no concern of its trader's here.
     if (key === 'group') return groups.inForce() ? 'over' : taken.has(key) ? 'stands' : 'unseen';
-    if (!key.startsWith('position')) return 'stands';
-    // It is back, or the trader has chosen another one.
-    if (accounts.chartAccount()) return 'over';
-    return Date.now() - since < returnPatience ? 'unseen' : 'stands';
+    if (!position) return 'stands';
+    const isBack = accounts.chartAccount() === account || groups.keys().includes(account);
+    return isBack ? 'over' : judgePosition(position, accounts.holding(account), since, Date.now());
   }
 
   const lines = createLostLines({
@@ -101,27 +84,33 @@ export function wireRestart(panel: Panel): void {
   });
   desk.addWarnings(lines.warnings);
 
+  /** The local levels of the last time: whoever arms another hears at once if it can't be kept. */
+  let named = new Set<string>();
   function keep(): void {
-    const watches = [
-      ...zirivez.watches(),
-      ...strategyWatches(panel),
-      ...groupWatches(trading),
-      ...positionWatches(),
-    ];
+    const levels = zirivez.watches();
+    const watches = [...levels, ...strategyWatches(panel), ...groupWatches(trading), ...positions.watches()];
     const kept = new Set(watches.map(watch => watch.key));
     records.settle(watch => kept.has(watch.key));
-    records.keep({ account: accounts.remembered(), watches });
+    const isArmed = levels.some(({ key }) => !named.has(key));
+    named = new Set(levels.map(({ key }) => key));
+    void records.keep({ account: accounts.remembered(), watches }).then(isKept => {
+      if (!isKept && isArmed) desk.showZirivezMessage(unkeptLevel, 'warn');
+    });
   }
 
-  function resume(account: AccountKey): void {
-    let isDue = true;
-    accounts.onChange(({ key }) => {
-      // As when the trader chooses it himself, but once.
-      if (isDue && key === account && zirivez.view()) ladder.openDockedLadder();
-      isDue = false;
-    });
-    accounts.resume(account);
+  /** The account that is to come back with its ladder, as when the trader chooses it himself, but once. */
+  let returning: AccountKey | undefined;
+  function openLadder(): void {
+    const account = accounts.chartAccount();
+    if (!returning || !account) return;
+    // Its market may come later than the account.
+    if (account === returning && brokerOf(account) === 'zirivez' && !zirivez.view()) return;
+    if (account === returning && zirivez.view()) ladder.openDockedLadder();
+    returning = undefined;
   }
+  accounts.onChange(openLadder);
+  zirivez.onChange(openLadder);
+  accounts.addGuarded(departure => (departure === 'disconnect' ? positions.atVevozudU() : []));
 
   const previous = new Promise<WindowRecord | undefined>(resolve =>
     panel.settings.add({
@@ -134,7 +123,10 @@ export function wireRestart(panel: Panel): void {
     taken = new Set(records.lost().map(watch => watch.key));
     // Every read that begins from now on tells whether what was lost is still needed.
     lines.follow();
-    if (record?.account) resume(record.account);
+    if (record?.account) {
+      returning = record.account;
+      accounts.resume(record.account);
+    }
     // What was found is this window's from now on: only then may it write its own.
     panel.ticks.add(1000, 70, 'last words', () => {
       keep();
@@ -147,9 +139,16 @@ export function wireRestart(panel: Panel): void {
 
   panel.restart = {
     previous,
-    followedAccounts: () => records.lost().flatMap(({ level, account }) => (level ? Number(account) : [])),
-    forgetAccount() {
-      records.forgetAccounts(account => brokerOf(account) === 'zirivez');
+    followed: () =>
+      records
+        .lost()
+        .flatMap(({ level, position, account }) => (account && (level ?? position) ? account : [])),
+    signedOut() {
+      const account = accounts.remembered();
+      const isGuarded = zirivez.watches().some(watch => watch.account === account);
+      if (positions.signOut(account) || isGuarded) returning = account;
+      else if (account && brokerOf(account) === 'zirivez') accounts.forgetInterrupted();
+      records.forgetAccounts(key => brokerOf(key) === 'zirivez');
       keep();
     },
   };

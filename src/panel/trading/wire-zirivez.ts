@@ -9,6 +9,7 @@ import type { StayingWarning } from '../../trading/dangers/dangers';
 import { maxAge } from '../../trading/freshness';
 import { currentZirivezMll } from '../../trading/loss-limits/mll';
 import { levelWatch, type Watch } from '../../trading/restart/watches';
+import { zirivezHolding } from '../../trading/zirivez/account/holding';
 import { createControllers, type TradingMarket } from '../../trading/zirivez/controllers';
 import type { BrokerView, MessageTone, ZirivezController } from '../../trading/zirivez/types';
 import type { Panel } from '../panel';
@@ -95,7 +96,7 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
     accounts: () => panel.zirivezAccounts,
     chartAccount: () => accounts.zirivezAccount()?.id,
     linkedAccounts,
-    followedAccounts: () => panel.restart?.followedAccounts() ?? [],
+    followedAccounts: () => (panel.restart?.followed() ?? []).filter(key => !isExternalRisk(key)).map(Number),
     watch: risk.watch,
     storage: panel.local,
     services: id => ({
@@ -130,6 +131,11 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
     balance: id => controller(Number(id)).get()?.stats?.balance ?? listed(id)?.balance,
     verifyPause: id => controller(Number(id)).verifyPause(),
     saved: id => void controller(Number(id)).refresh(),
+  });
+  const contractName = (id: string) => panel.contracts.find(contract => contract.id === id)?.name ?? id;
+  accounts.addHoldings('zirivez', key => {
+    const one = controller(Number(key));
+    return zirivezHolding(one.get(), one.watchedLevels(), contractName);
   });
   panel.journalReaders.position = () => {
     const position = view()?.position;

@@ -9,6 +9,20 @@ export interface AccountSource {
   accounts(): { key: AccountKey; text: string }[];
 }
 
+/** What an account holds, as far as its last good read tells. */
+export interface AccountHolding {
+  /** The account in words. */
+  name: string;
+  /** Its open positions in words, and whether they lack a stop, in whole or in part. */
+  positions: readonly { text: string; isBare: boolean }[];
+  /** Orders work that may open one. */
+  hasOrders: boolean;
+  /** The trader has set limits that close a position, as long as a window watches the account. */
+  isLimited: boolean;
+  /** When that read began, by this computer's clock. */
+  readAt: number;
+}
+
 /** The chart's account has become another one, or none. */
 export interface AccountChange {
   key?: AccountKey;

@@ -1,7 +1,8 @@
 import type { StorageArea } from '../../shell/host';
+import { createPastMoments } from '../../shell/past-moments';
 import { createSharedValue } from '../../shell/shared-value';
 import { steadyNow } from '../../shell/steady-clock';
-import { fieldsOf } from '../../shell/values/records';
+import { fieldsOf, isRecord } from '../../shell/values/records';
 import { type ContractHolding, type HeldOrder, stoppedContracts } from './contract-holding';
 
 /** A position whose stops are being cancelled ahead of its close. */
@@ -35,6 +36,13 @@ type Closes = Readonly<Record<string, BegunClose | undefined>>;
 
 const nameOf = ({ account, contract }: Pick<BegunClose, 'account' | 'contract'>) => `${account}:${contract}`;
 
+const isClose = (stored: unknown): stored is BegunClose =>
+  isRecord(stored) &&
+  typeof stored.account === 'string' &&
+  typeof stored.about === 'string' &&
+  [stored.side, stored.stopped, stored.at].every(Number.isFinite) &&
+  (stored.orders === undefined || Array.isArray(stored.orders));
+
 /**
  * Tells every window, and the next start, which closes have begun: the window that cancels the stops may end before its
  * close leaves. `watch` begins to look after one, until the position is closed or has a stop again.
@@ -42,7 +50,14 @@ const nameOf = ({ account, contract }: Pick<BegunClose, 'account' | 'contract'>)
 export function createBegunCloses(area: StorageArea, key: string, watch: (close: BegunClose) => void) {
   /** When the last one that is watched here began, by its name. */
   const watched = new Map<string, number>();
-  const shared = createSharedValue(area, key, stored => fieldsOf(stored) as Closes, hear);
+  const past = createPastMoments();
+  const parse = (stored: unknown): Closes =>
+    Object.fromEntries(
+      Object.entries(fieldsOf(stored)).flatMap(([name, close]) =>
+        isClose(close) && nameOf(close) === name ? [[name, { ...close, at: past(close.at) }]] : [],
+      ),
+    );
+  const shared = createSharedValue(area, key, parse, hear);
   function hear(): void {
     for (const [name, close] of Object.entries(shared.value)) {
       if (!close || watched.get(name) === close.at) continue;

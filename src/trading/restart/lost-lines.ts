@@ -44,17 +44,17 @@ export function createLostLines({ records, judge, alarm }: LostLinesNeeds) {
       });
       for (const watch of shown) {
         const state = found.get(watch.key)!;
-        if (!state.rung) alarm(watch);
+        if (!state.rung && !watch.isQuiet) alarm(watch);
         state.rung = true;
       }
       if (over.size) records.settle(({ key }) => over.has(key));
     },
     warnings: (): StayingWarning[] =>
-      shown.map(({ key, account = '', text }) => ({
+      shown.map(({ key, account = '', text, isQuiet }) => ({
         key: `lost ${key}`,
         accountId: account,
         text,
-        urgent: true,
+        urgent: !isQuiet,
         actions: [
           {
             label: 'Compris',

@@ -28,15 +28,20 @@ function openComputer() {
   function tab() {
     const values = new Map<string, string>();
     let id = '';
+    let isFull = false;
     return {
       close: () => void running.delete(id),
+      fill: () => void (isFull = true),
       async open(account?: string) {
         const records = createWindowRecords({
           area,
           key: 'windows',
           tab: {
             getItem: key => values.get(key) ?? null,
-            setItem: (key, value) => void values.set(key, value),
+            setItem(key, value) {
+              if (isFull) throw new DOMException('', 'QuotaExceededError');
+              values.set(key, value);
+            },
           },
           lifeSign: {
             give(given) {
@@ -51,11 +56,11 @@ function openComputer() {
         vi.advanceTimersByTime(1000);
         const before = await records.resume((await area.get('windows')).windows);
         const keep = async (watches = [stop], own = account ?? before?.account) => {
-          records.keep({ account: own, watches });
+          void records.keep({ account: own, watches });
           await vi.advanceTimersByTimeAsync(0);
         };
         await keep([]);
-        return { ...records, keep, before };
+        return { ...records, keep, note: records.keep, before };
       },
     };
   }
@@ -114,6 +119,41 @@ test('the first window of a new start takes up the last one, and a level that an
   forgetAccounts(() => true);
   await vi.advanceTimersByTimeAsync(0);
   expect((await one.open()).before?.account).toBeUndefined();
+});
+
+test('damaged entries are dropped, and a full storage takes nothing else with it', async () => {
+  const { area, tab } = openComputer();
+  const one = tab();
+  await (await one.open('1')).keep();
+  one.close();
+  const { windows } = await area.get('windows');
+  const [[id, record]] = Object.entries(windows as Record<string, { watches: unknown[] }>);
+  const watches = [null, 'text', { key: 'x' }, ...record.watches];
+  await area.set({ windows: { [id]: { ...record, watches }, other: { at: 1, watches: [null] }, odd: null } });
+  one.fill();
+  const { before, lost, note } = await one.open();
+  expect([before?.account, lost()]).toEqual(['1', [stop]]);
+  expect(await note({ account: '1', watches: [{ ...stop, key: 'new' }] })).toBe(true);
+  area.set = async () => {
+    throw new Error('The storage is full.');
+  };
+  expect(await note({ account: '1', watches: [] })).toBe(false);
+});
+
+test('what a window leaves is named by all, and by the next start', async () => {
+  const { tab } = openComputer();
+  const [one, two] = [tab(), tab()];
+  const { leave, lost } = await one.open('1');
+  const beside = await two.open('2');
+  const left = { key: 'position 1', account: '1', text: 'Long 1 SANS STOP', position: { isBare: true } };
+  leave([left]);
+  await vi.advanceTimersByTimeAsync(0);
+  await beside.look();
+  expect([lost(), beside.lost()]).toEqual([[left], [left]]);
+  for (const closed of [one, two]) closed.close();
+  vi.advanceTimersByTime(30 * 86_400_000);
+  const next = await two.open();
+  expect([next.before?.account, next.lost()]).toEqual(['2', [left]]);
 });
 
 const read = (view: Partial<BrokerView>): BrokerView =>

@@ -1,16 +1,27 @@
 import type { TabStorage } from './tab-storage';
-import { type Records, recordsIn, type WindowRecord } from './window-record';
+import type { Records, WindowRecord } from './window-record';
 
-/** The records that a tab notes at once for its next page: the storage that all windows share may take seconds. */
-export function createTabNotes(tab: TabStorage, key: string) {
+/**
+ * The records that a tab notes at once for its next page: the storage that all windows share may take seconds. A tab
+ * whose storage is full goes on without them.
+ */
+export function createTabNotes(tab: TabStorage, key: string, parse: (stored: unknown) => Records) {
   function read(): Records {
     try {
-      return recordsIn(JSON.parse(tab.getItem(key) ?? '{}'));
+      return parse(JSON.parse(tab.getItem(key) ?? '{}'));
     } catch {
       return {};
     }
   }
-  const write = (records: Records) => tab.setItem(key, JSON.stringify(records));
+  /** Tells whether they are noted. */
+  function write(records: Records): boolean {
+    try {
+      tab.setItem(key, JSON.stringify(records));
+      return true;
+    } catch {
+      return false;
+    }
+  }
   return {
     read,
     write,

@@ -5,6 +5,7 @@ import { protectiveOrders, stopCoverage } from '../zirivez/protection/protection
 import type { WatchedLevel } from '../zirivez/protection/watched-levels';
 import { positionOn, sameLocalPosition } from '../zirivez/records';
 import type { BrokerView } from '../zirivez/types';
+import type { OpenPosition } from './positions';
 
 /** Something that a window does for the trader only as long as it runs. */
 export interface Watch {
@@ -15,6 +16,10 @@ export interface Watch {
   text: string;
   /** A level of a VevozudU position. */
   level?: Pick<WatchedLevel, 'contractId' | 'tag' | 'position'>;
+  /** The account holds a position. */
+  position?: OpenPosition;
+  /** It is shown, but doesn't ring. */
+  isQuiet?: boolean;
 }
 
 /** What is known of something that no window does any more. */

@@ -14,10 +14,24 @@ export interface WindowRecord {
 /** The records of windows, by their ids. */
 export type Records = Readonly<Record<string, WindowRecord>>;
 
-/** The records in a stored value; a damaged one counts as none. */
-export function recordsIn(stored: unknown): Records {
-  const sound = Object.entries(fieldsOf(stored)).filter(
-    ([, record]) => isRecord(record) && Number.isFinite(record.at) && Array.isArray(record.watches),
+const isText = (stored: unknown) => stored === undefined || typeof stored === 'string';
+const isPart = (stored: unknown) => stored === undefined || isRecord(stored);
+
+const isWatch = (stored: unknown): stored is Watch =>
+  isRecord(stored) &&
+  typeof stored.key === 'string' &&
+  typeof stored.text === 'string' &&
+  isText(stored.account) &&
+  isPart(stored.position) &&
+  isPart(stored.level) &&
+  isPart(fieldsOf(stored.level).position);
+
+/** The records in a stored value, without what is damaged. `past` takes the moments at which their windows ran. */
+export const recordsIn = (stored: unknown, past: (moment: number) => number): Records =>
+  Object.fromEntries(
+    Object.entries(fieldsOf(stored)).flatMap(([id, record]) => {
+      if (!isRecord(record) || typeof record.at !== 'number' || !Array.isArray(record.watches)) return [];
+      const account = typeof record.account === 'string' ? record.account : undefined;
+      return [[id, { at: past(record.at), account, watches: record.watches.filter(isWatch) }]];
+    }),
   );
-  return Object.fromEntries(sound) as Records;
-}

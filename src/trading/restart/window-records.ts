@@ -1,4 +1,5 @@
 import type { StorageArea } from '../../shell/host';
+import { createPastMoments } from '../../shell/past-moments';
 import { createSharedValue } from '../../shell/shared-value';
 import { sameJson } from '../../shell/values/same-json';
 import type { AccountKey } from '../accounts/account-key';
@@ -32,32 +33,40 @@ const memory = 7 * 86_400_000;
 export function createWindowRecords({ area, key, tab, lifeSign, beat, changed }: WindowRecordsNeeds) {
   const id = crypto.randomUUID();
   const ended = new Set<string>();
-  const shared = createSharedValue(area, key, recordsIn, changed);
-  const notes = createTabNotes(tab, key);
+  const past = createPastMoments(() => Date.now());
+  const parse = (stored: unknown) => recordsIn(stored, past);
+  const shared = createSharedValue(area, key, parse, changed);
+  const notes = createTabNotes(tab, key, parse);
   lifeSign.give(id);
 
   /** What this window is doing now. */
   let own: WindowRecord | undefined;
-  let isQueued = false;
+  let queued: Promise<boolean> | undefined;
 
-  /** The tab has it at once. The storage of all windows may take seconds, and is given the newest when its turn comes. */
-  function noteOwn(record: WindowRecord): void {
-    own = record;
-    notes.write({ ...notes.read(), [id]: record });
-    if (isQueued) return;
-    isQueued = true;
-    let stored = record;
+  /** Stores what this window is doing when its turn comes. Tells whether the storage has taken it. */
+  async function storeOwn(): Promise<boolean> {
+    let stored = own!;
     const withOwn = (records: Records) => {
-      isQueued = false;
+      queued = undefined;
       stored = own!;
       return { ...records, [id]: stored };
     };
-    void shared.commit(withOwn).then(
-      () => notes.emptied(id, stored),
-      () => {
-        isQueued = false;
-      },
-    );
+    try {
+      await shared.commit(withOwn);
+      notes.emptied(id, stored);
+      return true;
+    } catch {
+      queued = undefined;
+      return false;
+    }
+  }
+
+  /** The tab has it at once. The storage of all windows may take seconds. Tells whether one of them has taken it. */
+  async function noteOwn(record: WindowRecord): Promise<boolean> {
+    own = record;
+    const isNoted = notes.write({ ...notes.read(), [id]: record });
+    queued ??= storeOwn();
+    return (await queued) || isNoted;
   }
 
   const others = () => Object.entries(shared.value).filter(([other]) => other !== id);
@@ -125,20 +134,29 @@ export function createWindowRecords({ area, key, tab, lifeSign, beat, changed }:
       const previous = await findPrevious();
       const record = previous === undefined ? undefined : shared.value[previous];
       const now = Date.now();
-      noteOwn({ at: now, account: record?.account, watches: [] });
+      void noteOwn({ at: now, account: record?.account, watches: [] });
       changeDead(({ account, at, watches }, other) => {
         // A position may be held for long, all else is forgotten after a while.
-        if (now - at > memory) return { at, watches: watches.filter(({ level }) => level) };
+        if (now - at > memory)
+          return {
+            at,
+            watches: watches.filter(({ level, position }) => level ?? (position && !position.wasFlat)),
+          };
         return other === previous ? { at, watches } : { at, watches, account };
       });
       return record;
     },
-    /** Notes what this window is doing now. */
-    keep(record: Omit<WindowRecord, 'at'>): void {
+    /** Notes what this window is doing now. False when no storage takes it, so that no start will know. */
+    async keep(record: Omit<WindowRecord, 'at'>): Promise<boolean> {
       const { at = 0, ...known } = own ?? {};
       const now = Date.now();
-      if (sameJson(known, record) && Math.abs(now - at) < beat) return;
-      noteOwn({ ...record, at: now });
+      return (sameJson(known, record) && Math.abs(now - at) < beat) || noteOwn({ ...record, at: now });
+    },
+    /** Has every window, and each start, know of what this one no longer does, as if a window had ended with it. */
+    leave(watches: readonly Watch[]): void {
+      const ending = crypto.randomUUID();
+      ended.add(ending);
+      shared.change(records => ({ ...records, [ending]: { at: 0, watches } }));
     },
     /** What ended with its window, and no other window does. */
     lost(): Watch[] {

@@ -43,7 +43,8 @@ export function createControllers(needs: ControllersNeeds) {
   function roleOf(id: number): AccountRole | undefined {
     if (needs.chartAccount() === id) return 'chart';
     if (needs.linkedAccounts().includes(id)) return 'linked';
-    return controllers.get(id)?.guards() || followed().includes(id) ? 'guarded' : undefined;
+    if (controllers.get(id)?.guards()) return 'guarded';
+    return followed().includes(id) ? 'read' : undefined;
   }
 
   function zirivezContext(id: number): ZirivezScope | undefined {

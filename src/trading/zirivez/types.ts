@@ -9,8 +9,11 @@ import type { BracketLevel } from '../targets/types';
 import type { ZirivezAccount, ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../types';
 import type { WatchedLevel } from './protection/watched-levels';
 
-/** Why an account is followed: the chart trades on it, an armed group holds it, or only its local levels remain. */
-export type AccountRole = 'chart' | 'linked' | 'guarded';
+/**
+ * Why an account is followed: the chart trades on it, an armed group holds it, only its local levels remain, or it is
+ * only read. Then its limits don't act.
+ */
+export type AccountRole = 'chart' | 'linked' | 'guarded' | 'read';
 
 /** One account on one contract under one session. Scopes are compared by identity: never copy one. */
 export interface ZirivezScope {

@@ -33,8 +33,8 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
   const retryAt = new Map<string, number>();
   const metrics = (id: string) => ibkrRiskMetrics(accounts.snapshot(), id, services.market());
   const held = (id: string) => holdingsOf(accounts.snapshot(), id);
-  const isGuarded = (id: string) =>
-    held(id).positions.some(isFuture) && services.profiles.live(ibkrKey(id), metrics(id)).active;
+  const isActive = (id: string) => services.profiles.live(ibkrKey(id), metrics(id)).active;
+  const isGuarded = (id: string) => held(id).positions.some(isFuture) && isActive(id);
   const followLost = createLostLimits(core.dangers);
   const isReached = (id: string) => accounts.summary().connected && isListed(accounts.snapshot(), id);
   const followUnread = followUnreadPositions(core.dangers, key => {
@@ -109,6 +109,8 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
   const registered = new Set<string>();
   return {
     riskBroker,
+    /** The trader has set limits for the account. */
+    isActive,
     /** Has the limits of every account enforced that is watched now. */
     sync(): void {
       followUnread(watched().flatMap(seenPositions));
@@ -129,7 +131,7 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
             const isStale =
               !accounts.knowsOrders(id) || core.sentOrders.isSince(ibkrKey(id), accounts.lastRead());
             const mayHold = isStale || held(id).orders.some(isFuture);
-            return isGuarded(id) || (mayHold && services.profiles.live(ibkrKey(id), metrics(id)).active);
+            return isGuarded(id) || (mayHold && isActive(id));
           },
         });
       }

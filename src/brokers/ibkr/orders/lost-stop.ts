@@ -21,9 +21,7 @@ export function watchBegunClose(
   close: BegunClose,
   wait = graceLeft(close, grace),
 ): void {
-  const { account, contract, about, side } = close;
-  // A clock may have been set back since.
-  const begun = Math.min(close.at, steadyNow());
+  const { account, contract, about, side, at: begun } = close;
   const held = () => holdingIn(accounts.snapshot(), account, Number(contract));
   // What he has entered since is another position.
   const entered = () => sentOrders.entered(ibkrKey(account), String(contract), side, begun);

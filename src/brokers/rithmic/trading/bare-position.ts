@@ -1,5 +1,4 @@
 import type { StorageArea } from '../../../shell/host';
-import { steadyNow } from '../../../shell/steady-clock';
 import {
   type BegunClose,
   createBegunCloses,
@@ -33,9 +32,7 @@ export function watchingCloses(
   const begunCloses = createBegunCloses(storage, 'rithmicBegunCloses', watch);
 
   function watch(close: BegunClose): void {
-    const { account, contract, about, side } = close;
-    // A clock may have been set back since.
-    const begun = Math.min(close.at, steadyNow());
+    const { account, contract, about, side, at: begun } = close;
     const held = () => holding(state.read(account), String(contract));
     const isOnSide = ({ position }: ContractHolding) => (position?.quantity ?? 0) * side > 0;
     // After its end, a position on the same side is another; so is what he has entered since.

@@ -29,8 +29,6 @@ function isUnderWay(
   shown: readonly RithmicSnapshot[],
   isKnown: boolean,
 ): boolean {
-  // The clock was set back before this window opened, and tells nothing of that close.
-  if (sentAt > steadyNow() + lookEvery) return false;
   const positions = shown.map(snapshot => holding(snapshot, rithmicExpiry(body.symbol)).position);
   const [first] = positions;
   // A smaller position at the same price is what the close has left of it so far.

@@ -1,4 +1,6 @@
 import { pause } from '../../../shell/abortable';
+import { createPastMoments } from '../../../shell/past-moments';
+import { isRecord } from '../../../shell/values/records';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type RithmicAction, rithmicExpiry } from '../rows';
 import type { ActionBody } from './mutate';
@@ -20,12 +22,32 @@ export interface SentClose {
 /** A close waits no longer than this for the session's storage. */
 const storagePatience = 300;
 
+const prefix = 'rithmicClose:';
+
+const isClose = (stored: unknown): stored is SentClose =>
+  isRecord(stored) &&
+  isRecord(stored.body) &&
+  Number.isFinite(stored.sentAt) &&
+  Number.isFinite(stored.tries);
+
 /** The last close of each contract, kept where all windows of the session find it. */
 export function createSentCloses({ session }: Pick<TradingConnection, 'session'>) {
   /** What this window knows, and whether the storage has it too. */
   const own = new Map<string, { sent?: SentClose; isSaved: boolean }>();
-  const nameOf = (key: AccountKey, symbol: string | undefined) =>
-    `rithmicClose:${key}:${rithmicExpiry(symbol)}`;
+  const nameOf = (key: AccountKey, symbol: string | undefined) => `${prefix}${key}:${rithmicExpiry(symbol)}`;
+  const past = createPastMoments();
+  function parse(stored: unknown): SentClose | undefined {
+    if (!isClose(stored)) return undefined;
+    const { sentAt, answeredAt } = stored;
+    return { ...stored, sentAt: past(sentAt), answeredAt: answeredAt && past(answeredAt) };
+  }
+  // What lies ahead is found now, not by the click that it would then hold back.
+  void session.get(null).then(
+    all => {
+      for (const [name, stored] of Object.entries(all)) if (name.startsWith(prefix)) parse(stored);
+    },
+    () => {},
+  );
 
   return {
     async note(key: AccountKey, symbol: string | undefined, sent: SentClose | undefined): Promise<void> {
@@ -43,7 +65,7 @@ export function createSentCloses({ session }: Pick<TradingConnection, 'session'>
       const known = own.get(name);
       if (known && !known.isSaved) return known.sent;
       const stored = session.get(name).then(
-        values => (values[name] as SentClose | null | undefined) ?? undefined,
+        values => parse(values[name]),
         () => known?.sent,
       );
       return Promise.race([stored, pause(storagePatience).then(() => known?.sent)]);

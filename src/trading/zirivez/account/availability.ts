@@ -25,7 +25,8 @@ export function matchesScope(core: Core, scope: ZirivezScope, protection = false
   const { account: record, accountUnavailable } = core.connection.stats ?? {};
   const rights = accountRights(active.account);
   if (rights === 'none' || accountUnavailable || record?.canTrade === false) return false;
-  return protection || (rights === 'all' && record?.simulated !== false && active.role !== 'guarded');
+  const isTraded = active.role === 'chart' || active.role === 'linked';
+  return protection || (rights === 'all' && record?.simulated !== false && isTraded);
 }
 
 /** An operation holds the lane, or is about to. */

@@ -83,10 +83,11 @@ export function watchedAccount(core: Core): WatchedAccount {
   return {
     id: core.accountId,
     /** None while the market is closed: a limit that is reached then acts when it opens again. */
-    metrics: () =>
-      core.connection && !core.services.authorizeWrite && !marketClosed(core)
-        ? riskMetrics(core, core.connection)
-        : undefined,
+    metrics() {
+      const { connection, services } = core;
+      const isWatched = connection && connection.scope.role !== 'read' && !services.authorizeWrite;
+      return isWatched && !marketClosed(core) ? riskMetrics(core, connection) : undefined;
+    },
     exposed() {
       const { accountPositions, accountOrders } = core.known?.read ?? {};
       return accountPositions && accountOrders

@@ -79,7 +79,8 @@ export function lostLimitWarnings(core: Core): StayingWarning[] {
   core.guardedAt = lastGuarded(
     core.guardedAt ?? (isGuarded ? (mayHaveFilled ? known!.completeAt : now) : undefined),
     {
-      isWanted: !services.authorizeWrite && (connection !== undefined || services.expected()),
+      isWanted:
+        !services.authorizeWrite && (connection ? connection.scope.role !== 'read' : services.expected()),
       isReached: isNeedless || isRead,
       isGuarded,
     },

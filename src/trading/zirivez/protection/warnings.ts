@@ -145,6 +145,7 @@ export function unwatchedBy(core: Core, departure: Departure): string[] {
   const role = connection?.scope.role;
   const accountStays =
     departure === 'relay' ||
+    role === 'read' ||
     (departure === 'account' && role !== 'chart') ||
     (departure === 'group' && role !== 'linked');
   if (accountStays) return [];

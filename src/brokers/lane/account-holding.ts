@@ -1,0 +1,16 @@
+import type { AccountHolding } from '../../trading/accounts/types';
+import { type HeldOrder, type HeldPosition, stoppedContracts } from '../../trading/dangers/contract-holding';
+
+/** The open positions of a relay's account, with whether each has its stop. */
+export const openPositions = (
+  positions: readonly HeldPosition[],
+  orders: readonly HeldOrder[],
+): AccountHolding['positions'] =>
+  positions.map(position => {
+    const { conId, symbol, quantity } = position;
+    const own = orders.filter(order => order.conId === conId);
+    return {
+      text: `${quantity > 0 ? 'Long' : 'Short'} ${Math.abs(quantity)} ${symbol}`,
+      isBare: stoppedContracts({ position, orders: own }) < Math.abs(quantity),
+    };
+  });

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import type { AccountHolding } from '../accounts/types';
+import { followPositions, judgePosition } from './positions';
+import type { Verdict, Watch } from './watches';
+
+const bare = { text: 'Long 1 MNQH6', isBare: true };
+const stopped = { text: 'Short 2 MNQH6', isBare: false };
+const holding = (name: string, ...positions: AccountHolding['positions']): AccountHolding => ({
+  name,
+  positions,
+  hasOrders: false,
+  isLimited: false,
+  readAt: 10_000,
+});
+
+function openWindow() {
+  const state = { accounts: ['1'], held: {} as Record<string, AccountHolding | undefined> };
+  const left: Watch[] = [];
+  const positions = followPositions({
+    watched: () => state.accounts,
+    holding: account => state.held[account],
+    leave: watches => void left.push(...watches),
+  });
+  return { state, positions, texts: () => left.splice(0).map(({ text }) => text) };
+}
+
+test('an account left without a stop is named at once, one with a stop only after the session has ended', () => {
+  const { state, positions, texts } = openWindow();
+  state.held = { '1': holding('A', bare), '2': holding('B', stopped), '3': holding('C') };
+  expect(positions.watches().map(({ isQuiet }) => isQuiet)).toEqual([false]);
+  state.accounts = ['2'];
+  expect(positions.watches().map(({ isQuiet }) => isQuiet)).toEqual([true]);
+  expect(texts()).toEqual(['A · Long 1 MNQH6 SANS STOP, sur un compte qui n’est plus affiché.']);
+  state.accounts = ['3'];
+  expect([positions.watches().map(({ position }) => position), texts()]).toEqual([[{ wasFlat: true }], []]);
+
+  state.accounts = ['1'];
+  positions.watches();
+  expect(positions.atVevozudU()).toEqual([
+    'A : ta position reste ouverte chez VevozudU (Long 1 MNQH6).',
+    'B : ta position reste ouverte chez VevozudU (Short 2 MNQH6).',
+  ]);
+  // It can't be read any more, and was open.
+  state.held = {};
+  expect([positions.signOut('1'), positions.watches()]).toEqual([true, []]);
+  expect(texts().sort()).toEqual([
+    'A · Long 1 MNQH6 SANS STOP, sur un compte qui n’est plus affiché.',
+    expect.stringMatching(/^B · Position ouverte, et plus aucune/),
+  ]);
+});
+
+test.each<[what: string, Parameters<typeof judgePosition>[0], AccountHolding | undefined, number, Verdict]>([
+  ['can’t be read yet', {}, undefined, 14_000, 'unseen'],
+  ['can’t be read', {}, undefined, 15_000, 'stands'],
+  ['was last read before', {}, { ...holding('A'), readAt: 4999 }, 15_000, 'stands'],
+  ['another window may take up', {}, holding('A', stopped), 14_000, 'unseen'],
+  ['is still open', {}, holding('A', stopped), 15_000, 'stands'],
+  ['doesn’t show, maybe too early', {}, holding('A'), 11_000, 'unseen'],
+  ['is gone', {}, { ...holding('A'), readAt: 36_000 }, 36_000, 'over'],
+  ['an order may still open', {}, { ...holding('A'), hasOrders: true, readAt: 36_000 }, 36_000, 'unseen'],
+  ['was never seen, and can’t be read', { wasFlat: true }, undefined, 90_000, 'unseen'],
+  ['has opened since', { wasFlat: true }, holding('A', stopped), 15_000, 'stands'],
+  ['was left without a stop', { isBare: true }, undefined, 5000, 'stands'],
+  ['has got its stop since', { isBare: true }, { ...holding('A', stopped), readAt: 36_000 }, 36_000, 'over'],
+  ['waits for the next session', { isSignedOut: true }, undefined, 90_000, 'unseen'],
+])('a position that %s, 5 s after the start of the page', (_, position, known, now, verdict) => {
+  expect(judgePosition(position, known, 5000, now)).toBe(verdict);
+});
