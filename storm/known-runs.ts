@@ -520,6 +520,24 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   ],
   ibkr: [
     [
+      'a close in the last moments before 17:00 took a stop away and was then refused',
+      ['0 at 2026-03-04T16:59', '50000 B sell 2 tp=400 sl=60', '8970 B close', '30000 A open'],
+    ],
+    [
+      'the same, where TWS takes no close beside open orders',
+      [
+        ...['0 at 2026-03-04T16:59', '0 lone', '0 cancels 5000', '50000 B sell 2 tp=400 sl=60'],
+        ...['3000 B close', '30000 A open'],
+      ],
+    ],
+    [
+      'a limit that was reached in the last moments before 17:00 took the stops away',
+      [
+        ...['0 at 2026-03-04T16:59', '0 daily 60 liquidate', '0 cancels 5000', '50000 B buy 3 tp=400 sl=60'],
+        ...['7000 price -12', '30000 A open'],
+      ],
+    ],
+    [
       'an order to go short passed for an exit of the position before',
       ['0 calm', '0 A buy 2', '3000 A leave 1', '3000 A leave 1', '9000 A sell 1 limit=8', '60000 A open'],
     ],

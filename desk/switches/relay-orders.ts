@@ -32,6 +32,8 @@ export interface RelayOrderFaults {
   /** The exits can't be shifted after a protected add. */
   addNeedsReview: boolean;
   twsReadOnly: boolean;
+  /** TWS takes no exit while other orders of its contract are open. */
+  loneExits: boolean;
   lacks: IbkrCapability[];
   /** The Rithmic relay knows neither tiers nor the close of a protected position. */
   oldRithmic: boolean;
@@ -51,6 +53,7 @@ const sound: RelayOrderFaults = {
   regularHoursOnly: false,
   addNeedsReview: false,
   twsReadOnly: false,
+  loneExits: false,
   lacks: [],
   oldRithmic: false,
   slowFlat: 0,
@@ -71,6 +74,7 @@ export const relayOrderSwitches = switchGroup({
     regularHoursOnly: 'stops in regular hours only',
     addNeedsReview: 'a protected add needs a review',
     twsReadOnly: 'TWS API read-only',
+    loneExits: 'TWS takes no exit beside open orders',
     lacks: { label: 'The IBKR relay lacks', choices: ibkrCapabilities },
     oldRithmic: 'Rithmic relay without tiers',
     slowFlat: 'The Rithmic relay closes after ms',

@@ -26,11 +26,11 @@ export const closedMarketLimit =
   'marché fermé : la position garde ses stops et sera fermée à la réouverture, à 18:00 à New York, si la limite est encore atteinte.';
 
 /**
- * Whether the futures market is closed, by the exchange's time and the ms since prices last moved. Nothing is filled
- * then, and a stop that is cancelled can't come back.
+ * Whether the futures market is closed, or will be `within` so many ms, by the exchange's time and the ms since prices
+ * last moved. Nothing is filled then, and a stop that is cancelled can't come back.
  */
-export function futuresClosed(now: number, quiet: number): boolean {
-  if (globexSession(now).open) return false;
+export function futuresClosed(now: number, quiet: number, within = 0): boolean {
+  if ([now, now + within].every(time => globexSession(time).open)) return false;
   return !(quiet < lastPrint && now - quiet - globexBounds(now).end > lastPrint);
 }
 

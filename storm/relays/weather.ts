@@ -62,6 +62,10 @@ export function weather(
     cancels([ms]) {
       faults.relayOrders.cancelDelay = Number(ms);
     },
+    /** TWS takes no exit beside open orders from now on. */
+    lone() {
+      faults.relayOrders.loneExits = true;
+    },
     /** `flats 3000`: the Rithmic relay closes so many ms after its answer from now on. */
     flats([ms]) {
       faults.relayOrders.slowFlat = Number(ms);

@@ -86,6 +86,9 @@ export function actOnIbkr(
     const after = held + direction(order.side) * order.size;
     const reduces = after * held >= 0 && Math.abs(after) < Math.abs(held);
     demand(reduces || !body.reduceOnly, 'Cet ordre de réduction ouvrirait une position.');
+    const isHeldBack =
+      faults.relayOrders.loneExits && body.reduceOnly && orders.working(account, symbol).length;
+    demand(!isHeldBack, 'Des ordres ouverts réservent déjà la position.');
     return { id: orders.place(order, after ? {} : { expectedQuantity: 0 }, { rejected })[0] };
   }
 

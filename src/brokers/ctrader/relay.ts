@@ -3,7 +3,6 @@ import { askRelay, errorText, type RelayCall, readRecord } from '../../feeds/rel
 import { pause } from '../../shell/abortable';
 import { isTimeout, messageOf } from '../../shell/net/failures';
 import type { ConnectorMessage, ConnectorReply } from '../connector';
-import { frenchText } from '../relay-text';
 
 /** The port of the read-only cTrader relay. */
 export const ctraderRelayPort = 8786;
@@ -30,8 +29,7 @@ export async function askCTrader(
   const record = await readRecord<Record<string, unknown>>(answer);
   signal.throwIfAborted();
   const { ok, status } = answer;
-  if (!ok)
-    throw new RelayError(frenchText(errorText(record)) ?? `Relais cTrader · HTTP ${status}.`, { status });
+  if (!ok) throw new RelayError(errorText(record) ?? `Relais cTrader · HTTP ${status}.`, { status });
   if (!record) throw new RelayError('Le relais cTrader a transmis une réponse invalide.');
   return record;
 }

@@ -28,7 +28,7 @@ export function setupTransactions(context: () => ExecutionContext, storage: Stor
 
   function draw(): void {
     if (!dialog.open) return;
-    const { accounts, session } = context();
+    const { accounts, session, contractName } = context();
     drawnSession = session?.trades;
     const found = query.found();
     const parts = statusParts(found, accounts.length > 0);
@@ -44,7 +44,7 @@ export function setupTransactions(context: () => ExecutionContext, storage: Stor
     const names = new Map(accounts.map(({ key, name }) => [key, name]));
     const shown = found.rows.slice(page * pageSize, (page + 1) * pageSize);
     render(
-      shown.map(row => executionLine(row, names.get(row.accountKey))),
+      shown.map(row => executionLine(row, contractName, names.get(row.accountKey))),
       $('zirivez-trades-rows')!,
     );
   }

@@ -12,12 +12,12 @@ const sides = new Map<unknown, string>([
 const money = (amount: number | undefined, currency: string | undefined) =>
   Number.isFinite(amount) && currency ? `${number(amount)} ${currency}` : missing;
 
-function cellsOf(row: ExecutionRow) {
+function cellsOf(row: ExecutionRow, contractName: (id: string) => string) {
   if ('zirivez' in row) {
     const net = zirivezTradeNet(row);
     const amounts = [row.price, row.profitAndLoss, row.fees].map(number);
     return {
-      name: row.contractId,
+      name: contractName(row.contractId),
       size: row.size,
       amounts,
       commission: number(row.commissions),
@@ -37,8 +37,8 @@ function cellsOf(row: ExecutionRow) {
 }
 
 /** One execution as a row of the table. */
-export function executionLine(row: ExecutionRow, account = missing) {
-  const { name, size, amounts, commission, net, result } = cellsOf(row);
+export function executionLine(row: ExecutionRow, contractName: (id: string) => string, account = missing) {
+  const { name, size, amounts, commission, net, result } = cellsOf(row, contractName);
   const hint = (text: string) => ('ibkr' in row ? text : nothing);
   return html`<tr title=${hint(`Exécution ${row.id}`)}>
     <td>${account}</td><td>${quoteDateTime(row.time)}</td><td>${name ?? missing}</td>

@@ -14,6 +14,8 @@ export interface ExecutionContext {
   token?: string;
   accounts: ExecutionAccount[];
   chartAccount?: string;
+  /** The name of a VevozudU contract. */
+  contractName(id: string): string;
   /** The executions of the present session of the chart's VevozudU account. */
   session?: { accountKey: string; trades?: readonly ZirivezTrade[] };
   /** That of the IBKR relay. */

@@ -11,6 +11,7 @@ import type { IbkrAccounts } from './accounts';
 import { watchBegunClose, watchUnreadClose } from './orders/lost-stop';
 import { createPlacedOrders } from './orders/placed';
 import { followIbkrReopenings } from './orders/reopened';
+import { followRestingOrders } from './orders/resting';
 import { ibkrMessage } from './transport';
 import type { IbkrCore, IbkrServices } from './types';
 
@@ -43,6 +44,7 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
     sentOrders,
   );
   const placed = createPlacedOrders(accounts, others, services.report);
+  const resting = followRestingOrders(accounts, others, services.storage);
   const hours = createMarketHours(services.market, () => movingPrices(accounts));
   const dangers = {
     ...others,
@@ -50,6 +52,7 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
       hours.look();
       followReopenings();
       placed.follow();
+      resting.follow();
       return follow();
     },
   };
@@ -57,7 +60,18 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
     watchBegunClose({ accounts, dangers, begunCloses, sentOrders }, close);
     watchUnreadClose({ accounts, dangers, begunCloses, sentOrders }, close);
   });
-  return { accounts, services, lanes, dangers, hours, begunCloses, followReduced, placed, sentOrders };
+  return {
+    accounts,
+    services,
+    lanes,
+    dangers,
+    hours,
+    begunCloses,
+    followReduced,
+    placed,
+    resting,
+    sentOrders,
+  };
 }
 
 async function thenRead<Result>({ accounts }: IbkrCore, operation: Promise<Result>): Promise<Result> {

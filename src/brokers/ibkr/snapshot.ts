@@ -179,6 +179,13 @@ export function pendingIbkrOrder({ preview, status }: Pick<RelayOrder, 'preview'
   return !preview && !isEndedOrder(status);
 }
 
+/** The name of a contract, as the relay's lists give it to its id. */
+export function contractSymbol(snapshot: IbkrRelaySnapshot | undefined, conId: number): string {
+  const { contracts, chartContracts, positions = [], orders = [] } = snapshot ?? {};
+  const listed = [contracts, chartContracts].flatMap(rows => Object.values(rows ?? {}));
+  return [...listed, ...positions, ...orders].find(row => row.conId === conId)?.symbol || 'contrat sans nom';
+}
+
 /** The NQ and MNQ futures of the lead month. */
 export const leadContracts = (
   snapshot: IbkrRelaySnapshot | undefined,

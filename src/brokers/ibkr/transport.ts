@@ -1,7 +1,6 @@
 import { RelayError } from '../../feeds/relays/relay-error';
 import { askRelay, errorText, ibkrPorts, type RelayCall, readRecord } from '../../feeds/relays/relay-http';
 import { messageOf } from '../../shell/net/failures';
-import { frenchText } from '../relay-text';
 
 const requestLimit = 5000;
 const unreachable =
@@ -22,7 +21,7 @@ export async function askIbkr<Reply extends object>(
   const reply = await readRecord<Reply>(answer);
   if (!ok) {
     const rejected = status >= 400 && status < 500;
-    const told = frenchText(errorText(reply as { error?: unknown }));
+    const told = errorText(reply as { error?: unknown });
     const silent = rejected ? 'Le relais IBKR a refusé la demande.' : 'Relais IBKR indisponible.';
     throw new RelayError(
       status === 401 ? 'Code du relais IBKR refusé. Relie le relais en cours.' : (told ?? silent),

@@ -13,6 +13,7 @@ import type { MarketHours } from '../lane/market-hours';
 import type { PricedBracket, Quote } from '../venue/types';
 import type { IbkrAccounts } from './accounts';
 import type { PlacedOrders } from './orders/placed';
+import type { RestingOrders } from './orders/resting';
 import type { RelayOrder } from './snapshot';
 
 /** The contract of an order; of a micro future, the relay's whole row. */
@@ -82,10 +83,11 @@ export interface IbkrCore {
   readonly services: IbkrServices;
   readonly lanes: Lanes;
   readonly dangers: Dangers;
-  readonly hours: Pick<MarketHours, 'isClosed'>;
+  readonly hours: Pick<MarketHours, 'isClosed' | 'mayBeClosed'>;
   readonly begunCloses: BegunCloses;
   /** To be called before a part of a position leaves: its orders may be for more. */
   readonly followReduced: FollowReduced;
   readonly placed: PlacedOrders;
+  readonly resting: Pick<RestingOrders, 'begin'>;
   readonly sentOrders: SentOrders;
 }

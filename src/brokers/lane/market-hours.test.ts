@@ -13,7 +13,11 @@ import { id, key, openRithmic, settled, wait } from '../rithmic/trading/rithmic.
 import type { RelayScope } from '../venue/types';
 
 const opening = '2026-03-05T16:58';
-const setClock = (time: string) => vi.setSystemTime(newYorkTime(`2026-03-05T${time}`));
+/** To the second: `16:59:52`. */
+function setClock(time: string): void {
+  const [hour, minute, second = 0] = time.split(':');
+  vi.setSystemTime(newYorkTime(`2026-03-05T${hour}:${minute}`) + Number(second) * 1000);
+}
 const sale = { side: 'SELL', quantity: 1 } as const;
 
 /** One long contract with a target and a stop, and every road by which the trader may leave it. */
@@ -26,16 +30,17 @@ interface Desk {
   roads: Record<'flat' | 'reverse' | 'market' | 'drag' | 'cancel', () => Promise<ActionResult>>;
 }
 
-async function ibkr(): Promise<Desk> {
-  const { core, relay, target, held, buyProtected, setRisk } = await openIbkr(opening);
+async function ibkr() {
+  const { core, relay, target, held, buyProtected, setRisk, faults } = await openIbkr(opening);
   await buyProtected();
   const { position, orders } = held();
   const seen = { ...target, quantity: 1, entryPrice: position!.entryPrice! };
   const manage = (action: 'flat' | 'reverse' | 'cancel') => () =>
     manageIbkrAccount(core, action, target, always);
   return {
+    faults,
     setRisk,
-    lose: dollars => relay.lose(leader, dollars),
+    lose: (dollars: number) => relay.lose(leader, dollars),
     book: () => [relay.quantity(leader), relay.openOrders(leader).length],
     texts: () => core.dangers.warnings().map(({ text }) => text),
     roads: {
@@ -118,15 +123,72 @@ test.each(both.flatMap(name => (['trade', 'daily'] as const).map(limit => [name,
   },
 );
 
-test('at IBKR the stops that a close has yet to cancel stay when the market closes meanwhile', async () => {
-  const { core, relay, buyProtected, target, faults } = await openIbkr(opening);
-  await buyProtected();
-  setClock('16:59');
-  await wait(57_000);
-  faults.set({ answers: [{ path: '/ibkr-order:cancel', delay: 4000 }] });
-  await settled(manageIbkrAccount(core, 'flat', target, always));
-  await wait(5000);
-  expect([relay.quantity(leader), relay.openOrders(leader).map(({ kind }) => kind)]).toEqual([1, ['stop']]);
+test.each([
+  ['the close leaves first', '16:59:57', false, 'flat', 0, 'accepted', /transmis/],
+  [
+    'a protection dragged across the price closes first',
+    '16:59:57',
+    false,
+    'drag',
+    0,
+    'accepted',
+    /transmise/,
+  ],
+  ['the cancels go first where TWS wants it', '16:59:40', true, 'flat', 0, 'accepted', /transmis/],
+  [
+    'no stop is touched where TWS wants that too late',
+    '16:59:52',
+    true,
+    'flat',
+    1,
+    'refused',
+    /^Marché fermé/,
+  ],
+  ['no stop is cancelled for a reversal', '16:59:52', false, 'reverse', 1, 'refused', /^Marché fermé/],
+] as const)(
+  'at IBKR, just before the market closes, %s',
+  async (_, time, loneExits, road, held, outcome, text) => {
+    const { roads, book, faults } = await ibkr();
+    faults.set({ relayOrders: { loneExits } });
+    setClock(time);
+    expect(await settled(roads[road]())).toMatchObject({ outcome, text: expect.stringMatching(text) });
+    expect(book()).toEqual([held, 2 * held]);
+  },
+);
+
+test('what rests once a position was closed just before the pause is named until it is gone', async () => {
+  const { core, relay, send, target, price, faults, page } = await openIbkr(opening);
+  await settled(send());
+  await settled(send({ type: 'LMT', price: price - 20 }));
+  setClock('16:59:50');
+  faults.set({ relayOrders: { cancelDelay: 20_000 } });
+  const { text } = await settled(manageIbkrAccount(core, 'flat', target, always));
+  const named = expect.stringMatching(/encore ouverts : #\d+ Achat 1 LMT à /);
+  expect([relay.quantity(leader), text]).toEqual([0, named]);
+  await wait(3000);
+  expect(page.alarms).toEqual([named]);
+  await wait(20_000);
+  expect(core.dangers.warnings()).toEqual([]);
+});
+
+test('while the market is closed, the button that closes still cancels what a flat account has open', async () => {
+  const { core, relay, send, target, price } = await openIbkr('2026-03-05T17:05');
+  await settled(send({ type: 'LMT', price: price - 20 }));
+  await settled(core.accounts.syncSnapshot(leader));
+  const { outcome } = await settled(manageIbkrAccount(core, 'flat', target, always));
+  expect([outcome, relay.openOrders(leader)]).toEqual(['accepted', []]);
+});
+
+test('at IBKR the answer says which stops are left when the market closes behind the first cancels', async () => {
+  const { core, send, target, price, quote, faults, wait } = await openIbkr(opening);
+  const exits = { bracket: true, entryBracket: true, readReference: quote };
+  const tier = { quantity: 1, target: price + 20, stop: price - 30 };
+  await settled(send({ ...exits, quantity: 2, entryBrackets: [tier, tier] }));
+  await wait(900);
+  setClock('16:59:48');
+  faults.set({ answers: [{ path: '/ibkr-order:cancel', delay: 4900 }] });
+  const { text } = await settled(manageIbkrAccount(core, 'reverse', target, always));
+  expect(text).toContain('un stop couvre encore 1 contrat(s) sur 2');
 });
 
 test.each(both)('at %s a clock that is wrong keeps nobody in a position while prices move', async name => {

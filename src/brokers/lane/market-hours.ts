@@ -1,7 +1,7 @@
 import { clockAhead, exchangeNow } from '../../feeds/market-clock';
 import type { LiveMarketState } from '../../feeds/types';
 import { steadyNow } from '../../shell/steady-clock';
-import { futuresClosed } from '../../trading/market-hours';
+import { futuresClosed, nearClose } from '../../trading/market-hours';
 
 /** Figures that move only while futures trade, by the name of what they belong to. */
 export type MovingFigures = Iterable<readonly [name: string, figure: number | undefined]>;
@@ -25,16 +25,21 @@ export function createMarketHours(chart: () => LiveMarketState | undefined, rela
     seen.set(name, { figure, movedAt });
   }
 
+  function exchangeTime(): number {
+    const market = chart();
+    return exchangeNow(market ? clockAhead(market) : 0);
+  }
+
   return {
     look(): void {
       const { contract, last } = chart() ?? {};
       if (contract && contract.secType !== 'STK') note(`chart ${contract.name}`, last?.price);
       for (const [name, figure] of relay()) note(name, figure);
     },
-    isClosed(): boolean {
-      const market = chart();
-      return futuresClosed(exchangeNow(market ? clockAhead(market) : 0), steadyNow() - tradedAt);
-    },
+    /** Whether the market is closed, or will be within so many ms. */
+    isClosed: (within = 0): boolean => futuresClosed(exchangeTime(), steadyNow() - tradedAt, within),
+    /** Whether it may be closed, though the time speaks against it. */
+    mayBeClosed: (): boolean => nearClose(exchangeTime()),
   };
 }
 

@@ -1,6 +1,5 @@
 import { isUnknownRoute } from '../../feeds/relays/relay-error';
 import { askRelay, errorText, ibkrPorts, ibkrRelayCode, readRecord } from '../../feeds/relays/relay-http';
-import { frenchText } from '../relay-text';
 import { isCmeChain } from './analysis';
 import type { OptionsSettings } from './settings';
 import type { OptionsSnapshot } from './types';
@@ -44,8 +43,7 @@ export async function readChain(
   if (isUnknownRoute(answer.status))
     throw new Error('Relance le relais IBKR mis à jour pour activer les données Options.');
   const reply = await readRecord<OptionsSnapshot>(answer);
-  if (!answer.ok)
-    throw new Error(frenchText(errorText(reply)) ?? `Options IBKR indisponibles (HTTP ${answer.status}).`);
+  if (!answer.ok) throw new Error(errorText(reply) ?? `Options IBKR indisponibles (HTTP ${answer.status}).`);
   if (!reply || !isAskedChain(reply, settings))
     throw new Error('Données d’options futures CME invalides. Relance le relais IBKR mis à jour.');
   return reply;

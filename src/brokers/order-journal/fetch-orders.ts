@@ -12,7 +12,7 @@ export interface OrderSources {
   pollIbkr(): void;
   rithmic: readonly { key: string; label: string }[];
   rithmicOrders(key: string, start: number, end: number, signal: AbortSignal): Promise<readonly unknown[]>;
-  contractName(id: string): string | undefined;
+  contractName(id: string): string;
 }
 
 /** One account of the journal. */

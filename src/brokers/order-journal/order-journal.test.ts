@@ -3,6 +3,7 @@ import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import type { RelayOrder } from '../ibkr/snapshot';
 import { fetchOrders, journalAccounts } from './fetch-orders';
 import { createIbkrOrders } from './ibkr-orders';
+import { rithmicRow } from './rows';
 import { period, selectOrders } from './selection';
 
 const order = (id: number, more = {}) =>
@@ -101,4 +102,19 @@ test('the brokers merge within New York dates, and one that fails is named', asy
   expect(shown()).toEqual(['8 Achat Annulé', '2 Vente Exécuté', '1 Vente Exécuté', '7 Achat Exécuté']);
   expect(shown({ contract: ' mnq' })).toHaveLength(2);
   expect(shown({ from: '2026-03-06' })).toEqual([]);
+});
+
+test.each([
+  ['Annulé', 'Annulé'],
+  ['Cancelled', 'Annulé'],
+  ['Refusé', 'Rejeté'],
+  ['Rejeté', 'Rejeté'],
+  ['Rejected', 'Rejeté'],
+  ['Cancel Pending', 'Annulation en attente'],
+  ['Annulation demandée', 'Annulation en attente'],
+  ['Cancel Rejected', 'Ouvert'],
+  ['Annulation refusée', 'Ouvert'],
+])('a Rithmic order that is "%s" reads "%s"', (status, shown) => {
+  const order = { id: '7', time: 5, symbol: 'MNQH6', side: 1, filled: 1, remaining: 1, status };
+  expect(rithmicRow(order, 'R')?.status).toBe(shown);
 });

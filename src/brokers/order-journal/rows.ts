@@ -1,7 +1,7 @@
 import { missing } from '../../shell/formats';
 import { fieldsOf } from '../../shell/values/records';
 import type { RelayOrder } from '../ibkr/snapshot';
-import { rithmicSide } from '../rithmic/rows';
+import { rithmicSide, rithmicStatus } from '../rithmic/rows';
 
 /** One order of any broker, as the journal shows it. */
 export interface OrderJournalRow {
@@ -87,7 +87,7 @@ export function ibkrRow(order: RelayOrder, symbol: string | undefined): Omit<Ord
 export function zirivezRow(
   order: unknown,
   account: string,
-  contractName: (id: string) => string | undefined,
+  contractName: (id: string) => string,
 ): OrderJournalRow | undefined {
   const { id, accountId, contractId, creationTimestamp, type, status, side, ...rest } = fieldsOf(order);
   const time = Date.parse(String(creationTimestamp));
@@ -96,7 +96,7 @@ export function zirivezRow(
     number: id as number,
     time,
     account,
-    symbol: typeof contractId === 'string' && contractId ? (contractName(contractId) ?? contractId) : missing,
+    symbol: typeof contractId === 'string' && contractId ? contractName(contractId) : missing,
     type: typeNames.get(type) ?? 'Autre',
     status: zirivezStatuses.get(status) ?? String(amount(status) ?? missing),
     side: side === 0 ? 'Achat' : side === 1 ? 'Vente' : missing,
@@ -107,9 +107,11 @@ export function zirivezRow(
   };
 }
 
-function rithmicStatus(text: string, filled = 0, remaining?: number): string {
-  if (/cancel/i.test(text)) return 'Annulé';
-  if (/reject/i.test(text)) return 'Rejeté';
+const rithmicStatuses = { cancelled: 'Annulé', cancelling: 'Annulation en attente', refused: 'Rejeté' };
+
+function rithmicState(text: string, filled = 0, remaining?: number): string {
+  const told = rithmicStatus(text);
+  if (told) return rithmicStatuses[told];
   if (filled > 0 && remaining === 0) return 'Exécuté';
   return (remaining ?? 0) > 0 ? 'Ouvert' : text || missing;
 }
@@ -125,7 +127,7 @@ export function rithmicRow(order: unknown, account: string): OrderJournalRow | u
     account,
     symbol: String(symbol),
     type: trail ? 'Trailing Stop' : (typeNames.get(type) ?? 'Autre'),
-    status: rithmicStatus(String(status ?? ''), filled, remaining),
+    status: rithmicState(String(status ?? ''), filled, remaining),
     side: sideNames.get(rithmicSide(Number(side))) ?? missing,
     quantity: amount(rest.quantity) || remaining,
     filled,

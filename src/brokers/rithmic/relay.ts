@@ -2,7 +2,6 @@ import { failureOf, RelayError } from '../../feeds/relays/relay-error';
 import { askRelay, errorText, type RelayCall, readRecord } from '../../feeds/relays/relay-http';
 import { relayVersionText } from '../../feeds/relays/relay-versions';
 import { messageOf } from '../../shell/net/failures';
-import { frenchText } from '../relay-text';
 
 /** One account row of a relay; it may carry more than what is read here. */
 export interface RithmicAccountRow {
@@ -99,7 +98,7 @@ export async function askRithmic<Reply extends object>(
     const uncertain = (reply as { uncertain?: unknown } | undefined)?.uncertain === true;
     const isRefusal = status !== 408 && (told !== undefined || (status >= 400 && status < 500));
     throw new RelayError(
-      frenchText(told) ??
+      told ??
         `Relais Rithmic · erreur HTTP ${status} sur le port ${port}. Relance le relais livré avec Quorvantelis.`,
       { status, uncertain, rejected: isRefusal && !uncertain },
     );

@@ -106,6 +106,16 @@ export const rithmicOrderType = (code: number | undefined): VenueOrder['type'] |
 export const rithmicSide = (code: number): VenueOrder['side'] | undefined =>
   (['BUY', 'SELL', 'SELL'] as const)[code - 1];
 
+/** What the words of a status tell, in French or in English, beside the order's quantities. */
+export function rithmicStatus(text = ''): 'cancelled' | 'cancelling' | 'refused' | undefined {
+  const isRefusal = /reject|rejet|refus/i.test(text);
+  if (!/cancel|annul/i.test(text)) return isRefusal ? 'refused' : undefined;
+  if (/cancell?ed|annul[ée]/i.test(text)) return 'cancelled';
+  // Only its cancellation was refused: the order works as before.
+  if (isRefusal) return undefined;
+  return /pending|request|cancell?ing|attente|demand|cours/i.test(text) ? 'cancelling' : 'cancelled';
+}
+
 const contractOf = (account: string, symbol: string) =>
   ({ account, symbol, conId: rithmicExpiry(symbol) ?? symbol, secType: 'FUT' }) as const;
 

@@ -1,6 +1,7 @@
 import { executionAccounts } from '../../brokers/executions/accounts';
 import type { setupTransactions } from '../../brokers/executions/dialog';
 import type { ExecutionContext } from '../../brokers/executions/types';
+import { contractNameOf } from '../../feeds/contracts/contract-name';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import { paintHidden } from '../../shell/paint';
@@ -18,6 +19,7 @@ function contextOf(panel: Panel): ExecutionContext {
     accounts: panel.replayMarket
       ? []
       : executionAccounts(token ? panel.zirivezAccounts : [], ibkr, panel.rithmic?.accounts() ?? []),
+    contractName: id => contractNameOf(id, panel.contracts),
     chartAccount: panel.trading?.accounts.chartAccount(),
     session: view && { accountKey: String(view.account.id), trades: view.stats?.trades },
     mode: ibkr?.mode,

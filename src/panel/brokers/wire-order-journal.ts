@@ -1,4 +1,5 @@
 import { setupOrderJournal } from '../../brokers/order-journal/journal';
+import { contractNameOf } from '../../feeds/contracts/contract-name';
 import type { Panel } from '../panel';
 
 /** Gives the order journal the accounts of all brokers. */
@@ -13,7 +14,7 @@ export function wireOrderJournal(panel: Panel): void {
       pollIbkr: () => panel.ibkr?.accounts.pollNow(),
       rithmic: panel.rithmic?.accounts() ?? [],
       rithmicOrders: (...asked) => panel.rithmicTrading!.readRithmicOrders(...asked),
-      contractName: id => panel.contracts.find(contract => contract.id === id)?.name,
+      contractName: id => contractNameOf(id, panel.contracts),
     };
   });
   panel.followBrokers?.(() => {

@@ -26,6 +26,8 @@ export function askQuestion({ title, lines, yes, no = 'Annuler' }: Question): Pr
       makeElement(page, 'button', { value: 'yes', className: 'primary' }, yes),
     ),
   );
+  // Beside the order buttons, where one of them has asked.
+  dialog.toggleAttribute('data-orders', Boolean(page.activeElement?.closest('.dom-ticket')));
   page.body.append(dialog);
   dialog.showModal();
   return new Promise(resolve => {

@@ -133,6 +133,16 @@ test.each<[string, () => void]>([
   expect(height(101)).toBe(middle);
 });
 
+test('only the trader’s hand freezes the ladder, not a table that loses its rows', async () => {
+  const frames = () => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
+  await frames();
+  market = { ...ladderMarket('ES'), last: undefined };
+  ladder.draw();
+  await frames();
+  trade(100);
+  expect([$('dom-freeze')!.textContent, row(100).ariaCurrent]).toEqual(['Figer le carnet', 'true']);
+});
+
 test('of 1,001 rows only those near the box are on the page; scrolled to, a row has its price and today’s rights', async () => {
   const count = $<HTMLSelectElement>('dom-price-count')!;
   count.value = '1001';

@@ -81,7 +81,11 @@ export function createScroller(
       centerIndex = table.indexOf(tick);
       // The body gets the height of its new rows before the box is scrolled.
       showAt(scrollTop);
-      if (centerIndex < 0 || !container.clientHeight) return false;
+      if (centerIndex < 0 || !container.clientHeight) {
+        // A table that has lost its rows scrolls by itself.
+        ({ scrollTop } = container);
+        return false;
+      }
       const rowsTop = container.querySelector('tbody')!.getBoundingClientRect().top;
       const middle = container.getBoundingClientRect().top + container.clientHeight / 2;
       scrollTo(container.scrollTop + rowsTop + (centerIndex + 0.5) * rowHeight - middle);

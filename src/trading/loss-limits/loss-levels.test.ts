@@ -57,6 +57,16 @@ test('an order being prepared has dashed ones, on the tick at which the loss is 
   expect(added).toEqual({ ...prices(), 'DLL prévue · Achat 2': 407.5 });
 });
 
+test('a daily limit that is used up has no level, and one that the price has passed stays', () => {
+  const [spent, order] = [{ ...stats, daily: -1000 }, { quantity: 1 }];
+  expect(Object.keys(prices({ ...flat, stats: spent }, order))).toEqual([
+    'MLL prévu · Long 1',
+    'MLL prévu · Short 1',
+  ]);
+  expect(Object.keys(prices({ stats: spent, tradePrice: 490 }, order))).toEqual(['Perte max · MLL']);
+  expect(Object.keys(prices({ tradePrice: 320 }, order))).toEqual(['Perte max · MLL', 'Perte jour · DLL']);
+});
+
 const live = { equity: 49_040, freshEquity: 49_040, daily: -260 };
 test.each([
   ['all is fresh', {}, live, 2],

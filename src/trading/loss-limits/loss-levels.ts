@@ -68,7 +68,8 @@ export function zirivezLossPriceLevels(
         mllProjection: { margin: margin + openAt(last), usdPerPoint: size * perPoint, contracts: size },
       };
     add('Perte max · MLL', averagePrice, held, margin, projected || undefined);
-    add(dailyTag, averagePrice, held, daily);
+    // Once the closed trades have used it up, no price of the position reaches it.
+    if (isAmount(daily) && daily > 0) add(dailyTag, averagePrice, held, daily);
   }
 
   const basis = preview?.price ?? last;
@@ -77,7 +78,7 @@ export function zirivezLossPriceLevels(
   for (const side of preview.side ? [preview.side] : sides) {
     const after = held + directionOf(side) * quantity;
     const [order, holding] = side === 'buy' ? ['Achat', 'Long'] : ['Vente', 'Short'];
-    if (isAmount(daily))
+    if (isAmount(daily) && daily + openAt(basis) > 0)
       add(`DLL prévue · ${order} ${quantity}`, basis, after, daily + openAt(basis), { dash });
     if (position || !isAmount(margin)) continue;
     const mllProjection = { margin, usdPerPoint: quantity * perPoint, contracts: quantity, planned: true };

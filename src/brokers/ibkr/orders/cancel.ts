@@ -1,8 +1,10 @@
 import { type ActionResult, accepted, refused, unknown, unsent } from '../../../trading/action-result';
+import { stoppedContracts } from '../../../trading/dangers/contract-holding';
+import { whileClosed } from '../../../trading/market-hours';
 import { Halt, type Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
-import { requireMarket } from '../account/market-hours';
+import { isClosedNow, isTooLateToCancel } from '../account/market-hours';
 import { runChange } from '../core';
 import type { RelayOrder } from '../snapshot';
 import type { IbkrCore, Instrument } from '../types';
@@ -32,6 +34,31 @@ export interface Cancellation {
   orderId?: number;
   /** A close follows. It is called before the first cancel leaves. */
   beforeClose?(): void;
+  /** The position has gone ahead of them: what was placed in TWS keeps none of the others. */
+  afterClose?: boolean;
+}
+
+/** What a read shows of a position's stops, once the market has closed behind the first cancels. */
+async function closedMeanwhile(
+  { accounts }: IbkrCore,
+  account: string,
+  { conId, symbol }: Instrument,
+): Promise<ActionResult> {
+  const isRead = await accounts.syncSnapshot(account, symbol).then(
+    () => true,
+    () => false,
+  );
+  const { position, orders } = holdingIn(accounts.snapshot(), account, conId);
+  const size = Math.abs(position?.quantity ?? 0);
+  const kept = stoppedContracts({
+    position,
+    orders: orders.filter(({ status }) => status !== 'PendingCancel'),
+  });
+  const stops = kept ? `un stop couvre encore ${kept} contrat(s) sur ${size}` : 'elle n’a plus de stop';
+  return refused(
+    `Marché fermé pendant l’annulation des ordres : la position reste ouverte, ${isRead ? stops : 'et ses stops n’ont pas pu être lus'}. Ferme-la à la réouverture, à 18:00 à New York.`,
+    { technical: true },
+  );
 }
 
 /** Cancels the relay's orders of a contract on the snapshot just read, and fails unless TWS confirms it. */
@@ -40,14 +67,17 @@ export async function cancelContractOrders(
   turn: Turn,
   account: string,
   instrument: Instrument,
-  { orderId, beforeClose }: Cancellation = {},
+  { orderId, beforeClose, afterClose }: Cancellation = {},
 ): Promise<void> {
   const { conId, symbol } = instrument;
   const working = () => holdingIn(core.accounts.snapshot(), account, conId).orders;
-  const isChosen = ({ id }: RelayOrder) => orderId === undefined || id === orderId;
+  const isChosen = ({ id, owned }: RelayOrder) =>
+    afterClose ? owned === true : orderId === undefined || id === orderId;
   const parents = working().filter(order => isIbkrBracketParent(order) && isChosen(order));
   const isChild = (order: RelayOrder) => parents.some(({ id }) => id === ibkrBracketParentId(order));
   const due = () => working().filter(order => isChosen(order) || isChild(order));
+  /** Without a position there is no stop to lose. */
+  const guarded = beforeClose && holdingIn(core.accounts.snapshot(), account, conId).position;
   const handled = new Set<number>();
 
   function requireContext(orders: RelayOrder[] = []): void {
@@ -60,7 +90,8 @@ export async function cancelContractOrders(
     for (const order of orders.filter(({ id }) => !handled.has(id))) {
       requireContext([order]);
       // The market may have closed since the first cancel.
-      if (beforeClose) requireMarket(core, instrument);
+      if (guarded && isClosedNow(core, instrument))
+        throw new Halt(await closedMeanwhile(core, account, instrument));
       handled.add(order.id);
       // The exit of a pair may have gone with the other one: only the next read tells what is left.
       if (order.status !== 'PendingCancel') await postCancel(core, account, order.id).catch(keep);
@@ -73,6 +104,7 @@ export async function cancelContractOrders(
 
   requireContext(due());
   if (!due().length) return;
+  if (guarded && isTooLateToCancel(core, instrument)) throw new Halt(whileClosed);
   beforeClose?.();
   await cancel(ibkrCancellationOrder(due()));
   const waits = beforeClose ? delays.close : delays.cancel;

@@ -16,7 +16,7 @@ import { directionOf, fromRelaySide } from '../../../trading/sides';
 import { requireVerdict, type Turn } from '../../lane/turn';
 import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
 import { ibkrRiskMetrics } from '../account/metrics';
-import { leadContracts, type RelayOrder, relayFuture, relayStock } from '../snapshot';
+import { contractSymbol, leadContracts, type RelayOrder, relayFuture, relayStock } from '../snapshot';
 import type { IbkrCore, Intent, OrderBody } from '../types';
 
 /** How an order comes about. */
@@ -134,7 +134,12 @@ function judgeEntry(core: IbkrCore, body: OrderBody, working: RelayOrder[], symb
     working: workingQuantity(orders, contractId, side),
   };
   const words = `${side === 'buy' ? 'Achat' : 'Vente'} ${quantity} · ${type}${price ? ` à ${price}` : ''}`;
-  return checkOrder(config, order, quoted, `IBKR · ${account} · ${symbol ?? conId} · ${words}`);
+  return checkOrder(
+    config,
+    order,
+    quoted,
+    `IBKR · ${account} · ${symbol ?? contractSymbol(snapshot, conId)} · ${words}`,
+  );
 }
 
 /**

@@ -2,11 +2,12 @@ import { type ActionResult, accepted, refused, unsent } from '../../../trading/a
 import { isPositive } from '../../../trading/risk/limits/limits';
 import type { Active, VenueOrder } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
-import { requireMarket } from '../account/market-hours';
+import { mayBeClosed, requireMarket } from '../account/market-hours';
 import type { IbkrRelaySnapshot, RelayOrder } from '../snapshot';
-import type { IbkrCore } from '../types';
+import type { IbkrCore, PlainOrder } from '../types';
 import { closingOrder, directly, orderBody } from './body';
-import { checkIbkrOrder } from './check';
+import { checkIbkrOrder, type Decision } from './check';
+import { closeFirst } from './close-first';
 import { watchLostStop } from './lost-stop';
 import { isCount, post, postCancel } from './post';
 import type { SeenPosition } from './protect';
@@ -119,6 +120,18 @@ export async function closeFromProtectiveDrag(
     }
 
     requireMarket(core, instrument);
+    const uncertain =
+      'Résultat de la clôture incertain. Vérifie la position et les ordres dans TWS avant de réessayer.';
+    async function send(order: PlainOrder, decision: Decision): Promise<ActionResult> {
+      left();
+      const request = { ...orderBody(account, instrument, order), ...directly('close'), ...decision };
+      const { id } = await post(core, request, uncertain);
+      return accepted(`Clôture IBKR au marché transmise · #${id} · ${symbol}`, { orderId: id });
+    }
+    if (mayBeClosed(core, instrument)) {
+      const result = await closeFirst(core, turn, seen, send);
+      if (result) return result;
+    }
     const closed = watchLostStop(core, account, instrument);
     let awaited = protections;
     for (const { id } of protections) {
@@ -130,14 +143,12 @@ export async function closeFromProtectiveDrag(
     if (awaited.length && !(await readUntil(core, { account, symbol }, delays.cancel.slice(1), areGone)))
       return refused('Annulation en attente dans TWS. La clôture au marché n’a pas été envoyée.');
 
-    const body = orderBody(account, instrument, closingOrder(seen));
+    const order = closingOrder(seen);
+    const body = orderBody(account, instrument, order);
     const decision = checkIbkrOrder(core, turn, body, { context: symbol, intent: 'close' });
     if (decision.revision === undefined) return refused(positionChanged);
-    const uncertain =
-      'Résultat de la clôture incertain. Vérifie la position et les ordres dans TWS avant de réessayer.';
-    left();
-    const { id } = await post(core, { ...body, ...directly('close'), ...decision }, uncertain);
+    const result = await send(order, decision);
     closed();
-    return accepted(`Clôture IBKR au marché transmise · #${id} · ${symbol}`, { orderId: id });
+    return result;
   });
 }

@@ -6,17 +6,18 @@ import { classifyRiskOrders } from '../../../trading/risk/orders/order-rules';
 import type { RiskLiquidation } from '../../../trading/risk/types';
 import { Halt } from '../../lane/turn';
 import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
-import { isClosedNow } from '../account/market-hours';
+import { isClosedNow, isTooLateToCancel, mayBeClosed } from '../account/market-hours';
 import { ibkrRiskPositionKey } from '../account/metrics';
 import { ibkrAge } from '../ages';
 import { runExit } from '../core';
-import type { IbkrRelaySnapshot, RelayOrder, RelayPosition } from '../snapshot';
+import { contractSymbol, type IbkrRelaySnapshot, type RelayOrder, type RelayPosition } from '../snapshot';
 import { ibkrMessage } from '../transport';
 import type { IbkrCore } from '../types';
 import { closingOrder, directly, orderBody } from './body';
 import { ibkrCancellationOrder } from './cancel';
 import { riskOrder } from './check';
 import { watchLostStop } from './lost-stop';
+import { isRefused } from './placed';
 import { post, postCancel } from './post';
 import { delays, readUntil } from './read-until';
 import { wantedExit } from './run-close';
@@ -35,6 +36,10 @@ interface Run {
   contracts: Set<number>;
   /** By contract, what to call once its close has left. */
   closed: Map<number, () => void>;
+  /** By contract whose close leaves ahead of the cancels, what to call if it doesn't. */
+  first: Map<number, () => void>;
+  /** The contracts that TWS doesn't let go while orders are open. */
+  lastOnly: Set<number>;
   refusals: number;
 }
 
@@ -73,7 +78,7 @@ const closePatience = 3900;
 
 /** A limit that can't close yet, mostly because TWS is slow to cancel, is told as a close by hand is. */
 function tellHeldLimit({ core, account, rule }: Run, position: RelayPosition): void {
-  const symbol = position.symbol || String(position.conId);
+  const symbol = position.symbol || contractSymbol(core.accounts.snapshot(), position.conId);
   const { about, advice, contract, isOpen } = wantedExit(core, account, { ...position, symbol });
   const danger = {
     account: ibkrKey(account),
@@ -86,10 +91,22 @@ function tellHeldLimit({ core, account, rule }: Run, position: RelayPosition): v
   core.dangers.watch(danger, closePatience);
 }
 
+/** A stop that is cancelled while the market may soon be closed may not come back: then the close leaves first. */
+const leavesFirst = ({ core, closed, lastOnly }: Run, position: RelayPosition): boolean =>
+  !closed.has(position.conId) && !lastOnly.has(position.conId) && mayBeClosed(core, position);
+
+/** TWS has refused the close that left ahead of the cancels: they go first now, if there is time. */
+function closeLast({ closing, first, lastOnly }: Run, conId: number): void {
+  closing.delete(conId);
+  lastOnly.add(conId);
+  first.get(conId)!();
+  first.delete(conId);
+}
+
 async function close(run: Run, snapshot: IbkrRelaySnapshot, position: RelayPosition): Promise<void> {
   const { core, account, closing, problems } = run;
   const { conId, quantity } = position;
-  const symbol = position.symbol || String(conId);
+  const symbol = position.symbol || contractSymbol(snapshot, conId);
   const known = [snapshot.contracts, snapshot.chartContracts].flatMap(rows => Object.values(rows ?? {}));
   const exchange = known.find(row => row.conId === conId)?.exchange ?? position.exchange;
   const revision = snapshot.revisions?.[account];
@@ -107,6 +124,9 @@ async function close(run: Run, snapshot: IbkrRelaySnapshot, position: RelayPosit
     if (error instanceof Halt || !failureOf(error).rejected) return;
     closing.delete(conId);
     run.refusals++;
+    if (!run.first.has(conId) || run.refusals < mostRefusals) return;
+    closeLast(run, conId);
+    run.refusals = 0;
   }
 }
 
@@ -114,9 +134,18 @@ async function close(run: Run, snapshot: IbkrRelaySnapshot, position: RelayPosit
 async function advance(run: Run, snapshot: IbkrRelaySnapshot): Promise<boolean> {
   const { core, account, closing, problems, cancelled } = run;
   const { entries, ...all } = concerned(run, snapshot);
+  for (const conId of run.first.keys()) {
+    const lost = snapshot.orders?.find(row => row.id === closing.get(conId)?.id && isRefused(row));
+    if (!lost) continue;
+    // TWS may yet take up an order that it holds as inactive, behind the close that follows.
+    await postCancel(core, account, lost.id).catch(() => {});
+    closeLast(run, conId);
+  }
+  const isHeld = (row: RelayPosition) =>
+    run.lastOnly.has(row.conId) ? isTooLateToCancel(core, row) : isClosedNow(core, row);
   // What can't be sold now keeps its stops. Once they are being cancelled, the close had better follow.
   const waiting = all.positions
-    .filter(row => !run.closed.has(row.conId) && isClosedNow(core, row))
+    .filter(row => !run.closed.has(row.conId) && isHeld(row))
     .map(({ conId }) => conId);
   const [positions, orders] = [
     all.positions.filter(({ conId }) => !waiting.includes(conId)),
@@ -127,19 +156,26 @@ async function advance(run: Run, snapshot: IbkrRelaySnapshot): Promise<boolean> 
   for (const { id } of foreign) problems.add(`Ordre #${id} à annuler dans TWS`);
   const stuck = positions.filter(({ conId }) => foreign.some(order => order.conId === conId));
   for (const position of stuck) warnOfForeignOrder(run, position);
+  const first = positions.filter(row => !stuck.includes(row) && leavesFirst(run, row));
+  const isFirst = (conId: number) => first.some(row => row.conId === conId);
   const stays = ({ id, conId, type, owned, protection, expectedQuantity }: RelayOrder) =>
     !owned ||
     // A close that rests at a price may never fill, and no other can leave beside it.
     (expectedQuantity === 0 && type === 'MKT') ||
     closing.get(conId)?.id === id ||
+    isFirst(conId) ||
     (stuck.some(row => row.conId === conId) && (protection || !entries.has(id)));
   const due = orders.filter(order => !stays(order));
 
-  for (const position of positions)
-    if (!stuck.includes(position) && !run.closed.has(position.conId)) {
-      run.closed.set(position.conId, watchLostStop(core, account, position));
-      tellHeldLimit(run, position);
-    }
+  for (const position of positions) {
+    const { conId } = position;
+    if (stuck.includes(position) || run.closed.has(conId) || run.first.has(conId)) continue;
+    if (isFirst(conId)) {
+      const own = orders.filter(order => order.conId === conId);
+      run.first.set(conId, core.resting.begin(account, position, own));
+    } else run.closed.set(conId, watchLostStop(core, account, position));
+    tellHeldLimit(run, position);
+  }
   for (const { id, status } of ibkrCancellationOrder(due)) {
     if (status === 'PendingCancel' || cancelled.has(id) || !core.accounts.canTrade(account)) continue;
     cancelled.add(id);
@@ -147,11 +183,11 @@ async function advance(run: Run, snapshot: IbkrRelaySnapshot): Promise<boolean> 
   }
   const next = positions.find(
     ({ conId }) =>
-      !orders.some(order => order.conId === conId) &&
+      (isFirst(conId) || !orders.some(order => order.conId === conId)) &&
       !(steadyNow() - (closing.get(conId)?.time ?? Number.NaN) < ibkrAge.close),
   );
   // A close carries the account's revision, so it leaves only on a snapshot that knows of every request before it.
-  if (!next || run.refusals >= mostRefusals) return due.length > 0;
+  if (!next || run.refusals >= mostRefusals) return due.length > 0 || first.length > 0;
   if (core.accounts.isFresh(account)) await close(run, core.accounts.snapshot()!, next);
   return true;
 }
@@ -169,7 +205,17 @@ export async function liquidateRisk(
 ): Promise<ActionResult | undefined> {
   const { accounts } = core;
   const sets = { problems: new Set<string>(), cancelled: new Set<number>(), contracts: new Set<number>() };
-  const run: Run = { core, account, rule, closing, ...sets, closed: new Map(), refusals: 0 };
+  const run: Run = {
+    core,
+    account,
+    rule,
+    closing,
+    ...sets,
+    closed: new Map(),
+    first: new Map(),
+    lastOnly: new Set(),
+    refusals: 0,
+  };
   let isVoid = false;
   const result = await runExit(
     core,

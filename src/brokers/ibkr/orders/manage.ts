@@ -8,12 +8,13 @@ import { heldElsewhere } from '../../lane/held-elsewhere';
 import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
-import { requireMarket } from '../account/market-hours';
+import { mayBeClosed, requireMarket } from '../account/market-hours';
 import { runEntry, runReduction } from '../core';
-import type { IbkrCore, Instrument } from '../types';
+import type { IbkrCore, Instrument, PlainOrder } from '../types';
 import { closingOrder, directly, orderBody, selectionChanged } from './body';
 import { cancelContractOrders } from './cancel';
-import { checkIbkrOrder } from './check';
+import { checkIbkrOrder, type Decision } from './check';
+import { closeFirst } from './close-first';
 import { microOrdersOnly, transmit } from './direct';
 import { watchLostStop } from './lost-stop';
 import { post } from './post';
@@ -47,7 +48,6 @@ const openElsewhere = ({ accounts }: IbkrCore, { account, instrument: { conId, s
 
 /** Cancels the contract's orders ahead of a close. Gives what to call once that has left. */
 async function clearTheWay(core: IbkrCore, turn: Turn, { account, instrument, progress }: Managed) {
-  requireMarket(core, instrument);
   let closed = () => {};
   await cancelContractOrders(core, turn, account, instrument, {
     beforeClose() {
@@ -67,6 +67,21 @@ async function flatten(
   const { account, instrument, group, progress } = managed;
   const { symbol } = instrument;
   const clicked = performance.now();
+  async function send(order: PlainOrder, decision: Decision): Promise<ActionResult> {
+    progress?.('IBKR · Transmission de la fermeture au marché…');
+    const request = { ...orderBody(account, instrument, order), ...directly('close'), ...decision };
+    left?.();
+    if (!group) return transmit(core, request, { symbol, clicked });
+    const { id } = await post(core, request, 'Fermeture à vérifier dans TWS.');
+    return accepted(`Fermeture transmise à TWS · #${id}.`, { orderId: id });
+  }
+  const { position: open, orders } = holdingIn(core.accounts.snapshot(), account, instrument.conId);
+  // The market may have closed during the read.
+  if (open) requireMarket(core, instrument);
+  if (open && orders.length && mayBeClosed(core, instrument)) {
+    const result = await closeFirst(core, turn, managed, send);
+    if (result) return result;
+  }
   const closed = await clearTheWay(core, turn, managed);
   if (!turn.active())
     return unsent(group ? 'La position ou la sélection a changé avant la fermeture.' : selectionChanged);
@@ -76,16 +91,12 @@ async function flatten(
     if (elsewhere) return unsent(elsewhere);
     return accepted(group ? 'Position à plat et aucun ordre ouvert.' : alreadyFlat);
   }
-  progress?.('IBKR · Transmission de la fermeture au marché…');
-  const body = orderBody(account, instrument, closingOrder(position));
-  const decision = checkIbkrOrder(core, turn, body, { context: symbol, intent: 'close', group });
-  const request = { ...body, ...directly('close'), ...decision };
-  left?.();
-  const result = group
-    ? await post(core, request, 'Fermeture à vérifier dans TWS.').then(({ id }) =>
-        accepted(`Fermeture transmise à TWS · #${id}.`, { orderId: id }),
-      )
-    : await transmit(core, request, { symbol, clicked });
+  const order = closingOrder(position);
+  const body = orderBody(account, instrument, order);
+  const result = await send(
+    order,
+    checkIbkrOrder(core, turn, body, { context: symbol, intent: 'close', group }),
+  );
   closed();
   return result;
 }
@@ -109,6 +120,7 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
       return checkIbkrOrder(core, turn, body, { context: symbol, intent: 'reverse', group, cancelsFirst });
     }
     check(true);
+    requireMarket(core, instrument);
     core.dangers.watch(
       {
         account: ibkrKey(account),

@@ -89,7 +89,9 @@ export async function sendMarketExit(
   // What was placed in TWS can't be cancelled from here, and shall not hold the exit back.
   if (isWhole && orders.every(({ owned }) => owned)) {
     const result = await manageIbkrAccount(core, 'flat', { account, instrument }, active);
-    return result.outcome === 'accepted' && orders.length
+    const now = holdingIn(core.accounts.snapshot(), account, instrument.conId).orders;
+    const areGone = orders.length > 0 && !orders.some(({ id }) => now.some(row => row.id === id));
+    return result.outcome === 'accepted' && areGone
       ? { ...result, text: `${result.text} · Ordres du contrat annulés` }
       : result;
   }

@@ -2,7 +2,6 @@ import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../../trading/dangers/dangers';
 import { tellLateRefusal } from '../../lane/refused-later';
-import { frenchText } from '../../relay-text';
 import { holdingIn } from '../account/holdings';
 import type { IbkrAccounts } from '../accounts';
 import { isEndedOrder, type RelayOrder } from '../snapshot';
@@ -12,12 +11,12 @@ import type { OrderReply, Request } from './post';
 /** How long an order may be missing from TWS's list before it is no longer looked for. */
 const listLag = 60_000;
 
-const isRefused = ({ status }: RelayOrder) => status === 'Inactive' || status.startsWith('Erreur IBKR');
+/** Whether TWS has refused an order that its relay had accepted. */
+export const isRefused = ({ status }: RelayOrder) =>
+  status === 'Inactive' || status.startsWith('Erreur IBKR');
 
-function reasonOf({ orderError, status }: RelayOrder): string {
-  const told = orderError || status;
-  return frenchText(told) ?? /^Erreur IBKR \d+/.exec(told)?.[0] ?? 'refusé par TWS.';
-}
+const reasonOf = ({ orderError, status }: RelayOrder): string =>
+  orderError || (status === 'Inactive' ? 'refusé par TWS.' : status);
 
 /** Follows the orders that this window has placed: TWS may refuse what its relay has accepted. */
 export function createPlacedOrders(

@@ -50,7 +50,9 @@ export function wantedExit(
       openedAt = sureSince();
       leftAt = steadyNow();
     },
-    isMarketClosed: () => isClosedNow(core, instrument),
+    // A flat account may still have orders to cancel.
+    isMarketClosed: () =>
+      isClosedNow(core, instrument) && holdingIn(accounts.snapshot(), account, conId).position !== undefined,
     isReadSince: moment => accounts.isReadSince(moment, account),
     read: accounts.pollNow,
   };

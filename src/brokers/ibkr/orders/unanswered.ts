@@ -3,6 +3,7 @@ import { ibkrKey } from '../../../trading/accounts/account-key';
 import { exitPatience } from '../../../trading/dangers/held-exits';
 import { afterEffect } from '../../../trading/dangers/unanswered';
 import { type SentOrder, unansweredOrder } from '../../lane/unanswered';
+import { contractSymbol } from '../snapshot';
 import type { IbkrCore } from '../types';
 import type { Request } from './post';
 
@@ -23,9 +24,7 @@ export function tellUnanswered({ accounts, dangers }: IbkrCore, request: Request
   const isShown = () =>
     accounts.isReadSince(begun, account) &&
     rows().some(row => !known.has(row.id) && (!side || (row.side === side && row.quantity === quantity)));
-  const { contracts, chartContracts, positions = [] } = accounts.snapshot() ?? {};
-  const listed = [contracts, chartContracts].flatMap(all => Object.values(all ?? {}));
-  const symbol = [...listed, ...positions].find(row => row.conId === conId)?.symbol ?? request.symbol;
+  const symbol = contractSymbol(accounts.snapshot(), Number(conId));
   dangers.watch(
     {
       account: ibkrKey(account),

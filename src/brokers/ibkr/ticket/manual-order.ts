@@ -11,7 +11,7 @@ import { checkIbkrOrder, seemsToReduce } from '../orders/check';
 import { askPreview, isPriced, previewRow } from '../orders/margin';
 import { isMarketExit, sendMarketExit } from '../orders/market-exit';
 import { post, printable, sendUncertain, timingText } from '../orders/post';
-import type { IbkrRelaySnapshot } from '../snapshot';
+import { contractSymbol, type IbkrRelaySnapshot } from '../snapshot';
 import type { IbkrCore, OrderBody } from '../types';
 
 /** The order whose margin was asked for: the only one that the ticket can transmit. */
@@ -33,14 +33,18 @@ export const previewOf = (body: OrderBody, before: Preview | undefined): Preview
     before && JSON.stringify(before.body) === JSON.stringify(body) ? before.ticket : crypto.randomUUID(),
 });
 
-/** What the margin line says of a preview, and whether its order may be transmitted. */
+/** What the margin line says of a preview, and whether its order may be transmitted; else what that waits for. */
 export function previewState(
   snapshot: IbkrRelaySnapshot | undefined,
   preview: Preview | undefined,
   now: number,
 ) {
   const row = preview && previewRow(snapshot, preview.body.account, preview.id);
-  if (!row?.margin || !preview || !isPriced(row)) return { text: row?.status ?? '', isSendable: false };
+  if (!row?.margin || !preview || !isPriced(row)) {
+    const wait = preview ? 'Attends l’aperçu de marge de TWS.' : 'Demande d’abord l’aperçu de marge.';
+    const text = row?.status || wait;
+    return { text, wait: text };
+  }
   const { account, side, quantity, conId, secType } = preview.body;
   const text = [
     snapshot?.mode === 'live' ? 'RÉEL' : 'PAPER',
@@ -52,7 +56,8 @@ export function previewState(
     `maintien Δ ${printable(row.margin.maintenanceChange)}`,
     `commission ${printable(row.margin.commission)}`,
   ].join(' · ');
-  return { text, isSendable: now - preview.started! <= ibkrAge.preview };
+  const isOld = now - preview.started! > ibkrAge.preview;
+  return { text, wait: isOld ? 'Cet aperçu de marge a expiré : demandes-en un nouveau.' : '' };
 }
 
 function runChecked(
@@ -97,7 +102,7 @@ export function sendPreviewed(
   active: Active,
 ) {
   if (isExit) {
-    const symbol = context ?? body.symbol ?? String(body.conId);
+    const symbol = context ?? body.symbol ?? contractSymbol(core.accounts.snapshot(), body.conId);
     return sendMarketExit(core, body.account, { ...body, symbol }, body, active);
   }
   const clicked = performance.now();

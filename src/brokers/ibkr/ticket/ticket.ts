@@ -1,6 +1,6 @@
 import { isIbkrEquity } from '../../../feeds/relays/ibkr-equities';
 import { $ } from '../../../shell/lookup';
-import { paintDisabled, paintHidden, paintText } from '../../../shell/paint';
+import { paintAttribute, paintDisabled, paintHidden, paintText } from '../../../shell/paint';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
 import type { GroupOrder } from '../../../trading/groups/types';
@@ -88,8 +88,15 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
     line('ibkr-ticket-hint', contractHint(state.chartSymbol));
     const margin = previewState(snapshot, state.preview, Date.now());
     paintText($('ibkr-ticket-margin')!, margin.text);
-    paintDisabled($<HTMLButtonElement>('ibkr-ticket-preview')!, !mayOrder());
-    paintDisabled($<HTMLButtonElement>('ibkr-ticket-send')!, !mayOrder() || !margin.isSendable);
+    const [ask, transmit] = ['ibkr-ticket-preview', 'ibkr-ticket-send'].map(id => $<HTMLButtonElement>(id)!);
+    paintDisabled(ask, !mayOrder());
+    paintDisabled(transmit, !mayOrder() || margin.wait !== '');
+    paintAttribute(transmit, 'title', margin.wait);
+    // The bright button is the next step.
+    ask.classList.toggle('primary', margin.wait !== '');
+    transmit.classList.toggle('primary', !margin.wait);
+    const connect = $('native-ibkr-form')!.querySelector('button')!;
+    connect.classList.toggle('primary', !snapshot?.accounts.length);
     renderAccountLists(snapshot, state.account, mayAct(), cancel);
   }
 
@@ -141,7 +148,7 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
 
   async function send(): Promise<void> {
     const { preview } = state;
-    if (!preview || !previewState(accounts.snapshot(), preview, Date.now()).isSendable) {
+    if (!preview || previewState(accounts.snapshot(), preview, Date.now()).wait) {
       dialog.say(contextChanged);
       return draw();
     }

@@ -5,7 +5,7 @@ import type { Dangers } from '../../../trading/dangers/dangers';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import { fromRelaySide } from '../../../trading/sides';
 import { type LateRefusal, tellLateRefusal } from '../../lane/refused-later';
-import { type RithmicAction, rithmicExpiry } from '../rows';
+import { type RithmicAction, rithmicExpiry, rithmicStatus } from '../rows';
 import { closes } from './bare-position';
 import type { ActionBody, Mutate } from './mutate';
 import { holding, type RithmicSnapshot, type RithmicState, type TradingConnection } from './state';
@@ -68,7 +68,7 @@ export function followingPlaced(
     const { key, id, symbol, protects, time, answeredAt, isOpen } = order;
     const { orders } = await connection.orders(key, time - dateSpread, time + dateSpread);
     const row = orders?.find(row => row.id === id);
-    const isRefused = /reject|rejet|refus/i.test(row?.status ?? '');
+    const isRefused = rithmicStatus(row?.status) === 'refused';
     const isOver = row?.filled || isRefused || begun > answeredAt + historyLag;
     if ((isOver && !forget(order)) || row?.filled || !isRefused) return;
     refused(order);

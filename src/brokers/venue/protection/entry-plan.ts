@@ -4,7 +4,7 @@ import { contextOf, type RelayDesk } from '../relay-desk';
 import { scopeKey } from '../scope';
 import type { BrokerChartContext, Planned, RelayResult, RelayScope } from '../types';
 import { preparedText } from './distances';
-import { stockText, unsyncedText } from './fields';
+import { microText, stockText, unsyncedText } from './fields';
 
 /** The scope whose next entry can take a TP and an SL along. */
 export function brokerEntryProtectionPlan(
@@ -12,7 +12,7 @@ export function brokerEntryProtectionPlan(
   grouped: boolean,
 ): Planned<{ scope: RelayScope }> {
   if (context?.equity) return { error: stockText };
-  if (context?.micro) return { error: 'Règle les protections de ce microcontrat dans TWS.' };
+  if (context?.micro) return { error: microText };
   if (!context?.scope || !context.canSend) return { error: unsyncedText };
   if (grouped || context.position?.quantity || context.orders.length)
     return {

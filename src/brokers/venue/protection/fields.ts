@@ -23,6 +23,9 @@ export interface ManualPlan extends ProtectionContext {
 /** Why a stock gets no protection from here. */
 export const stockText = 'Règle les protections de cette action dans TWS.';
 
+/** Why a micro future gets none. */
+export const microText = 'Règle les protections de ce microcontrat dans TWS.';
+
 /** Why an account that can't send gets none. */
 export const unsyncedText = 'Attends la synchronisation du compte et du contrat avec le relais.';
 

@@ -14,6 +14,7 @@ import {
   fieldTag,
   ibkrProtectionContext,
   ibkrProtectionFields,
+  microText,
   stockText,
 } from './fields';
 
@@ -40,6 +41,7 @@ export function ibkrPositionBracketPlan(
   grouped: boolean,
 ): Planned<BracketPlan> {
   if (context?.equity) return { error: stockText };
+  if (context?.micro) return { error: microText };
   const position = ibkrProtectionContext(context);
   if (!context || !position || !Number.isSafeInteger(position.quantity) || !(position.average > 0))
     return { error: 'Attends une position et une cotation IBKR confirmées pour régler TP/SL.' };

@@ -4,7 +4,7 @@ import { accepted, unknown } from '../../../trading/action-result';
 import type { BracketLevel } from '../../../trading/targets/types';
 import { exit, openDesk } from '../relay-desk.fixture';
 import { scopeKey } from '../scope';
-import type { RelayEntry } from '../types';
+import type { BrokerChartContext, RelayEntry } from '../types';
 import { ibkrBreakEvenPlan } from './break-even';
 import { ibkrManualProtectionPlan, type ManualPlan } from './fields';
 import { type BracketPlan, ibkrPositionBracketPlan } from './position-brackets';
@@ -56,6 +56,12 @@ describe('an entry with its TP/SL', () => {
 });
 
 describe('the distances of a position', () => {
+  it('are set in TWS for a micro future, also while one is open', () => {
+    const context = { ...openDesk(1).context(), micro: 'MES' } as BrokerChartContext;
+    const { error } = ibkrPositionBracketPlan(context, false) as { error?: string };
+    expect(error).toBe('Règle les protections de ce microcontrat dans TWS.');
+  });
+
   it('pairs the tiers of a bare position', async () => {
     const world = openDesk(3);
     const typed = [level('TP1', 80, 'ticks'), level('TP2', 30), level('SL1', 60, 'usd')];

@@ -1,3 +1,4 @@
+import { contractNameOf } from '../../../feeds/contracts/contract-name';
 import { dollarsPerPoint } from '../../../market-time/levels/price-grid';
 import type { ZirivezTrade } from '../../../trading/types';
 import { zirivezTradeNet } from '../../../trading/zirivez/records';
@@ -53,7 +54,7 @@ function close(execution: Execution, lots: Lot[], lookup: ContractLookup): Close
   const isFound = !taken.missing && (!factor || explains(taken.paid));
   return {
     id: String(execution.id),
-    contract: contract?.name ?? contractId,
+    contract: contract?.name ?? contractNameOf(contractId),
     contractId,
     day: dayKey(time),
     direction,

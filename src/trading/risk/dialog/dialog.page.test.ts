@@ -185,3 +185,12 @@ test('only a confirmed warning lets an order pass', async () => {
   $<HTMLDialogElement>('risk-bias-review')!.close('confirm');
   expect(await blocked).toBe(false);
 });
+
+test('a limit in dollars beyond the balance that the dialog shows is refused, and fixes no reference', async () => {
+  const { profiles, saveAs } = await open('7');
+  field('trade').value = '9999999';
+  press('Enregistrer');
+  await says('message', 'La limite de perte par trade ne peut pas dépasser 100 % du compte.');
+  await saveAs({ trade: '500' });
+  expect(profiles.profile('7').config.reference).toBeUndefined();
+});

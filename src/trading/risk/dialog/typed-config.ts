@@ -15,7 +15,7 @@ export type TypedRisk = Required<
 export interface TypedFor {
   kind: RiskAccountKind;
   stored: RiskConfig;
-  /** Of the replay, its starting balance. */
+  /** As the dialog shows it; of the replay, its starting balance. */
   balance?: number;
 }
 
@@ -49,8 +49,9 @@ export function checkTypedRisk(typed: TypedRisk, { kind, stored, balance }: Type
   const reference =
     kind === 'replay' ? undefined : accountRiskReference(stored, referenced ? balance : undefined);
 
+  // A limit that needs no reference balance leaves it open, and is held against the one that the dialog shows.
   for (const limit of ['trade', 'daily', 'maximum'] as const)
-    if (exceedsAccountLimit(limits[limit], kind === 'replay' ? balance : reference))
+    if (exceedsAccountLimit(limits[limit], reference ?? balance))
       return { limit, problem: `${lossLimits[limit]} ne peut pas dépasser 100 % du compte.` };
   const valid = validateRisk(daily, maximum, reference, typed.duration, typed, typed.technical, gain, trade);
   if (!valid || (referenced && !reference))
