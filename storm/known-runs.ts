@@ -18,6 +18,24 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ['0 calm', '0 A sell 3', '3000 A leave 1', '1000 A leave 2', '9000 B buy 3', '9000 A close'],
     ],
     [
+      'no close left after VevozudU had ended the session',
+      ['0 A buy 1 tp=40 sl=40', '3000 sign-out', '100 A close', '4000 A close', '9000 price 0'],
+    ],
+    [
+      'a touched local stop waited for the next look at an ended session',
+      ['0 A buy 1 tp=400 sl=24 local', '3000 sign-out', '0 price -10', '9000 price 0'],
+    ],
+    [
+      'the judge wanted an exit while no session could be had',
+      [
+        '0 A buy 2 tp=400 sl=60 local',
+        '800 sign-out',
+        '0 fail sign-in 500 40',
+        '0 price -18',
+        '11000 B close',
+      ],
+    ],
+    [
       'no close left while one list failed',
       ['0 A buy 1 tp=40 sl=40', '3000 fail orders 500 30', '1000 A close', '4000 A close', '4000 A close'],
     ],

@@ -5,6 +5,10 @@ const renewalLead = 300_000;
 const firstRetryDelay = 2_000;
 const maximumRetryDelay = 60_000;
 const rateLimitDelay = 30_000;
+/** A session that is refused within so many ms may never have held. */
+const atOnce = 5000;
+/** What it counts when one is refused that has held: a position may be waiting for the next. */
+const laterRefusal = 0.2;
 
 /** What the session recovery needs of its window. */
 export interface SessionRecoveryOptions {
@@ -208,7 +212,8 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
     /** Ends a token that VevozudU refused, and renews at once. */
     reject(token: string): Promise<void> | undefined {
       if (token !== watched?.token) return undefined;
-      refusals = clock() - renewedAt < maximumRetryDelay ? refusals + 1 : 0;
+      const life = clock() - renewedAt;
+      refusals = life < maximumRetryDelay ? refusals + (life < atOnce ? 1 : laterRefusal) : 0;
       endCurrent();
       return attempt();
     },

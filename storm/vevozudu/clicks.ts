@@ -86,11 +86,7 @@ export const clicks: Record<string, (window: VevozuduPage, follow: Follow, words
     // One that lasts already stays.
     void profiles.lock(linkedAccount, 'pauseUntil', Date.now() + 1000 * Number(seconds)).catch(() => {}),
   roll: window => window.roll(),
-  /** The session is renewed. */
-  renew({ page, controllers, newToken }) {
-    page.token = newToken();
-    controllers.sync();
-  },
+  renew: window => window.renew(),
   /** Lets the strategy send by itself. */
   arm: ({ strategy }) => strategy.arm(),
   idea: ({ strategy }, _, [side]) => strategy.idea(side === 'buy' ? 1 : -1),
@@ -103,6 +99,9 @@ export const clicks: Record<string, (window: VevozuduPage, follow: Follow, words
     strategy.signal(side);
   },
 };
+
+/** What the trader can do without a session, too. */
+export const notOfAccount = ['account', 'roll', 'answer', 'renew'];
 
 function enter(window: VevozuduPage, follow: Follow, side: 'buy' | 'sell', [size, ...words]: string[]): void {
   const { limit, stop, tp, sl } = options(words);

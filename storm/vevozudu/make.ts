@@ -42,6 +42,7 @@ function fault({ pick }: Dice): string {
     `fail ${pick(['lists', 'lists', 'orders', 'positions'])} ${pick(['500', '429', 'silence'])} ${seconds}`,
     `spoil ${pick(['place', 'cancel', 'close', 'lists'])} ${answer}${pick(['', ' done'])}`,
     refusal(pick(['place', 'cancel', 'close']), pick(['code2', 'code6'])),
+    ...['sign-out', 'sign-out', `fail sign-in ${pick(['500', 'late3000'])} ${seconds}`],
     ...[`hush ${seconds}`, 'repeat', `hubs ${pick([2, 10, 30])}`, `mute ${pick([5, 20])}`, `deaf ${seconds}`],
     ...[
       `lag ${pick([0, 1500, 4000])}`,

@@ -12,6 +12,7 @@ const paths: Record<string, string[]> = {
   place: ['/Order/place'],
   cancel: ['/Order/cancel'],
   close: ['/Position/closeContract'],
+  'sign-in': ['/Auth/loginKey'],
 };
 
 /** What goes wrong at VevozudU and on the way there. Whatever ends by itself says after how many seconds. */
@@ -68,6 +69,8 @@ export const weather: Record<string, (world: VevozuduWorld, words: string[]) => 
       line.faults.hushed = undefined;
     });
   },
+  /** VevozudU ends all sessions before their time. */
+  'sign-out': ({ world: { tokens } }) => tokens.endAll(),
   way({ line }, [ms]) {
     line.faults.roundTrip = Number(ms);
   },

@@ -15,8 +15,9 @@ import { type Group, openGroup } from '../group';
 import type { Owner } from '../played-time';
 import { openStrategy } from '../strategy';
 import type { Intent, StormWindow, Told } from '../types';
-import { clicks } from './clicks';
+import { clicks, notOfAccount } from './clicks';
 import { openRestart } from './restart';
+import { openSession } from './session';
 import { ideaSource } from './strategy';
 import { account, linkedAccount, orderName, type VevozuduWorld } from './world';
 
@@ -27,11 +28,15 @@ const longestQuestion = 8000;
 
 /** The controllers of a window's accounts, as `panel/trading` connects them. */
 function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: string) {
-  const { accounts } = broker;
   const [contract, next] = world.contracts.available.filter(({ name }) => name.startsWith('MNQ'));
   const market = { contract } as LiveMarketState;
+  const newToken = () => time.as(time.outside, () => world.tokens.issue('demo'));
+  const { session, use, reject } = openSession(newToken(), {
+    area: storage,
+    accounts: broker.accounts,
+    changed: () => controllers.sync(),
+  });
   const page = {
-    token: time.as(time.outside, () => world.tokens.issue('demo')),
     account,
     /** The trader is asked about an entry against the bias. */
     answer: undefined as ((yes: boolean) => void) | undefined,
@@ -54,17 +59,20 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
   }
   const restart = openRestart({ area: storage, tab: tab(name), controllers: () => controllers, alarm });
   const controllers = createControllers({
-    market: () => ({
-      token: page.token,
-      contract: market.contract!,
-      lastPrice: page.last.price,
-      tradePrice: page.last.price,
-      tradeTime: page.last.time,
-      clockAhead: clockAhead(market),
-      feedReady: page.ready,
-      silentSince: market.silentSince,
-    }),
-    accounts: () => broker.accounts,
+    market: () =>
+      session.token === undefined
+        ? undefined
+        : {
+            token: session.token,
+            contract: market.contract!,
+            lastPrice: page.last.price,
+            tradePrice: page.last.price,
+            tradeTime: page.last.time,
+            clockAhead: clockAhead(market),
+            feedReady: page.ready,
+            silentSince: market.silentSince,
+          },
+    accounts: () => session.accounts,
     chartAccount: () => page.account,
     linkedAccounts: () => (group ? [account, linkedAccount] : []),
     followedAccounts: restart.followedAccounts,
@@ -95,6 +103,8 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
           after(longestQuestion, dismissReview);
         }),
       connectAccount: openAccountFeed,
+      rejectSession: reject,
+      hasPositionBrackets: () => false,
       authorizeWrite: undefined,
     }),
   });
@@ -103,8 +113,8 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
   let group: Group | undefined;
   function openLinked(): Group {
     const broker = zirivezGroupBroker({
-      token: () => page.token,
-      accounts: () => accounts,
+      token: () => session.token,
+      accounts: () => session.accounts,
       contractId: () => market.contract?.id,
       controller: controllers.controller,
       profile: profiles.profile,
@@ -124,7 +134,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
   let feed: WebSocket;
   function follow(): void {
     const contract = market.contract!;
-    feed = openMarket(page.token, contract, {
+    feed = openMarket(session.token ?? '', contract, {
       ready() {
         page.ready = market.feedReady = true;
         market.silentSince = undefined;
@@ -169,7 +179,13 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
     controllers,
     strategy,
     restart,
-    newToken: () => time.as(time.outside, () => world.tokens.issue('demo')),
+    /** The session is renewed ahead of its end. */
+    renew(): void {
+      use(newToken());
+      controllers.sync();
+    },
+    /** Without a session the chart shows no account, and all its buttons are off. */
+    hasAccount: () => session.accounts.length > 0,
     chart: () => controllers.chart()!,
     group: () => (group ??= openLinked()),
     price: () => page.last.price,
@@ -216,12 +232,17 @@ export function openWindow(stage: VevozuduWorld, owner: Owner, name: string): St
         const isPast = position !== undefined && id !== undefined && position.id !== id;
         return price === undefined || isPast ? undefined : { price, held: signedSize(position) };
       },
-      sees: () => page.ready && !stage.world.faults.hubs.silent && time.now() - page.heardAt < maxAge.price,
+      sees: () =>
+        page.ready &&
+        own.hasAccount() &&
+        !stage.world.faults.hubs.silent &&
+        time.now() - page.heardAt < maxAge.price,
       shown: () => signedSize(controllers.controller(account).get()?.position),
       showsElsewhere: () =>
         (controllers.controller(account).get()?.accountPositions ?? []).some(({ size }) => size > 0),
     }),
-    click: (click, words, follow) => clicks[click](own, follow, words),
+    click: (click, words, follow) =>
+      (own.hasAccount() || notOfAccount.includes(click)) && clicks[click](own, follow, words),
     async setRisk(change) {
       await profiles.profile(account).loaded;
       await profiles.save(account, { ...profiles.profile(account).config, ...change });

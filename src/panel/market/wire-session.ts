@@ -2,6 +2,7 @@ import { askForFirstMarket } from '../../feeds/first-market';
 import { createSignIn } from '../../feeds/zirivez/sign-in';
 import { post } from '../../feeds/zirivez/zirivez-rest';
 import { $ } from '../../shell/lookup';
+import { fieldsOf } from '../../shell/values/records';
 import { after } from '../../shell/worker-clock';
 import { createZirivezLoginStore } from '../../trading/login-store';
 import { createZirivezSessionRecovery } from '../../trading/session-recovery';
@@ -42,7 +43,9 @@ function createSession(panel: Panel, loadMarket: () => void) {
   const followsOnly = mode.embedded || Boolean(mode.detached);
   const loginDialog = $<HTMLDialogElement>('zirivez-login-dialog')!;
   const status: Panel['status'] = (message, tone) => panel.status(message, tone);
-  const storeSession = (session: ZirivezSession) => panel.session.set({ [zirivezSessionKey]: session });
+  /** A session that the trader has signed in for says so to the other windows. */
+  const storeSession = (session: ZirivezSession & { byHand?: true }) =>
+    panel.session.set({ [zirivezSessionKey]: session });
   const storedSession = async () => (await panel.session.get(zirivezSessionKey))[zirivezSessionKey];
 
   const syncTrading = () => panel.trading?.desk.syncZirivezTrading();
@@ -96,7 +99,7 @@ function createSession(panel: Panel, loadMarket: () => void) {
     makeSession: makeZirivezSession,
     normalizeSession: normalizeZirivezSession,
     lockSession: withZirivezSessionLock,
-    storeSession,
+    storeSession: session => storeSession({ ...session, byHand: true }),
     saveLogin: (credentials, rememberKey) => store.save(credentials, { rememberKey }),
     recovery,
     rejectSession: rejectZirivezSession,
@@ -156,7 +159,9 @@ function createSession(panel: Panel, loadMarket: () => void) {
 
   $('login')!.addEventListener('submit', event => {
     event.preventDefault();
-    if (!mode.embedded) void signIn.connectZirivez(form.credentials());
+    if (mode.embedded) return;
+    panel.trading?.desk.signedInByHand();
+    void signIn.connectZirivez(form.credentials());
   });
   $('close-zirivez-login')!.addEventListener('click', () => loginDialog.close());
   loginDialog.addEventListener('close', () => {
@@ -183,6 +188,7 @@ function createSession(panel: Panel, loadMarket: () => void) {
     const workspace = document.querySelector<HTMLElement>('[data-platform-workspace]');
     panel.session.onChanged.addListener(({ [zirivezSessionKey]: change }) => {
       if (!change || workspace?.hidden) return;
+      if (fieldsOf(change.newValue).byHand) panel.trading?.desk.signedInByHand();
       const session = normalizeZirivezSession(change.newValue);
       if (session && session.expiresAt > Date.now()) return signIn.startSession(session);
       const ended = normalizeZirivezSession(change.oldValue);

@@ -70,6 +70,8 @@ export interface Desk {
   syncZirivezTrading(): void;
   /** Redraws what shows the chart's account, once a display frame. */
   scheduleZirivezOrderView(): void;
+  /** The trader has signed in himself, here or in another window: he says anew what leaves without a confirmation. */
+  signedInByHand(): void;
   /** The trader has ended the session himself, here or in another window. */
   disconnected(): void;
   /** Puts the replay behind the break-even buttons and the phone's order bar. */
@@ -159,12 +161,22 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     if (!panel.token) targets.close();
     accounts.refreshTradingAccountChoices();
     zirivez.sync();
+    resumeDirectSending();
     desk.paintLines();
     scheduleZirivezOrderView();
   }
 
+  function resumeDirectSending(): void {
+    const { account, contract } = zirivez.view() ?? {};
+    if (account && contract && desk.direct.resume({ accountId: account.id, contractId: contract.id }))
+      trading().chartOrders.directSendingOn();
+  }
+
   accounts.onChange(({ byTrader, key, before }) => {
-    desk.endDirectSending();
+    const contractId = panel.market?.contract?.id;
+    const isLost = before && !key && !panel.token && contractId;
+    if (byTrader || (before && !isLost)) desk.direct.end();
+    else desk.direct.interrupt(isLost ? { accountId: Number(before), contractId } : undefined);
     trading().chartOrders.endReplayOrderDrag();
     discardDrafts();
     zirivez.sync();
@@ -175,6 +187,7 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
   });
   accounts.addGuarded(zirivez.unwatchedBy);
   zirivez.onChange(scheduleZirivezOrderView);
+  zirivez.onChange(resumeDirectSending);
   zirivez.onChange(() => bar.dropLapsed() && desk.say(lapsedConfirmation, 'warn'));
   zirivez.onMessage((text, tone) => desk.say(text, tone || undefined));
   risk.onGuard((_, field) => field === 'pauseUntil' && bar.clear());
@@ -201,7 +214,9 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     closing,
     syncZirivezTrading,
     scheduleZirivezOrderView,
+    signedInByHand: desk.direct.end,
     disconnected() {
+      desk.direct.end();
       if (panel.restart) panel.restart.signedOut();
       else accounts.forgetInterrupted();
       notes.untick();

@@ -115,6 +115,8 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
       reviewBias: review => risk.review(review, { account: id }),
       dismissReview: () => risk.dismissReview(id),
       connectAccount: openAccountFeed,
+      rejectSession: token => panel.zirivez?.rejectZirivezSession(token),
+      hasPositionBrackets: () => trading().desk.protectionSource(id) === 'platform',
       authorizeWrite: panel.mode.embedded ? (...write) => trading().webOrder.authorize(...write) : undefined,
     }),
   });

@@ -2,6 +2,7 @@ import { $ } from '../../shell/lookup';
 import { messageOf } from '../../shell/net/failures';
 import { type ActionResult, unknown } from '../action-result';
 import type { ConfirmationBar } from './confirmation-bar';
+import { createDirectSending } from './direct-sending';
 import { type Message, paintMessage, resultMessage } from './message-line';
 import type { DeskDraft } from './types';
 
@@ -18,12 +19,10 @@ export interface OrderDeskServices {
 
 /** The one decision between embedded review, direct sending and confirmation, and the lines that say what came of it. */
 export function createOrderDesk(services: OrderDeskServices) {
-  const direct = $<HTMLInputElement>('dom-zirivez-direct-orders')!;
+  const direct = createDirectSending();
   let message: Message = { text: '' };
-  /** The page has ended direct sending, and the trader may still count on it. */
-  let hasEnded = false;
 
-  const sendsDirectly = () => !services.embedded && direct.checked;
+  const sendsDirectly = () => !services.embedded && direct.isOn();
 
   function paintLines(): void {
     const live = services.isLive();
@@ -38,13 +37,8 @@ export function createOrderDesk(services: OrderDeskServices) {
     services.redraw();
   }
 
-  function endDirectSending(): void {
-    hasEnded ||= direct.checked;
-    direct.checked = false;
-  }
-
   function showResult(result: ActionResult): void {
-    if (result.outcome === 'unknown') endDirectSending();
+    if (result.outcome === 'unknown') direct.end();
     const { text, tone } = resultMessage(result);
     say(text, tone);
   }
@@ -58,7 +52,7 @@ export function createOrderDesk(services: OrderDeskServices) {
     // An account's controller tells its own results, in fuller words, and may have newer news by now.
     const isTold = message !== before && (result.outcome === 'accepted' || message.tone === 'warn');
     if (!isTold) showResult(result);
-    else if (result.outcome === 'unknown') endDirectSending();
+    else if (result.outcome === 'unknown') direct.end();
   }
 
   return {
@@ -68,19 +62,19 @@ export function createOrderDesk(services: OrderDeskServices) {
     showResult,
     run,
     sendsDirectly,
-    endDirectSending,
+    direct,
     submitDraft(draft: DeskDraft, event?: Event): void {
       if (services.embedded) {
         if (draft.reviewEmbedded) draft.reviewEmbedded(event);
         else say('Utilise l’extension Quorvantelis pour cette action.', 'warn');
       } else if (draft.confirmed) void run(draft.send);
       else if (sendsDirectly()) {
-        hasEnded = false;
+        direct.used();
         services.discardDrafts();
         void run(draft.send);
       } else {
         services.bar.show(draft.summary, () => void run(draft.send), draft.stands);
-        if (hasEnded) say('Envoi direct désactivé : confirme chaque ordre pour l’envoyer.', 'warn');
+        if (direct.hasEnded()) say('Envoi direct désactivé : confirme chaque ordre pour l’envoyer.', 'warn');
       }
     },
   };

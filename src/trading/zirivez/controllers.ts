@@ -7,6 +7,8 @@ import { createAccountSearch } from './account/account-search';
 import type { ControllerServices } from './account/state';
 import type { RecentOrders } from './checks/recent-orders';
 import { setupZirivezTrading } from './controller';
+import { createLastClicks } from './orders/last-clicks';
+import { createOwnOrders } from './orders/own-orders';
 import { followAccountDangers } from './protection/account-dangers';
 import type { AccountRole, ZirivezController, ZirivezScope } from './types';
 
@@ -28,7 +30,10 @@ export interface ControllersNeeds {
   storage: StorageArea;
   services(
     accountId: number,
-  ): Omit<ControllerServices, 'context' | 'recent' | 'searchAccounts' | 'sentOrders'>;
+  ): Omit<
+    ControllerServices,
+    'context' | 'recent' | 'searchAccounts' | 'sentOrders' | 'lastClicks' | 'ownOrders'
+  >;
 }
 
 /** One controller for each account, from which the chart and the groups both take. */
@@ -37,6 +42,8 @@ export function createControllers(needs: ControllersNeeds) {
   const recent: RecentOrders = new Set();
   const searchAccounts = createAccountSearch();
   const sentOrders = createSentOrders(needs.storage, 'zirivezSentOrders');
+  const lastClicks = createLastClicks(needs.storage, 'zirivezLastClicks');
+  const ownOrders = createOwnOrders(needs.storage, 'zirivezOwnOrders');
   const dangers = followAccountDangers(needs.storage);
   const followed = () => [...(needs.followedAccounts?.() ?? []), ...dangers.accounts()];
 
@@ -58,7 +65,15 @@ export function createControllers(needs: ControllersNeeds) {
     let found = controllers.get(id);
     if (!found) {
       const context = () => zirivezContext(id);
-      const services = { ...needs.services(id), context, recent, searchAccounts, sentOrders };
+      const services = {
+        ...needs.services(id),
+        context,
+        recent,
+        searchAccounts,
+        sentOrders,
+        lastClicks,
+        ownOrders,
+      };
       found = setupZirivezTrading(id, services, dangers);
       controllers.set(id, found);
       needs.watch(found.limits);

@@ -184,6 +184,8 @@ export async function openWindow(
         }),
       dismissReview: () => dismissReview(account),
       connectAccount: openAccountFeed,
+      rejectSession() {},
+      hasPositionBrackets: () => false,
       authorizeWrite: undefined,
       ...overrides,
     }),

@@ -7,6 +7,7 @@ import type { ZirivezInventory, ZirivezScope } from '../types';
 import { askTwice } from './ask-twice';
 import { notePositions, noteRead } from './last-known';
 import type { Core } from './state';
+import { underSession } from './under-session';
 
 /** Body included, and on a clock that a hidden page keeps: an exit may be waiting for this request. */
 const requestLimit = 12_000;
@@ -41,7 +42,9 @@ export async function readOpen(
   const startedAt = Date.now();
   const begunAt = performance.now();
   async function search<Row extends { accountId: number }>(path: string, field: string): Promise<Row[]> {
-    const ask = (end: AbortSignal) => inTime(post(path, { accountId }, scope.token, end));
+    const { token } = scope;
+    const ask = (end: AbortSignal) =>
+      inTime(underSession(core, token, post(path, { accountId }, token, end)));
     const reply = await askTwice(ask, signal);
     const list = reply[field];
     if (!Array.isArray(list)) throw new Error('Les ordres et positions VevozudU sont illisibles.');

@@ -5,6 +5,8 @@ import type { BiasReview, OrderMarket } from '../../risk/types';
 import type { SentOrders } from '../../sent-orders';
 import type { ZirivezAccount, ZirivezPosition, ZirivezTrade } from '../../types';
 import type { RecentOrders } from '../checks/recent-orders';
+import type { LastClicks } from '../orders/last-clicks';
+import type { OwnOrders } from '../orders/own-orders';
 import type { SentOrder } from '../orders/sent-orders';
 import type { ContractGuard } from '../protection/guard';
 import type { MessageTone, WritePath, ZirivezInventory, ZirivezScope, ZirivezStats } from '../types';
@@ -38,9 +40,15 @@ export interface ControllerServices {
   reviewBias(review: BiasReview): Promise<boolean>;
   dismissReview(): void;
   connectAccount(token: string, accountId: number, handlers: AccountHandlers): HubConnection;
+  /** VevozudU no longer takes this token: the panel looks for a new session at once. */
+  rejectSession(token: string): void;
   searchAccounts: AccountSearch;
   recent: RecentOrders;
   sentOrders: SentOrders;
+  lastClicks: LastClicks;
+  ownOrders: OwnOrders;
+  /** VevozudU itself keeps a take-profit and a stop beside each position of the account. */
+  hasPositionBrackets(): boolean;
   /** Inside a VevozudU page only: throws unless the trader confirmed exactly this write. */
   authorizeWrite:
     | ((scope: ZirivezScope, path: WritePath, body: object, record: ZirivezAccount) => void)
@@ -165,6 +173,10 @@ export interface ExitUnderWay {
   part?: SentOrder;
   /** Lets the next exit begin, though this one may still wait for an answer. */
   giveWay(): void;
+  /** When the session ends before its close could leave, it starts anew with the next one. */
+  readonly startsAnew: boolean;
+  /** That has happened. */
+  isSignedOut?: boolean;
 }
 
 /** An exit after which its position may still be open. */
@@ -187,6 +199,8 @@ export interface FailedExit {
   toldOf?: ZirivezPosition;
   /** It has left its position to another close, which has until then to fill. */
   follows?: boolean;
+  /** It starts anew if the session is back by then. */
+  startsAnew?: boolean;
   /** What was shown then: another view tells whether it still matters. */
   seen?: ZirivezInventory;
 }

@@ -7,6 +7,7 @@ import { isRateLimit, refreshInventory } from './inventory';
 import { confirmTrades, enterLedgerSession, mergeTrades, receiveTrade } from './ledger';
 import { rowsOf } from './read-open';
 import type { Connection, Core } from './state';
+import { underSession } from './under-session';
 
 const executionDelay = 250;
 const executionSpacing = 1500;
@@ -60,8 +61,9 @@ function publishTrades(core: Core, connection: Connection): void {
 }
 
 async function readAccount(core: Core, connection: Connection): Promise<void> {
-  const { startedAt, begun, accounts } = core.services.searchAccounts(connection.scope.token);
-  const list = await accounts;
+  const { token } = connection.scope;
+  const { startedAt, begun, accounts } = core.services.searchAccounts(token);
+  const list = await underSession(core, token, accounts);
   if (core.connection !== connection || !Array.isArray(list) || connection.accountEventAt >= begun) return;
   const record = (list as (ZirivezAccount | null)[]).find(account => account?.id === core.accountId);
   setAccount(core, connection, record ?? undefined, startedAt);
@@ -75,7 +77,8 @@ async function readTrades(
   startedAt: number,
 ): Promise<void> {
   const { scope, ended } = connection;
-  const trades = await searchTrades(scope, start, startedAt + clockDoubt, ended.signal);
+  const search = searchTrades(scope, start, startedAt + clockDoubt, ended.signal);
+  const trades = await underSession(core, scope.token, search);
   if (core.connection !== connection) return;
   if (enterLedgerSession(connection, Date.now()).start !== start) connection.reconcileQueued = true;
   else if (trades) {

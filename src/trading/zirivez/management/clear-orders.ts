@@ -1,5 +1,6 @@
 import { pause } from '../../../shell/abortable';
 import { withoutEnded } from '../account/heard';
+import { isSessionEnd } from '../account/under-session';
 import { readSoon, requireScope, type Turn, WriteFailure } from '../orders/turn';
 import { holdClose, isCovered, wasHeld, wasToldOfHold } from '../protection/guard';
 import { sameLocalPosition } from '../records';
@@ -34,7 +35,7 @@ export async function clearOrders(
     else if (batch > 1) await cancelInBatches(turn, first, batch);
     else await cancelInTurn(turn, first);
   } catch (error) {
-    if (!first.position || !(error instanceof WriteFailure)) throw error;
+    if (!first.position || !(error instanceof WriteFailure) || isSessionEnd(error)) throw error;
     holdClose(guard, first.position);
     // The close itself hasn't left, so whoever asked for it may ask again.
     throw error.outcome === 'unknown' ? new Error(notCancelled, { cause: error }) : error;

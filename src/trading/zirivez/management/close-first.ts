@@ -1,6 +1,7 @@
 import { pause } from '../../../shell/abortable';
 import { maybeClosedMarket } from '../../market-hours';
 import type { ZirivezPosition } from '../../types';
+import { isSessionEnd } from '../account/under-session';
 import { type Done, readable } from '../orders/lane';
 import { closePosition, type Receipt } from '../orders/transmit';
 import { readSoon, type Turn, WriteFailure } from '../orders/turn';
@@ -12,7 +13,7 @@ const fillDelays = [0, 200, 400, 800, 1600];
 
 /** What a refusal means: VevozudU no longer knows the position, or the market is closed. */
 function afterRefusal(error: unknown): Receipt {
-  if (!(error instanceof WriteFailure) || error.outcome !== 'refused') throw error;
+  if (!(error instanceof WriteFailure) || error.outcome !== 'refused' || isSessionEnd(error)) throw error;
   if (error.errorCode !== 2) throw new Error(maybeClosedMarket, { cause: error });
   return { text: readable(error), idle: true };
 }

@@ -17,6 +17,7 @@ import { closeManners } from './close-kinds';
 import { type CloseRequest, requireSeen } from './close-request';
 import { closeUnread } from './close-unread';
 import { leaveToClose } from './leave-to-close';
+import { withOwnOrders } from './own-news';
 
 /** For how many ms a close insists on a read in the last minutes of the market's day. */
 const lastReadPatience = 1000;
@@ -44,21 +45,22 @@ async function readToClose(
  * Cancels the contract's orders, then closes its position if that is still the expected one. When the lists can't be
  * read, it closes on what was last known, and cancels afterwards.
  */
-export async function closeAndCancel(turn: Turn, request: CloseRequest): Promise<Done> {
+export async function closeAndCancel(turn: Turn, asked: CloseRequest): Promise<Done> {
   const { core, scope } = turn;
-  const { kind, seen, requireActive, startedAt } = request;
+  const { kind, seen, requireActive, startedAt } = asked;
   const { byTrader, confirms } = closeManners[kind];
   requireMarket(core);
-  const first = await readToClose(turn, request.readAhead);
+  const first = await readToClose(turn, asked.readAhead);
   // It may have closed during the read: then the stops must stay.
   requireMarket(core);
   requireActive();
   if (!first) return closeUnread(turn, kind, seen?.position, startedAt);
-  const answer = request.judge?.(first);
+  const answer = asked.judge?.(first);
   if (answer) return answer;
   const guard = guardFor(turn, scope.contract.id);
-  if (!byTrader || !wasToldOfHold(guard)) requireSeen(request, first, guard);
-  const rest = await leaveToClose(turn, first, byTrader);
+  const { request, read } = byTrader ? withOwnOrders(turn, asked, first) : { request: asked, read: first };
+  if (!byTrader || !wasToldOfHold(guard)) requireSeen(request, read, guard);
+  const rest = await leaveToClose(turn, read, byTrader);
   if (!rest) return alreadyLeaving;
   if (rest.position && mayBeClosed(core)) return closeFirst(turn, rest.position, startedAt);
   // The hub knows better than the lists: such a close waits for no cancellation.

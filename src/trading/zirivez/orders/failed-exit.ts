@@ -35,7 +35,7 @@ const exitOf = (
 /** Keeps an exit that didn't get out, until another one does. `isAnswered` tells whether VevozudU has said why. */
 export function noteExit(
   turn: Turn,
-  { askedAt, part }: ExitUnderWay,
+  { askedAt, part, isSignedOut: startsAnew }: ExitUnderWay,
   { outcome, text }: ActionResult,
   isAnswered: boolean,
 ): void {
@@ -49,13 +49,17 @@ export function noteExit(
     if (part && failed?.part && now < failed.quietUntil) return;
     if (!part) core.lane.doneSince = askedAt;
   }
+  const left = (leaveBy ?? now) - now;
   // A warning that stands doesn't go away for a moment.
-  const quiet = core.lane.failed ? 0 : Math.max(0, Math.min(readTime, (leaveBy ?? now) - now));
+  const quiet = core.lane.failed
+    ? 0
+    : Math.max(0, startsAnew ? left + lateTime - exitTime : Math.min(readTime, left));
   after(quiet, core.after.guard);
   const reason = isAnswered
     ? text
     : 'VevozudU n’a pas répondu clairement. Vérifie-la, puis relance la fermeture.';
-  core.lane.failed = outcome === 'accepted' ? undefined : exitOf(turn, reason, now + quiet);
+  core.lane.failed =
+    outcome === 'accepted' ? undefined : { ...exitOf(turn, reason, now + quiet), startsAnew };
 }
 
 /** An exit relies on another close. The trader hears of it when that doesn't take his position off in time. */
@@ -89,14 +93,15 @@ type Doubtful = FailedExit & { isOpen: boolean };
 
 /** What has become of the position that an exit was to close; `pending` while nothing speaks against it yet. */
 function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
-  const { contractId, position: before, quietUntil, seen, follows, part } = failed;
+  const { contractId, position: before, quietUntil, seen, follows, startsAnew, part } = failed;
   const view = core.connection?.view;
   const isQuiet = performance.now() < quietUntil;
   if (follows && before && toldClosed(core, before) && !hasTurned(failed)) return 'over';
   if (isOff(failed)) return 'over';
   // Nothing was open when it failed, and VevozudU has said so: only the lists are late.
   if (!before && toldFlat(core, contractId)) return 'over';
-  if (isQuiet && (follows || part?.answer === 'unknown' || !view || view === seen)) return 'pending';
+  if (isQuiet && (follows || startsAnew || part?.answer === 'unknown' || !view || view === seen))
+    return 'pending';
   if (!view || view === seen)
     return follows && toldFlat(core, contractId) ? 'over' : { ...failed, isOpen: false };
   const listed = positionOn(view.accountPositions, contractId);

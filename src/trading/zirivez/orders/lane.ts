@@ -5,6 +5,7 @@ import { approveOrder } from '../../risk/orders/approve-order';
 import { biasCancellation, biasChanged, RiskOrderBlock } from '../../risk/orders/order-block';
 import { accountLine, available, mayExit, tell } from '../account/availability';
 import type { Core, ExitUnderWay, InventoryRead } from '../account/state';
+import { isSessionEnd } from '../account/under-session';
 import { scopeLabel } from '../records';
 import type { Refusal, ZirivezScope } from '../types';
 import { noteExit, noteFollower } from './failed-exit';
@@ -69,12 +70,24 @@ export const newTurn = (core: Core, scope: ZirivezScope, protection = false): Tu
   signal: core.lane.withdrawal.signal,
 });
 
+/** What the end of the session has cut off, in words: only an exit starts anew by itself. */
+function signedOutText({ exit, protection }: Turn): string {
+  if (exit && protection)
+    return 'La session VevozudU a pris fin avant la fermeture : nouvel essai dès qu’elle revient.';
+  if (exit?.isSignedOut)
+    return 'La session VevozudU a pris fin avant la fermeture. Si celle-ci ne repart pas seule dans les 10 s, relance-la.';
+  return 'La session VevozudU a pris fin : demande non exécutée. Relance-la une fois reconnecté.';
+}
+
 /** What a failure means for the trader. A refusal by the account's rules also opens its dialog. */
-export function failureResult({ core, signal, progress = '' }: Turn, error: unknown): ActionResult {
+export function failureResult(turn: Turn, error: unknown): ActionResult {
+  const { core, signal, progress = '' } = turn;
   if (error instanceof WriteFailure && error.outcome === 'unknown')
     return unknown(`Résultat à vérifier sur VevozudU avant de réarmer.${progress}`);
-  const cause = signal.aborted && !(error instanceof WriteFailure) ? signal.reason : error;
-  const text = `${readable(cause)}${progress}`;
+  const isSignedOut = isSessionEnd(error);
+  const cause = signal.aborted && !isSignedOut && !(error instanceof WriteFailure) ? signal.reason : error;
+  const reason = isSignedOut ? signedOutText(turn) : readable(cause);
+  const text = `${reason}${progress}`;
   const reviewed = cause instanceof RiskOrderBlock || text === biasCancellation || undefined;
   if (cause instanceof RiskOrderBlock) core.services.showRiskBlock(cause.biasReview ?? text);
   // Some of it stands, so it is neither refused nor done.
@@ -130,6 +143,9 @@ export async function withReview<Value>(
   }
 }
 
+const noteClick = ({ services, accountId }: Core, { contract }: ZirivezScope) =>
+  services.lastClicks.note(accountId, contract.id);
+
 /** Runs what may open or add to a position, inside the account's lock and subject to its pause. */
 export async function runEntry(
   turn: Turn,
@@ -139,6 +155,7 @@ export async function runEntry(
   const { core, scope } = turn;
   if (!available(core, scope)) return refuse(core, accountUnavailable);
   if (core.sent.some(({ answer }) => answer === 'awaited')) return refuse(core, answerAwaited);
+  noteClick(core, scope);
   async function attempt(): Promise<Done> {
     if (!available(core, scope)) throw new Error(biasChanged);
     return occupy(turn, commit, { lock: 'entry' });
@@ -151,6 +168,7 @@ export async function runChange(turn: Turn, work: () => Promise<Done>, lock = fa
   const { core, scope, protection } = turn;
   if (!available(core, scope, protection))
     return refuse(core, protection ? protectionUnavailable : accountUnavailable);
+  noteClick(core, scope);
   return report(turn, occupy(turn, work, { lock: lock ? 'exit' : undefined }));
 }
 
@@ -159,27 +177,72 @@ export interface ExitOptions {
   /** The page's own guards ask for it; a live account allows that too. */
   automatic?: boolean;
   readAhead?: InventoryRead;
+  /** When the session ends before its close could leave, it starts anew with the next one. By default the trader's do. */
+  startsAnew?: boolean;
 }
 
-/** Runs a close. It calls back whatever hasn't left, and waits only a while for a request that is on the wire. */
+/** For how many ms after its click an exit may start anew, and how often it looks for the new session. */
+const renewalTime = 10_000;
+const renewalLook = 50;
+
+/** The account on the same contract under a new session, once an exit may start there. */
+async function renewedScope(
+  core: Core,
+  { token, contract }: ZirivezScope,
+  { automatic, until, isWanted }: { automatic: boolean; until: number; isWanted(): boolean },
+): Promise<ZirivezScope | undefined> {
+  while (performance.now() < until && isWanted()) {
+    const scope = core.connection?.scope;
+    const isRenewed = scope && scope.token !== token && scope.contract.id === contract.id;
+    if (isRenewed && mayExit(core, scope, automatic)) return scope;
+    await pause(renewalLook);
+  }
+  return undefined;
+}
+
+/**
+ * Runs a close. One that the end of the session has cut off starts anew, once: it looks again at what is open, and gives
+ * way to whatever the trader has asked for since.
+ */
 export async function runExit(
   core: Core,
   scope: ZirivezScope,
   work: (turn: Turn) => Promise<Done>,
-  { automatic = false, readAhead }: ExitOptions = {},
+  options: ExitOptions = {},
 ): Promise<ActionResult> {
+  const { automatic = false, startsAnew = !automatic } = options;
   if (!mayExit(core, scope, automatic)) return refuse(core, exitUnavailable(core));
+  const until = performance.now() + renewalTime;
+  const isWanted = automatic ? () => true : noteClick(core, scope);
+  const own: ExitUnderWay = {
+    askedAt: performance.now(),
+    left: false,
+    giveWay() {},
+    // Inside a VevozudU page each write needs the trader's own confirmation.
+    startsAnew: startsAnew && !core.services.authorizeWrite,
+  };
+  const result = await exitOnce(core, scope, work, own, options);
+  const renewed = own.isSignedOut && (await renewedScope(core, scope, { automatic, until, isWanted }));
+  return renewed ? runExit(core, renewed, work, { ...options, startsAnew: false }) : result;
+}
+
+/** Calls back whatever hasn't left, and waits only a while for a request that is on the wire. */
+async function exitOnce(
+  core: Core,
+  scope: ZirivezScope,
+  work: (turn: Turn) => Promise<Done>,
+  own: ExitUnderWay,
+  { automatic = false, readAhead }: ExitOptions,
+): Promise<ActionResult> {
   const { lane } = core;
-  const askedAt = performance.now();
+  const { askedAt } = own;
   const leaveBy = askedAt + exitTime;
   const { signal } = new AbortController();
   const before = lane.exits;
-  let giveWay = () => {};
   const ended = new Promise<void>(resolve => {
-    giveWay = resolve;
+    own.giveWay = resolve;
   });
   lane.exits = ended;
-  const own: ExitUnderWay = { askedAt, left: false, giveWay };
   const turn: Turn = { core, scope, protection: automatic, signal, leaveBy, askedAt: Date.now(), exit: own };
   const alarms = [touchTime, lateTime].map(ms => after(ms, core.after.guard));
   async function exit(): Promise<Done> {
@@ -189,10 +252,13 @@ export async function runExit(
       withdraw(core, 'Ordre non envoyé : une fermeture de position passe en priorité.');
       if (lane.running) await Promise.race([lane.running, pause(timeLeft(leaveBy))]);
       return await occupy(turn, () => work(turn), { lock: 'exit', readAhead });
+    } catch (error) {
+      own.isSignedOut = own.startsAnew && isSessionEnd(error);
+      throw error;
     } finally {
       if (lane.exit === own) lane.exit = undefined;
       if (lane.exits === ended) lane.exits = undefined;
-      giveWay();
+      own.giveWay();
       for (const cancel of alarms) cancel();
     }
   }

@@ -3,6 +3,7 @@ import type { ZirivezOrder } from '../../types';
 import { inTime, rowsOf } from '../account/read-open';
 import type { Core } from '../account/state';
 import { clockDoubt } from '../account/stats';
+import { underSession } from '../account/under-session';
 import { unexplained } from '../protection/executions';
 import { noteFill } from '../protection/left-orders';
 import { adoptRepeats, findOrders, type SentOrder } from './sent-orders';
@@ -57,13 +58,9 @@ export async function searchSentOrders(core: Core): Promise<void> {
     endTimestamp: new Date(now + clockDoubt).toISOString(),
   };
   try {
-    const request = post(
-      '/Order/search',
-      { accountId, ...span },
-      connection.scope.token,
-      connection.ended.signal,
-    );
-    const { orders } = await inTime(request);
+    const { token } = connection.scope;
+    const request = post('/Order/search', { accountId, ...span }, token, connection.ended.signal);
+    const { orders } = await inTime(underSession(core, token, request));
     if (!Array.isArray(orders)) throw new Error('The orders are unreadable.');
     const rows = rowsOf<ZirivezOrder>(orders, accountId);
     core.nextSearchAt = 0;

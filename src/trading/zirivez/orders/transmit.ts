@@ -7,10 +7,11 @@ import { watchOrderVisibility } from '../account/inventory';
 import { forgetGone } from '../account/last-known';
 import { inTime } from '../account/read-open';
 import type { Core } from '../account/state';
+import { isSessionEnd, underSession } from '../account/under-session';
 import { heardLeaving } from '../account/unseen';
 import { keepOthersBack } from '../checks/unseen-orders';
 import { closeRequested, guardOf } from '../protection/guard';
-import { exitSide, isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
+import { exitSide, isLeaving, positionOn, sameLocalPosition, scopeLabel, signedSize } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
 import { closeCancelled, closeOnce, type Follower } from './end-once';
 import { type Done, justLeft, readable } from './lane';
@@ -81,12 +82,13 @@ async function request(
   try {
     // The session may have been renewed while an exit was on its way.
     const { token } = core.connection?.scope ?? scope;
-    const sending = post(path, { accountId: core.accountId, ...body }, token);
+    const sending = underSession(core, token, post(path, { accountId: core.accountId, ...body }, token));
     reply = await inTime(
       sending,
       path === '/Order/place' && leaveBy === undefined ? undefined : exitPatience,
     );
   } catch (error) {
+    if (exit && isSessionEnd(error)) exit.left = false;
     throw new WriteFailure(path, error);
   }
   const orderId =
@@ -142,6 +144,7 @@ export async function placeOrder(
   noteStray(turn, reduces);
   const sent = recordSending(core, scope, { tag, body, before, onFound });
   if (turn.exit) turn.exit.part = sent;
+  const named = core.services.ownOrders.note(core.accountId, tag, body, signedSize(before));
   keepOthersBack(core);
   const account = zirivezKey(core.accountId);
   const withdraw = noteEntry(core, body, reduces ?? before);
@@ -149,6 +152,7 @@ export async function placeOrder(
     const answer = request(turn, '/Order/place', tagged, startedAt);
     const receipt = await core.services.sentOrders.follow(account, answer);
     recordAnswer(core, sent, 'accepted', receipt.orderId);
+    if (receipt.orderId) named(receipt.orderId);
     if (receipt.orderId && core.connection?.scope === scope)
       watchOrderVisibility(core.connection, receipt.orderId, body.type, before);
     return receipt;

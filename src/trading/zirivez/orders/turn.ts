@@ -7,6 +7,7 @@ import { withoutEnded } from '../account/heard';
 import { isRateLimit } from '../account/inventory';
 import { readOpen } from '../account/read-open';
 import type { Core, ExitUnderWay } from '../account/state';
+import { isSessionEnd } from '../account/under-session';
 import type { WritePath, ZirivezInventory, ZirivezScope } from '../types';
 import { writeOutcome } from './wire';
 
@@ -115,7 +116,7 @@ const retryDelay = 250;
 
 /**
  * The read of an exit, which must not keep it: nothing once the exit should leave, or when the lists fail twice. An
- * exit then goes by what was last known.
+ * exit then goes by what was last known. It fails when the session has ended and the exit is to start anew.
  */
 export async function readSoon(turn: Turn): Promise<ZirivezInventory | undefined> {
   const { core, scope, signal, leaveBy = performance.now() + readPatience } = turn;
@@ -123,14 +124,15 @@ export async function readSoon(turn: Turn): Promise<ZirivezInventory | undefined
   const cancel = after(Math.max(shortestRead, leaveBy - performance.now()), () => patience.abort());
   const read = async () => withoutEnded(core, await readOpen(core, scope, patience.signal));
   const again = async (error: unknown) => {
-    if (isRateLimit(error)) throw error;
+    if (isRateLimit(error) || isSessionEnd(error)) throw error;
     await pause(retryDelay, patience.signal);
     return read();
   };
   try {
     return await untilAborted(read().catch(again), patience.signal);
-  } catch {
+  } catch (error) {
     signal.throwIfAborted();
+    if (isSessionEnd(error) && turn.exit?.startsAnew && !turn.exit.left) throw error;
     return undefined;
   } finally {
     cancel();

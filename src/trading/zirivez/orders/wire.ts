@@ -1,6 +1,7 @@
 import { ZirivezError } from '../../../feeds/zirivez/zirivez-rest';
 import { roundToTick } from '../../../market-time/levels/price-grid';
 import type { ZirivezOrder } from '../../types';
+import { isSessionEnd } from '../account/under-session';
 import type { OrderTypeKey, PriceFields, WritePath } from '../types';
 
 /** VevozudU's code of each type that can be sent. */
@@ -81,8 +82,9 @@ const undecidedCodes: Record<WritePath, number[]> = {
   '/Position/closeContract': [7, 8],
 };
 
-/** What a failed write means once it has left. Only a refusal that could be read is one. */
+/** What a failed write means once it has left. Only a refusal that could be read is one, or that of an ended session. */
 export function writeOutcome(path: WritePath, error: unknown): 'refused' | 'unknown' {
+  if (isSessionEnd(error)) return 'refused';
   if (!(error instanceof ZirivezError) || !error.declined) return 'unknown';
   const undecided =
     error.status >= 500 || error.status === 408 || undecidedCodes[path].includes(error.errorCode ?? 0);

@@ -160,7 +160,7 @@ export function triggerLocalTarget(core: Core): Promise<ActionResult> | undefine
       });
       return done.idle ? done : { text: `${plan.hit} local déclenché · ${done.text}` };
     },
-    { automatic: true },
+    { automatic: true, startsAnew: true },
   );
   return result.then(ended => {
     exit.running = false;
