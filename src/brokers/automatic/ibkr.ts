@@ -9,11 +9,12 @@ import type { ProviderHealth } from '../provider-health';
 import { createAutomaticRelay } from './automatic-relay';
 import { type RelayForm, setupRelayForm } from './form';
 import { type RelaySession, validateRelaySession } from './relay-session';
+import { createSavedProfile } from './saved-profile';
 
 /** What the automatic connection of IBKR needs. */
 export interface AutomaticIbkrContext {
   form: HTMLFormElement;
-  local: Pick<StorageArea, 'get' | 'set'>;
+  local: StorageArea;
   message(body: ConnectorMessage): Promise<ConnectorReply>;
   accounts: IbkrAccounts;
   health: Pick<ProviderHealth, 'read'>;
@@ -56,7 +57,8 @@ async function discoverRelay(
 
 /** Starts and links the IBKR relay without a code to type, and keeps it linked. */
 export function createAutomaticIbkr(context: AutomaticIbkrContext) {
-  const { local, accounts, health, message } = context;
+  const { accounts, health, message } = context;
+  const saved = createSavedProfile<Identity & { enabled: boolean }>(context.local, ibkrAutomaticKey);
   const page = setupRelayForm(context.form);
   const reconnect = page.field('reconnect');
   /** The trader, or a relay that was found, has settled whom to connect. */
@@ -85,7 +87,7 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
     },
     store(enabled) {
       configured = true;
-      local.set({ [ibkrAutomaticKey]: { enabled, ...readIdentity(page) } }).catch(() => {});
+      saved.save({ enabled, ...readIdentity(page) });
     },
     say: page.say,
     setBusy: page.setBusy,
@@ -99,9 +101,9 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
   }
 
   async function readStored(): Promise<boolean | undefined> {
-    const stored = (await local.get(ibkrAutomaticKey))[ibkrAutomaticKey];
-    if (!stored || typeof stored !== 'object' || page.isTouched()) return undefined;
-    const { enabled, mode, orders } = stored as Partial<Record<string, unknown>>;
+    const stored = await saved.read();
+    if (!stored || page.isTouched()) return undefined;
+    const { enabled, mode, orders } = stored;
     configured = true;
     reconnect.checked = enabled === true;
     page.field('orders').checked = orders === true;

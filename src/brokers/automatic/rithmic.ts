@@ -6,11 +6,12 @@ import type { ProviderHealth } from '../provider-health';
 import type { RithmicConnection } from '../rithmic/connection';
 import { createAutomaticRelay } from './automatic-relay';
 import { setupRelayForm } from './form';
+import { createSavedProfile } from './saved-profile';
 
 /** What the automatic connection of Rithmic needs. */
 export interface AutomaticRithmicContext {
   form: HTMLFormElement;
-  local: Pick<StorageArea, 'get' | 'set'>;
+  local: StorageArea;
   message(body: ConnectorMessage): Promise<ConnectorReply>;
   connection: Pick<RithmicConnection, 'connect' | 'connected'>;
   health: Pick<ProviderHealth, 'read'>;
@@ -39,7 +40,8 @@ const askAgain = ' Saisis à nouveau ton mot de passe puis reconnecte Rithmic.';
 
 /** Starts and links the Rithmic relay without a code to type, and keeps it linked. */
 export function createAutomaticRithmic(context: AutomaticRithmicContext) {
-  const { local, connection, health, message } = context;
+  const { connection, health, message } = context;
+  const saved = createSavedProfile<Identity & { enabled: boolean }>(context.local, storageKey);
   const page = setupRelayForm(context.form);
   const [username, password, remember, reconnect, orders] = [
     'username',
@@ -77,7 +79,7 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
       );
     },
     store(enabled) {
-      local.set({ [storageKey]: { enabled, ...identity() } }).catch(() => {});
+      saved.save({ enabled, ...identity() });
     },
     say: page.say,
     setBusy: page.setBusy,
@@ -110,7 +112,7 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
   }
 
   async function restore(): Promise<void> {
-    const stored = (await local.get(storageKey))[storageKey] as Partial<Record<string, unknown>> | undefined;
+    const stored = await saved.read();
     if (stored && !page.isTouched()) {
       reconnect.checked = stored.enabled === true;
       orders.checked = stored.orders === true;

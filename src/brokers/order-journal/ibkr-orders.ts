@@ -1,4 +1,5 @@
 import type { StorageArea } from '../../shell/host';
+import { createSharedValue } from '../../shell/shared-value';
 import { fieldsOf } from '../../shell/values/records';
 import { after } from '../../shell/worker-clock';
 import type { IbkrRelaySnapshot } from '../ibkr/snapshot';
@@ -14,22 +15,50 @@ function isStoredRow(value: unknown): value is OrderJournalRow {
   return typeof id === 'string' && Number.isFinite(time) && typeof symbol === 'string';
 }
 
-const isSame = (known: OrderJournalRow, row: OrderJournalRow) =>
-  (Object.keys(row) as (keyof OrderJournalRow)[]).every(field => known[field] === row[field]);
+const isSame = (known: OrderJournalRow | undefined, row: OrderJournalRow) =>
+  (Object.keys(row) as (keyof OrderJournalRow)[]).every(field => known?.[field] === row[field]);
 
-/** Keeps the IBKR orders as the snapshots pass: the relay has no history of them, nor their times. */
+const storedRows = (stored: unknown): readonly OrderJournalRow[] =>
+  Array.isArray(stored) ? stored.filter(isStoredRow) : [];
+
+/** The stored rows with the news of one window. An order keeps the time at which any window saw it first. */
+function withNews(stored: readonly OrderJournalRow[], news: readonly OrderJournalRow[]) {
+  const all = new Map(stored.map(row => [row.id!, row]));
+  let isChanged = false;
+  for (const row of news) {
+    const known = all.get(row.id!);
+    const next = { ...row, time: Math.min(row.time, known?.time ?? row.time) };
+    if (isSame(known, next)) continue;
+    all.set(row.id!, next);
+    isChanged = true;
+  }
+  return isChanged ? [...all.values()].slice(-mostRows) : stored;
+}
+
+/** Keeps the IBKR orders as the snapshots of all windows pass: the relay has no history of them, nor their times. */
 export function createIbkrOrders(storage: StorageArea, changed: () => void) {
   const rows = new Map<string, OrderJournalRow>();
+  const unsaved = new Map<string, OrderJournalRow>();
   let latest: IbkrRelaySnapshot | undefined;
   let isLoaded = false;
-  let isSaving = false;
+
+  const dropEarliest = () => {
+    for (const id of [...rows.keys()].slice(0, -mostRows)) rows.delete(id);
+  };
+  const shared = createSharedValue(storage, storageKey, storedRows, () => {
+    const news = shared.value.filter(row => !unsaved.has(row.id!));
+    if (news.every(row => isSame(rows.get(row.id!), row))) return;
+    rows.clear();
+    for (const row of [...shared.value, ...unsaved.values()]) rows.set(row.id!, row);
+    dropEarliest();
+    changed();
+  });
 
   function saveSoon(): void {
-    if (isSaving) return;
-    isSaving = true;
     after(saveDelay, () => {
-      isSaving = false;
-      storage.set({ [storageKey]: [...rows.values()] }).catch(() => {});
+      const news = [...unsaved.values()];
+      unsaved.clear();
+      void shared.change(stored => withNews(stored, news));
     });
   }
 
@@ -45,22 +74,19 @@ export function createIbkrOrders(storage: StorageArea, changed: () => void) {
       const id = [mode, 'ibkr', order.account, order.conId, order.id, order.created].join(':');
       const known = rows.get(id);
       const row = { ...ibkrRow(order, names.get(order.conId)), id, time: known?.time ?? Date.now() };
-      if (known && isSame(known, row)) continue;
+      if (isSame(known, row)) continue;
       rows.set(id, row);
+      if (!unsaved.size) saveSoon();
+      unsaved.set(id, row);
       isChanged = true;
     }
     if (!isChanged) return;
-    for (const id of [...rows.keys()].slice(0, -mostRows)) rows.delete(id);
-    saveSoon();
+    dropEarliest();
     changed();
   }
 
   async function load(): Promise<void> {
-    const stored = await storage.get(storageKey).then(
-      values => values[storageKey],
-      () => undefined,
-    );
-    for (const row of Array.isArray(stored) ? stored.filter(isStoredRow) : []) rows.set(row.id!, row);
+    await shared.load().catch(() => {});
     isLoaded = true;
     if (latest) keep(latest);
   }

@@ -42,6 +42,20 @@ test('an IBKR order keeps the time at which it was first seen, also over a reloa
   expect(reloaded.rows()).toMatchObject([{ number: 1, time: 1000, status: 'Rejeté', account: 'ibkr:DU1' }]);
 });
 
+test('an IBKR order that only one window saw stays when another stores its own', async () => {
+  vi.useFakeTimers({ now: 1000 });
+  const storage = createMemoryArea();
+  const [here, there] = [createIbkrOrders(storage, () => {}), createIbkrOrders(storage, () => {})];
+  await Promise.all([here.loaded, there.loaded]);
+  here.capture(snapshot([order(1)]));
+  there.capture(snapshot([order(2)]));
+  await vi.advanceTimersByTimeAsync(5000);
+  const reloaded = createIbkrOrders(storage, () => {});
+  await reloaded.loaded;
+  for (const kept of [here, there, reloaded])
+    expect(kept.rows().map(row => row.number)).toEqual(expect.arrayContaining([1, 2]));
+});
+
 test('the earliest IBKR orders give way, once', async () => {
   const changed = vi.fn();
   const kept = createIbkrOrders(createMemoryArea(), changed);

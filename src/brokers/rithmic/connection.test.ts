@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { calendarDay as day } from '../../market-time/time/clock';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { createRithmicConnection } from './connection';
 
 beforeEach(() => void vi.useFakeTimers({ now: 100 * day }));
@@ -17,8 +18,10 @@ const accounts = {
 type Answer = object | number | 'down';
 
 /** A connection whose relays answer each path like this. */
-function open(answer: (path: string, port: string, query: URLSearchParams) => Answer, stored: object = {}) {
-  const saved: Record<string, unknown> = {};
+function open(
+  answer: (path: string, port: string, query: URLSearchParams) => Answer,
+  session = createMemoryArea(),
+) {
   vi.stubGlobal('fetch', async (url: string) => {
     const { pathname, port, searchParams } = new URL(url);
     const found = answer(pathname, port, searchParams);
@@ -31,12 +34,12 @@ function open(answer: (path: string, port: string, query: URLSearchParams) => An
   const health = { set: vi.fn(), failed: vi.fn() };
   const ensureRelay = vi.fn(async () => {});
   const connection = createRithmicConnection({
-    session: { get: async () => ({ ...stored }), set: async values => void Object.assign(saved, values) },
+    session,
     health,
     changed() {},
     ensureRelay,
   });
-  return { connection, health, saved, ensureRelay };
+  return { connection, health, session, ensureRelay };
 }
 
 test.each<[number, string, Answer, string]>([
@@ -107,19 +110,50 @@ test('an account that leaves the list stays, as offline, until its relay is left
 });
 
 test('an account that two relays serve is one, of the relay that trades', async () => {
-  const { connection, saved } = open((_, port) => ({ ...accounts, tradingSchema: port === '8767' ? 2 : 1 }));
+  const { connection, session } = open((_, port) => ({
+    ...accounts,
+    tradingSchema: port === '8767' ? 2 : 1,
+  }));
   await connection.connect(8766, 'x');
   await connection.connect(8767, 'y');
   expect(connection.accounts()).toMatchObject([
     { key: 'rithmic:Lucid:A', port: 8767, trading: true, label: 'Rithmic · Lucid · Eval · A' },
   ]);
-  expect(saved.rithmicRelays).toMatchObject({ selected: 8767 });
+  await vi.advanceTimersByTimeAsync(1);
+  expect((await session.get()).rithmicRelays).toMatchObject({ selected: 8767 });
 });
 
 test('the relays of this browser session are linked again at the start', async () => {
-  const { connection } = open(() => accounts, { rithmicRelayCode: 'old' });
+  const { connection } = open(() => accounts, createMemoryArea({ rithmicRelayCode: 'old' }));
   await vi.advanceTimersByTimeAsync(1);
   expect(connection.selected()).toMatchObject({ port: 8766, code: 'old' });
+});
+
+test('the session keeps the relays of all windows, also one that is away at a start, until the trader leaves it', async () => {
+  const session = createMemoryArea();
+  const away = new Set<string>();
+  const start = async () => {
+    const { connection } = open((_, port) => (away.has(port) ? 'down' : accounts), session);
+    await vi.advanceTimersByTimeAsync(1);
+    return connection;
+  };
+  const ports = async () => {
+    await vi.advanceTimersByTimeAsync(1);
+    const { connections } = (await session.get()).rithmicRelays as { connections: { port: number }[] };
+    return connections.map(({ port }) => port);
+  };
+  const [here, there] = [await start(), await start()];
+  await here.connect(8766, 'x');
+  await there.connect(8767, 'y');
+  expect(await ports()).toEqual([8766, 8767]);
+
+  away.add('8767');
+  expect((await start()).relays()).toHaveLength(1);
+  away.clear();
+  expect((await start()).relays()).toHaveLength(2);
+  there.disconnect();
+  here.select(8766);
+  expect(await ports()).toEqual([8766]);
 });
 
 test('a stretch that the relay can’t bring in time is read in shorter ones', async () => {

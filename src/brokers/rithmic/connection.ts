@@ -8,10 +8,10 @@ import { every } from '../../shell/worker-clock';
 import { rithmicKey } from '../../trading/accounts/account-key';
 import type { ProviderHealth } from '../provider-health';
 import { checkMinuteSpan, readMinutes } from './minutes';
+import { createRelayRegistry } from './registry';
 import {
   askRithmic,
   awayFrom,
-  firstRithmicPort,
   isRithmicPort,
   newTicket,
   openRelay,
@@ -39,7 +39,7 @@ export interface RithmicAccount extends RithmicAccountRow {
 
 /** What the Rithmic connection needs. */
 export interface RithmicContext {
-  session: Pick<StorageArea, 'get' | 'set'>;
+  session: StorageArea;
   health: Pick<ProviderHealth, 'set' | 'failed'>;
   /** Something that the dialog shows has changed. */
   changed(): void;
@@ -54,13 +54,6 @@ const checkEvery = 15_000;
 const arrival = { every: 2000, limit: 120_000 };
 /** Why nothing is known of an account that was there before. */
 export const awayText = 'Le relais Rithmic ne liste plus ce compte.';
-const registryKey = 'rithmicRelays';
-const legacyKey = 'rithmicRelayCode';
-
-interface StoredRegistry {
-  connections?: ({ port?: unknown; code?: unknown } | null)[];
-  selected?: number;
-}
 
 const isSameAccounts = (first: RithmicRelay, second: RithmicRelay) =>
   first.ordersEnabled === second.ordersEnabled &&
@@ -78,6 +71,7 @@ const rankOf = ({ trading, isAway }: Pick<RithmicAccount, 'trading' | 'isAway'>)
 /** The connected Rithmic relays and the requests that go through them. */
 export function createRithmicConnection(context: RithmicContext) {
   const { session, health } = context;
+  const registry = createRelayRegistry(session);
   const relays = new Map<number, RithmicRelay>();
   const checks = new Map<RithmicRelay, Promise<boolean>>();
   /** By the steady clock. */
@@ -90,10 +84,7 @@ export function createRithmicConnection(context: RithmicContext) {
 
   const selected = () => relays.get(selectedPort!) ?? relays.values().next().value;
 
-  function remember(): void {
-    const connections = Array.from(relays.values(), ({ port, code }) => ({ port, code }));
-    session.set({ [registryKey]: { connections, selected: selected()?.port } }).catch(() => {});
-  }
+  const remember = () => registry.remember(relays.values(), selected()?.port);
 
   function reportHealth(relay: RithmicRelay): void {
     const warning = relay.accountError ?? pendingNotice(relay);
@@ -198,14 +189,9 @@ export function createRithmicConnection(context: RithmicContext) {
 
   /** Links the relays that this browser session still knows. */
   async function restore(): Promise<void> {
-    const stored = await session.get([registryKey, legacyKey]);
+    const { connections, selected: port } = await registry.load();
     if (!(await isLoopbackAllowed())) return;
-    const { connections, selected: port } = (stored[registryKey] ?? {}) as StoredRegistry;
-    const legacy = [{ port: firstRithmicPort, code: stored[legacyKey] }];
-    const known = (Array.isArray(connections) ? connections : legacy).flatMap(row =>
-      isRithmicPort(row?.port) && typeof row.code === 'string' ? [{ port: row.port, code: row.code }] : [],
-    );
-    const found = await Promise.allSettled(known.map(row => openRelay(row.port, row.code)));
+    const found = await Promise.allSettled(connections.map(row => openRelay(row.port, row.code)));
     if (connecting || relays.size) return;
     for (const result of found) if (result.status === 'fulfilled') register(result.value);
     selectedPort = port;

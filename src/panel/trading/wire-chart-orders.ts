@@ -1,4 +1,5 @@
 import { $ } from '../../shell/lookup';
+import type { StoredSettings } from '../../shell/settings';
 import { createChartOrders } from '../../trading/chart-orders/chart-orders';
 import { createPositionRow } from '../../trading/chart-orders/position-row';
 import type {
@@ -103,11 +104,9 @@ function wireLossLines({ settings, scheduleChartRender }: Panel): void {
     settings.save({ chartRiskLevels: box.checked });
     scheduleChartRender();
   });
-  settings.add({
-    name: 'loss lines',
-    keys: ['chartRiskLevels'],
-    restore({ chartRiskLevels }) {
-      box.checked = chartRiskLevels !== false;
-    },
-  });
+  function adopt({ chartRiskLevels }: StoredSettings): void {
+    box.checked = chartRiskLevels !== false;
+    scheduleChartRender();
+  }
+  settings.add({ name: 'loss lines', keys: ['chartRiskLevels'], restore: adopt, follow: adopt });
 }

@@ -1,4 +1,6 @@
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
+import type { StoredSettings } from '../../shell/settings';
+import { withFields } from '../../shell/values/changes';
 import type { AccountKey } from '../../trading/accounts/account-key';
 import { createBrokerBar } from '../../trading/accounts/broker-bar';
 import type { BarAction, BarBroker, BarResult } from '../../trading/accounts/types';
@@ -99,13 +101,15 @@ export function wireGroups(panel: Panel, trading: () => Trading): Groups {
         status.say({ text: '' });
       }),
     changed: sync,
-    saveRatios: linkedTradingRatios => panel.settings.save({ linkedTradingRatios }),
+    saveRatios: ratios => panel.settings.save({ linkedTradingRatios: withFields(ratios) }),
     openRisk: (account, isCurrent) => risk.openRiskSettings({ account, isCurrent }),
   });
+  const adoptRatios = (stored: StoredSettings) => dialog.adoptRatios(stored.linkedTradingRatios);
   panel.settings.add({
     name: 'linked ratios',
     keys: ['linkedTradingRatios'],
-    restore: stored => dialog.restoreRatios(stored.linkedTradingRatios),
+    restore: adoptRatios,
+    follow: adoptRatios,
   });
 
   const bar = createBrokerBar({

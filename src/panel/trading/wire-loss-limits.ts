@@ -1,5 +1,6 @@
 import { host } from '../../shell/host';
 import { $ } from '../../shell/lookup';
+import type { StoredSettings } from '../../shell/settings';
 import { setupLinkDialog } from '../../trading/loss-limits/link-dialog';
 import { zirivezLossPriceLevels } from '../../trading/loss-limits/loss-levels';
 import { setupMllDialog } from '../../trading/loss-limits/mll-dialog';
@@ -60,14 +61,11 @@ export function wireLossLimits(panel: Panel, trading: () => Trading): LossLimits
   setupLinkDialog(readings, () => view()?.account);
 
   const showDmll = $<HTMLInputElement>('zirivez-show-dmll')!;
-  panel.settings.add({
-    name: 'DMLL',
-    keys: ['showZirivezDmll'],
-    restore({ showZirivezDmll }) {
-      showDmll.checked = showZirivezDmll !== false;
-      changed();
-    },
-  });
+  function adopt({ showZirivezDmll }: StoredSettings): void {
+    showDmll.checked = showZirivezDmll !== false;
+    changed();
+  }
+  panel.settings.add({ name: 'DMLL', keys: ['showZirivezDmll'], restore: adopt, follow: adopt });
   showDmll.addEventListener('change', () => {
     panel.settings.save({ showZirivezDmll: showDmll.checked });
     changed();

@@ -1,4 +1,5 @@
 import { $ } from '../../shell/lookup';
+import type { StoredSettings } from '../../shell/settings';
 import type { ActionResult } from '../../trading/action-result';
 import type { StayingWarning } from '../../trading/dangers/dangers';
 import { accountGreeting } from '../../trading/desk/account-greeting';
@@ -108,17 +109,21 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     redraw();
   }
 
-  const protections = createProtectionSettings(panel.local);
+  // An order that waits for its answer keeps the protection that its question names.
+  const protections = createProtectionSettings(panel.local, () => {
+    targets.follow();
+    scheduleZirivezOrderView();
+  });
   const notes = createBracketNotes(clearZirivezBracketDraft);
   const targets = createTargetsDialog(protections, () => zirivez.view()?.account, clearZirivezBracketDraft);
   const breakEven = createBreakEvenSettings(panel.local, redraw);
+  panel.settings.add({ name: 'protections', keys: protectionKeys, restore: protections.restore });
+  const adoptBreakEven = (stored: StoredSettings) => breakEven.adopt(stored.breakEvenTicks);
   panel.settings.add({
-    name: 'protections',
-    keys: [...protectionKeys, 'breakEvenTicks'],
-    restore(stored) {
-      protections.restore(stored);
-      breakEven.restore(stored.breakEvenTicks);
-    },
+    name: 'break-even',
+    keys: ['breakEvenTicks'],
+    restore: adoptBreakEven,
+    follow: adoptBreakEven,
   });
   const updateBreakEvenReadiness = createBreakEvenButtons({
     embedded,

@@ -29,8 +29,12 @@ export function wireTargets(panel: Panel, averageEntry: () => number | undefined
   panel.settings.add({
     name: 'target plan',
     keys: targetPlanKeys,
+    follow(stored) {
+      live.adopt(stored);
+      panel.scheduleChartRender();
+    },
     restore(stored) {
-      live.restore(stored);
+      live.adopt(stored);
       // The market may have loaded while trading was being built.
       const contract = panel.market?.contract;
       if (contract && nasdaqIndexChoices.some(({ id }) => id === panel.preferredContract))

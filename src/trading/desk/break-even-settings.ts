@@ -1,3 +1,4 @@
+import { changedMeanwhile, createDraft } from '../../shell/draft';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 
@@ -26,35 +27,46 @@ export function createBreakEvenSettings(area: Pick<StorageArea, 'set'>, changed:
   const saveButton = $<HTMLButtonElement>('save-break-even')!;
   let savedBreakEvenTicks = 0;
 
-  function adopt(ticks: unknown): void {
-    if (!isOffset(ticks)) return;
-    savedBreakEvenTicks = ticks;
-    for (const id of buttons) $(id)?.replaceChildren(breakEvenLabel(ticks));
-    changed();
-  }
-
   function showCustom(): void {
     custom.disabled = choice.value !== 'custom';
     $('break-even-custom-field')!.hidden = custom.disabled;
   }
 
+  const read = () => ({ ticks: custom.disabled ? Number(choice.value) : custom.valueAsNumber });
+  const draft = createDraft<{ ticks: number }>({
+    read,
+    fill({ ticks = 0 }) {
+      choice.value = ticks > largestPreset ? 'custom' : String(ticks);
+      custom.value = String(ticks);
+      showCustom();
+    },
+  });
+
+  /** Takes over what is stored: at the start, and when any window has changed it. */
+  function adopt(ticks: unknown): void {
+    if (!isOffset(ticks)) return;
+    savedBreakEvenTicks = ticks;
+    for (const id of buttons) $(id)?.replaceChildren(breakEvenLabel(ticks));
+    if (dialog.open) draft.follow({ ticks });
+    changed();
+  }
+
   async function save(): Promise<string | undefined> {
-    const breakEvenTicks = custom.disabled ? Number(choice.value) : custom.valueAsNumber;
+    const { ticks: breakEvenTicks } = read();
     if (!isOffset(breakEvenTicks)) return 'Saisis un nombre entier positif ou nul de ticks.';
+    if (!draft.changes({ ticks: savedBreakEvenTicks })) return changedMeanwhile;
     try {
       await area.set({ breakEvenTicks });
     } catch {
       return 'Impossible d’enregistrer le réglage B/E.';
     }
-    adopt(breakEvenTicks);
     dialog.close();
+    adopt(breakEvenTicks);
   }
 
   function open(): void {
-    choice.value = savedBreakEvenTicks > largestPreset ? 'custom' : String(savedBreakEvenTicks);
-    custom.value = String(savedBreakEvenTicks);
+    draft.open({ ticks: savedBreakEvenTicks });
     status.textContent = '';
-    showCustom();
     dialog.showModal();
   }
 
@@ -69,5 +81,5 @@ export function createBreakEvenSettings(area: Pick<StorageArea, 'set'>, changed:
     saveButton.disabled = false;
   });
 
-  return { ticks: () => savedBreakEvenTicks, restore: adopt };
+  return { ticks: () => savedBreakEvenTicks, adopt };
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import type { BracketLevel } from '../targets/types';
 import {
@@ -35,14 +35,17 @@ test('ticks are whole, and a local bracket needs both levels', () => {
   expect(levelsError('local', [tp])).toMatch(/^Renseigne TP1 et SL1/);
 });
 
-test('a save keeps what another window set for its account, and a failed one changes nothing', async () => {
+test('what one window saves protects the next order of all, and a failed save changes nothing', async () => {
   const area = createMemoryArea();
-  const [here, there] = [createProtectionSettings(area), createProtectionSettings(area)];
-  await there.save(2, 'local', [tp, sl]);
-  await here.save(1, 'local', [tp, sl]);
-  await here.save(1, 'platform', []);
-  expect([here.source(1), here.source(2), here.levels()]).toEqual(['platform', 'local', [tp, sl]]);
+  const [here, there] = [createProtectionSettings(area, () => {}), createProtectionSettings(area, () => {})];
+  const wide = [tp, { ...sl, value: 40 }];
+  await there.save(2, { source: 'local', levels: wide });
+  await here.save(1, { source: 'platform' });
+  await here.save(3, { levels: [tp, sl] });
+  const isSame = { levels: [tp, sl], sources: ['platform', 'local', 'extension'] };
+  for (const { levels, source } of [here, there])
+    await vi.waitFor(() => expect({ levels: levels(), sources: [1, 2, 3].map(source) }).toEqual(isSame));
   area.set = () => Promise.reject(new Error('full'));
-  await expect(here.save(1, 'extension', [tp])).rejects.toThrow();
-  expect(here.source(1)).toBe('platform');
+  await expect(here.save(1, { source: 'extension', levels: wide })).rejects.toThrow();
+  expect([here.source(1), here.levels()]).toEqual(['platform', [tp, sl]]);
 });

@@ -57,37 +57,59 @@ export function withProtection(
     : { error: 'Règle au moins un niveau TP ou SL, ou décoche Bracket.' };
 }
 
-/** The TP/SL distances of all VevozudU accounts, and who protects each account. */
-export function createProtectionSettings(area: Pick<StorageArea, 'get' | 'set'>) {
+/** How an account's next entries are protected. The distances count as one thing. */
+export interface SavedProtection {
+  source: ProtectionSource;
+  levels: readonly BracketLevel[];
+}
+
+/**
+ * The TP/SL distances of all VevozudU accounts, and who protects each account, as any window has saved them. `changed`
+ * hears of every change.
+ */
+export function createProtectionSettings(
+  area: Pick<StorageArea, 'get' | 'set' | 'onChanged'>,
+  changed: () => void,
+) {
   let levels: readonly BracketLevel[] = [];
   let platform: number[] = [];
   let local: number[] = [];
+  // Distances and accounts are read and written together: no order gets the new ones of the one with the old of the other.
+  const exclusively = <Value>(run: () => Promise<Value>) => withLock('stored zirivez protections', run);
 
   function restore(stored: StoredSettings): void {
     if (Array.isArray(stored.zirivezBracketLevels)) levels = stored.zirivezBracketLevels.filter(isLevel);
     [platform, local] = listKeys.map(key => accountIds(stored[key]));
+    changed();
   }
+
+  area.onChanged.addListener(changes => {
+    if (protectionKeys.some(key => key in changes))
+      exclusively(async () => restore(await area.get(protectionKeys))).catch(() => {});
+  });
 
   return {
     restore,
     levels: () => levels,
     source: (id: number): ProtectionSource =>
       platform.includes(id) ? 'platform' : local.includes(id) ? 'local' : 'extension',
-    /** Nothing changes before it is stored. The lists are read again: another window may have set another account. */
-    save: (id: number, source: ProtectionSource, distances: readonly BracketLevel[]) =>
-      withLock('stored zirivez protections', async () => {
-        const stored = await area.get(listKeys);
+    /** Saves what the trader has changed for an account. Nothing changes before it is stored. */
+    save: (id: number, change: Partial<SavedProtection>) =>
+      exclusively(async () => {
+        const stored = await area.get(protectionKeys);
         const list = (key: string, member: boolean) => [
           ...accountIds(stored[key]).filter(other => other !== id),
           ...(member ? [id] : []),
         ];
         const values = {
-          [listKeys[0]]: list(listKeys[0], source === 'platform'),
-          [listKeys[1]]: list(listKeys[1], source === 'local'),
-          ...(source !== 'platform' && { zirivezBracketLevels: distances }),
+          ...(change.source && {
+            [listKeys[0]]: list(listKeys[0], change.source === 'platform'),
+            [listKeys[1]]: list(listKeys[1], change.source === 'local'),
+          }),
+          ...(change.levels && { zirivezBracketLevels: change.levels }),
         };
         await area.set(values);
-        restore(values);
+        restore({ ...stored, ...values });
       }),
   };
 }

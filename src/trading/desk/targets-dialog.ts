@@ -1,15 +1,16 @@
+import { changedMeanwhile, createDraft } from '../../shell/draft';
 import { $ } from '../../shell/lookup';
 import { buildTargetRows, fillTargetRows, readTargetRows } from '../targets/target-rows';
 import type { ZirivezAccount } from '../types';
 import { accountName } from '../zirivez/records';
-import { levelsError, type ProtectionSettings } from './protection-settings';
+import { levelsError, type ProtectionSettings, type SavedProtection } from './protection-settings';
 import type { ProtectionSource } from './types';
 
 /** The dialog "Régler TP/SL · VevozudU". It is bound to the account for which it was opened. */
 export function createTargetsDialog(
   settings: ProtectionSettings,
   account: () => ZirivezAccount | undefined,
-  saved: () => void,
+  discardDrafts: () => void,
 ) {
   const dialog = $<HTMLDialogElement>('zirivez-targets-dialog')!;
   const choice = $<HTMLSelectElement>('zirivez-targets-source')!;
@@ -25,15 +26,31 @@ export function createTargetsDialog(
       help.hidden = !help.dataset.sources!.includes(choice.value);
   }
 
+  function fill({ source, levels }: Partial<SavedProtection>): void {
+    if (source) choice.value = source;
+    renderZirivezTargetSource();
+    if (!levels) return;
+    fillTargetRows(rows, levels);
+    for (const { input, select } of rows) if (!input.value) select.value = 'ticks';
+  }
+
+  function read(): SavedProtection {
+    // What a number field can't read looks empty, and the level would be dropped without a word.
+    const unreadable = rows
+      .filter(({ input }) => input.validity.badInput)
+      .map(({ tag }) => ({ tag, value: Number.NaN, unit: 'ticks' as const }));
+    return { source: choice.value as ProtectionSource, levels: [...readTargetRows(rows), ...unreadable] };
+  }
+
+  const draft = createDraft<SavedProtection>({ read, fill });
+  const saved = (id: number): SavedProtection => ({ source: settings.source(id), levels: settings.levels() });
+
   function open(): void {
     const shown = account();
     if (dialog.open || !shown) return;
     zirivezTargetAccount = shown.id;
     $('zirivez-targets-account')!.textContent = accountName(shown);
-    choice.value = settings.source(shown.id);
-    renderZirivezTargetSource();
-    fillTargetRows(rows, settings.levels());
-    for (const { input, select } of rows) if (!input.value) select.value = 'ticks';
+    draft.open(saved(shown.id));
     status.textContent = '';
     dialog.showModal();
   }
@@ -42,20 +59,18 @@ export function createTargetsDialog(
     const id = account()?.id;
     if (id === undefined || id !== zirivezTargetAccount)
       return 'Le compte a changé. Rouvre les réglages TP/SL.';
-    const source = choice.value as ProtectionSource;
-    // What a number field can't read looks empty, and the level would be dropped without a word.
-    const unreadable = rows
-      .filter(({ input }) => input.validity.badInput)
-      .map(({ tag }) => ({ tag, value: Number.NaN, unit: 'ticks' as const }));
-    const levels = source === 'platform' ? settings.levels() : [...readTargetRows(rows), ...unreadable];
-    const error = levelsError(source, levels);
+    const { source, levels } = read();
+    const hasLevels = source !== 'platform';
+    const error = hasLevels && levelsError(source, levels);
     if (error) return error;
+    const changes = draft.changes(saved(id));
+    if (!changes) return changedMeanwhile;
     try {
-      await settings.save(id, source, levels);
+      await settings.save(id, { source: changes.source, levels: hasLevels ? changes.levels : undefined });
     } catch {
       return 'Impossible d’enregistrer les distances TP/SL.';
     }
-    saved();
+    discardDrafts();
     dialog.close();
   }
 
@@ -71,5 +86,11 @@ export function createTargetsDialog(
     saveButton.disabled = false;
   });
 
-  return { close: () => dialog.close() };
+  return {
+    close: () => dialog.close(),
+    /** The settings have changed, maybe in another window. */
+    follow(): void {
+      if (dialog.open && zirivezTargetAccount !== undefined) draft.follow(saved(zirivezTargetAccount));
+    },
+  };
 }

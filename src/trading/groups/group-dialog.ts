@@ -1,12 +1,13 @@
 import { html, render } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
+import { changedMeanwhile, createDraft } from '../../shell/draft';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
 import type { AccountKey } from '../accounts/account-key';
 import { draftRatio, type GroupDraft, judgeDraft, settleDraft } from './group-draft';
 import { groupedReadiness } from './linked-group';
-import { storedRatios, validRatio } from './ratios';
+import { leaderRatio, storedRatios, validRatio } from './ratios';
 import type { GroupContext, GroupedAccount, LinkedGroup } from './types';
 
 /** What the dialog does to the panel. */
@@ -15,7 +16,8 @@ export interface GroupDialogActions {
   leave(): void;
   /** The ticked accounts have changed, or the dialog has opened or closed. */
   changed(): void;
-  saveRatios(ratios: Record<AccountKey, number>): void;
+  /** Takes only the ratios that the trader has changed. */
+  saveRatios(ratios: Readonly<Record<AccountKey, number>>): void;
   /** The risk dialog holds only while `valid` says yes. */
   openRisk(key: AccountKey, valid: () => boolean): void;
 }
@@ -27,9 +29,28 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
   const leader = $<HTMLSelectElement>('ibkr-multi-leader')!;
   const apply = $<HTMLButtonElement>('ibkr-multi-apply')!;
   const disable = $<HTMLButtonElement>('ibkr-multi-disable')!;
+  /** The ratios of all windows, as they are stored. */
+  let stored: Readonly<Record<AccountKey, number>> = {};
+  /** Those that the open dialog proposes where nothing is typed. */
   const remembered = new Map<AccountKey, number>();
   let draft: GroupDraft = { ticked: [], typed: new Map() };
+  const ratioDraft = createDraft<Record<AccountKey, number>>({
+    read: () => Object.fromEntries([...remembered, ...draft.typed]),
+    fill(ratios) {
+      for (const [key, ratio] of Object.entries(ratios)) {
+        draft.typed.delete(key);
+        remembered.set(key, ratio ?? leaderRatio);
+      }
+    },
+  });
   let openings = 0;
+  let notice = '';
+
+  /** The stored ratios, and those of the armed group, which keeps its own. */
+  function proposed(): Readonly<Record<AccountKey, number>> {
+    const { ratios = [], leader: leading } = context.state.current() ?? {};
+    return { ...stored, ...Object.fromEntries([...ratios].filter(([key]) => key !== leading)) };
+  }
 
   function judge() {
     const accounts = context.accounts();
@@ -39,11 +60,13 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
   }
 
   function tick(key: AccountKey, ticked: boolean): void {
+    notice = '';
     draft.ticked = [...draft.ticked.filter(other => other !== key), ...(ticked ? [key] : [])];
     actions.changed();
   }
 
   function type(key: AccountKey, field: HTMLInputElement): void {
+    notice = '';
     draft.typed.set(key, field.validity.valid ? Math.round(field.valueAsNumber * 100) : Number.NaN);
     draw();
   }
@@ -84,7 +107,7 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
     leader.disabled = !draft.leader || busy;
     apply.disabled = !ready || busy;
     disable.disabled = !context.state.current() || busy;
-    paintText($('ibkr-multi-message')!, message);
+    paintText($('ibkr-multi-message')!, notice || message);
   }
 
   $('ibkr-multi')!.addEventListener('click', () => {
@@ -96,6 +119,8 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
       leader: group?.leader ?? chart,
       typed: new Map(),
     };
+    ratioDraft.open(proposed());
+    notice = '';
     openings++;
     dialog.showModal();
     actions.changed();
@@ -107,9 +132,16 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
   });
   apply.addEventListener('click', () => {
     if (!dialog.open || context.operations.busy() || !judge().ready) return;
+    const changes = ratioDraft.changes(stored);
+    if (!changes) {
+      notice = changedMeanwhile;
+      draw();
+      return;
+    }
     const ratios = new Map(draft.ticked.map(key => [key, draftRatio(draft, remembered, key)]));
-    for (const [key, ratio] of ratios) if (key !== draft.leader) remembered.set(key, ratio);
-    actions.saveRatios(Object.fromEntries(remembered));
+    const chosen = [...ratios].filter(([key]) => key !== draft.leader && key in changes);
+    stored = { ...stored, ...Object.fromEntries(chosen) };
+    actions.saveRatios(Object.fromEntries(chosen));
     dialog.close();
     actions.arm({
       keys: draft.ticked,
@@ -126,8 +158,10 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
   return {
     draw,
     ticked: () => (dialog.open ? draft.ticked : undefined),
-    restoreRatios(stored: unknown): void {
-      for (const [key, ratio] of storedRatios(stored)) if (!remembered.has(key)) remembered.set(key, ratio);
+    /** Takes over the stored ratios: at the start, and when another window has changed them. */
+    adoptRatios(next: unknown): void {
+      stored = Object.fromEntries(storedRatios(next));
+      if (dialog.open) ratioDraft.follow(proposed());
       draw();
     },
   };

@@ -243,22 +243,35 @@ test('a link is cancelled in its own contract, and names the account that is gon
   expect(result.text).toMatch(/^Compte #404 · Compte indisponible.* \| Compte 1 · fait$/);
 });
 
-test('links outlive the window, without the broken ones and the oldest keys', async () => {
+test('links outlive the window, each whole, without the broken and the oldest ones', async () => {
+  const orders = (id: number) => ['1', '2', '3'].map(key => [key, id] as const);
   const broken = {
     contract: 'mnq',
     orders: [
-      ['1', 1],
+      ['1', 999],
       ['2', 'text'],
     ],
   };
-  const area = createMemoryArea({ linkedTradingOrders: [broken, null] });
+  const stored = Array.from({ length: 166 }, (_, id) => ({ contract: 'mnq', orders: orders(id) }));
+  const area = createMemoryArea({ linkedTradingOrders: [...stored, broken, null] });
   const links = createGroupedLinks(area);
   await links.restore();
-  expect(links.find('1', 1)).toBeUndefined();
-  for (let id = 0; id < 167; id++)
-    links.remember({ contract: 'mnq', orders: new Map(['1', '2', '3'].map(key => [key, id])) });
-  expect(links.find('1', 0)).toBeUndefined();
-  const reopened = createGroupedLinks(area);
-  await reopened.restore();
-  expect(reopened.find('2', 0)?.orders.size).toBe(3);
+  expect([links.find('1', 0)?.orders.size, links.find('1', 999)]).toEqual([3, undefined]);
+  links.remember({ contract: 'mnq', orders: new Map(orders(166)) });
+  for (const window of [links, createGroupedLinks(area)]) {
+    await window.restore();
+    expect(orders(0).map(([key, id]) => window.find(key, id))).toEqual([undefined, undefined, undefined]);
+    expect([1, 166].map(id => window.find('2', id)?.orders.size)).toEqual([3, 3]);
+  }
+});
+
+test('every window knows the links of all, whichever has entered last', async () => {
+  const area = createMemoryArea();
+  const [here, there] = [createGroupedLinks(area), createGroupedLinks(area)];
+  await Promise.all([here.restore(), there.restore()]);
+  const link = (id: number) => ({ contract: 'mnq', orders: new Map(['1', '2'].map(key => [key, id])) });
+  here.remember(link(5));
+  there.remember(link(6));
+  for (const links of [here, there])
+    await vi.waitFor(() => expect([5, 6].map(id => links.find('1', id)?.orders.get('2'))).toEqual([5, 6]));
 });

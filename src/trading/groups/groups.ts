@@ -34,6 +34,8 @@ export function createGroups({ embedded, sessionArea, changed, ...market }: Grou
   const manage = (action: GroupAction, link?: GroupedOrderLink): Promise<ActionResult> =>
     manageChartGroup(context, action, link).then(status.show);
   if (!embedded) void context.links.restore();
+  const linkOf = (key: AccountKey, id: number | string) =>
+    embedded ? undefined : context.links.find(key, id);
 
   return {
     context,
@@ -44,13 +46,13 @@ export function createGroups({ embedded, sessionArea, changed, ...market }: Grou
         placeGroupedOrder(context, order, active).then(status.show),
       manageChartGroup: (action: GroupAction) => manage(action),
       cancelGroupedOrder(key: AccountKey, id: number | string): boolean {
-        const link = context.links.find(key, id);
+        const link = linkOf(key, id);
         if (link) void manage('cancel-all', link);
         return link !== undefined;
       },
     },
     isLinked(key: AccountKey, id: number | string): boolean {
-      const link = context.links.find(key, id);
+      const link = linkOf(key, id);
       if (!link || link.contract !== market.market()?.contract?.id) return false;
       return !isIbkrRisk(key) || link.mode === brokers.find(({ broker }) => broker === 'ibkr')?.connection();
     },

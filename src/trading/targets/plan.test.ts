@@ -1,5 +1,7 @@
 import { expect, it, vi } from 'vitest';
-import { createLiveTargetPlan } from './live-plan';
+import { createSettings } from '../../shell/settings';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
+import { createLiveTargetPlan, targetPlanKeys } from './live-plan';
 import { chartTargetLevels, isDrawable, withoutEntry } from './plan';
 import type { TargetPlan } from './types';
 
@@ -31,8 +33,17 @@ it('keeps distances when the entry is reset', () => {
   expect(withoutEntry(plan, 0.25).levels[1]).toEqual({ tag: 'SL1', value: 2, unit: 'points' });
 });
 
-it('lets levels alert again only when the plan has changed', () => {
-  const live = createLiveTargetPlan(() => contract, vi.fn());
+/** The reference trade of a window; all windows of an area share it. */
+async function openWindow(area = createMemoryArea(), shown = contract) {
+  const settings = createSettings(area);
+  const live = createLiveTargetPlan(() => shown, settings.save);
+  settings.add({ name: 'plan', keys: targetPlanKeys, restore: live.adopt, follow: live.adopt });
+  await settings.restore();
+  return live;
+}
+
+it('lets levels alert again only when the plan has changed', async () => {
+  const live = await openWindow();
   live.save(plan, true, 'dialog');
   live.watched.reached.add('MNQ:TP1');
   live.save({ ...plan }, true, 'dialog');
@@ -41,13 +52,24 @@ it('lets levels alert again only when the plan has changed', () => {
   expect(live.watched.reached.size).toBe(0);
 });
 
-it('hides a stored plan on another contract, and binds one that names none', () => {
-  const store = vi.fn();
-  const live = createLiveTargetPlan(() => contract, store);
-  live.restore({ targetPlan: { ...plan, contractId: 'NQ' } });
-  live.bindTargetPlan(contract);
-  expect(live.plan()).toBeUndefined();
-  live.restore({ targetPlan: { ...plan, contractId: undefined } });
-  live.bindTargetPlan(contract);
-  expect(store).toHaveBeenCalledExactlyOnceWith({ targetPlan: plan });
+it('hides a stored plan on another contract, and binds one that names none', async () => {
+  const other = createMemoryArea({ targetPlan: { ...plan, contractId: 'NQ' } });
+  const hidden = await openWindow(other);
+  hidden.bindTargetPlan(contract);
+  expect(hidden.plan()).toBeUndefined();
+  const area = createMemoryArea({ targetPlan: { ...plan, contractId: undefined } });
+  (await openWindow(area)).bindTargetPlan(contract);
+  await vi.waitFor(async () => expect(await area.get('targetPlan')).toEqual({ targetPlan: plan }));
+});
+
+it('keeps the levels and alerts of one window when another freezes the entry a moment later', async () => {
+  const area = createMemoryArea();
+  const [here, there] = [await openWindow(area), await openWindow(area)];
+  here.save(plan, true, 'dialog');
+  there.save({ ...there.defaults(), levels: [], contractId: 'MNQ', entry: 101 }, false, 'freeze');
+  for (const live of [here, there, await openWindow(area)])
+    await vi.waitFor(() => expect([live.plan(), live.alerts()]).toEqual([{ ...plan, entry: 101 }, true]));
+  here.save({ ...plan, entry: 101, levels: [plan.levels[0]] }, true, 'dialog');
+  there.save({ ...plan, entry: 101, levels: [plan.levels[1]] }, true, 'dialog');
+  await vi.waitFor(() => expect(here.plan()?.levels).toEqual([plan.levels[1]]));
 });

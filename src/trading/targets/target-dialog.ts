@@ -1,6 +1,7 @@
 import type { ChartLayer } from '../../chart/types';
 import type { MarketState } from '../../feeds/types';
 import { roundToTick } from '../../market-time/levels/price-grid';
+import { changedMeanwhile, createDraft } from '../../shell/draft';
 import { number } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { paintHidden, paintText } from '../../shell/paint';
@@ -27,7 +28,23 @@ function lastOnGrid(market: MarketState | undefined): number | undefined {
     : undefined;
 }
 
-function setupDialog({ market, store, requestChart }: TargetPlanContext): void {
+/** What the dialog's fields hold. The levels count as one thing. */
+interface PlanParts extends Pick<TargetPlan, 'side' | 'contracts' | 'levels'> {
+  /** Absent while no entry is frozen. */
+  entry?: number;
+  alerts: boolean;
+}
+
+const known = (entry: number) => (Number.isFinite(entry) ? entry : undefined);
+
+function partsOf(kept: TargetPlanStore): PlanParts {
+  const none = { levels: [], entry: Number.NaN };
+  const { side, contracts, levels, entry } = { ...none, ...kept.defaults(), ...kept.plan() };
+  return { side, contracts, levels, entry: known(entry), alerts: kept.alerts() };
+}
+
+/** Sets up the dialog. Gives what brings it in line with a plan that another window has changed. */
+function setupDialog({ market, store, requestChart }: TargetPlanContext): () => void {
   const dialog = $<HTMLDialogElement>('target-settings')!;
   const form = $('target-settings-form')!;
   const side = $<HTMLSelectElement>('target-side')!;
@@ -53,16 +70,27 @@ function setupDialog({ market, store, requestChart }: TargetPlanContext): void {
     preview.textContent = planPreview(readTargetPlan(), market()?.contract);
   }
 
+  const draft = createDraft<PlanParts>({
+    read() {
+      const { side, contracts, levels, entry } = readTargetPlan();
+      return { side, contracts, levels, entry: known(entry), alerts: alerts.checked };
+    },
+    fill(parts) {
+      if (parts.side) side.value = parts.side;
+      if (parts.contracts !== undefined) contracts.value = String(parts.contracts);
+      if ('entry' in parts) entry.value = String(parts.entry ?? '');
+      if (parts.alerts !== undefined) alerts.checked = parts.alerts;
+      if (parts.levels) fillTargetRows(targetRows, parts.levels);
+      updateTargetPreview();
+    },
+  });
+
   $('open-target-settings')!.addEventListener('click', () => {
     const kept = store();
     if (!kept) return;
-    const plan = { ...kept.defaults(), ...kept.plan() };
+    draft.open(partsOf(kept));
     const last = lastOnGrid(market());
-    side.value = plan.side;
-    contracts.value = String(plan.contracts);
-    entry.value = String(Number.isFinite(plan.entry) ? plan.entry : ((isReplay(market()) ? last : '') ?? ''));
-    alerts.checked = kept.alerts();
-    fillTargetRows(targetRows, plan.levels);
+    if (!entry.value && isReplay(market())) entry.value = String(last ?? '');
     usePrice.disabled = last === undefined;
     updateTargetPreview();
     dialog.showModal();
@@ -79,11 +107,21 @@ function setupDialog({ market, store, requestChart }: TargetPlanContext): void {
       preview.textContent = 'Vérifie le contrat, le prix d’entrée et les distances saisies.';
       return;
     }
-    store()?.save(plan, alerts.checked, 'dialog');
+    const kept = store();
+    if (kept && !draft.changes(partsOf(kept))) {
+      preview.textContent = changedMeanwhile;
+      return;
+    }
+    kept?.save(plan, alerts.checked, 'dialog');
     dialog.close();
     requestChart();
   });
   $('close-target-settings')!.addEventListener('click', () => dialog.close());
+
+  return () => {
+    const kept = dialog.open && market()?.contract ? store() : undefined;
+    if (kept) draft.follow(partsOf(kept));
+  };
 }
 
 /** The chart's reference trade: its dialog, its frozen entry, and the layer that draws it. */
@@ -93,7 +131,7 @@ export function setupTargetPlan(context: TargetPlanContext): ChartLayer {
   const freeze = $('freeze-target-entry')!;
   const frozen = $('frozen-target-entry')!;
   const reset = $('reset-target-entry')!;
-  setupDialog(context);
+  const followPlan = setupDialog(context);
 
   toggle.addEventListener('change', () => {
     store()?.setVisible(toggle.checked);
@@ -115,6 +153,7 @@ export function setupTargetPlan(context: TargetPlanContext): ChartLayer {
   });
 
   function renderTargetEntry(): void {
+    followPlan();
     const entry = store()?.plan()?.entry;
     const isFrozen = Number.isFinite(entry);
     toggle.checked = store()?.visible() ?? false;
