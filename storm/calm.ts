@@ -4,7 +4,7 @@ import type { Dice } from './dice';
 const paces: Record<string, Record<string, number[]>> = {
   ibkr: { cancels: [0, 0, 300] },
   rithmic: { flats: [0, 100, 300] },
-  vevozudu: { lag: [0, 0, 300], slow: [0, 0, 200] },
+  vevozudu: { lag: [0, 0, 300, 1000], slow: [0, 0, 200] },
 };
 
 /** Makes what makes calm days: quick clicks, scaling, reversals and fading, and nothing goes wrong. */

@@ -36,6 +36,36 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ],
     ],
     [
+      'stops that were cancelled for a close already on its way passed for missing ones',
+      ['0 calm', '0 slow 200', '300 B sell 1 tp=40 sl=40', '1200 A buy 1', '300 A close'],
+    ],
+    [
+      'an exit from a position that had just been closed passed for one that had failed',
+      ['0 calm', '0 lag 1000', '0 slow 200', '0 A sell 2', '3000 A close', '300 A buy 1 tp=40 sl=40'],
+    ],
+    [
+      'a Market order that was to turn a position passed for a resting exit',
+      ['0 calm', '0 lag 1000', '0 slow 200', '1000 A sell 2', '12000 A leave 1', '1000 A buy 3'],
+    ],
+    [
+      'nobody told of what a close had opened that crossed another window’s order',
+      ['0 lag 1000', '0 slow 200', '1000 A sell 2 tp=40 sl=40', '300 B buy 1', '0 A close'],
+    ],
+    [
+      'nobody told of what the bracket of a sale had opened that had ended a position',
+      [
+        ...['0 lag 1000', '0 slow 200', '15700 A buy 1', '4000 A sell 1 tp=40 sl=40', '3000 price -11'],
+        '9000 A close',
+      ],
+    ],
+    [
+      'what an entry had added beside a close was kept open by that close',
+      [
+        ...['0 slow 200', '3000 A buy 1', '1000 A buy 1', '100 A leave 1', '100 A leave 1'],
+        '100 A sell 1 tp=40 sl=40',
+      ],
+    ],
+    [
       'no close left while one list failed',
       ['0 A buy 1 tp=40 sl=40', '3000 fail orders 500 30', '1000 A close', '4000 A close', '4000 A close'],
     ],

@@ -16,10 +16,13 @@ export function judgeCalm({ court, now, held, orders, breach, wasInDanger, endan
     results.some(({ outcome }) => outcome !== 'accepted');
   /** Two Market orders that cross may add up to a position that neither was meant to open. */
   const isCrossed = () => orders().filter(({ kind }) => kind === 'market').length > 1;
-  /** What rests on a flat account from before its last position ended may open another. */
+  /** What rests from before the last fill for more than is held may open a position on the other side. */
   function isLeft(): boolean {
     const last = court.book.executions.findLast(fill => fill.account === court.account)?.time ?? 0;
-    return !held() && orders().some(({ kind, created }) => kind !== 'market' && created < last);
+    return orders().some(({ kind, created, side, size, filled }) => {
+      const room = side === 'sell' ? held() : -held();
+      return kind !== 'market' && created < last && room >= 0 && size - filled > room;
+    });
   }
   return () => {
     if (!court.rules.isCalm) return;

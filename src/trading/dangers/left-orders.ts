@@ -41,8 +41,8 @@ export function followReducedPositions(
     const older = position.orders && new Set(position.orders);
     followed.set(`${account} ${contract}`, older);
     const holding = () => held(account, contract);
-    // What comes later is meant for the position as it is, or opens another.
-    const exits = () => holding().orders.filter(({ id }) => older?.has(id) ?? true);
+    // What comes later is meant for the position as it is, or opens another. A Market order doesn't rest.
+    const exits = () => holding().orders.filter(({ id, type }) => type !== 'MKT' && (older?.has(id) ?? true));
     const isRead = () => isReadSince(account, begun);
     const left = () => (holding().position?.quantity ?? 0) * side;
     // Whoever sees the orders beside what is left also sees what they open.

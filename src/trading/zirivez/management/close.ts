@@ -7,7 +7,7 @@ import type { Done } from '../orders/lane';
 import { mayBeClosed, requireMarket } from '../orders/market-hours';
 import { alreadyLeaving, closePosition, type Receipt } from '../orders/transmit';
 import { readSoon, type Turn, writeCode } from '../orders/turn';
-import { leaveOrders, wasToldOfHold } from '../protection/guard';
+import { closeRequested, leaveOrders, wasToldOfHold } from '../protection/guard';
 import type { ZirivezInventory } from '../types';
 import { guardFor } from './cancel-for-close';
 import { clearOrders } from './clear-orders';
@@ -61,7 +61,11 @@ export async function closeAndCancel(turn: Turn, asked: CloseRequest): Promise<D
   const { request, read } = byTrader ? withOwnOrders(turn, asked, first) : { request: asked, read: first };
   if (!byTrader || !wasToldOfHold(guard)) requireSeen(request, read, guard);
   const rest = await leaveToClose(turn, read, byTrader);
-  if (!rest) return alreadyLeaving;
+  if (!rest) {
+    // The stops are cancelled, and that close has its time to fill.
+    closeRequested(guard, 'accepted');
+    return alreadyLeaving;
+  }
   if (rest.position && mayBeClosed(core)) return closeFirst(turn, rest.position, startedAt);
   // The hub knows better than the lists: such a close waits for no cancellation.
   if (!rest.position && byTrader && heardOpen(core, scope.contract.id)) return closeHidden(turn);

@@ -75,8 +75,8 @@ function endOnce<Value>(
 
 /** How a close comes after another one of the same position. */
 export interface Follower<Value> {
-  /** The other one was accepted a moment ago. */
-  taken(): Value;
+  /** The other one was accepted a moment ago: nothing if it has filled and left the position open. */
+  taken(): Promise<Value | undefined>;
   /** The other one was on its way, and nobody knows of its success: the answer if the position has gone meanwhile. */
   gone(): Promise<Value | undefined>;
   /** It has left though another one had ended the position not long before: both may yet fill. */
@@ -115,8 +115,8 @@ export function closeOnce<Value>(
         if (isUnknown(error)) await wait(leftAt + closeLag - performance.now());
       }
     }
-    async function follow(): Promise<void> {
-      const answer = (await isAnyKept(closed.heeded)) ? taken() : await gone();
+    async function follow(look = gone): Promise<void> {
+      const answer = await ((await isAnyKept(closed.heeded)) ? taken() : look());
       if (answer === undefined) await leave();
       else resolve(answer);
     }
@@ -136,12 +136,12 @@ export function closeOnce<Value>(
         await follow();
       }
     }
-    const first = async () => ((await isAnyKept(closed.heeded)) ? resolve(taken()) : leave());
+    const first = () => follow(async () => undefined);
     withLock(closing, first, { whenTaken: queue }).catch(reject);
   });
 }
 
-/** The accepted close of a position was cancelled before it had filled: the next needn't wait for it. */
+/** The accepted close of a position is over: the next needn't wait for it. */
 export function closeCancelled(turn: Turn, position: ZirivezPosition): void {
   for (const name of marksOf(turn, position).set) releases.get(name)?.();
 }

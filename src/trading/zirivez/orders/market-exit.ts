@@ -10,7 +10,7 @@ import { guardOf, holdClose, wasHeld } from '../protection/guard';
 import { exitSide, leavingSize, scopeLabel } from '../records';
 import type { Active, OrderBody, ZirivezEntryDraft, ZirivezOrderRequest } from '../types';
 import { requireOpen } from './end-once';
-import { type Done, runExit } from './lane';
+import { type Done, readable, runExit } from './lane';
 import { requireMarket } from './market-hours';
 import { alreadyLeaving, placeAsClose, placeOrder } from './transmit';
 import { maybeReplaced, readSoon, selectionChanged, type Turn } from './turn';
@@ -100,7 +100,12 @@ export function sendMarketExit(
         'Compte illisible : une partie de la position ne peut pas sortir seule. Ferme-la entière.',
       );
     requireRoom(core, body, position);
-    await requireOpen(turn, position);
+    try {
+      await requireOpen(turn, position);
+    } catch (error) {
+      // What ends the whole position takes this part along.
+      return { text: readable(error), idle: true, follows: true };
+    }
     return placeOrder(turn, body, { ...sending, read, reduces: position });
   }
   return runExit(core, scope, leave);

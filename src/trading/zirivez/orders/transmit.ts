@@ -1,4 +1,5 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
+import { pause } from '../../../shell/abortable';
 import { zirivezKey } from '../../accounts/account-key';
 import { maxAge } from '../../freshness';
 import type { ZirivezPosition } from '../../types';
@@ -14,6 +15,7 @@ import { closeRequested, guardOf } from '../protection/guard';
 import { exitSide, isLeaving, positionOn, sameLocalPosition, scopeLabel, signedSize } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
 import { closeCancelled, closeOnce, type Follower } from './end-once';
+import { timeLeft } from './hold';
 import { type Done, justLeft, readable } from './lane';
 import { requireMarket } from './market-hours';
 import { awaitsSight, recordAnswer, recordSending } from './sent-orders';
@@ -203,6 +205,23 @@ export async function cancelledOrGone(cancelling: Promise<unknown>): Promise<voi
   }
 }
 
+/** How often the hub's word on a close that has yet to fill is looked for, in ms. */
+const fillSpacing = 50;
+
+/**
+ * Waits until the close of a position has filled that waits in the market by the hub's word, and all Market orders beside
+ * it. False when the hub hasn't told of one.
+ */
+async function closeFilled({ core, leaveBy = 0 }: Turn, position: ZirivezPosition): Promise<boolean> {
+  const working = () => [...(core.guards.get(position.contractId)?.heardMarket?.values() ?? [])];
+  const isClosing = working().some(
+    ({ order }) => order.side === exitSide(position) && !isOwnTag(order.customTag),
+  );
+  if (!core.connection?.inventorySocket || !isClosing) return false;
+  while (working().length && timeLeft(leaveBy)) await pause(fillSpacing);
+  return !working().length;
+}
+
 /**
  * Closes a position at the market, or whatever is open on the contract when nobody knows it. The receipt is idle when
  * another close of it has just left.
@@ -225,7 +244,12 @@ export async function closePosition(
     return justLeft;
   }
   const follower: Follower<Receipt> = {
-    taken: () => justLeft,
+    async taken() {
+      // An entry that fills beside the other close keeps the position open.
+      if (!position || !(await closeFilled(turn, position))) return justLeft;
+      closeCancelled(turn, position);
+      return follower.gone();
+    },
     repeated() {
       if (position)
         guardOf(core.guards, contractId, scopeLabel(scope)).stray = { position, since: Date.now() };

@@ -1,13 +1,13 @@
 import type { ZirivezPosition, ZirivezTrade } from '../../types';
 import type { Core } from '../account/state';
 import { sameLocalPosition, signedFill, signedSize } from '../records';
-import type { ContractGuard } from './guard';
+import type { ContractGuard, FilledOrder } from './guard';
 import { leftOrderFilled } from './left-orders';
 
 const dateOf = ({ creationTimestamp }: { creationTimestamp?: string }) => Date.parse(creationTimestamp ?? '');
 
-/** The orders of a bracket are dated within so many ms of the fill of their entry. */
-const bracketSpread = 50;
+/** The orders of a bracket are dated within so many ms of the fill of their entry; nobody places one by hand that soon. */
+const bracketSpread = 250;
 
 /** The day's executions on a contract, oldest first; none while they don't add up to what is held. */
 function fillsBehind(
@@ -45,22 +45,38 @@ function lastOpening(fills: readonly ZirivezTrade[]): Opening {
 }
 
 /**
- * Whether the order that has opened a position was there before the last one ended, or came with the order that ended it;
- * nothing while too little is known of it.
+ * A Market order came for no more contracts than were held then: it was to take them off, and another was quicker. A
+ * close request leaves such a one; those that were placed from here are followed by themselves.
  */
-function wasLeft(
+function wasExit(
+  fills: readonly ZirivezTrade[],
+  orderId: number,
+  { quantity, createdAt }: FilledOrder,
+): boolean {
+  const before = fills.filter(fill => fill.orderId !== orderId && dateOf(fill) <= createdAt);
+  const held = before.reduce((sum, fill) => sum + signedFill(fill), 0);
+  return held * quantity < 0 && Math.abs(quantity) <= Math.abs(held);
+}
+
+/**
+ * Why nobody has asked for a position: the order that has opened it was there before the last one ended, came with the
+ * order that ended it, or was an exit. Nothing while too little is known of that order.
+ */
+function causeOf(
+  fills: readonly ZirivezTrade[],
   { opening, ending, isTurned }: Opening,
   filled: ContractGuard['filled'],
-): boolean | undefined {
-  if (!ending && !isTurned) return false;
+): 'leftover' | 'exit' | 'asked' | undefined {
+  if (!ending && !isTurned) return 'asked';
   // Orders are numbered as they come.
-  if (!isTurned && opening.orderId < ending!.orderId) return true;
+  if (!isTurned && opening.orderId < ending!.orderId) return 'leftover';
   const order = filled?.get(opening.orderId);
   if (!order) return undefined;
-  if (order.isMarket) return false;
+  if (order.isMarket) return !order.isOwn && wasExit(fills, opening.orderId, order) ? 'exit' : 'asked';
   // What was placed from here for a position may turn it by the trader's wish.
-  if (isTurned && !order.isOwn) return true;
-  return !!ending && order.createdAt < dateOf(ending) + (order.isOwn ? 0 : bracketSpread);
+  if (isTurned && !order.isOwn) return 'leftover';
+  const isLeft = ending && order.createdAt < dateOf(ending) + (order.isOwn ? 0 : bracketSpread);
+  return isLeft ? 'leftover' : 'asked';
 }
 
 /** For how many ms what would explain a position is asked for. */
@@ -76,9 +92,8 @@ export const unexplained = (core: Pick<Core, 'guards'>, what: 'execution' | 'ord
   );
 
 /**
- * Finds by the day's executions what no read of this page has shown: a position that an order which was left behind, or a
- * target larger than its own, has opened. `heard` is what the hub has told of while no
- * read comes back.
+ * Finds by the day's executions what no read of this page has shown: a position that an order which was left behind, a
+ * target larger than its own, or an exit has opened. `heard` is what the hub has told of while no read comes back.
  */
 export function findLeftOrders(
   guard: ContractGuard,
@@ -98,9 +113,9 @@ export function findLeftOrders(
     return;
   }
   const opening = lastOpening(fills);
-  const isLeft = wasLeft(opening, filled);
-  if (isLeft) leftOrderFilled(guard, held, Date.now(), held === heard);
-  else if (isLeft === undefined) guard.doubt = { position: held, since, openedBy: opening.opening.orderId };
+  const cause = causeOf(fills, opening, filled);
+  if (cause === undefined) guard.doubt = { position: held, since, openedBy: opening.opening.orderId };
+  else if (cause !== 'asked') leftOrderFilled(guard, held, Date.now(), { cause, doubtful: held === heard });
   else {
     guard.explained = held;
     // Exits are Market orders: none of them has opened it.

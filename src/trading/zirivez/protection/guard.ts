@@ -79,6 +79,8 @@ export interface StrayOrder {
 /** An order that has filled, and may have opened a position. */
 export interface FilledOrder {
   isMarket: boolean;
+  /** Below 0 for a sale. */
+  quantity: number;
   /** It was placed by this extension. */
   isOwn: boolean;
   createdAt: number;

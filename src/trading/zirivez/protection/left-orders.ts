@@ -1,7 +1,7 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { isOwnTag } from '../orders/wire';
 import { sameLocalPosition } from '../records';
-import type { ContractGuard } from './guard';
+import type { ContractGuard, Exposure } from './guard';
 import { stopCoverage } from './protection';
 
 /** An order that a position has left behind has opened the next: nobody may know of it, even when a stop covers it. */
@@ -9,13 +9,13 @@ export function leftOrderFilled(
   guard: ContractGuard,
   position: ZirivezPosition,
   now: number,
-  doubtful = false,
+  { cause = 'leftover', doubtful = false }: Partial<Pick<Exposure, 'cause' | 'doubtful'>> = {},
 ): void {
   const covered = !doubtful && stopCoverage(guard.working ?? [], position) >= position.size;
   const { position: exposed } = guard.exposure ?? {};
   // What is known of the position before tells nothing of this one.
   if (exposed && !sameLocalPosition(exposed, position)) guard.exposure = undefined;
-  guard.exposure ??= { cause: 'leftover', since: now, position, covered, doubtful, cancelled: new Set() };
+  guard.exposure ??= { cause, since: now, position, covered, doubtful, cancelled: new Set() };
   guard.reopened = position;
   guard.explained = position;
 }
@@ -23,11 +23,12 @@ export function leftOrderFilled(
 /** An order has filled. */
 export function noteFill(
   guard: ContractGuard,
-  { id, type, customTag, creationTimestamp }: ZirivezOrder,
+  { id, type, side, size, customTag, creationTimestamp }: ZirivezOrder,
 ): void {
   guard.filled ??= new Map();
   const createdAt = Date.parse(creationTimestamp ?? '');
-  guard.filled.set(id, { isMarket: type === 2, isOwn: isOwnTag(customTag), createdAt });
+  const quantity = side === 0 ? size : -size;
+  guard.filled.set(id, { isMarket: type === 2, quantity, isOwn: isOwnTag(customTag), createdAt });
 }
 
 /** The hub has told of an order: it works, or has ended. */

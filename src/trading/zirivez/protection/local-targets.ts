@@ -12,6 +12,10 @@ import type { LocalTargetDraft, ProtectionTag, Refusal, ZirivezInventory } from 
 import { armLevel, disarm, disarmLevel, exitRetryDelay, guardOf, observePrint } from './guard';
 import { onItsSide, protectiveOrders, sideWord } from './protection';
 
+/** What a level does for as long as this page watches it. */
+export const levelPromise =
+  'Ferme toute la position au marché et annule les ordres ouverts du contrat quand le niveau est touché. L’extension doit rester ouverte et connectée.';
+
 const positionChanged = 'La position VevozudU a changé ou la fermeture est indisponible sur ce compte.';
 
 /** Checks a level that the trader wants this page to watch. */
@@ -46,7 +50,7 @@ export function prepareLocalTarget(
   if (Number.isFinite(price) && onItsSide(position, tag, price, last))
     return {
       ...draft,
-      summary: `${name} local à ${number(price)} · Ferme toute la position au marché et annule les ordres ouverts du contrat quand le niveau est touché. L’extension doit rester ouverte et connectée.`,
+      summary: `${name} local à ${number(price)} · ${levelPromise}`,
     };
   if (Number.isFinite(price) && closeOnCross)
     return { ...draft, closeAtMarket: true, summary: `${scopeLabel(scope)} · Fermer la position au marché` };
