@@ -10,6 +10,7 @@ import { $ } from '../../shell/lookup';
 import { isRecord } from '../../shell/values/records';
 import { adxDefaults, adxOverlay, normalizeADXPeriod } from '../indicators/adx';
 import { type OverlayStore, storedByUnit } from './overlays';
+import { connectUnitFields, type UnitFieldsContext } from './unit-fields';
 
 /** The stored setting of the periods. */
 export const chartPeriodSettingsKey = 'chartPeriodIndicatorsV1';
@@ -56,92 +57,85 @@ export interface PeriodSettingsContext {
   store: Pick<OverlayStore, 'isChosen'>;
   /** The unit chosen in the menu. */
   unitKey(): string;
-  save(values: Record<string, unknown>): void;
+  save(changes: Record<string, unknown>): void;
   changed(): void;
 }
 
 /** Connects the fields with the periods of the median, the ADX and the stochastic of a unit. */
 export function setupPeriodIndicatorSettings({ store, unitKey, save, changed }: PeriodSettingsContext) {
   const field = (id: string) => $<HTMLInputElement>(`chart-${id}`)!;
-  const medianPeriod = field('median-period');
-  const adxPeriod = field('adx-period');
-  const adxDI = field('adx-di');
-  const stochasticFields = {
-    period: field('stochastic-period'),
-    smoothK: field('stochastic-smooth-k'),
-    smoothD: field('stochastic-smooth-d'),
-  };
   let settings = normalizedPeriodSettings(undefined);
   let edited = false;
 
-  function sync(): void {
-    const key = unitKey();
-    for (const [family, overlay] of [
-      ['median', medianOverlay],
-      ['adx', adxOverlay],
-      ['stochastic', stochasticOverlay],
-    ])
-      $(`chart-${family}-settings`)!.hidden = !store.isChosen(key, overlay);
-    const { median, adx, stochastic } = settings;
-    medianPeriod.value = String((median[key] ?? medianDefaults).period);
-    const { period, showDI } = adx[key] ?? usualAdx;
-    adxPeriod.value = String(period);
-    adxDI.checked = showDI;
-    const slow = stochastic[key] ?? stochasticDefaults;
-    stochasticFields.period.value = String(slow.period);
-    stochasticFields.smoothK.value = String(slow.smoothK);
-    stochasticFields.smoothD.value = String(slow.smoothD);
-  }
-
-  /** Changes one family of the chosen unit; what isn't sound keeps its value. */
-  function onChange<Family extends keyof PeriodSettings>(
+  /** Connects the fields of one family. Gives what shows the chosen unit in them. */
+  function connect<Family extends keyof PeriodSettings>(
     family: Family,
-    read: (key: string) => PeriodSettings[Family][string],
-  ): void {
-    $(`chart-${family}-settings`)!.addEventListener('change', () => {
-      const key = unitKey();
-      if (!isUnit(key)) return;
-      edited = true;
-      settings = { ...settings, [family]: { ...settings[family], [key]: read(key) } };
-      sync();
-      save({ [chartPeriodSettingsKey]: settings });
-      changed();
+    overlay: string,
+    fields: Pick<UnitFieldsContext<PeriodSettings[Family][string]>, 'inputs' | 'usual' | 'sound'>,
+  ): () => void {
+    const section = $(`chart-${family}-settings`)!;
+    const showFields = connectUnitFields<PeriodSettings[Family][string]>({
+      ...fields,
+      section,
+      unitKey,
+      read: key => settings[family][key] as PeriodSettings[Family][string] | undefined,
+      choose(key, change) {
+        if (!isUnit(key)) return;
+        edited = true;
+        const withUnit = (all: PeriodSettings): PeriodSettings => ({
+          ...all,
+          [family]: { ...all[family], [key]: change(all[family][key]) },
+        });
+        settings = withUnit(settings);
+        save({ [chartPeriodSettingsKey]: (stored: unknown) => withUnit(normalizedPeriodSettings(stored)) });
+        changed();
+      },
     });
-  }
-  onChange('median', key => ({
-    period: normalizeMedianPeriod(medianPeriod.value, settings.median[key]?.period),
-  }));
-  onChange('adx', key => ({
-    period: normalizeADXPeriod(adxPeriod.value, settings.adx[key]?.period),
-    showDI: adxDI.checked,
-  }));
-  onChange('stochastic', key => {
-    const { period, smoothK, smoothD } = stochasticFields;
-    const typed = {
-      period: period.valueAsNumber,
-      smoothK: smoothK.valueAsNumber,
-      smoothD: smoothD.valueAsNumber,
+    return () => {
+      section.hidden = !store.isChosen(unitKey(), overlay);
+      showFields();
     };
-    return normalizeStochasticSettings(typed, settings.stochastic[key]);
-  });
+  }
 
-  /** Takes over what another window has stored. */
-  function follow(saved: unknown): void {
-    const next = normalizedPeriodSettings(saved);
-    if (JSON.stringify(next) === JSON.stringify(settings)) return;
-    settings = next;
-    sync();
-    changed();
+  const families = [
+    connect('median', medianOverlay, {
+      inputs: { period: field('median-period') },
+      usual: medianDefaults,
+      sound: ({ period }, before) => ({ period: normalizeMedianPeriod(period, before.period) }),
+    }),
+    connect('adx', adxOverlay, {
+      inputs: { period: field('adx-period'), showDI: field('adx-di') },
+      usual: usualAdx,
+      sound: ({ period, showDI }, before) => ({
+        period: normalizeADXPeriod(period, before.period),
+        showDI,
+      }),
+    }),
+    connect('stochastic', stochasticOverlay, {
+      inputs: {
+        period: field('stochastic-period'),
+        smoothK: field('stochastic-smooth-k'),
+        smoothD: field('stochastic-smooth-d'),
+      },
+      usual: stochasticDefaults,
+      sound: normalizeStochasticSettings,
+    }),
+  ];
+  const sync = () => families.forEach(show => void show());
+
+  /** Takes over what is stored. */
+  function take(saved: unknown): void {
+    settings = normalizedPeriodSettings(saved);
   }
 
   return {
     /** The settings as they stand; another record after every change. */
     read: () => settings,
     sync,
-    follow,
+    take,
     /** Brings back the stored settings, unless the trader was quicker. */
     restore(saved: unknown): void {
-      if (!edited) follow(saved);
+      if (!edited) take(saved);
     },
   };
 }

@@ -19,6 +19,8 @@ export interface DisplayToggles {
   /** Brings the journal's switch in line and tells whether its forecast is shown. */
   syncChartJournalPredictionsToggle(): boolean;
   restore(stored: Readonly<Record<string, unknown>>): void;
+  /** Takes over what another window has stored. */
+  follow(stored: Readonly<Record<string, unknown>>): void;
 }
 
 /** Connects both switches with their buttons and keys. */
@@ -78,6 +80,11 @@ export function setupDisplayToggles(context: DisplayTogglesContext): DisplayTogg
       if (typeof choice === 'boolean') predictionsChoice ??= choice;
       syncChartJournalPredictionsToggle();
     },
+    follow(stored) {
+      setChartForecastVisible(stored.chartForecastVisible !== false);
+      predictionsChoice = stored.chartJournalPredictionsVisible as typeof predictionsChoice;
+      syncChartJournalPredictionsToggle();
+    },
   };
 }
 
@@ -103,19 +110,20 @@ const usualBoxes = {
 /** The stored settings of those boxes. */
 export const displayBoxKeys = Object.keys(usualBoxes);
 
-/** Connects the boxes of the volume and of the session lines; they are stored together. Gives back their restore. */
+/** Connects the boxes of the volume and of the session lines. Gives back what brings them in line with the storage. */
 export function setupDisplayBoxes(
-  changed: (values: Record<string, boolean>) => void,
+  changed: (changes: Record<string, unknown>) => void,
 ): (stored: Readonly<Record<string, unknown>>) => void {
   const boxes = Object.entries(usualBoxes).map(([key, [id, usual]]) => ({
     key,
     usual,
     input: $<HTMLInputElement>(id)!,
   }));
-  for (const { input } of boxes)
-    input.addEventListener('change', () =>
-      changed(Object.fromEntries(boxes.map(box => [box.key, box.input.checked]))),
-    );
+  for (const { key, input } of boxes) {
+    // The others are stored with it: what the trader leaves as it is stays so, whatever is usual later.
+    const stay = boxes.map(other => [other.key, (stored: unknown) => stored ?? other.input.checked]);
+    input.addEventListener('change', () => changed({ ...Object.fromEntries(stay), [key]: input.checked }));
+  }
   return stored => {
     for (const { key, usual, input } of boxes)
       input.checked = usual ? stored[key] !== false : stored[key] === true;

@@ -1,6 +1,8 @@
 import { html, nothing, render } from 'lit-html';
 import { indicatorFrames } from '../../market-time/time/frames';
 import { $ } from '../../shell/lookup';
+import { withField } from '../../shell/values/changes';
+import { rebase } from '../../shell/values/rebase';
 import { candlestickOverlay, candlestickSections, candlestickTypes } from '../detectors/candlestick-patterns';
 import { chartPatternOverlay, chartPatternTypes } from '../detectors/chart-pattern-analysis';
 import type { FigureTypes } from '../layers/figures';
@@ -54,7 +56,7 @@ export interface FigureSettingsContext {
   kind(): string;
   /** The indicator unit of the chart. */
   chartUnit(): string;
-  save(values: Record<string, unknown>): void;
+  save(changes: Record<string, unknown>): void;
   changed(): void;
 }
 
@@ -69,14 +71,18 @@ export function createFigureSettings(context: FigureSettingsContext) {
   function renderPatternSettings({
     frameKey,
     showPatterns = false,
+    keptUnit,
   }: {
     frameKey?: string;
     showPatterns?: boolean;
+    /** Stays in the list even when the overlay is off there. */
+    keptUnit?: string;
   } = {}): void {
     const overlay = context.kind();
     const family = families[overlay];
     const isOn = (key: string) => context.store.isChosen(key, overlay);
-    const units = family ? indicatorFrames.filter(({ key }) => family.everyUnit || isOn(key)) : [];
+    const isListed = (key: string) => family?.everyUnit || isOn(key) || key === keptUnit;
+    const units = family ? indicatorFrames.filter(({ key }) => isListed(key)) : [];
     section.hidden = !units.length;
     if (!family || !units.length) return;
     if (showPatterns) section.open = true;
@@ -114,12 +120,18 @@ export function createFigureSettings(context: FigureSettingsContext) {
     const overlay = context.kind();
     const family = families[overlay];
     if (!family) return;
+    const key = unit.value;
+    const all = boxes().map(({ value }) => value);
+    const known = chosenTypes(overlay, key) ?? all;
     const chosen = boxes().flatMap(({ checked, value }) => (checked ? value : []));
-    const byUnit = { ...choices.get(overlay), [unit.value]: chosen };
-    choices.set(overlay, byUnit);
+    function change(stored: unknown): string[] {
+      const types = rebase<readonly string[]>(isTextList(stored) ? stored : all, known, chosen);
+      return all.filter(type => types.includes(type));
+    }
+    choices.set(overlay, { ...choices.get(overlay), [key]: chosen });
     // Tells the list what the trader did to it: it writes only what has changed since.
     renderTypes(family, chosen);
-    context.save({ [family.storage]: byUnit });
+    context.save({ [family.storage]: withField(key, change) });
     context.changed();
   }
 
@@ -134,13 +146,22 @@ export function createFigureSettings(context: FigureSettingsContext) {
       savePatternSettings();
     });
 
+  /** Takes over what is stored. */
+  function take(stored: Readonly<Record<string, unknown>>): void {
+    for (const [overlay, { storage }] of Object.entries(families))
+      choices.set(overlay, storedByUnit(stored[storage], isTextList));
+  }
+
   return {
     renderPatternSettings,
     /** The figures picked for an overlay of a unit; nothing while all are drawn. */
     chosenTypes,
-    restore(stored: Readonly<Record<string, unknown>>): void {
-      for (const [overlay, { storage }] of Object.entries(families))
-        choices.set(overlay, storedByUnit(stored[storage], isTextList));
+    take,
+    /** Takes over what another window has stored; who is picking figures here goes on with the same unit. */
+    follow(stored: Readonly<Record<string, unknown>>): void {
+      take(stored);
+      const isPicking = section.open && section.checkVisibility();
+      renderPatternSettings({ keptUnit: isPicking ? unit.value : undefined });
     },
   };
 }

@@ -35,21 +35,27 @@ describe('the stored overlays', () => {
   });
 });
 
-test('a choice is stored in the order of the menus, the regression lines apart', () => {
-  const save = vi.fn();
+test('a choice is stored in the order of the menus, beside what other windows have stored meanwhile', () => {
+  const stored: Record<string, unknown> = {
+    chartOverlays: { '5m': ['Fibo'], '1h': ['SMA'] },
+    chartRegressions: ['1h'],
+  };
+  const save = vi.fn((changes: Record<string, unknown>) => {
+    for (const [key, change] of Object.entries(changes))
+      stored[key] = typeof change === 'function' ? change(stored[key]) : change;
+  });
   const changed = vi.fn();
   const store = createOverlayStore({ save, changed });
-  store.choose('5m', 'Fibo', true);
   const before = store.overlays;
   store.choose('5m', 'High / Low', true);
-  expect(store.overlays['5m']).toEqual(['High / Low', 'Fibo']);
   expect(store.overlays).not.toBe(before);
-  expect(save).toHaveBeenLastCalledWith({ chartOverlays: store.overlays, chartLevelOptionsSaved: true });
-
-  store.choose('1h', 'Régression', true);
+  expect(store.overlays['5m']).toEqual(['High / Low']);
   store.choose('5m', 'Régression', true);
-  expect(save).toHaveBeenLastCalledWith({ chartRegressions: ['5m', '1h'] });
-  expect(store.overlays['5m']).toEqual(['High / Low', 'Fibo']);
+  expect(stored).toEqual({
+    chartOverlays: { '1d': ['High / Low', 'Fibo'], '5m': ['High / Low', 'Fibo'], '1h': ['SMA'] },
+    chartLevelOptionsSaved: true,
+    chartRegressions: ['5m', '1h'],
+  });
 
   save.mockClear();
   changed.mockClear();

@@ -43,6 +43,12 @@ export function storedByUnit<Entry>(
 export const isTextList = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every(text => typeof text === 'string');
 
+/** What is stored of the overlays; the units without an entry have the usual ones. */
+const overlaysOf = (stored: unknown): OverlayChoice => ({
+  ...defaultChartOverlays,
+  ...storedByUnit(stored, isTextList),
+});
+
 /**
  * The stored choice, brought to today's form. The single switches of the past become overlays of one unit, once:
  * `carriedOver` says that this has to be stored. `configuredKey` is the unit to which the gap switches belonged.
@@ -51,22 +57,39 @@ export function migrateOverlays(
   stored: Readonly<Record<string, unknown>>,
   configuredKey: string,
 ): { overlays: OverlayChoice; carriedOver: boolean } {
-  const chosen = storedByUnit(stored.chartOverlays, isTextList);
-  const overlays: OverlayChoice = { ...defaultChartOverlays, ...chosen };
+  const overlays = overlaysOf(stored.chartOverlays);
   const add = (key: string, kinds: readonly string[]) => {
     overlays[key] = [...new Set([...(overlays[key] ?? []), ...kinds])];
   };
-  const carriedOver = stored.chartIndicatorsByUnit !== true;
-  if (carriedOver) {
+  const hasSwitches = stored.chartIndicatorsByUnit !== true;
+  if (hasSwitches) {
     if (stored.chartPoc === true) add(dayKey, ['POC']);
     if (stored.chartVwap === true) add(dayKey, ['VWAP']);
     if (stored.chartFvg === true) add(configuredKey, ['FVG']);
     if (stored.chartIfvg === true) add(configuredKey, ['IFVG']);
   }
   // Such a list dates from before the levels of the day could be switched off.
-  if (stored.chartLevelOptionsSaved !== true && chosen[dayKey]) add(dayKey, defaultDayKinds);
-  return { overlays, carriedOver };
+  const lacksLevels = stored.chartLevelOptionsSaved !== true;
+  if (lacksLevels) add(dayKey, defaultDayKinds);
+  return { overlays, carriedOver: hasSwitches || lacksLevels };
 }
+
+/** The overlays with one more or one less on a unit, in the order of the menus. */
+function withOverlay(
+  overlays: OverlayChoice,
+  key: string,
+  kind: OverlayKind,
+  chosen: boolean,
+): OverlayChoice {
+  const isIn = (other: OverlayKind) => (other === kind ? chosen : overlays[key]?.includes(other));
+  return { ...overlays, [key]: overlayKinds.filter(other => other !== regressionOverlay && isIn(other)) };
+}
+
+/** The units with a regression line after one more or one less, in the order of the table. */
+const withRegression = (units: readonly string[], key: string, chosen: boolean): readonly string[] =>
+  indicatorFrames.map(frame => frame.key).filter(unit => (unit === key ? chosen : units.includes(unit)));
+
+const regressionsOf = (stored: unknown): readonly string[] => (isTextList(stored) ? stored : []);
 
 /** What the chart draws for each unit. The boxes of the page show it and change it here. */
 export interface OverlayStore {
@@ -77,11 +100,13 @@ export interface OverlayStore {
   isChosen(key: string, kind: string): boolean;
   choose(key: string, kind: OverlayKind, chosen: boolean): void;
   restore(stored: Readonly<Record<string, unknown>>, configuredKey: string): void;
+  /** Takes over what another window has stored. */
+  follow(stored: Readonly<Record<string, unknown>>): void;
 }
 
 /** The defaults until the stored choice is there; `changed` runs after each change of the trader. */
 export function createOverlayStore(calls: {
-  save(values: Record<string, unknown>): void;
+  save(changes: Record<string, unknown>): void;
   changed(key: string, kind: OverlayKind, chosen: boolean): void;
 }): OverlayStore {
   let overlays: OverlayChoice = defaultChartOverlays;
@@ -102,14 +127,16 @@ export function createOverlayStore(calls: {
     choose(key, kind, chosen) {
       if (isChosen(key, kind) === chosen) return;
       if (kind === regressionOverlay) {
-        regressions = indicatorFrames
-          .map(frame => frame.key)
-          .filter(unit => (unit === key ? chosen : regressions.includes(unit)));
-        calls.save({ chartRegressions: regressions });
+        regressions = withRegression(regressions, key, chosen);
+        calls.save({
+          chartRegressions: (stored: unknown) => withRegression(regressionsOf(stored), key, chosen),
+        });
       } else {
-        const kinds = overlayKinds.filter(other => (other === kind ? chosen : isChosen(key, other)));
-        overlays = { ...overlays, [key]: kinds.filter(other => other !== regressionOverlay) };
-        calls.save({ chartOverlays: overlays, chartLevelOptionsSaved: true });
+        overlays = withOverlay(overlays, key, kind, chosen);
+        calls.save({
+          chartOverlays: (stored: unknown) => withOverlay(overlaysOf(stored), key, kind, chosen),
+          chartLevelOptionsSaved: true,
+        });
       }
       calls.changed(key, kind, chosen);
     },
@@ -117,8 +144,19 @@ export function createOverlayStore(calls: {
     restore(stored, configuredKey) {
       const migrated = migrateOverlays(stored, configuredKey);
       ({ overlays } = migrated);
-      regressions = isTextList(stored.chartRegressions) ? stored.chartRegressions : [];
-      if (migrated.carriedOver) calls.save({ chartOverlays: overlays, chartIndicatorsByUnit: true });
+      regressions = regressionsOf(stored.chartRegressions);
+      if (migrated.carriedOver)
+        calls.save({
+          chartOverlays: (chartOverlays: unknown) =>
+            migrateOverlays({ ...stored, chartOverlays }, configuredKey).overlays,
+          chartIndicatorsByUnit: true,
+          chartLevelOptionsSaved: true,
+        });
+    },
+
+    follow({ chartOverlays, chartRegressions }) {
+      overlays = overlaysOf(chartOverlays);
+      regressions = regressionsOf(chartRegressions);
     },
   };
 }

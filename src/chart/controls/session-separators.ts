@@ -1,6 +1,9 @@
 import { sessions } from '../../market-time/time/named-sessions';
+import { createDraft } from '../../shell/draft';
 import { $ } from '../../shell/lookup';
+import { rebase } from '../../shell/values/rebase';
 import type { SessionSeparators } from '../layers/separators';
+import { fieldParts } from './field-parts';
 
 /** Sessions whose lines are drawn until the trader chooses. */
 const defaultSessionVerticalLines: ReadonlySet<string> = new Set(['NY / London', 'Aussie Session']);
@@ -15,7 +18,7 @@ export const sessionSeparatorKeys = [
 
 /** Calls of the session lines. */
 export interface SessionSeparatorsContext {
-  save(values: Record<string, unknown>): void;
+  save(changes: Record<string, unknown>): void;
   requestChart(): void;
 }
 
@@ -38,10 +41,30 @@ function storedLines(stored: unknown, label: string): NonNullable<Lines> {
   return { start: lineOf('start'), end: lineOf('end') };
 }
 
+/** The stored lines and colours of all sessions. */
+function separatorsOf(stored: Readonly<Record<string, unknown>>): SessionSeparators {
+  const colorOf = (label: string) => {
+    const color = entryOf(stored.chartSessionSeparatorColors, label) ?? stored.chartSessionSeparatorColor;
+    return isColor(color) ? color : usualColor;
+  };
+  const lines = stored.chartSessionVerticalLines;
+  return {
+    colors: Object.fromEntries(sessions.map(({ label }) => [label, colorOf(label)])),
+    lines: Object.fromEntries(sessions.map(({ label }) => [label, storedLines(lines, label)])),
+  };
+}
+
+/** One session in the dialog. */
+interface SessionRow {
+  color: string;
+  start: boolean;
+  end: boolean;
+}
+
 /** Builds the rows in which the trader picks the lines and the colour of each session. */
 export function setupSessionSeparators({ save, requestChart }: SessionSeparatorsContext) {
   const list = $('session-color-options')!;
-  const sessionInputs = sessions.map(({ label, from, to }) => {
+  const rows = sessions.map(({ label, from, to }) => {
     const row = document.createElement('div');
     row.className = 'session-line-row';
     const name = document.createElement('span');
@@ -56,46 +79,55 @@ export function setupSessionSeparators({ save, requestChart }: SessionSeparators
     color.setAttribute('aria-label', `Couleur de la ligne verticale · ${label}`);
     row.append(name, start.field, end.field, color);
     list.append(row);
-    return { label, color, start: start.input, end: end.input };
+    const fields = fieldParts<SessionRow>({ color, start: start.input, end: end.input });
+    return { label, fields, draft: createDraft(fields) };
   });
+  const rowOf = ({ colors, lines }: SessionSeparators, label: string) =>
+    ({ color: colors[label], ...lines[label] }) as SessionRow;
 
-  let separators: SessionSeparators;
-  function readRows(): void {
-    separators = {
-      colors: Object.fromEntries(sessionInputs.map(({ label, color }) => [label, color.value])),
-      lines: Object.fromEntries(
-        sessionInputs.map(({ label, start, end }) => [label, { start: start.checked, end: end.checked }]),
-      ),
+  let stored: Readonly<Record<string, unknown>> = {};
+  let chosen = separatorsOf(stored);
+  /** With the colour that is being picked. */
+  let shown: SessionSeparators = chosen;
+  function readRows(): SessionSeparators {
+    const read = rows.map(({ label, fields }) => ({ label, ...fields.read() }));
+    return {
+      colors: Object.fromEntries(read.map(({ label, color }) => [label, color])),
+      lines: Object.fromEntries(read.map(({ label, start, end }) => [label, { start, end }])),
     };
   }
-  function restore(stored: Readonly<Record<string, unknown>>): void {
-    const { chartSessionSeparatorColors, chartSessionSeparatorColor, chartSessionVerticalLines } = stored;
-    for (const { label, color, start, end } of sessionInputs) {
-      const chosen = entryOf(chartSessionSeparatorColors, label) ?? chartSessionSeparatorColor;
-      color.value = isColor(chosen) ? chosen : usualColor;
-      const lines = storedLines(chartSessionVerticalLines, label);
-      start.checked = lines.start;
-      end.checked = lines.end;
-    }
-    readRows();
+  function take(next: Readonly<Record<string, unknown>>): void {
+    stored = next;
+    chosen = separatorsOf(stored);
+    for (const { label, draft } of rows) draft.follow(rowOf(chosen, label));
+    shown = readRows();
   }
-  restore({});
+  for (const { label, draft } of rows) draft.open(rowOf(chosen, label));
 
   // A colour is seen on the chart while it is being picked, and stored once it is.
   list.addEventListener('input', () => {
-    readRows();
+    shown = readRows();
     requestChart();
   });
   list.addEventListener('change', () => {
-    readRows();
+    const before = chosen;
+    const after = readRows();
+    const changeOf = (key: string, part: keyof SessionSeparators) => (value: unknown) =>
+      rebase(separatorsOf({ ...stored, [key]: value })[part], before[part], after[part]);
+    chosen = shown = after;
+    for (const { label, draft } of rows) draft.open(rowOf(chosen, label));
     save({
-      chartSessionSeparatorColors: separators.colors,
-      chartSessionVerticalLines: separators.lines,
+      chartSessionSeparatorColors: changeOf('chartSessionSeparatorColors', 'colors'),
+      chartSessionVerticalLines: changeOf('chartSessionVerticalLines', 'lines'),
     });
     requestChart();
   });
 
-  return { separators: () => separators, restore };
+  return {
+    separators: () => shown,
+    /** Takes over what is stored, except for a colour that is being picked. */
+    take,
+  };
 }
 
 function lineBox(text: string, session: string) {

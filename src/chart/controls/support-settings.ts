@@ -1,4 +1,5 @@
 import { $ } from '../../shell/lookup';
+import { withField } from '../../shell/values/changes';
 import { isRecord } from '../../shell/values/records';
 import {
   type SupportResistanceSettings,
@@ -6,6 +7,7 @@ import {
   supportResistanceOverlay,
 } from '../indicators/chart-price-indicators';
 import { type OverlayStore, storedByUnit } from './overlays';
+import { connectUnitFields } from './unit-fields';
 
 /** The stored setting of the supports and resistances. */
 export const supportSettingKey = 'chartSupportSettings';
@@ -17,48 +19,58 @@ export interface SupportSettingsContext {
   store: Pick<OverlayStore, 'isChosen'>;
   /** The unit chosen in the menu. */
   unitKey(): string;
-  save(values: Record<string, unknown>): void;
+  save(changes: Record<string, unknown>): void;
   changed(): void;
 }
 
 /** Connects the fields that say how the supports and resistances of a unit are found. */
 export function createSupportSettings({ store, unitKey, save, changed }: SupportSettingsContext) {
   const section = $<HTMLDetailsElement>('chart-support-settings')!;
-  const names = Object.keys(supportResistanceDefaults) as (keyof SupportResistanceSettings)[];
-  const fields = names.map(name => ({ name, input: $<HTMLInputElement>(`chart-support-${name}`)! }));
+  const field = (name: keyof SupportResistanceSettings) => $<HTMLInputElement>(`chart-support-${name}`)!;
+  const inputs = {
+    touches: field('touches'),
+    ticks: field('ticks'),
+    lookback: field('lookback'),
+    requireSweep: field('requireSweep'),
+    useRsi: field('useRsi'),
+    oversold: field('oversold'),
+    overbought: field('overbought'),
+  };
   let byUnit: ByUnit = {};
   let shownUnit = '';
-  const settings = (): SupportResistanceSettings => ({ ...supportResistanceDefaults, ...byUnit[unitKey()] });
+
+  const showFields = connectUnitFields<SupportResistanceSettings>({
+    section,
+    inputs,
+    usual: supportResistanceDefaults,
+    unitKey,
+    read: key => byUnit[key],
+    sound(typed, before) {
+      const isSound = ([name, value]: [string, unknown]) =>
+        inputs[name as keyof typeof inputs].validity.valid && !Number.isNaN(value);
+      return { ...before, ...Object.fromEntries(Object.entries(typed).filter(isSound)) };
+    },
+    choose(key, change) {
+      byUnit = { ...byUnit, [key]: change(byUnit[key]) };
+      renderSupportControls();
+      save({ [supportSettingKey]: withField(key, change) });
+      changed();
+    },
+  });
 
   function renderSupportControls(): void {
     const key = unitKey();
     if (key !== shownUnit) section.open = false;
     shownUnit = key;
     section.hidden = !store.isChosen(key, supportResistanceOverlay);
-    const shown = settings();
-    for (const { name, input } of fields)
-      if (input.type === 'checkbox') input.checked = Boolean(shown[name]);
-      else input.value = String(shown[name]);
-    $('chart-support-rsi-fields')!.hidden = !shown.useRsi;
+    showFields();
+    $('chart-support-rsi-fields')!.hidden = !(byUnit[key]?.useRsi ?? supportResistanceDefaults.useRsi);
   }
-
-  section.addEventListener('change', () => {
-    const before = settings();
-    const read = ({ name, input }: (typeof fields)[number]) => {
-      if (input.type === 'checkbox') return input.checked;
-      const { validity, valueAsNumber } = input;
-      return validity.valid && Number.isFinite(valueAsNumber) ? valueAsNumber : before[name];
-    };
-    const entry = Object.fromEntries(fields.map(field => [field.name, read(field)]));
-    byUnit = { ...byUnit, [unitKey()]: entry };
-    renderSupportControls();
-    save({ [supportSettingKey]: byUnit });
-    changed();
-  });
 
   return {
     renderSupportControls,
     byUnit: () => byUnit,
-    restore: (stored: unknown) => void (byUnit = storedByUnit(stored, isRecord)),
+    /** Takes over what is stored. */
+    take: (stored: unknown) => void (byUnit = storedByUnit(stored, isRecord)),
   };
 }

@@ -1,8 +1,8 @@
 import type { MiniChartFeed, MiniChartReading } from '../../feeds/mini/types';
 import type { MiniReplayReader } from '../../replay/broker/previews';
-import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
+import type { Settings } from '../../shell/settings';
 import { createBasketPanel } from './basket-panel';
 import { basketOf, baskets, type MiniPanel, miniPanels } from './baskets';
 import { cardMaker } from './card';
@@ -14,7 +14,7 @@ import { createUnitPanel, type UnitViews } from './unit-panel';
 
 /** What the dock needs. */
 export interface MiniChartsContext {
-  storage: StorageArea;
+  settings: Pick<Settings, 'add' | 'save'>;
   createFeed(onChange: () => void): MiniChartFeed;
   /** Each is absent where the window has no such dialog. */
   openIbkr?(): void;
@@ -59,7 +59,7 @@ export function setupMiniCharts(context: MiniChartsContext): MiniCharts {
   let unitTimer: ReturnType<typeof setTimeout> | undefined;
 
   const feed = context.createFeed(queue);
-  const preferences = createPreferences(context.storage, update);
+  const preferences = createPreferences(context.settings, update);
   const notice = createSelectionNotice(queue);
   const makeCard = cardMaker(queue);
   const paintTimeframes = createUnitPanel(preferences, makeCard, context.selectMainFrame);

@@ -1,5 +1,5 @@
-import { expect, test, vi } from 'vitest';
-import { createPreferences, readPreferences, withUnit } from './preferences';
+import { expect, test } from 'vitest';
+import { readPreferences, withUnit } from './preferences';
 
 test.each([
   [
@@ -22,16 +22,4 @@ test('the days keep their own count', () => {
   const intraday = withUnit({ symbols: [], minutes: 1440, count: 420 }, 5);
   expect(intraday.count).toBe(100);
   expect(withUnit(intraday, 1440).count).toBe(420);
-});
-
-test('after a failed read, a choice is stored beside the other stored ones', async () => {
-  const stored = { miniChartPreferencesV1: { nasdaq: { symbols: ['NVDA'] }, timeframes: { keys: ['1h'] } } };
-  const get = vi.fn().mockRejectedValueOnce(new Error('busy')).mockResolvedValue(stored);
-  const set = vi.fn();
-  createPreferences({ get, set }, () => {}).save('timeframes', { keys: ['1m'] });
-  await vi.waitFor(() => expect(set).toHaveBeenCalledOnce());
-  expect(set.mock.calls[0][0].miniChartPreferencesV1).toMatchObject({
-    nasdaq: { symbols: ['NVDA'] },
-    timeframes: { keys: ['1m'] },
-  });
 });

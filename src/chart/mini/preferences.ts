@@ -1,8 +1,7 @@
 import { dailyMinutes } from '../../feeds/mini/symbols';
-import type { StorageArea } from '../../shell/host';
+import type { Settings } from '../../shell/settings';
+import { createSharedChoice } from '../../shell/shared-choice';
 import { type Basket, baskets, chartTimeframes, type MiniPanel, mostIntradayBars } from './baskets';
-
-const storageKey = 'miniChartPreferencesV1';
 
 /** What the trader chose for one basket. */
 export interface BasketChoice {
@@ -59,33 +58,21 @@ export interface PreferenceStore {
   save<Key extends MiniPanel>(key: Key, choice: MiniPreferences[Key]): void;
 }
 
-/** Restores and stores the preferences. Nothing is written over a record that could not be read. */
+/** Keeps the preferences, which all windows share. */
 export function createPreferences(
-  storage: Pick<StorageArea, 'get' | 'set'>,
+  settings: Pick<Settings, 'add' | 'save'>,
   changed: () => void,
 ): PreferenceStore {
-  let restored: MiniPreferences | undefined;
-  const defaults = readPreferences();
-  const edited: Partial<MiniPreferences> = {};
-  const read = () => ({ ...(restored ?? defaults), ...edited });
-
-  async function restore(): Promise<void> {
-    restored = readPreferences((await storage.get(storageKey))[storageKey]);
-    changed();
-  }
-  async function store(): Promise<void> {
-    if (!restored) await restore();
-    await storage.set({ [storageKey]: read() });
-  }
-  // After a failure the choices hold in this window only.
-  let turn = restore().catch(() => {});
-
+  const choice = createSharedChoice<MiniPreferences>(settings, {
+    name: 'mini charts',
+    key: 'miniChartPreferencesV1',
+    parse: readPreferences,
+    // In the order of the page, whichever window has added what.
+    store: readPreferences,
+    changed,
+  });
   return {
-    read,
-    save(key, choice) {
-      edited[key] = choice;
-      turn = turn.then(store).catch(() => {});
-      changed();
-    },
+    read: () => choice.value,
+    save: (key, chosen) => void choice.change({ ...choice.value, [key]: chosen }),
   };
 }

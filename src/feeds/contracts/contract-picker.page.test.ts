@@ -30,10 +30,10 @@ function open(more: object = {}) {
     ...more,
   };
   const selectMainContract = vi.fn();
-  const saveFavorites = vi.fn();
+  const saveFavorite = vi.fn();
   const assets = [{ ...contract('AAPL', '', true), id: 'IBKR.AAPL', symbolId: undefined }];
   const otherAssets = () => [{ label: 'Top 10', assets }];
-  const picker = createContractPicker({ state, otherAssets, selectMainContract, saveFavorites });
+  const picker = createContractPicker({ state, otherAssets, selectMainContract, saveFavorite });
   const select = $<HTMLSelectElement>('symbol')!;
   const names = () => [...select.options].map(({ text }) => text);
   return {
@@ -41,13 +41,13 @@ function open(more: object = {}) {
     select,
     names,
     selectMainContract,
-    saveFavorites,
+    saveFavorite,
     star: $<HTMLButtonElement>('contract-favorite')!,
   };
 }
 
 test('the list offers the indexes first and marks every expiry of a favourite', () => {
-  const { picker, select, names, saveFavorites, star } = open();
+  const { picker, select, names, saveFavorite, star } = open();
   picker.renderContractPicker('id MNQH6');
   expect(names()).toEqual(['MNQ', 'NQ', 'MNQH6', 'MNQM6 (inactif)', 'NQH6', 'AAPL']);
   // The index choice stands for its active contract.
@@ -55,7 +55,7 @@ test('the list offers the indexes first and marks every expiry of a favourite', 
   select.value = 'id NQH6';
   star.click();
   expect(names()).toEqual(['MNQ', '★ NQ', '★ NQH6', 'MNQH6', 'MNQM6 (inactif)', 'AAPL']);
-  expect(saveFavorites).toHaveBeenCalledWith(['F.US.ENQ']);
+  expect(saveFavorite).toHaveBeenCalledWith('F.US.ENQ', true);
   expect([star.textContent, star.getAttribute('aria-pressed')]).toEqual(['★', 'true']);
 });
 

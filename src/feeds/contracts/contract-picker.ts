@@ -22,7 +22,7 @@ export interface ContractPickerContext {
   /** Instruments that other feeds than the chart's can show. */
   otherAssets(): readonly AssetGroup[];
   selectMainContract(id: string): void;
-  saveFavorites(keys: string[]): void;
+  saveFavorite(key: string, isFavorite: boolean): void;
 }
 
 /** The list of instruments above the chart and the star beside it. */
@@ -91,9 +91,10 @@ export function createContractPicker(context: ContractPickerContext): ContractPi
     const asset = assetById(picker.value);
     if (!asset) return;
     const key = contractFavoriteKey(asset);
-    if (!state.favoriteContracts.delete(key)) state.favoriteContracts.add(key);
+    const isMarked = !state.favoriteContracts.delete(key);
+    if (isMarked) state.favoriteContracts.add(key);
     renderContractPicker(asset.id);
-    context.saveFavorites([...state.favoriteContracts]);
+    context.saveFavorite(key, isMarked);
   });
 
   return {

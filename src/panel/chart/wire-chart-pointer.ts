@@ -45,8 +45,8 @@ export function wireChartPointer(panel: Panel): void {
   panel.displayToggles = toggles;
   chart.hook('journal', () => void toggles.syncChartJournalPredictionsToggle());
 
-  const restoreBoxes = setupDisplayBoxes(values => {
-    settings.save(values);
+  const takeBoxes = setupDisplayBoxes(changes => {
+    settings.save(changes);
     scheduleChartRender();
   });
   const sessionLines = setupSessionSeparators({ save: settings.save, requestChart: scheduleChartRender });
@@ -64,8 +64,15 @@ export function wireChartPointer(panel: Panel): void {
     keys: [...displayToggleKeys, ...displayBoxKeys, ...sessionSeparatorKeys],
     restore(stored) {
       toggles.restore(stored);
-      restoreBoxes(stored);
-      sessionLines.restore(stored);
+      takeBoxes(stored);
+      sessionLines.take(stored);
+    },
+    follow(stored) {
+      toggles.follow(stored);
+      takeBoxes(stored);
+      sessionLines.take(stored);
+      panel.scheduleRender();
+      scheduleChartRender();
     },
   });
 }

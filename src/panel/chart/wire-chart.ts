@@ -20,6 +20,8 @@ import {
 import type { LiveMarketState } from '../../feeds/types';
 import { frames } from '../../market-time/time/frames';
 import { $ } from '../../shell/lookup';
+import type { StoredSettings } from '../../shell/settings';
+import { withRows } from '../../shell/values/changes';
 import type { Panel } from '../panel';
 import { depart } from '../trading/depart';
 
@@ -158,13 +160,21 @@ function wirePicker(panel: Panel): void {
         () => void panel.live?.selectMainContract(id),
         () => picker.renderContractPicker(),
       ),
-    saveFavorites: favoriteContracts => panel.settings.save({ favoriteContracts }),
+    saveFavorite(key, isFavorite) {
+      const change = isFavorite ? { added: [key] } : { removed: [key] };
+      panel.settings.save({ favoriteContracts: withRows(change) });
+    },
   });
   panel.picker = picker;
+  function takeFavorites({ favoriteContracts }: StoredSettings): void {
+    if (Array.isArray(favoriteContracts)) panel.favoriteContracts = new Set(favoriteContracts);
+    picker.renderContractPicker($<HTMLSelectElement>('symbol')!.value || undefined);
+  }
   panel.settings.add({
     name: 'contract picker',
     order: 60,
-    keys: [],
-    restore: () => picker.renderContractPicker(),
+    keys: ['favoriteContracts'],
+    restore: takeFavorites,
+    follow: takeFavorites,
   });
 }

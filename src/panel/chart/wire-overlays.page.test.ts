@@ -25,7 +25,6 @@ async function openWindow() {
     tables: { rows: buildTables() },
     settings: createSettings(local),
     scheduleChartRender: vi.fn(),
-    local,
   } as unknown as Panel;
   wireOverlays(panel);
   panel.chartChoices!.connectRows();
@@ -125,10 +124,27 @@ test('a number that is not sound gets its old value back', async () => {
   expect(panel.chartChoices!.supportSettings()).toEqual({
     '5m': expect.objectContaining({ ticks: 15, useRsi: true }),
   });
+});
 
-  // Another window changes the period of this unit.
-  await local.set({ chartPeriodIndicatorsV1: { adx: { '5m': { period: 30 } } } });
-  expect(field('chart-adx-period').value).toBe('30');
+test('what another window chooses shows at once, except where the trader is typing or picking', async () => {
+  const panel = await openWindow();
+  box('chart-level-options', 'Support / Résistance').click();
+  (await rowBox(panel, '15m', 'Figures chartistes')).click();
+  $<HTMLDetailsElement>('chart-unit-menu')!.open = true;
+  field('chart-support-ticks').value = '2';
+  await local.set({
+    chartPeriodIndicatorsV1: { adx: { '5m': { period: 30 } } },
+    chartSupportSettings: { '5m': { touches: 5, ticks: 25 } },
+    chartOverlays: { '5m': ['Support / Résistance', 'ADX'], '1h': ['Figures chartistes'] },
+  });
+  await expect
+    .poll(() => [field('chart-adx-period').value, field('chart-support-touches').value])
+    .toEqual(['30', '5']);
+  await expect.poll(() => panel.chartChoices!.chartOverlays()['1h']).toEqual(['Figures chartistes']);
+  expect((await rowBox(panel, '5m', 'ADX')).checked).toBe(true);
+  expect([field('chart-support-ticks').value, field('chart-pattern-frame').value]).toEqual(['2', '15m']);
+  setField('chart-support-ticks', '20');
+  await expect.poll(() => stored('chartSupportSettings')).toMatchObject({ '5m': { touches: 5, ticks: 20 } });
 });
 
 test('Escape closes the innermost thing only, and leaves it to a modal dialog', async () => {

@@ -131,16 +131,22 @@ export function wireOverlays(panel: Panel): void {
     restore(stored) {
       const { chartFrame } = stored;
       store.restore(stored, overlayUnit(typeof chartFrame === 'string' ? chartFrame : chartKey()));
-      supports.restore(stored[supportSettingKey]);
-      figures.restore(stored);
+      supports.take(stored[supportSettingKey]);
+      figures.take(stored);
       periods.restore(stored[chartPeriodSettingsKey]);
       showInRows();
       controls.followChart(chartKey());
       figures.renderPatternSettings();
     },
-  });
-  panel.local.onChanged.addListener(changes => {
-    if (changes[chartPeriodSettingsKey]) periods.follow(changes[chartPeriodSettingsKey].newValue);
+    follow(stored) {
+      store.follow(stored);
+      supports.take(stored[supportSettingKey]);
+      periods.take(stored[chartPeriodSettingsKey]);
+      showInRows();
+      controls.syncOverlayControls();
+      figures.follow(stored);
+      panel.scheduleChartRender();
+    },
   });
   keepMenuOpen(panel);
 }

@@ -71,10 +71,9 @@ export function wireMarket(panel: Panel): void {
 
   panel.settings.add({
     name: 'contract',
-    keys: ['symbol', 'favoriteContracts'],
-    restore({ symbol, favoriteContracts }) {
+    keys: ['symbol'],
+    restore({ symbol }) {
       if (typeof symbol === 'string' && symbol && !panel.mode.embedded) panel.preferredContract = symbol;
-      if (Array.isArray(favoriteContracts)) panel.favoriteContracts = new Set(favoriteContracts);
     },
   });
   panel.onPageHide('session volume', () => panel.market && void live.saveMarketVolume(panel.market));

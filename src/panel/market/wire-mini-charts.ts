@@ -8,6 +8,7 @@ import { equityChartPrice } from '../../feeds/equity-price';
 import { selectedMiniHistory } from '../../feeds/mini/selected-history';
 import { contractRoot, createMiniSelection } from '../../feeds/mini/selection';
 import { needsIbkrReplay } from '../../replay/broker/ticker-list';
+import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import { displayedPrice } from '../../tables-alerts/price-header';
 import type { PanelChart } from '../chart/wire-chart';
@@ -53,8 +54,8 @@ export function wireMiniCharts(panel: Panel): void {
       import('../../chart/mini/mini-charts'),
       import('./mini-feed'),
     ]);
-    minis.dock = setupMiniCharts({
-      storage: panel.local,
+    const dock = setupMiniCharts({
+      settings: panel.settings,
       createFeed: onChange => createPanelMiniFeed(panel, onChange),
       openIbkr: panel.ibkr?.open,
       openFinviz: panel.finviz?.open,
@@ -62,8 +63,10 @@ export function wireMiniCharts(panel: Panel): void {
       selectMainFrame: key => shown && selectMiniChartFrame(chart!, shown, key),
       readMnqSnapshot: minutes => minis.lastMnq?.snapshots.get(minutes),
     });
-    panel.onPageHide('mini charts', minis.dock.dispose);
-    return minis.dock;
+    panel.onPageHide('mini charts', dock.dispose);
+    await guard('settings', panel.settings.restore);
+    minis.dock = dock;
+    return dock;
   }
 
   for (const key of miniPanels)
