@@ -87,7 +87,7 @@ test('with a position, the ladder and a forecast the screen belongs to prices, a
 
     for (const [width, height, canvas, candles, rows] of [
       [1920, 1080, 58, 32, 36],
-      [1440, 900, 51, 20, 26],
+      [1440, 900, 50, 20, 26],
       [1280, 800, 47, 20, 19],
     ]) {
       await page.setViewportSize({ width, height });

@@ -131,3 +131,18 @@ it('takes an entry by a long press on the phone, and closes it at a stop that wa
       await expect.poll(() => broker.quantity(account)).toBe(0);
     },
   ));
+
+it('a local stop promises a close only while it is watched', () =>
+  walk({ at, held: true }, async road => {
+    const { desk, page, reads, press } = road;
+    const entry = await sitDown(road, account);
+    await canSend(page);
+    await press('dom-zirivez-buy-market');
+    await press('zirivez-order-confirm');
+    await reads('replay-position-size', /Long 1/);
+    await place(page, 'entry-place-sl', entry - 24);
+    await reads('dom-zirivez-message', /^SL local à .* · Ferme toute la position/);
+    desk.faults.set({ hubs: { silent: true } });
+    await reads('zirivez-warnings', /TP\/SL locaux NON surveillés/);
+    await reads('dom-zirivez-message', /^$/);
+  }));

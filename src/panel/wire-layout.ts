@@ -1,6 +1,7 @@
 import { frameDialogs } from '../shell/layout/dialog-frame';
 import { createDrawer, type DrawerState } from '../shell/layout/drawer';
 import { createMenus } from '../shell/layout/menus';
+import { showWholeTexts } from '../shell/layout/whole-text';
 import { withFields } from '../shell/values/changes';
 import { escapeOrder } from './keys';
 import type { Panel } from './panel';
@@ -8,6 +9,7 @@ import type { Panel } from './panel';
 /** Connects the page's menus, its dialogs and the tabs under the chart. */
 export function wireLayout({ mode, keys, settings, scheduleChartRender }: Panel): void {
   frameDialogs(document);
+  showWholeTexts(document);
   if (mode.detached) document.querySelector('[data-terminal]')?.removeAttribute('data-terminal');
   if (mode.detached || mode.android) return;
 

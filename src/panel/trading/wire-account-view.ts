@@ -11,6 +11,7 @@ import { renderStayingWarnings } from '../../trading/desk/staying-warnings';
 import type { ReplayDesk } from '../../trading/desk/types';
 import { zirivezLiveTotals, zirivezOpenPnl } from '../../trading/loss-limits/live-totals';
 import { oldPriceText } from '../../trading/open-pnl';
+import { levelPromise } from '../../trading/zirivez/protection/local-targets';
 import type { BrokerView } from '../../trading/zirivez/types';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
@@ -21,6 +22,7 @@ export interface AccountViewServices {
   replay(): ReplayDesk | undefined;
   /** What the trading status line says. */
   status(): Message;
+  say(text: string): void;
   /** The dangers of all brokers. */
   warnings(): StayingWarning[];
   paintControls(view: BrokerView | undefined): void;
@@ -78,6 +80,9 @@ export function wireAccountView(
     if (!panel.trading) return;
     renderStayingWarnings(services.warnings());
     const view = zirivez.view();
+    // Without prices or the account nobody watches the level: the warning says so, and nothing else may promise it.
+    const isWatched = panel.market?.feedReady && view && !view.stale;
+    if (!isWatched && services.status().text.endsWith(levelPromise)) services.say('');
     services.paintControls(view);
     renderZirivezPnl(
       view && {

@@ -155,6 +155,7 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     warnings: () => warningReaders.flatMap(read => read()),
     replay,
     status: desk.message,
+    say: desk.say,
     paintControls(view) {
       const source = view && protections.source(view.account.id);
       notes.renderZirivezPlatformBrackets(view, source, trading().groups.inForce());

@@ -6,7 +6,7 @@ import { frames, secondFrames } from '../../market-time/time/frames';
 import { missing, quoteDateTime } from '../../shell/formats';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
-import { paintAttribute, paintText } from '../../shell/paint';
+import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import type { UnitRow } from '../tables/candle-table';
 import { formatRiskDuration, remainingTradeTime } from './duration';
 
@@ -59,7 +59,11 @@ export function createCountdowns(context: CountdownContext) {
   function renderChartCountdown(now = shownTime()): void {
     const market = context.market();
     const countdown = $('chart-countdown');
-    if (countdown) paintText(countdown, chartCountdown(market, context.chartUnit(), now));
+    if (countdown) {
+      const text = chartCountdown(market, context.chartUnit(), now);
+      paintText(countdown, text);
+      paintHidden(countdown.previousElementSibling as HTMLElement, text.startsWith('Clôture'));
+    }
     const row = $('chart-trade-duration-row');
     const value = $('chart-trade-duration');
     if (!row || !value) return;

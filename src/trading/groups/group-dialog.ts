@@ -75,7 +75,7 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
     const ticked = draft.ticked.includes(key);
     const opening = openings;
     return html`<div class="linked-account">
-      <label><input type="checkbox" .checked=${live(ticked)} ?disabled=${!available && !ticked}
+      <label title=${available ? '' : 'Ce compte ne peut pas envoyer d’ordre d’entrée maintenant.'}><input type="checkbox" .checked=${live(ticked)} ?disabled=${!available && !ticked}
         @change=${(event: Event) => tick(key, (event.target as HTMLInputElement).checked)}> ${label}</label>
       <label>Ratio <input type="number" min="0.01" step="0.01" required data-key=${key} aria-label="Ratio · ${label}"
         ?disabled=${!ticked || key === draft.leader || context.operations.busy()}

@@ -1,0 +1,94 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { cutTexts } from './cut-texts';
+import { type Road, walk } from './open';
+import { canSend, chooseAccount } from './steps';
+
+/** What may be cut: a click or a tap opens the rest of each, and its most important part comes first. */
+const opensAtClick = [
+  '.chart-journal-facts',
+  '#market-current-session',
+  '#zirivez-realized-pnl',
+  '#zirivez-account-line',
+  '.account-risk > p',
+  '#dom-zirivez-status',
+];
+
+/** The day's releases scroll sideways in their row, and a price's levels in the ladder have a tooltip. */
+const elsewhere = ['.chart-releases', '#dom-rows'];
+
+const found = (page: Page) => cutTexts(page, [...opensAtClick, ...elsewhere]);
+
+/** A position with a local stop, under limits that are all set. */
+async function trade({ desk: { broker }, page, reads }: Road): Promise<void> {
+  broker.hold();
+  await chooseAccount(page, 4102);
+  await canSend(page);
+  await page.click('#dom-zirivez-buy-market');
+  await page.click('#zirivez-order-confirm');
+  await page.locator('#replay-position-line').waitFor();
+  broker.moveBy(100);
+  await page.click('#entry-place-sl');
+  await page.locator('#live-chart.entry-target-ready').waitFor();
+  const { x, y } = (await page.locator('#live-chart').boundingBox())!;
+  const { left, top, bottom } = await page.evaluate(() => panel.chart!.view.plot!);
+  await page.mouse.click(x + left + 150, y + bottom - (bottom - top) * 0.08);
+  await reads('dom-zirivez-message', /L’extension doit rester ouverte et connectée\.$/);
+  await page.click('#open-zirivez-risk');
+  for (const [limit, amount] of [
+    ['daily', '500'],
+    ['gain', '700'],
+    ['maximum', '2000'],
+  ])
+    await page.fill(`#risk-${limit}`, amount);
+  await page.click('#risk-save');
+  await reads('zirivez-risk-status', /^Jour .* · Objectif .* · Total /);
+}
+
+/** Opens each dialog that has a button, and notes which text it cuts. */
+async function dialogTexts(page: Page): Promise<string[]> {
+  const openers = await page.evaluate(() =>
+    [...document.querySelectorAll('button[id][aria-haspopup="dialog"][aria-controls]')]
+      .filter(button => !(button as HTMLButtonElement).disabled && !button.closest('[hidden], dialog'))
+      .map(({ id }) => id),
+  );
+  expect(openers.length).toBeGreaterThan(15);
+  const cut: string[] = [];
+  for (const id of openers) {
+    await page.evaluate(id => document.getElementById(id)!.click(), id);
+    await page.evaluate(() => new Promise(done => setTimeout(done, 100)));
+    cut.push(...(await found(page)).map(text => `${id} › ${text}`));
+    await page.evaluate(() => {
+      for (const dialog of document.querySelectorAll<HTMLDialogElement>('dialog[open]')) dialog.close();
+    });
+  }
+  return cut;
+}
+
+test.each([
+  { width: 1920, height: 1080 },
+  { width: 1440, height: 900 },
+  { width: 1280, height: 720 },
+])('no text is cut at $width x $height', size =>
+  walk({ at: '2026-03-06T09:40', demoKeys: true, news: true }, async road => {
+    const { page, desk, reads } = road;
+    await page.setViewportSize(size);
+    await chooseAccount(page, 4105);
+    await reads('dom-zirivez-message', /Lecture seule$/);
+    expect(await found(page), 'a blocked account').toEqual([]);
+    await trade(road);
+    expect(await found(page), 'a position').toEqual([]);
+
+    await page.click('#zirivez-account-line');
+    await expect.poll(() => page.textContent('.whole-text')).toMatch(/Solde VevozudU .* USD$/);
+    await page.keyboard.press('Escape');
+    await expect.poll(() => page.locator('.whole-text').count()).toBe(0);
+
+    desk.faults.set({ answers: [{ path: '/History/retrieveBars', status: 500 }] });
+    await page.click('#chart-history-max');
+    await reads('chart-history-status', /indisponible/);
+    expect(await found(page), 'a failed load').toEqual([]);
+    desk.faults.clear();
+    expect(await dialogTexts(page)).toEqual([]);
+  }),
+);
