@@ -4,8 +4,11 @@ import { onSlide } from './navigation-bar-slide';
 
 test.each([
   ['slides along it', 60, 4, 83],
-  ['scrolls the page', 4, -90, undefined],
   ['taps it', 0, 0, 50],
+  ['taps it and wobbles along it', 1, 0, 50],
+  ['taps it and wobbles across it', 0, 1, 50],
+  // Last: the page goes on rolling for a moment.
+  ['scrolls the page', 4, -90, undefined],
 ])('a finger that %s', async (_case, right, down, told) => {
   await page.viewport(300, 400);
   document.body.innerHTML = `<div style="height: 1200px; padding: 200px 50px">
@@ -26,7 +29,7 @@ test.each([
       })),
     });
   await touch('touchStart', 0);
-  if (right) for (const part of [0.3, 0.6, 1]) await touch('touchMove', part);
+  if (right || down) for (const part of [0.3, 0.6, 1]) await touch('touchMove', part);
   await touch('touchEnd');
   await new Promise(done => setTimeout(done, 400));
   expect(run.mock.lastCall?.[0]).toBe(told);

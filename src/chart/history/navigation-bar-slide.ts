@@ -20,14 +20,16 @@ export function onSlide(slider: HTMLInputElement, run: (value: number) => void):
     if (finger) finger.value = value;
     else run(value);
   });
-  slider.addEventListener('pointermove', ({ clientX, clientY }) => {
-    if (finger && Math.abs(clientX - finger.x) > Math.abs(clientY - finger.y)) finger = undefined;
-  });
-  slider.addEventListener('pointerup', () => {
+  /** The slider tells nothing more of a finger that hardly moves: what it has set by now counts. */
+  const settle = () => {
     const value = finger?.value;
     finger = undefined;
     if (value !== undefined) run(value);
+  };
+  slider.addEventListener('pointermove', ({ clientX, clientY }) => {
+    if (finger && Math.abs(clientX - finger.x) > Math.abs(clientY - finger.y)) settle();
   });
+  slider.addEventListener('pointerup', settle);
   slider.addEventListener('pointercancel', () => {
     if (finger) slider.value = finger.before;
     finger = undefined;

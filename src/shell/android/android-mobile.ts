@@ -91,7 +91,8 @@ export function setupAndroidMobile(page: Document): void {
   page.documentElement.dataset.androidMobile = '';
   const notices = stackNotices(page, workspace);
   const above = present([accountRow, quickBar, workspace.querySelector('.chart-plot-header')]);
-  const measure = followSizes(page, { footer, above, notices });
+  const unfolding = find('android-mobile-account')!;
+  const measure = followSizes(page, { footer, above, unfolding, notices });
   keepInFront(workspace, notices, front => {
     // An alert shows over the status line, where a dialog has its way out.
     find('signal-flash')?.toggleAttribute('data-over-dialog', front?.matches('dialog') ?? false);

@@ -3,6 +3,8 @@ export interface SizedParts {
   footer: HTMLElement;
   /** What stands above the chart. */
   above: readonly Element[];
+  /** A tap unfolds it above the chart for a moment: the candles keep their height, and move down. */
+  unfolding: HTMLElement;
   /** They stand between that and the candles, unless something covers the page: then in front of it. */
   notices: HTMLElement;
 }
@@ -13,7 +15,7 @@ const topOf = (element: Element) => element.getBoundingClientRect().top;
  * Tells the styles how much of the screen the footer, the notices and what stands above the chart take. Gives what asks
  * for it to be measured again.
  */
-export function followSizes(page: Document, { footer, above, notices }: SizedParts): () => void {
+export function followSizes(page: Document, { footer, above, unfolding, notices }: SizedParts): () => void {
   const Observer = page.defaultView?.ResizeObserver;
   if (!Observer) return () => {};
   // On the root, each write would have the whole page styled anew.
@@ -42,7 +44,8 @@ export function followSizes(page: Document, { footer, above, notices }: SizedPar
     const room = Number.parseFloat(getComputedStyle(chart.parentElement!).marginTop);
     const top = topOf(chart) - room;
     notices.style.setProperty('--notice-place', `${top - topOf(page.getElementById('market')!)}px`);
-    tell('--mobile-chart-reserved', Math.ceil(top + page.defaultView!.scrollY) + 8);
+    const reserved = top + page.defaultView!.scrollY - unfolding.offsetHeight;
+    tell('--mobile-chart-reserved', Math.ceil(reserved) + 8);
   };
 
   let asked = 0;
@@ -59,7 +62,7 @@ export function followSizes(page: Document, { footer, above, notices }: SizedPar
     });
   };
   const observer = new Observer(ask);
-  for (const element of [footer, ...above, ...notices.children]) observer.observe(element);
+  for (const element of [footer, ...above, unfolding, ...notices.children]) observer.observe(element);
   // A chart that moved under the finger would give a dragged stop another price.
   for (const type of ['touchstart', 'touchend', 'touchcancel'] as const)
     page.addEventListener(
