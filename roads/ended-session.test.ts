@@ -22,3 +22,20 @@ it('closes at one click though VevozudU has just ended the session, and goes on 
     await canSend(page);
     await expect.poll(() => direct.isChecked()).toBe(true);
   }));
+
+it('names the open position while no session can be had', () =>
+  walk({ at: '2026-03-06T09:40', held: true }, async road => {
+    const { desk, page, press, reads } = road;
+    await sitDown(road, account);
+    await canSend(page);
+    const direct = page.locator('#dom-zirivez-direct-orders');
+    await direct.dispatchEvent('reveal');
+    await direct.check();
+    await press('dom-zirivez-buy-market');
+    await reads('replay-position-size', /^Long 1$/);
+    desk.faults.set({ answers: [{ path: '/Auth/loginKey', status: 500 }], now: 'expire' });
+    await reads('zirivez-warnings', /4101 · MNQH6 · Position non lue, Long 1 à la dernière lecture/);
+    expect(await page.isVisible('#zirivez-warnings')).toBe(true);
+    desk.faults.clear();
+    await reads('zirivez-warnings', /^$/);
+  }));

@@ -2,6 +2,10 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'the judge took the order of an idea for one of a group',
+      ['0 A group sell 1', '0 A idea sell', '6000 price 0'],
+    ],
+    [
       'an entry right after a close passed for an exit that had failed',
       ['0 calm', '0 lag 1000', '0 slow 200', '0 A buy 3', '3000 A close', '1000 A sell 1', '9000 A close'],
     ],

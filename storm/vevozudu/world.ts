@@ -27,8 +27,9 @@ export function openWorld(at: string) {
   world.broker.hold(20_000);
   const intents: Intent[] = [];
   const arrivals: Arrival[] = [];
-  /** The requests of a group don't name their intent. */
-  function groupedIntent(owner: Owner, { accountId, side, size, type }: Record<string, unknown>) {
+  /** The requests of a group don't name their intent. Those of an idea have none, and may look the same. */
+  function groupedIntent(owner: Owner, { accountId, side, size, type, automatic }: Record<string, unknown>) {
+    if (automatic) return undefined;
     const order = orderName(side === 0 ? 'BUY' : 'SELL', size, typeNames[Number(type)]);
     return intents.find(
       intent =>

@@ -1,12 +1,10 @@
+import { sizeText } from '../../trading/dangers/contract-holding';
+
 /** As much of a position as names it for the trader. */
 interface NamedPosition {
   symbol: string;
   quantity: number;
 }
-
-/** The size of a position with its side. */
-export const sizeText = (quantity: number): string =>
-  `${quantity > 0 ? 'Long' : 'Short'} ${Math.abs(quantity)}`;
 
 /** What the trader must know before a position leaves the screen with its relay. */
 export const lastSight = (about: string, { symbol, quantity }: NamedPosition): string =>

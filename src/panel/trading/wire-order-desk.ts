@@ -223,6 +223,7 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     signedInByHand: desk.direct.end,
     disconnected() {
       desk.direct.end();
+      zirivez.signedOut();
       if (panel.restart) panel.restart.signedOut();
       else accounts.forgetInterrupted();
       notes.untick();

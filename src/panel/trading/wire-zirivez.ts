@@ -29,6 +29,8 @@ export interface ZirivezAccounts {
   onChange(listener: () => void): void;
   /** Tells of every line for the trader. */
   onMessage(listener: (text: string, tone: MessageTone) => void): void;
+  /** The trader has ended the session himself. */
+  signedOut(): void;
   /** The dangers of all accounts that must stay on the screen. */
   warnings(): StayingWarning[];
   /** Rings and logs a danger to a position, at this broker or another. */
@@ -155,6 +157,7 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
     view,
     controller,
     sync,
+    signedOut: controllers.signedOut,
     onChange: listener => void changeListeners.push(listener),
     onMessage: listener => void messageListeners.push(listener),
     alarm,

@@ -22,6 +22,10 @@ export interface HeldPosition {
   average?: number;
 }
 
+/** The size of a position with its side. */
+export const sizeText = (quantity: number): string =>
+  `${quantity > 0 ? 'Long' : 'Short'} ${Math.abs(quantity)}`;
+
 /** What an account holds in one contract. */
 export interface ContractHolding {
   position?: Pick<HeldPosition, 'quantity'>;

@@ -44,7 +44,8 @@ export function createControllers(needs: ControllersNeeds) {
   const sentOrders = createSentOrders(needs.storage, 'zirivezSentOrders');
   const lastClicks = createLastClicks(needs.storage, 'zirivezLastClicks');
   const ownOrders = createOwnOrders(needs.storage, 'zirivezOwnOrders');
-  const dangers = followAccountDangers(needs.storage);
+  const listed = (id: number) => needs.accounts().find(account => account.id === id);
+  const dangers = followAccountDangers(needs.storage, id => listed(id) !== undefined);
   const followed = () => [...(needs.followedAccounts?.() ?? []), ...dangers.accounts()];
 
   function roleOf(id: number): AccountRole | undefined {
@@ -56,7 +57,7 @@ export function createControllers(needs: ControllersNeeds) {
 
   function zirivezContext(id: number): ZirivezScope | undefined {
     const role = roleOf(id);
-    const account = role && needs.accounts().find(listed => listed.id === id);
+    const account = role && listed(id);
     const market = account && needs.market();
     return market && role && { ...market, account, role };
   }
@@ -103,6 +104,8 @@ export function createControllers(needs: ControllersNeeds) {
     chart,
     sync,
     all: (): ZirivezController[] => [...controllers.values()],
+    /** The trader has ended the session himself. */
+    signedOut: dangers.signedOut,
     /** To be called every second. */
     tick(): void {
       sync();

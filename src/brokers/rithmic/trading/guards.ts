@@ -1,10 +1,10 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { Dangers } from '../../../trading/dangers/dangers';
 import { createLostLimits } from '../../../trading/dangers/lost-limits';
+import { followUnreadPositions } from '../../../trading/dangers/unread-positions';
 import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
 import { askQuestion } from '../../../trading/desk/question';
 import { lastSight } from '../../lane/held-elsewhere';
-import { followUnreadPositions } from '../../lane/unread-positions';
 import { awayText } from '../connection';
 import { waitingRule } from './liquidation';
 import { rithmicRiskMetrics } from './metrics';

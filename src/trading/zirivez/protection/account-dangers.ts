@@ -8,6 +8,7 @@ import type { StayingWarning } from '../../dangers/dangers';
 import { createDangers } from '../../dangers/dangers';
 import { followReducedPositions } from '../../dangers/left-orders';
 import { type AccountRead, createReopenings } from '../../dangers/reopened';
+import { followUnreadPositions } from '../../dangers/unread-positions';
 import { tellWaitingLimit } from '../../dangers/waiting-limit';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { listLag } from '../account/heard';
@@ -16,6 +17,7 @@ import type { Core } from '../account/state';
 import { accountName, positionOn, remainingSize, sameLocalPosition, signedSize } from '../records';
 import type { ZirivezInventory } from '../types';
 import { leftOrderFilled } from './left-orders';
+import { createUnreadPositions } from './unread-positions';
 import { waitingLimit } from './warnings';
 
 /** How often, and how many ms apart, VevozudU's word on an order that is gone is looked for. */
@@ -74,10 +76,10 @@ async function mayHaveFilled(core: Core, { id }: HeldOrder): Promise<boolean> {
 }
 
 /**
- * Gives the orders that positions leave behind, and those that rest for more than is left of one, to what follows them
- * for all brokers. What an order has opened is told by the line on its position.
+ * Gives the orders that positions leave behind, those that rest for more than is left of one, and the positions that
+ * can't be read to what follows them for all brokers. What an order has opened is told by the line on its position.
  */
-export function followAccountDangers(area: StorageArea) {
+export function followAccountDangers(area: StorageArea, isListed: (accountId: number) => boolean) {
   const cores = new Map<AccountKey, Core>();
   const reads = new Map<AccountKey, AccountRead>();
   const isReadSince = (account: AccountKey, moment: number) => (reads.get(account)?.begun ?? 0) > moment;
@@ -118,6 +120,9 @@ export function followAccountDangers(area: StorageArea) {
       opened,
     },
   );
+  const unread = createUnreadPositions(isListed);
+  // Only those come here that can't be read.
+  const followUnread = followUnreadPositions({ watch }, () => true);
   const reopenings = createReopenings({ watch }, followReduced, area, 'zirivezFittedPositions', fromFitted);
 
   return {
@@ -148,12 +153,14 @@ export function followAccountDangers(area: StorageArea) {
     },
     /** To be called every second. */
     follow(): void {
+      followUnread([...cores.values()].flatMap(unread.read));
       for (const [account, core] of cores) {
         const { label = account } = core;
         tellWaitingLimit({ watch }, account, label, () => waitingLimit(core));
       }
       follow();
     },
+    signedOut: unread.signedOut,
     /** The accounts that must be read, whatever the chart shows. */
     accounts: (): number[] => [...new Set([...reopenings.unsettled(), ...endangered()])].map(Number),
     warnings: (accountId: number): StayingWarning[] =>

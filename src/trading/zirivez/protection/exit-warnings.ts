@@ -11,8 +11,13 @@ import { hasUncertainStop } from './guard';
 /** What the trader wanted to leave and may still hold. Another line about the same contract says more. */
 export function exitWarnings(core: Core, others: readonly StayingWarning[]): StayingWarning[] {
   const { connection, accountId, lane } = core;
-  const warn = (kind: string, text: string, ...actions: StayingWarning['actions']): StayingWarning[] => [
-    { key: `${kind}:${accountId}`, accountId, text, urgent: true, actions },
+  const warn = (
+    kind: string,
+    contractId: string,
+    text: string,
+    ...actions: StayingWarning['actions']
+  ): StayingWarning[] => [
+    { key: `${kind}:${accountId}:${contractId}`, accountId, text, urgent: true, actions },
   ];
   const isTold = (contractId: string) =>
     others.some(({ key }) =>
@@ -23,6 +28,7 @@ export function exitWarnings(core: Core, others: readonly StayingWarning[]): Sta
       ? []
       : warn(
           'late exit',
+          connection.scope.contract.id,
           `${scopeLabel(connection.scope)} · FERMETURE PAS ENCORE PARTIE : VevozudU ne répond pas. Ferme la position sur VevozudU.`,
         );
   const failed = failedExit(core);
@@ -50,7 +56,8 @@ export function exitWarnings(core: Core, others: readonly StayingWarning[]): Sta
     },
   };
   // Another reason rings again, the same one doesn't, whatever is left of the position.
-  return warn(`failed exit ${failed.reason}`, `${failed.label} · ${state} : ${failed.reason}`, dismiss);
+  const text = `${failed.label} · ${state} : ${failed.reason}`;
+  return warn(`failed exit ${failed.reason}`, failed.contractId, text, dismiss);
 }
 
 /** The orders of which nobody knows whether they will still fill. */

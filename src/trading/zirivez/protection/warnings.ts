@@ -1,5 +1,6 @@
 import type { Departure } from '../../accounts/types';
 import type { StayingWarning } from '../../dangers/dangers';
+import { unreadPosition } from '../../dangers/unread-positions';
 import { closedMarketWait } from '../../market-hours';
 import type { RiskLiquidation } from '../../risk/types';
 import { freshPrice, matchesScope } from '../account/availability';
@@ -15,7 +16,7 @@ import { exitWarnings, unansweredWarnings } from './exit-warnings';
 import { type ContractGuard, stopState, unprotectedPosition } from './guard';
 import { armLostBracket } from './local-bracket';
 import { clearLocalTargets } from './local-targets';
-import { lostLimitWarnings } from './lost-limits';
+import { lostLimitWarnings, openContracts } from './lost-limits';
 import { reopenedWarnings } from './reopened';
 
 /** For how many ms levels may go unwatched without a sound: a renewed session is over by then. */
@@ -128,11 +129,18 @@ export function waitingLimit(core: Core): RiskLiquidation | undefined {
 /** The dangers of an account that stay on the screen until they have passed. */
 export function stayingWarnings(core: Core, dangers: Pick<AccountDangers, 'warnings'>): StayingWarning[] {
   const guarded = [...core.guards.values()].flatMap(guard => guardWarnings(core, guard));
+  const reopened = reopenedWarnings(core);
+  const exits = exitWarnings(core, guarded);
+  // Another line on a position says more than that it can't be read. One on its orders doesn't tell that it is open.
+  const positions = [...guarded, ...reopened, ...exits].filter(({ key }) => !key.startsWith('leftovers:'));
+  const told = openContracts(core)
+    .filter(id => positions.some(({ key }) => key.endsWith(`:${core.accountId}:${id}`)))
+    .map(id => `${unreadPosition(id)}:${core.accountId}`);
   return [
     ...guarded,
-    ...dangers.warnings(core.accountId),
-    ...reopenedWarnings(core),
-    ...exitWarnings(core, guarded),
+    ...dangers.warnings(core.accountId).filter(({ key }) => !told.includes(key)),
+    ...reopened,
+    ...exits,
     ...lostLimitWarnings(core),
     ...unansweredWarnings(core),
     ...sentOrderWarnings(core),
