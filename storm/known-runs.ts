@@ -590,6 +590,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ],
     ],
     [
+      'an entry of a group left for the contract to which the chart had just gone on',
+      ['0 A chart next', '0 A group sell 1', '0 A chart lead', '3000 price 0'],
+    ],
+    [
       'an order to go short passed for an exit of the position before',
       ['0 calm', '0 A buy 2', '3000 A leave 1', '3000 A leave 1', '9000 A sell 1 limit=8', '60000 A open'],
     ],
@@ -801,6 +805,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
     ],
   ],
   rithmic: [
+    [
+      'an entry of a group left for the contract to which the chart had just gone on',
+      ['0 A chart next', '0 A group sell 1', '0 A chart lead', '3000 price 0'],
+    ],
     [
       'a close that the relay carried out late rang after it had filled',
       ['0 calm', '0 flats 3000', '3000 A buy 1', '9000 A close', '9000 price 0'],

@@ -35,9 +35,12 @@ export function openFrame({ world, storage, time }: RelayWorld) {
     const last = { price, time: Date.now() };
     Object.assign(market, { last, executionMark: last });
   }
+  let shown: LiveMarketState;
   /** The chart goes to a contract. */
   function show(name: string): void {
-    market.contract = { id: name, name, tickSize: 0.25, tickValue: 0.5 } as typeof market.contract;
+    const contract = { id: name, name, tickSize: 0.25, tickValue: 0.5 } as typeof market.contract;
+    market.contract = contract;
+    shown = Object.assign(Object.create(market), { contract });
     follow();
   }
   show(contracts.lead);
@@ -49,6 +52,8 @@ export function openFrame({ world, storage, time }: RelayWorld) {
     alarms,
     messages,
     market,
+    /** The market as the page has it: another contract has another one, by which a group knows that it was left. */
+    shown: () => shown,
     profiles,
     watch,
     show,
@@ -91,7 +96,7 @@ export interface RelayPage {
 /** Links accounts of a relay, as `panel/brokers` does. */
 export function linkRelayAccounts(
   { session }: RelayWorld,
-  { market, say }: Frame,
+  { shown, say }: Frame,
   broker: RelayBroker,
   keys: readonly string[],
 ): Group {
@@ -102,8 +107,8 @@ export function linkRelayAccounts(
     say,
     accountOf,
     area: session,
-    market: () => market,
-    broker: relayGroupBroker(desk, provider, () => market),
+    market: shown,
+    broker: relayGroupBroker(desk, provider, shown),
     orderName: ({ side, quantity, type }) =>
       orderName(toRelaySide(side), quantity, type === 'market' ? 'MKT' : type === 'limit' ? 'LMT' : 'STP'),
   });

@@ -46,7 +46,10 @@ export function openWorld(at: string) {
     const known = customTag === undefined ? undefined : arrivals.find(({ tag }) => tag === customTag);
     const intent =
       intents[Number(id) - 1] ??
-      (path === '/Order/place' ? (known?.intent ?? groupedIntent(owner, body)) : undefined);
+      // What a strategy sends is nobody's click.
+      (path === '/Order/place' && !body.automatic
+        ? (known?.intent ?? groupedIntent(owner, body))
+        : undefined);
     arrivals.push({
       time: time.now(),
       intent,

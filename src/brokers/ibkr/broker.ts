@@ -6,7 +6,7 @@ import { cancelFromBook } from './orders/cancel';
 import { closeFromProtectiveDrag } from './orders/drag-close';
 import { manageGroup, prepareGroup } from './orders/group';
 import { manageIbkrAccount } from './orders/manage';
-import { placeIbkrOrder, provesExit } from './orders/market-exit';
+import { placeIbkrOrder, provesExit, sendMarketExit } from './orders/market-exit';
 import { changePositionProtection, moveChartOrder, setPositionBrackets } from './orders/protect';
 import { relayFuture, relayStock } from './snapshot';
 import type { DirectOrder, IbkrCore, Instrument, PlainOrder } from './types';
@@ -82,9 +82,10 @@ export function ibkrBroker(core: IbkrCore, views: IbkrViews): IbkrBroker {
       ),
     addProtected: (scope, plan, active) =>
       noted(addProtected(core, scope.id, targetOf(scope).instrument, plan, active)),
-    isExit(scope, entry) {
+    async exit(scope, order) {
       const { account, instrument } = targetOf(scope);
-      return provesExit(core, account, instrument, entry);
+      const isExit = await provesExit(core, account, instrument, order);
+      return isExit ? () => noted(sendMarketExit(core, account, instrument, order, () => true)) : undefined;
     },
     async prepareGroup(lines, entry, market, active, time) {
       const future = relayFuture(accounts.snapshot(), market.contract?.name ?? '');

@@ -34,9 +34,7 @@ export function relayGroupBroker(
       const live = market();
       const scope = live && broker.context(key, live)?.scope;
       const entry = live && relayEntry({ ...order, quantity }, live, provider);
-      if (!scope || !entry || entry.error !== undefined || !(await broker.isExit(scope, entry)))
-        return undefined;
-      return () => broker.place(scope, entry, () => true);
+      return scope && entry && entry.error === undefined ? broker.exit(scope, entry) : undefined;
     },
     async prepareGroup(lines, order, active, time) {
       const live = market();
@@ -50,9 +48,10 @@ export function relayGroupBroker(
       const live = market();
       const context = live && broker.context(account.key, live);
       if (!context?.scope || (isIbkr && !desk.ibkr().isConnected())) return undefined;
-      const { position, orders } = context;
+      const { position, orders, isUnread, snapshot } = context;
       return {
         ...account,
+        isUnread: isUnread || snapshot?.positionsReady === false,
         position: position?.entryPrice
           ? { quantity: position.quantity, average: position.entryPrice }
           : undefined,

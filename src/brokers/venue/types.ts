@@ -145,10 +145,10 @@ export interface RelayOperations {
   /** Sends an entry at once. */
   place(scope: RelayScope, entry: RelayEntry, active: Active, tiers?: EntryTiers): Promise<RelayResult>;
   /**
-   * Whether `place` would send an entry as an exit: it does nothing but take off the position. It reads for a moment when
-   * the last read shows none.
+   * What sends an order as an exit, and as nothing else by then; absent when it does anything but take off the position.
+   * It reads for a moment when the last read shows none.
    */
-  isExit(scope: RelayScope, entry: RelayEntry): Promise<boolean>;
+  exit(scope: RelayScope, order: RelayEntry): Promise<(() => Promise<RelayResult>) | undefined>;
   /** Opens the broker's own ticket, filled with the entry. */
   openTicket(account: AccountKey | undefined, symbol: string, entry?: RelayEntry): void;
   move(

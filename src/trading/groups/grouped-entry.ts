@@ -174,7 +174,6 @@ async function enter(
   if (objection) return refused(objection);
 
   const { id, name } = market.contract;
-  context.progress('Vérification des comptes et de leurs règles de risque…');
   const legs = await prepareLegs({ brokers, lines, order, active, time });
   if (!Array.isArray(legs)) return legs;
   const { orders, result } = await sendLegs(context, legs);
@@ -211,6 +210,8 @@ export async function placeGroupedOrder(
   const exits = mayExit ? sendMarketExits(context, group, wish, click) : undefined;
   let entry: GroupResult | undefined;
   const entering = context.operations.entry(async stands => {
+    // Already the look for exits may take seconds where an account is silent.
+    context.progress('Vérification des comptes et de leurs règles de risque…');
     const keys = exits ? await exits.others : group.keys;
     const active = () => stands() && wanted() && isSame(keys) && !time.isOver();
     if (keys.length) entry = await enter(context, { group, keys, wish, active, time });

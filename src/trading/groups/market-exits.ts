@@ -14,7 +14,7 @@ export function withHolding(
   if (result.outcome === 'accepted') return result;
   const account = context.accounts().find(account => account.key === key);
   const row = account && context.brokers.find(({ broker }) => broker === brokerOf(key))?.chartRow(account);
-  const holding = row ? positionText(row.position?.quantity ?? 0) : 'Position non lue';
+  const holding = row && !row.isUnread ? positionText(row.position?.quantity ?? 0) : 'Position non lue';
   return { ...result, text: `${result.text} · ${holding}` };
 }
 

@@ -98,6 +98,8 @@ export interface GroupResult extends ActionResult {
 export interface GroupChartRow extends GroupedAccount {
   /** The quantity is negative for a short. */
   position?: { quantity: number; average: number };
+  /** The account can't be read: without a position it need not be flat. */
+  isUnread?: boolean;
   /** Its working orders, each with a line that has no controls. */
   orders: { id: number | string; line: OrderLevel }[];
 }

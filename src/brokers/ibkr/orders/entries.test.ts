@@ -182,3 +182,13 @@ test('a pause that begins while the other brokers are checked holds a group’s 
     0,
   ]);
 });
+
+test('a group’s order doesn’t leave long after its click because each read of the relay takes two seconds', async () => {
+  const { core, instrument, settled, relay, faults } = await openIbkr();
+  const lines = [leader, follower].map(id => ({ key: ibkrKey(id), label: id, available: true, quantity: 1 }));
+  const order = { side: 'BUY', type: 'MKT', quantity: 1 } as const;
+  faults.set({ answers: [{ path: '/ibkr-account', delay: 2000 }] });
+  const legs = await settled(prepareGroup(core, lines, instrument, order, always, startCheckTime()));
+  if (Array.isArray(legs)) await settled(Promise.all(legs.map(leg => leg.send())));
+  expect([relay.quantity(leader), relay.quantity(follower)]).toEqual([0, 0]);
+});

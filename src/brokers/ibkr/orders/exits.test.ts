@@ -1,6 +1,15 @@
 import { expect, test, vi } from 'vitest';
+import { ibkrKey } from '../../../trading/accounts/account-key';
+import { refused } from '../../../trading/action-result';
+import { withHolding } from '../../../trading/groups/market-exits';
+import type { GroupContext } from '../../../trading/groups/types';
 import { askingFilter } from '../../../trading/zirivez/trading.fixture';
+import { relayGroupBroker } from '../../venue/group-broker';
+import { ibkrRelayBroker } from '../../venue/ibkr-context';
+import type { RelayDesk } from '../../venue/relay-desk';
+import { ibkrBroker } from '../broker';
 import { always, follower, leader, openIbkr } from '../ibkr.fixture';
+import type { IbkrCore } from '../types';
 import { closeFromProtectiveDrag } from './drag-close';
 import { manageIbkrAccount } from './manage';
 import { sendMarketExit } from './market-exit';
@@ -188,4 +197,37 @@ test('a cancel that lands after its close was given up leaves the staying line',
   for (const { id } of relay.openOrders(leader).filter(({ stop }) => stop)) relay.book.cancel(leader, id);
   await wait(4000);
   expect([relay.quantity(leader), page.alarms.at(-1)]).toEqual([1, expect.stringContaining('SANS STOP')]);
+});
+
+/** The accounts of a window as a group trades them. */
+function groupOf(core: IbkrCore) {
+  const views = { openTicket() {}, openRelayUpdate() {}, marginCallPrice: () => undefined, say() {} };
+  const broker = ibkrRelayBroker(ibkrBroker(core, views), () => true);
+  const desk = { broker: () => broker, ibkr: () => broker } as unknown as RelayDesk;
+  return relayGroupBroker(desk, 'IBKR', core.services.market);
+}
+
+test('what was found to be an exit opens nothing once a stop has taken the position', async () => {
+  const { core, settled, relay, wait } = await openIbkr();
+  const group = groupOf(core);
+  relay.place(leader, {});
+  await wait(2000);
+  const line = { ...group.accounts()[0], quantity: 1 };
+  const leave = await settled(group.exit(line, { side: 'sell', type: 'market', quantity: 1 }));
+  relay.place(leader, { side: 'sell' });
+  await wait(2000);
+  expect([(await settled(leave!())).outcome, relay.quantity(leader)]).toEqual(['unsent', 0]);
+});
+
+test('an account of a group that can’t be read isn’t called flat', async () => {
+  const { core, relay, wait, faults } = await openIbkr();
+  const group = groupOf(core);
+  const context = { accounts: group.accounts, brokers: [group] } as unknown as GroupContext;
+  const told = () => withHolding(context, { key: ibkrKey(leader) }, refused('Refusé')).text;
+  relay.place(leader, {});
+  await wait(2000);
+  expect(told()).toBe('Refusé · Long · 1 ct');
+  faults.set({ relays: { unlisted: true } });
+  await wait(3000);
+  expect(told()).toBe('Refusé · Position non lue');
 });

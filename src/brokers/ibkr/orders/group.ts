@@ -50,15 +50,18 @@ function groupLeg(
     return result === passed ? undefined : { ...result, text: `${account} · ${result.text}${ending}` };
   }
 
-  const previewMargin = () =>
+  async function previewMargin(turn: Turn): Promise<ActionResult> {
+    const id = await askPreview(core, body, 'Aperçu TWS incertain.');
+    const row = await awaitPreview(core, turn, { account }, id);
+    return row?.margin ? passed : refused('L’aperçu TWS est incomplet. L’envoi du groupe est annulé.');
+  }
+
+  const preview = () =>
     step(async turn => {
       checkIbkrOrder(core, turn, body, { context, group, preview: true });
-      const id = await askPreview(core, body, 'Aperçu TWS incertain.');
-      const row = await awaitPreview(core, turn, { account }, id);
-      return row?.margin ? passed : refused('L’aperçu TWS est incomplet. L’envoi du groupe est annulé.');
+      // TWS takes its time for the margin, but the reads before it belong to the checks.
+      return time.aside(() => previewMargin(turn));
     });
-
-  const preview = () => time.aside(previewMargin);
   if (isMarketExit(core, body)) {
     const leg: GroupLeg = {
       key,

@@ -5,7 +5,7 @@ import { awayText } from '../connection';
 import { rithmicExpiry, rithmicSymbol } from '../rows';
 import { prepareRithmicOrder, rithmicRequest, transmitRithmicOrder } from './entries';
 import { cancelRithmicOrder, manageRithmicAccount, rithmicLineOperations } from './management';
-import { provesExit } from './market-exit';
+import { provesExit, sendMarketExit } from './market-exit';
 import { holding, type TradingConnection } from './state';
 import type { RithmicCore } from './types';
 
@@ -80,7 +80,11 @@ export function createRithmicBroker(
     manage: (action, { key, contract }, active) =>
       manageRithmicAccount(core, key, contract.symbol, action, active),
 
-    isExit: ({ key, contract }, entry) => provesExit(core, key, rithmicRequest(contract.symbol, entry)),
+    async exit({ key, contract }, order) {
+      const request = rithmicRequest(contract.symbol, order);
+      const isExit = await provesExit(core, key, request);
+      return isExit ? () => sendMarketExit(core, key, request, () => true) : undefined;
+    },
     async prepareGroup(lines, entry, market, active, time) {
       const request = rithmicRequest(market.contract?.name ?? '', entry);
       const legs: GroupLeg[] = [];

@@ -91,9 +91,10 @@ export async function prepareRithmicOrder(
   const send: Work = async turn => {
     // Another window may have sent an order since the checks, and had the account's lock until now.
     const snapshot = await inTime(core.state.reread(key));
+    const isClosing = await core.isClosing(key, request.symbol);
     if (time.isOver()) return refused(tooSlow('Rithmic'));
     if (!turn.active()) return unsent(biasChanged);
-    if (await core.isClosing(key, request.symbol)) return refused(closingText, { technical: true });
+    if (isClosing) return refused(closingText, { technical: true });
     requireApproved(checkRithmicOrder(core, key, request, snapshot), approval);
     return core.mutate(key, 'order', request);
   };

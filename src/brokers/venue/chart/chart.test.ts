@@ -71,6 +71,16 @@ describe('a dragged take-profit', () => {
     );
   });
 
+  it('closes across the price, though the account was unread when it was taken in hand', () => {
+    const { desk, context, seen, change } = openDesk(2, [target, stop]);
+    const shown = context();
+    change({ positionsReady: false });
+    const drag = orderDrag(desk, shown, target)!;
+    change({ positionsReady: true });
+    drag.drop(20_995, true);
+    expect(seen.draft!.confirm?.text).toBe('Fermer au marché + annuler');
+  });
+
   it.each(['price', 'position'])('closes nothing when the %s has changed before the click', async what => {
     const { desk, context, seen, sent, moveTo, hold, told } = openDesk(2, [target, stop]);
     orderDrag(desk, context(), target)!.drop(20_995, true);

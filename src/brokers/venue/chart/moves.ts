@@ -169,10 +169,12 @@ export function orderDrag(
   order: VenueOrder,
 ): LineDrag | undefined {
   if (!scope) return undefined;
-  const protective = readChartProtectiveDrag(desk, scope, order);
+  const read = () => readChartProtectiveDrag(desk, scope, order);
+  const protective = read();
   return {
     price: order.displayPrice!,
     lineId: lineIdOf(order),
-    drop: price => prepareIbkrChartMove(desk, { scope, order, price, protective }),
+    // The account may have been unread for just the moment of the press.
+    drop: price => prepareIbkrChartMove(desk, { scope, order, price, protective: protective ?? read() }),
   };
 }
