@@ -28,6 +28,7 @@ export function askQuestion({ title, lines, yes, no = 'Annuler' }: Question): Pr
   );
   // Beside the order buttons, where one of them has asked.
   dialog.toggleAttribute('data-orders', Boolean(page.activeElement?.closest('.dom-ticket')));
+  dialog.toggleAttribute('data-dock', Boolean(page.activeElement?.closest('#ibkr-chart-trading')));
   page.body.append(dialog);
   dialog.showModal();
   return new Promise(resolve => {
