@@ -3,6 +3,14 @@ import { after } from '../../shell/worker-clock';
 import type { AccountKey } from '../accounts/account-key';
 import { afterEffect } from './unanswered';
 
+/** What the trader can do about a warning. */
+export interface WarningAction {
+  label: string;
+  run(): void;
+  /** It ends a protection: it stands where no other button of these lines does. */
+  disarms?: boolean;
+}
+
 /** A danger that stays on the screen until it has passed. */
 export interface StayingWarning {
   key: string;
@@ -11,7 +19,7 @@ export interface StayingWarning {
   /** Money is at risk now: it is also rung. */
   urgent: boolean;
   /** Buttons beside the text. */
-  actions: { label: string; run(): void }[];
+  actions: WarningAction[];
 }
 
 /** Something that puts an account's money at risk until the trader acts. */

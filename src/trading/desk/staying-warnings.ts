@@ -6,7 +6,8 @@ import type { StayingWarning } from '../dangers/dangers';
 
 const line = ({ text, urgent, actions }: StayingWarning) =>
   html`<p ?data-urgent=${urgent}><span>${text}</span>${actions.map(
-    ({ label, run }) => html`<button type="button" @click=${run}>${label}</button>`,
+    ({ label, run, disarms = false }) =>
+      html`<button type="button" ?data-disarms=${disarms} @click=${run}>${label}</button>`,
   )}</p>`;
 
 /** Shows the dangers that stay on the screen until they have passed, whatever account or market is shown. */

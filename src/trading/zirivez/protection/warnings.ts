@@ -48,7 +48,7 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
       actions,
     });
 
-  const disarm = { label: 'Désarmer', run: () => clearLocalTargets(core, contractId) };
+  const disarm = { label: 'Désarmer', disarms: true, run: () => clearLocalTargets(core, contractId) };
   const watched = isWatched(core, contractId);
   const closed = marketClosed(core);
   const { silentSince = performance.now() } = core.services.context() ?? {};
