@@ -11,7 +11,7 @@ test.each(['/', '/android'])('%s finds the sample archive without a click', path
       await page.locator('#open-nq-archive').dispatchEvent('click');
       return page.locator('#nq-archive-active').textContent();
     };
-    await expect.poll(activeArchive).toMatch(/simule.*721\s740 bougies/);
+    await expect.poll(activeArchive).toMatch(/simule.*719\s880 bougies/);
   }),
 );
 

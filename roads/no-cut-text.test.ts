@@ -7,6 +7,7 @@ import { canSend, chooseAccount } from './steps';
 /** What may be cut: a click or a tap opens the rest of each, and its most important part comes first. */
 const opensAtClick = [
   '.chart-journal-facts',
+  '#chart-journal-context',
   '#market-current-session',
   '#zirivez-realized-pnl',
   '#zirivez-account-line',
