@@ -133,6 +133,8 @@ export function wireRestart(panel: Panel): void {
       void records.look().then(() => lines.follow());
     });
     keep();
+    // A group that was armed a moment before the end is none of the brokers' changes.
+    globalThis.addEventListener('pagehide', keep);
     zirivez.onChange(keep);
     accounts.onChange(keep);
   });
