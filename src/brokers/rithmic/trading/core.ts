@@ -70,13 +70,14 @@ export function createRithmicCore(services: RithmicServices) {
     },
   };
   const overdue = createOverdue(state, lanes, dangers);
-  const placed = followingPlaced(createMutate(connection, state, overdue), state, connection, others, {
+  const once = closingOnce(createMutate(connection, state, overdue), state, connection);
+  const watched = watchingCloses(once.mutate, state, dangers, services.storage, sentOrders);
+  const whole = whileOpen(watchingLateCloses(watched, state, dangers, sentOrders), hours);
+  const placed = followingPlaced(whole, state, connection, others, {
     report,
     refused: ({ key, symbol, id }) => void once.forget(key, symbol, id),
   });
-  const once = closingOnce(placed.mutate, state, connection);
-  const watched = watchingCloses(once.mutate, state, dangers, services.storage, sentOrders);
-  const mutate = whileOpen(watchingLateCloses(watched, state, dangers, sentOrders), hours);
+  const { mutate } = placed;
   const { isClosing } = once;
   return {
     state,

@@ -1,6 +1,7 @@
 import { failureOf } from '../../../feeds/relays/relay-error';
 import { pause } from '../../../shell/abortable';
 import { messageOf } from '../../../shell/net/failures';
+import { steadyNow } from '../../../shell/steady-clock';
 import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, refused, unknown } from '../../../trading/action-result';
@@ -12,6 +13,8 @@ import type { RithmicState, TradingConnection } from './state';
 /** The result of an action, with the time that the relay took. */
 export interface RithmicResult extends ActionResult {
   responseMs?: number;
+  /** When the relay answered, by the steady clock. */
+  answeredAt?: number;
   /** Nothing came back at all: the relay may still be at it. */
   unanswered?: boolean;
   /** The relay has judged this very request, and doesn't know its ticket. */
@@ -102,6 +105,7 @@ export function createMutate(
       result =
         action === 'order' && !orderId ? unknown(noAnswer, { technical: true }) : accepted(told, { orderId });
       result.responseMs = performance.now() - started;
+      result.answeredAt = steadyNow();
       remain = afterCancel(action, body, pending);
     } catch (error) {
       result = failure(action, error);

@@ -50,7 +50,8 @@ const isFlat = (read: RithmicSnapshot | undefined, { symbol }: Placed) =>
 
 /**
  * Follows the orders that the relay has accepted until a read lists them: Rithmic may refuse them behind it. One that
- * isn't among the open orders has filled or ended, which only the history tells.
+ * isn't among the open orders has filled or ended, which only the history tells. `mutate` is the whole way of an order: a
+ * refusal that is told before the order's answer would be taken back by it.
  */
 export function followingPlaced(
   mutate: Mutate,
@@ -93,12 +94,10 @@ export function followingPlaced(
   }
 
   const following: Mutate = async (key, action, body, left) => {
-    const begun = steadyNow();
     const isOpen = exitFrom(key, action, body);
     const result = await mutate(key, action, body, left);
-    const { outcome, orderId, responseMs = 0 } = result;
-    if (placing.includes(action) && outcome === 'accepted' && orderId) {
-      const answeredAt = begun + responseMs;
+    const { outcome, orderId, answeredAt } = result;
+    if (placing.includes(action) && outcome === 'accepted' && orderId && answeredAt) {
       const { symbol, protect, trigger } = body;
       const protects = protect ? (trigger ? 'SL' : 'TP') : undefined;
       const about = { key, id: String(orderId), action, symbol, protects, isOpen } as const;

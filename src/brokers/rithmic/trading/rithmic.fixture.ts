@@ -62,6 +62,7 @@ export async function openRithmic(
     await profiles.profile(key).loaded;
     const limits = createLimitWatch({ profiles, dismissReview() {}, warn() {} });
     const alarm = vi.fn();
+    const report = vi.fn();
     function changed(): void {
       limits.check();
       core.dangers.follow();
@@ -75,7 +76,7 @@ export async function openRithmic(
       guarded: () => [key],
       review: async () => confirms,
       dismissReview() {},
-      report() {},
+      report,
       market: () => undefined,
       orderMarket: () => ({ source: () => undefined, bias: () => bearish as BiasReader }),
     });
@@ -94,6 +95,7 @@ export async function openRithmic(
       core,
       profiles,
       alarm,
+      report,
       order,
       click,
       manage: (action: 'flat' | 'reverse') => settled(click(action)),

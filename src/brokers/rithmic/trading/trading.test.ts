@@ -151,6 +151,19 @@ test('a close that takes the stop and leaves the position is told until the posi
   expect(core.dangers.warnings()).toEqual([]);
 });
 
+test('the refusal of an accepted order is told after its answer, also while the storage is slow', async () => {
+  const { rithmic, faults, core, report, session } = await open();
+  faults.set({ answers: [{ path: '/rithmic-order', answer: 'rejected', times: 1 }] });
+  Object.assign(session, { get: () => new Promise(() => {}) });
+  const told: string[] = [];
+  report.mockImplementation(({ outcome }) => told.push(outcome));
+  setInterval(() => core.state.reread(key), 100);
+  const sent = transmitRithmicOrder(core, key, market(rithmic.mnq, 'BUY'), () => true);
+  void sent.then(({ outcome }) => told.push(outcome));
+  await wait(3000);
+  expect(told).toEqual(['accepted', 'refused']);
+});
+
 test('a close without an answer that takes the stop later is told too', async () => {
   const { order, manage, faults, rithmic, alarm } = await open();
   await order({ stopTicks: 40 });
