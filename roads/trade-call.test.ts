@@ -11,7 +11,7 @@ const decision =
 test('a directional call goes from the bias through the spoken decision to the broker’s book', () =>
   walk(world, async ({ page, desk, press }) => {
     await chooseAccount(page, account);
-    await page.waitForFunction(() => panel.ideas?.review.latest()?.pass.grades?.decision);
+    await page.waitForFunction(() => panel.journal?.latest(panel.market, Date.now())?.grades?.decision);
     await listen(page);
     await press('market-commentary-audio');
     const heard = () => page.evaluate(() => said.join(' '));

@@ -8,7 +8,7 @@ import type {
   TradeIdea,
 } from '../../journal/trade/types';
 import type { JournalForecast } from '../../journal/types';
-import { firstBarFrom, soundPrices } from '../../market-time/candles/bars';
+import { firstBarFrom, isFirstOfContract, isWholeBar, soundPrices } from '../../market-time/candles/bars';
 import type { Bar } from '../../market-time/types';
 
 /** A proposed trade that wants its entry, with the closed bars of the unit that it was found on. */
@@ -36,7 +36,7 @@ export function entryWicks(bars: readonly Bar[], asOf: number, frameMs: number):
     .map(bar => ({ ...bar, endTime: bar.endTime ?? bar.time + frameMs }));
   const isUnbroken = wicks.every((bar, index) => {
     const { time, endTime, contractCode } = bar;
-    if (bar.partial || bar.forming || bar.incomplete || bar.rollover || bar.isRollover) return false;
+    if (!isWholeBar(bar) || isFirstOfContract(bar)) return false;
     if (!soundPrices(bar) || endTime - time !== frameMs || endTime > asOf) return false;
     const before = wicks[index - 1];
     if (!before) return true;

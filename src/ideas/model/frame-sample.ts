@@ -1,5 +1,6 @@
 import type { TradeIdeaSnapshot, TradeProfileAnalysis } from '../../journal/review/types';
 import type { TradeIdea } from '../../journal/trade/types';
+import { isWholeBar } from '../../market-time/candles/bars';
 import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { ArchiveClient, PotAnswer } from '../../recognition/archive/client';
@@ -32,13 +33,8 @@ export function fullFrameSample(
     daily = { biasFrame: '1d', biasDirection, biasSettings };
   }
   const endOf = (bar: Bar) => bar.endTime ?? bar.time + frame * minute;
-  const isClosed = (bar: Bar & { forming?: boolean; incomplete?: boolean }) =>
-    Number.isFinite(bar.time) &&
-    isPrice(bar.c) &&
-    !bar.forming &&
-    !bar.partial &&
-    !bar.incomplete &&
-    endOf(bar) <= now;
+  const isClosed = (bar: Bar) =>
+    Number.isFinite(bar.time) && isPrice(bar.c) && isWholeBar(bar) && endOf(bar) <= now;
   const closed = bars.every(isClosed) ? bars : bars.filter(isClosed);
   const last = closed.at(-1);
   if (!last) return { unsupported: 'Bougies clôturées de référence indisponibles pour cette unité.' };

@@ -14,7 +14,6 @@ export interface JournalTab {
 
 /** The row of tabs over the journal. */
 export interface TabStrip {
-  readonly chosen: TabKey;
   /** `load` runs when the tab is first chosen. */
   add(key: TabKey, load: () => JournalTab | Promise<JournalTab>): void;
   /** Chooses a tab as the trader does. */
@@ -95,9 +94,6 @@ export function createTabStrip({ $, settings, context, changed }: StripNeeds): T
     if (tab !== before.tab) show(tab);
   });
   return {
-    get chosen() {
-      return chosen;
-    },
     add(key, load) {
       waiting.set(key, load);
       if (key === chosen) show(key);

@@ -57,11 +57,14 @@ function candlestickVote([first, ...others]: readonly CandlestickPattern[]): num
   return isContradicted ? 0 : first.direction;
 }
 
+/** The side of an RSI by itself. */
+export const rsiVote = (oscillator: number): number => compare(oscillator - 50, 5);
+
 function strengthVote(
   { rsiDivergences }: HistoryAnalysis,
   { oscillator }: Pick<ExtremesReading, 'oscillator'>,
 ): number | undefined {
-  return rsiDivergenceVote(rsiDivergences) ?? (oscillator === null ? undefined : compare(oscillator - 50, 5));
+  return rsiDivergenceVote(rsiDivergences) ?? (oscillator === null ? undefined : rsiVote(oscillator));
 }
 
 /** The vote of every technical factor of a unit at a price. `extremes` are those of the closed bars. */

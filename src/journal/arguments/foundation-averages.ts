@@ -1,3 +1,4 @@
+import { isWholeBar } from '../../market-time/candles/bars';
 import { runningEma } from '../../market-time/indicators/averages';
 import { mean } from '../../market-time/indicators/means';
 import type { Bar } from '../../market-time/types';
@@ -157,7 +158,7 @@ export function tradeAverages200(
   const { endFor } = candleFrameWindow(key, source);
   const isKnown = (bar: Bar) =>
     bar !== source.current &&
-    !(bar.partial || bar.forming || bar.incomplete || bar.closed === false) &&
+    isWholeBar(bar) &&
     bar.time < now &&
     endFor(bar) <= now &&
     isKnownBy(bar, now) &&

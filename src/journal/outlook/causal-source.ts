@@ -1,4 +1,4 @@
-import { firstBarFrom, isWholeBar, tradesPerTickBar } from '../../market-time/candles/bars';
+import { firstBarFrom, hasAllTrades, isWholeBar, tradesPerTickBar } from '../../market-time/candles/bars';
 import { barEnd, minute } from '../../market-time/time/clock';
 import { historyLimit } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
@@ -30,8 +30,7 @@ export function causalConsensusBar(
   time: number,
   forming = false,
 ): boolean {
-  if (!bar || bar.partial || bar.incomplete || bar.synthetic || bar.empty || !hasSoundPrices(bar))
-    return false;
+  if (!bar || !hasAllTrades(bar) || !hasSoundPrices(bar)) return false;
   const { time: start, v = 0 } = bar;
   if (!(start > 0 && start <= time && v >= 0 && v < Infinity)) return false;
 

@@ -1,4 +1,4 @@
-import { firstBarFrom } from '../../market-time/candles/bars';
+import { firstBarFrom, isWholeBar } from '../../market-time/candles/bars';
 import { candleBounds } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { hasSoundPrices, isKnownBy } from '../readings/observed-bar';
@@ -43,8 +43,7 @@ function endOf(key: string, bar: Bar): number {
 
 /** Whether a bar had fully closed by a time, with nothing in it from later. */
 function isClosedBy(bar: Bar, end: number, time: number): boolean {
-  if (bar.partial || bar.incomplete || bar.forming || bar.closed === false) return false;
-  return end > bar.time && end <= time && hasSoundPrices(bar) && isKnownBy(bar, end);
+  return isWholeBar(bar) && end > bar.time && end <= time && hasSoundPrices(bar) && isKnownBy(bar, end);
 }
 
 /** The bars that had closed by a time, each beginning after the one before it. */

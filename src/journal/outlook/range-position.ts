@@ -1,4 +1,4 @@
-import { soundRange } from '../../market-time/candles/bars';
+import { isWholeBar, soundRange } from '../../market-time/candles/bars';
 import { averageBars } from '../analysis/history-analysis';
 import { rangePriceLocation } from '../range-location';
 import type { ConsensusUnit, JournalPlan, JournalRow, PriceBounds } from '../types';
@@ -36,7 +36,7 @@ function rangeVolume(row: JournalRow | undefined, candle: RangeBar | undefined):
     forming ? -averageBars : -averageBars - 1,
     forming ? undefined : -1,
   );
-  const lacksTrades = before?.some(bar => bar.partial || bar.forming || bar.incomplete);
+  const lacksTrades = before?.some(bar => !isWholeBar(bar));
   return {
     forming,
     volumeRatio,

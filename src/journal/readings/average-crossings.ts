@@ -1,3 +1,4 @@
+import { hasAllTrades } from '../../market-time/candles/bars';
 import {
   type AveragePair,
   emaPairs,
@@ -58,7 +59,7 @@ function averageCrosses(
 /** Whether a bar is whole and knows nothing of what came after a time. */
 function validAverageCrossBar(bar: Bar | undefined, asOf: number): bar is Bar {
   if (!bar || !Number.isFinite(bar.time + bar.c)) return false;
-  return !(bar.partial || bar.incomplete || bar.empty || bar.synthetic) && isKnownBy(bar, asOf);
+  return hasAllTrades(bar) && isKnownBy(bar, asOf);
 }
 
 const none: readonly AverageCrossing[] = [];

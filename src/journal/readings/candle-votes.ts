@@ -1,3 +1,4 @@
+import { hasAllTrades, isWholeBar } from '../../market-time/candles/bars';
 import type { Bar } from '../../market-time/types';
 import type { JournalSource } from '../types';
 import { assessCandleSequence, type CandleSequence } from './candle-sequence';
@@ -92,8 +93,7 @@ export function liveCandleVote(
   let previousEnd: number | undefined;
   for (const bar of bars) {
     const isForming = bar === current;
-    if (bar.partial || bar.incomplete || bar.synthetic || bar.empty) return undefined;
-    if (isForming ? bar.closed === true : bar.forming || bar.closed === false) return undefined;
+    if (isForming ? bar.closed === true || !hasAllTrades(bar) : !isWholeBar(bar)) return undefined;
     if (!hasSoundPrices(bar) || bar.time > now) return undefined;
     if (previousEnd !== undefined && (currentOnly ? bar.time < previousEnd : bar.time !== previousEnd))
       return undefined;

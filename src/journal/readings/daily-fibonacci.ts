@@ -1,4 +1,4 @@
-import { firstBarFrom } from '../../market-time/candles/bars';
+import { firstBarFrom, hasAllTrades, isWholeBar } from '../../market-time/candles/bars';
 import { wilderAtr } from '../../market-time/indicators/oscillators';
 import { fibonacciDirection, fibonacciPrice } from '../../market-time/levels/fibonacci';
 import type { Bar } from '../../market-time/types';
@@ -60,8 +60,7 @@ function observe(
   { now, endFor }: DailyFibonacciOptions,
 ): Observed | undefined {
   if (!bar || !hasSoundPrices(bar) || bar.time > now) return undefined;
-  if (bar.partial || bar.incomplete || bar.synthetic || bar.empty) return undefined;
-  if (isForming ? bar.closed === true : bar.closed === false || bar.forming) return undefined;
+  if (isForming ? bar.closed === true || !hasAllTrades(bar) : !isWholeBar(bar)) return undefined;
   const end = endOf(bar, endFor);
   if (!(end > bar.time && end < Infinity) || (isForming ? end <= now : end > now)) return undefined;
   return isKnownBy(bar, isForming ? now : end) ? { bar, end } : undefined;
@@ -108,8 +107,7 @@ export function dailyFibonacciReaction(
 ): DailyFibonacciReaction | undefined {
   const { now, price, tickSize: tick, dailyEnd = day?.endTime } = options;
   if (!day || !source || !Number.isFinite(now + price + tick) || !(price > 0 && tick > 0)) return undefined;
-  if (!hasSoundPrices(day) || day.time > now || !isKnownBy(day, now)) return undefined;
-  if (day.partial || day.incomplete || day.synthetic || day.empty) return undefined;
+  if (!hasAllTrades(day) || !hasSoundPrices(day) || day.time > now || !isKnownBy(day, now)) return undefined;
   const trend = fibonacciDirection(day);
   const level = fibonacciPrice(day, ratio);
   if (!trend || !(level! > 0)) return undefined;

@@ -1,4 +1,10 @@
-import { barAtTime, isWholeBar, soundPrices } from '../../market-time/candles/bars';
+import {
+  barAtTime,
+  hasAllTrades,
+  isFirstOfContract,
+  isWholeBar,
+  soundPrices,
+} from '../../market-time/candles/bars';
 import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import type { JournalSource } from '../types';
@@ -40,9 +46,8 @@ function isUsableMinute(bar: Bar, from: number, through: number, forming: boolea
   const { time, endTime, firstTrade, lastTrade, lastTime, hTime, lTime } = bar;
   if (time !== from || !soundPrices(bar)) return false;
   if (endTime !== undefined && endTime !== from + minute) return false;
-  if (forming ? bar.partial || bar.incomplete || bar.synthetic || bar.empty : !isWholeBar(bar)) return false;
-  if (bar.continuous || bar.fallbackSource || bar.rollover || bar.isRollover || bar.contractChanged)
-    return false;
+  if (!(forming ? hasAllTrades : isWholeBar)(bar)) return false;
+  if (bar.continuous || bar.fallbackSource || isFirstOfContract(bar)) return false;
   return [firstTrade, lastTrade, lastTime, hTime, lTime].every(
     stamp => stamp === undefined || (stamp >= from && stamp <= through),
   );

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { testPass } from '../speech/report/pass.fixture';
 import type { JournalRow } from '../types';
 import { buildJournalTradeReasons } from './build';
-import { journalReasonModel } from './directional';
+import { journalDirectionalReasons, journalReasonModel } from './directional';
 import { readReasons } from './step';
 import type { ReasonArgument } from './types';
 
@@ -29,6 +29,17 @@ test('an argument weighs only for its own side', () => {
     ['5 min · open', undefined],
   ]);
   expect(reasons[1].description).toContain('Contribution au biais : non disponible');
+});
+
+test.each([
+  ['its own side', 58.92, 1, 1],
+  ['no side while a divergence votes against it', 58.92, -1, 0],
+  ['no side while a divergence votes beside a middling one', 48, -1, 0],
+])('an RSI speaks for %s', (_, oscillator, rsi, side) => {
+  const extremes = { oscillator, rsiSide: 0, bands: null, distances: [] };
+  const read = { ...row, label: '5 min', levels: [], bar: {}, extremes, biasVotes: { rsi } } as unknown;
+  const { reasons } = journalDirectionalReasons([read as JournalRow], { ranking, asOf: 1, scope: 'test' });
+  expect(reasons.find(({ label }) => label.includes('RSI'))?.side).toBe(side);
 });
 
 test('what can’t be drawn stays as a text', () => {

@@ -1,3 +1,4 @@
+import { rsiVote } from '../analysis/technical-votes';
 import { withArgumentFactors } from '../arguments/factors';
 import { journalArguments } from '../arguments/journal-arguments';
 import type { RankingContext } from '../arguments/types';
@@ -14,14 +15,19 @@ const factorsByConcept = new Map([
   ['Liquidity Sweeps', 'sweep'],
 ]);
 
+/** A divergence may vote against the RSI beside it. It has a line of its own: the RSI then speaks for no side. */
+function rsiSide({ biasVotes, extremes }: JournalRow): number | undefined {
+  const vote = biasVotes?.rsi;
+  return vote && rsiVote(extremes?.oscillator ?? Number.NaN) !== vote ? 0 : vote;
+}
+
 function unitArguments(row: JournalRow): ReasonArgument[] {
-  const { key: frame, label: unit, biasVotes } = row;
+  const { key: frame, label: unit } = row;
   return journalArguments(row)
     .filter(({ key }) => !statusKeys.includes(key))
     .map(choice => {
       const factor = factorsByConcept.get(choice.concept ?? '');
-      const vote = choice.key === 'rsi' ? biasVotes?.rsi : undefined;
-      const direction = vote ?? choice.direction;
+      const direction = (choice.key === 'rsi' ? rsiSide(row) : undefined) ?? choice.direction;
       const part: ReasonArgument = {
         ...choice,
         frame,

@@ -1,4 +1,4 @@
-import { isWholeBar, soundPrices } from '../../market-time/candles/bars';
+import { isFirstOfContract, isWholeBar, soundPrices } from '../../market-time/candles/bars';
 import { regressionLength } from '../../market-time/indicators/regression';
 import { ibkrEquityBounds, type TradingHours } from '../../market-time/time/equity-bounds';
 import type { Bar, Frame, Span } from '../../market-time/types';
@@ -59,8 +59,8 @@ function completeEnd(bar: Bar, { frame, boundsAt }: PastUnit, asOf: number): num
   if (!span || span.start !== time || span.end > asOf) return undefined;
   const isOwnEnd = endTime === span.end || (endTime === undefined && !frame.rolling);
   const isForeign = bar.continuous || bar.fallbackSource !== undefined;
-  const isRoll = bar.rollover || bar.isRollover || bar.contractChanged;
-  if (!isOwnEnd || isForeign || isRoll || !isWholeBar(bar) || !soundPrices(bar)) return undefined;
+  if (!isOwnEnd || isForeign || isFirstOfContract(bar) || !isWholeBar(bar) || !soundPrices(bar))
+    return undefined;
   const seen = [firstTime, lastTime, firstTrade, lastTrade, hTime, lTime];
   const isInside = seen.every(at => at === undefined || (at >= time && at <= span.end));
   return isInside && v >= 0 && v < Infinity ? span.end : undefined;

@@ -12,14 +12,14 @@ function snapshotOf(future = false, readers: JournalReaders = {}) {
   const { journal, run } = testJournal(() => market);
   journal.group('trade', createTradeStep({ readers: {}, targets: () => ({}), refresh() {} }).read);
   run();
-  return createTradeReview({ readers, readArchive: () => undefined, refresh() {} })(
-    journal.latest(market, now)!,
-  )!;
+  const pass = journal.latest(market, now)!;
+  const review = createTradeReview({ readers, readArchive: () => undefined, refresh() {} });
+  return { pass, snapshot: review(pass)! };
 }
 
 test('the bias of one unit is that unit’s, with its arguments, its levels and the guards of the pass', () => {
-  const { biasFor, pass } = snapshotOf();
-  const plan = biasFor({ '5m': 100 }, 1_800_000);
+  const { pass, snapshot } = snapshotOf();
+  const plan = snapshot.biasFor({ '5m': 100 }, 1_800_000);
   const row = pass.units.chartRow('5m');
   expect(plan.consensus!.units.map(({ key }) => key)).toEqual(['5m']);
   expect(plan.entry.confluence).toBe(pass.trade!.entry.confluence);
@@ -32,7 +32,7 @@ test('the bias of one unit is that unit’s, with its arguments, its levels and 
 
 test('a replay’s future changes no analysis', () => {
   const read = (future: boolean) => {
-    const { analysisFor } = snapshotOf(future);
+    const { analysisFor } = snapshotOf(future).snapshot;
     return JSON.stringify(
       [daily, { weights: { '5m': 100 }, resolution: '5m' }].map(one => analysisFor(one).plan),
     );
@@ -47,7 +47,7 @@ test.each([
   const archive = {
     historicalDailyBars: () => ({ bars: [], pending }),
   } as unknown as JournalReaders['archive'];
-  const snapshot = snapshotOf(false, { archive });
-  snapshot.pass.market.sources.of = () => undefined;
+  const { pass, snapshot } = snapshotOf(false, { archive });
+  pass.market.sources.of = () => undefined;
   expect(snapshot.analysisFor(daily).plan).toMatchObject({ direction: undefined, label });
 });

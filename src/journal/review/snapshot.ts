@@ -100,7 +100,6 @@ export function createTradeReview({ readers, readArchive, refresh }: ReviewNeeds
       contract,
       live,
       replay,
-      pass,
       price: quote?.price,
       time: quote?.time,
       now: time,

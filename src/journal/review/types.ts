@@ -3,7 +3,6 @@ import type { Bar } from '../../market-time/types';
 import type { NewsBias } from '../adjustments/types';
 import type { FoundationCue } from '../arguments/foundation-averages';
 import type { TechnicalRisk } from '../grades/types';
-import type { JournalPass } from '../pass/record';
 import type { BiasStudy, DailyBiasContext, DailyBiasCoverage, SessionOdds } from '../statistics/types';
 import type { EntryConfirmation, EntryReadings, FastAverageEntryReading } from '../trade/types';
 import type {
@@ -98,8 +97,6 @@ export interface TradeIdeaSnapshot {
   /** The unit of the journal's study. */
   legacyKey: string;
   newsBias?: NewsBias;
-  /** For what the fields above don't tell. */
-  pass: JournalPass;
   sourceFor(key: string): JournalSource | undefined;
   biasFor(weights: UnitWeights, durationMs?: number): TradeBiasPlan & { journal(): TradeJournal };
   /** May raise. */

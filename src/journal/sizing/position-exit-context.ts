@@ -1,3 +1,4 @@
+import { isWholeBar } from '../../market-time/candles/bars';
 import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 
@@ -72,11 +73,10 @@ const trendWord = (side: number) => (side > 0 ? 'haussière' : 'baissière');
 const worstOf = (bars: readonly Bar[], side: number) =>
   side > 0 ? Math.min(...bars.map(({ l }) => l)) : Math.max(...bars.map(({ h }) => h));
 
-function isClosedMinute({ time, endTime, o, h, l, c, partial, forming }: Bar): boolean {
+function isClosedMinute(bar: Bar): boolean {
+  const { time, endTime, o, h, l, c } = bar;
   const isSound = [o, h, l, c].every(isPrice) && h >= Math.max(o, c) && l <= Math.min(o, c);
-  return (
-    isSound && time % minute === 0 && (endTime ?? time + minute) === time + minute && !partial && !forming
-  );
+  return isSound && isWholeBar(bar) && time % minute === 0 && (endTime ?? time + minute) === time + minute;
 }
 
 /** The latest unbroken run of closed minutes of one contract. */

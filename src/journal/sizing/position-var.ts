@@ -1,4 +1,4 @@
-import { firstBarFrom, soundPrices } from '../../market-time/candles/bars';
+import { firstBarFrom, isWholeBar, soundPrices } from '../../market-time/candles/bars';
 import { dollarsPerPoint } from '../../market-time/levels/price-grid';
 import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
@@ -115,7 +115,8 @@ function windowLosses(
       endTime - time === frameMs &&
       endTime <= asOf &&
       soundPrices(bar) &&
-      !(bar.partial || bar.forming || bar.incomplete || bar.lastTime! > asOf);
+      isWholeBar(bar) &&
+      !(bar.lastTime! > asOf);
     latestStart = Math.max(latestStart, time);
     if (!isUsable) {
       skippedBars++;

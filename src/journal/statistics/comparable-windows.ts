@@ -1,3 +1,4 @@
+import { isFirstOfContract, isWholeBar } from '../../market-time/candles/bars';
 import { calendarDay, globexBounds } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { barSuccession, nextBarStart } from '../bar-succession';
@@ -49,8 +50,7 @@ const known = new WeakMap<BiasStudy, Map<string, ComparableWindows>>();
 
 /** Whether bars follow each other by trading days: each whole, of one contract and at its place. */
 function followsDay(before: number, bar: Bar, end: number): boolean {
-  const { partial, incomplete, forming, rollover, isRollover, contractChanged } = bar;
-  if (partial || incomplete || forming || rollover || isRollover || contractChanged) return false;
+  if (!isWholeBar(bar) || isFirstOfContract(bar)) return false;
   return barSuccession(before, bar.time) === 'rested' && end === globexBounds(bar.time).end;
 }
 

@@ -34,16 +34,19 @@ export function soundRange({ h, l, c }: Pick<Bar, 'h' | 'l' | 'c'>): boolean {
   return Number.isFinite(h) && Number.isFinite(l) && l <= c && c <= h;
 }
 
+/** Whether no mark says that a bar, closed or forming, lacks trading. */
+export function hasAllTrades(bar: Bar): boolean {
+  return !(bar.partial || bar.incomplete || bar.synthetic || bar.empty);
+}
+
 /** Whether no mark says that a bar lacks trading or has not ended: where complete bars are required, only those. */
 export function isWholeBar(bar: Bar): boolean {
-  return !(
-    bar.partial ||
-    bar.forming ||
-    bar.incomplete ||
-    bar.synthetic ||
-    bar.empty ||
-    bar.closed === false
-  );
+  return hasAllTrades(bar) && !bar.forming && bar.closed !== false;
+}
+
+/** Whether a bar is the first of a new contract: the jump from the one before it is no move of the market. */
+export function isFirstOfContract(bar: Bar): boolean {
+  return Boolean(bar.rollover || bar.isRollover || bar.contractChanged);
 }
 
 /**

@@ -2,6 +2,7 @@ import type { Bar, BarSeries, Frame, Span } from '../types';
 import {
   firstBarFrom,
   foldPrices,
+  isFirstOfContract,
   isRising,
   isWholeBar,
   type MinuteSeries,
@@ -186,7 +187,6 @@ function isCompleteCandle(bar: Bar, start: number, end: number, now: number): bo
 }
 
 const contractOf = (bar: Bar) => bar.contractCode || bar.contractId || bar.localSymbol;
-const isRollover = (bar: Bar) => bar.rollover || bar.isRollover || bar.contractChanged;
 
 /** The bar of a span from minutes that fill it without a gap and in one contract; `first` opens the span. */
 function completeBucket(minutes: readonly Bar[], first: number, span: Span): Bar | undefined {
@@ -195,7 +195,7 @@ function completeBucket(minutes: readonly Bar[], first: number, span: Span): Bar
   let contract: string | undefined;
   for (let slot = 0; slot < count; slot++) {
     const minute = minutes[first + slot];
-    if (minute?.time !== span.start + slot * minuteLength || (slot > 0 && isRollover(minute)))
+    if (minute?.time !== span.start + slot * minuteLength || (slot > 0 && isFirstOfContract(minute)))
       return undefined;
     const named = contractOf(minute);
     if (named && contract && named !== contract) return undefined;

@@ -1,3 +1,4 @@
+import { isWholeBar } from '../../market-time/candles/bars';
 import type { Bar } from '../../market-time/types';
 
 const pace = 5 * 60_000;
@@ -53,16 +54,14 @@ export function correlationLevel(r: number | undefined): CorrelationLevel {
 
 /** Whether a bar is a whole candle of five minutes that had closed by a time. */
 export function closedComparisonBar(bar: Bar, now: number): boolean {
-  const { time, endTime, c, partial, forming, synthetic } = bar;
+  const { time, endTime, c } = bar;
   return (
     time % pace === 0 &&
     c > 0 &&
     c < Infinity &&
     time + pace <= now &&
     (endTime === undefined || endTime === time + pace) &&
-    !partial &&
-    !forming &&
-    !synthetic
+    isWholeBar(bar)
   );
 }
 

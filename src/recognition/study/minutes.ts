@@ -1,5 +1,5 @@
 import { hasSoundPrices, isKnownBy } from '../../journal/readings/observed-bar';
-import { firstBarFrom } from '../../market-time/candles/bars';
+import { firstBarFrom, hasAllTrades, isFirstOfContract } from '../../market-time/candles/bars';
 import { trueRange } from '../../market-time/indicators/oscillators';
 import { minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
@@ -21,9 +21,7 @@ export const isOneContract = (bars: readonly Bar[]): boolean =>
 /** Whether a bar holds what the contract itself traded over its span, and nothing after a cut-off. */
 function isFactual(bar: Bar, length: number, cutoff: number): boolean {
   const { time } = bar;
-  if (bar.empty || bar.partial || bar.incomplete || bar.synthetic) return false;
-  if (bar.fallbackSource || bar.continuous || bar.rollover || bar.isRollover || bar.contractChanged)
-    return false;
+  if (!hasAllTrades(bar) || bar.fallbackSource || bar.continuous || isFirstOfContract(bar)) return false;
   if (!hasSoundPrices(bar) || bar.l <= 0 || time % length !== 0) return false;
   if ((bar.endTime ?? time + length) !== time + length || !isKnownBy(bar, cutoff)) return false;
   return !(

@@ -1,3 +1,4 @@
+import { hasAllTrades } from '../../../market-time/candles/bars';
 import { slotStart } from '../../../market-time/candles/external-chart-history';
 import { technicalFactors } from '../../analysis/bias-weights';
 import { visualCue } from '../../analysis/visual-cues';
@@ -53,10 +54,9 @@ function counterCandle(
 ): CounterCandle | undefined {
   const trend = candle?.trend ?? direction;
   if (!trend) return undefined;
-  const isWhole = !bar.partial && !bar.incomplete && !bar.empty && !bar.synthetic;
-  if (candle?.divergent && isWhole && Math.abs(candle.body) >= leastBody * tickSize)
+  if (candle?.divergent && hasAllTrades(bar) && Math.abs(candle.body) >= leastBody * tickSize)
     return { bar, trend, forming: candle.forming };
-  if (!last || last === bar || last.partial || last.incomplete) return undefined;
+  if (!last || last === bar || !hasAllTrades(last)) return undefined;
   const age = now - end(last);
   const isOpposed = age >= 0 && age < intervalMs && (last.c - last.o) * trend < 0;
   return isOpposed ? { bar: last, trend, forming: false } : undefined;

@@ -3,6 +3,7 @@ import {
   candlestickCaption,
   detectCandlestickPatterns,
 } from '../../../chart/detectors/candlestick-patterns';
+import { hasAllTrades, isWholeBar } from '../../../market-time/candles/bars';
 import type { Bar } from '../../../market-time/types';
 import { whole } from '../../../shell/formats';
 import { candleCue, visualCue } from '../../analysis/visual-cues';
@@ -25,11 +26,8 @@ interface WholeCandle {
   close: number;
 }
 
-const isPartial = ({ partial, incomplete, empty, synthetic }: Bar) =>
-  Boolean(partial || incomplete || empty || synthetic);
-
 function wholeCandle({ bar, partial, candle, averageSource, reference }: JournalRow, now: number) {
-  if (!bar || partial || isPartial(bar) || bar.time > now) return undefined;
+  if (!bar || partial || !hasAllTrades(bar) || bar.time > now) return undefined;
   const { o, h, l, c } = bar;
   if (!Number.isFinite(o + h + l + c) || h < l) return undefined;
   const forming = candle?.forming === true && bar === averageSource?.current;
@@ -46,8 +44,7 @@ function figureOn(
 ): CandlestickPattern | undefined {
   const history = averageSource?.closed ?? [];
   const { endFor } = candleFrameWindow(key, history);
-  const isUsable = (each: Bar) =>
-    each.time < bar.time && !isPartial(each) && !each.forming && each.closed !== false && endFor(each) <= now;
+  const isUsable = (each: Bar) => each.time < bar.time && isWholeBar(each) && endFor(each) <= now;
   const before = history
     .slice(-figureCandles - 1)
     .filter(isUsable)

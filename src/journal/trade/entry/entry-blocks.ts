@@ -1,3 +1,4 @@
+import { isWholeBar } from '../../../market-time/candles/bars';
 import type { JournalPlan } from '../../types';
 import type { EntryConfirmation, SignalMark, TradeSide } from '../types';
 
@@ -76,8 +77,8 @@ export function journalBreakoutConfirmation(
 ): EntryConfirmation | undefined {
   if (!regimeShift?.active || regimeShift.phase !== 'confirmed' || regimeConflict) return undefined;
   const { direction, bar, level, interval, confirmedAt = Number.NaN, expiresAt } = regimeShift;
-  const { forming, partial, incomplete, closed, lastTime, endTime = bar.time + interval, c } = bar;
-  const isClosed = !forming && !partial && !incomplete && closed !== false && !(lastTime! > confirmedAt);
+  const { lastTime, endTime = bar.time + interval, c } = bar;
+  const isClosed = isWholeBar(bar) && !(lastTime! > confirmedAt);
   const isCurrent = confirmedAt <= asOf && asOf < expiresAt && endTime === confirmedAt;
   const longestAge = Math.min(horizonMs, interval, longestBreakout);
   if (direction !== side || !isClosed || !isCurrent || !(asOf - confirmedAt <= longestAge)) return undefined;

@@ -1,4 +1,4 @@
-import { firstBarFrom, isWholeBar, soundPrices } from '../../../market-time/candles/bars';
+import { firstBarFrom, isFirstOfContract, isWholeBar, soundPrices } from '../../../market-time/candles/bars';
 import { trueRange } from '../../../market-time/indicators/oscillators';
 import { calendarDay, globexBounds } from '../../../market-time/time/clock';
 import type { Bar, Span } from '../../../market-time/types';
@@ -108,8 +108,8 @@ export function prepareBars(bars: readonly Bar[], reading: BarReading): Prepared
     }
 
     const contract = bar.contractCode ?? bar.contractId ?? bar.localSymbol;
-    const isRoll = bar.rollover || bar.isRollover || bar.contractChanged;
-    if (isRoll || (previous?.contract && contract && contract !== previous.contract)) restart();
+    if (isFirstOfContract(bar) || (previous?.contract && contract && contract !== previous.contract))
+      restart();
     const succession = previous && barSuccession(previous.end, time);
     if (previous && succession !== (day ? 'rested' : 'joined')) {
       // A missing day doesn't end the ATR of the days.

@@ -1,4 +1,4 @@
-import { firstBarFrom } from '../../../market-time/candles/bars';
+import { firstBarFrom, isWholeBar } from '../../../market-time/candles/bars';
 import type { Bar } from '../../../market-time/types';
 import type { PlacedBars } from '../replay/types';
 import { isPositive } from './cash-flows';
@@ -13,9 +13,10 @@ export interface CompleteStep {
   contractCode?: string;
 }
 
-function isWholeSecond({ time, endTime, o, h, l, c, partial, forming }: Bar): boolean {
+function isWholeSecond(bar: Bar): boolean {
+  const { time, endTime, o, h, l, c } = bar;
   const isSound = isPositive(h) && isPositive(l) && h >= Math.max(o, c) && l <= Math.min(o, c);
-  return isSound && !partial && !forming && (endTime ?? time + second) === time + second;
+  return isSound && isWholeBar(bar) && (endTime ?? time + second) === time + second;
 }
 
 function completeStep(bars: PlacedBars, first: number, start: number, interval: number) {
