@@ -27,6 +27,16 @@ test('an IBKR order is previewed, sent and cancelled from the ticket, and the lo
     await expect.poll(() => relay.openOrders(account)).toEqual([]);
     await page.click('#ibkr-ticket-dialog .options-header button');
 
+    // An order that began on the chart ends there.
+    await page.click('#ibkr-chart-sell');
+    await page.click('#ibkr-ticket-preview');
+    await page.click('#ibkr-ticket-send');
+    await page.locator('#ibkr-ticket-dialog').waitFor({ state: 'hidden' });
+    await reads('ibkr-chart-status', /^Ticket #\d+ transmis au relais · DU4100112/);
+    await expect.poll(() => relay.quantity(account)).toBe(-1);
+    relay.place(account, { size: 1 });
+    await expect.poll(() => relay.quantity(account)).toBe(0);
+
     await page.click('#open-ibkr-risk');
     await page.fill('#risk-daily', '200');
     await page.click('#risk-save');

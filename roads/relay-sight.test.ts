@@ -16,7 +16,13 @@ it.each(brokers)('an open position at $name stays in sight', ({ name, account, k
     // The chart shows the month that is traded now; the position takes it to its own.
     hand.place(account, { symbol: 'MNQM6', size: 2 });
     await reads('replay-position-size', /Long 2/);
-    expect(await page.evaluate(() => panel.market?.contract?.name)).toBe('MNQM6');
+    const shown = () => page.evaluate(() => panel.market?.contract?.name);
+    expect(await shown()).toBe('MNQM6');
+    await page.selectOption('#chart-data-feed', name);
+    await reads('chart-data-feed-status', / · connecté et stable$/);
+    expect(await shown()).toBe('MNQM6');
+    await page.selectOption('#chart-data-feed', 'zirivez');
+    await reads('status', /^Flux connecté$/);
 
     await page.evaluate(() => void panel.live!.selectMainContract('NQ'));
     await reads('replay-position-elsewhere', /^Position sur un autre contrat$/);

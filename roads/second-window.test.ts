@@ -59,6 +59,50 @@ test('an order from the second window carries the stop that was saved in the fir
     await expect.poll(stops).toEqual([-40, -12]);
   }));
 
+test('a Rithmic relay that is left in one window is left in the other, and comes back in both', () =>
+  walk({ ...world, demoKeys: 'relays' }, async ({ desk, page, openTab, reads, reload, press }) => {
+    const account = 'LT-50K-7781';
+    const second = await openTab('/');
+    await started(second);
+    const connected = () =>
+      Promise.all([page, second].map(window => window.evaluate(() => panel.rithmic!.connected)));
+    await expect.poll(connected).toEqual([true, true]);
+    page.on('dialog', dialog => void dialog.accept());
+    await chooseAccount(page, `rithmic:LucidTrading:${account}`);
+    await page.click('#open-rithmic-risk');
+    await page.fill('#risk-daily', '5000');
+    await page.click('#risk-save');
+    desk.relayBrokers.rithmic.place(account, { size: 1 });
+    await reads('replay-position-size', /Long 1/);
+
+    // The other window has never read the account.
+    const other = roadOf(desk, second);
+    await other.press('open-accounts-menu');
+    await other.press('open-rithmic');
+    await second.click('#rithmic-disconnect');
+    await other.reads('desk-question', /Position ouverte, Long 1/);
+    await second.click('#desk-question [value=yes]');
+    await expect.poll(connected).toEqual([false, false]);
+    const relink = () => panel.rithmic!.ensure().then(String, () => 'left');
+    expect(await page.evaluate(relink)).toBe('left');
+
+    // He was told what stays open: no line says that his limits are missing, also after a start.
+    await reload();
+    await page.waitForTimeout(12_000);
+    await reads('zirivez-warnings', /^[^.]* Long 1 MNQH6 SANS STOP à la dernière lecture[^.]*\.Compris$/);
+    desk.relayBrokers.rithmic.place(account, { side: 'sell', size: 1 });
+    await press('open-accounts-menu');
+    await press('open-rithmic');
+    await page.click('#native-rithmic-form button[type=submit]');
+    await expect.poll(connected).toEqual([true, true]);
+    await expect.poll(() => page.inputValue('#zirivez-chart-account')).toContain(account);
+    await page.waitForFunction(() =>
+      panel.trading!.accounts.holding(panel.trading!.accounts.chartAccount()!),
+    );
+    await reads('replay-position-size', /^(?!.*Long)/);
+    await reads('zirivez-warnings', /^$/);
+  }));
+
 test('"×" in the second window cancels the grouped orders of the first, also after an entry of its own', () =>
   walk(world, async first => {
     const { desk } = first;

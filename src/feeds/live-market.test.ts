@@ -7,7 +7,9 @@ import { Random } from '../../desk/random';
 import { createWorld } from '../../desk/world';
 import { frames } from '../market-time/time/frames';
 import { silentAlerts } from './alert-sink';
+import { nasdaqIndexChoices } from './contracts/contract-choice';
 import { createLiveMarket, type LiveMarketContext } from './live-market';
+import { ibkrIndexContract } from './relays/ibkr-contracts';
 import type { AlertSink, LiveMarketState } from './types';
 
 const second = 1000;
@@ -299,6 +301,41 @@ test('the chart stays on the expiry of an open position until the trader chooses
   live.followPositions();
   expect(market().contract?.name).toBe('MNQH6');
 });
+
+test.each([
+  ['ibkr', 'MNQ', 'MNQM6'],
+  ['rithmic', 'MNQ', 'MNQM6'],
+  ['ibkr', 'CON.F.US.MNQ.M26', 'MNQM6'],
+  ['ibkr', 'NQ', 'NQH6'],
+] as const)(
+  'a chart fed by %s stays on what the trader trades or has chosen: %s',
+  async (feed, choice, name) => {
+    const { live, context, market } = openMarketAt('2026-03-06T10:05');
+    const june = 'CON.F.US.MNQ.M26';
+    let open: string[] = [];
+    const start = vi.fn();
+    const symbols = ['MNQH6', 'MNQM6', 'NQH6'].map(symbol => ({ symbol }));
+    context.openContracts = () => open;
+    context.relays = {
+      ibkr: {
+        knownContract: id => nasdaqIndexChoices.flatMap(index => ibkrIndexContract(index, id) ?? []).at(0),
+        contracts: async () => [],
+        start,
+      },
+      rithmic: { contracts: async () => symbols, start },
+    };
+    Object.assign(context.state, { selectedChartFeed: feed, preferredContract: choice, contracts: [] });
+    void live.loadMarket();
+    await vi.advanceTimersByTimeAsync(second);
+    // The position is read only after the chart has begun.
+    open = [june];
+    live.followPositions();
+    await vi.advanceTimersByTimeAsync(second);
+    expect(market().contract?.name).toBe(name);
+    live.followPositions();
+    expect(start).toHaveBeenCalledTimes(choice === 'MNQ' ? 2 : 1);
+  },
+);
 
 test('a refused session is reported with its own token; without one there is no market', async () => {
   const { live, tokens, context, market } = openMarketAt('2026-03-06T10:05');

@@ -121,13 +121,15 @@ export function createLiveMarket(context: LiveMarketContext) {
     const state = createLiveState(feed, miniSelection);
     store.market = state;
     if (!isReplaying()) {
-      context.showActiveContract(relay?.knownContract?.(store.preferredContract));
+      const known = relay?.knownContract?.(store.preferredContract);
+      context.showActiveContract(heldContract(known) ?? known);
       context.requestChart();
     }
     context.disableFavorite?.();
     context.status('Connexion au marché…');
     context.requestPanel();
-    if (relay) return loadRelayMarket({ ...context, prepare, reload: loadMarket }, relay, state);
+    if (relay)
+      return loadRelayMarket({ ...context, prepare, heldContract, reload: loadMarket }, relay, state);
 
     const { token } = store;
     try {
@@ -223,16 +225,18 @@ export function createLiveMarket(context: LiveMarketContext) {
     }
   }
 
-  const heldContract = (chosen: Contract | undefined) =>
-    isChosenByHand
-      ? undefined
-      : heldExpiry(store.contracts, store.preferredContract, chosen, context.openContracts?.() ?? []);
+  function heldContract(chosen: Contract | undefined): Contract | undefined {
+    if (isChosenByHand) return undefined;
+    const open = context.openContracts?.() ?? [];
+    const feed = store.selectedChartFeed;
+    const relay = feed === 'zirivez' ? undefined : context.relays?.[feed];
+    const known = open.flatMap(id => relay?.knownContract?.(id) ?? []);
+    return heldExpiry([...store.contracts, ...known], store.preferredContract, chosen, open);
+  }
 
   /** Goes back to the expiry of an open position when the chart has gone on to the next one by itself. */
   function followPositions(): void {
-    const { market } = store;
-    if (market?.feedProvider === 'zirivez' && !isReplaying() && heldContract(market.contract))
-      void loadMarket();
+    if (!isReplaying() && heldContract(store.market?.contract)) void loadMarket();
   }
 
   /** Makes a contract the one of the state. False when the state was replaced meanwhile. */

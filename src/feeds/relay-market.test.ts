@@ -28,6 +28,7 @@ function load(relay: Partial<RelayFeed>, preferredContract = 'MNQ') {
     requestPanel: vi.fn(),
     requestChart: vi.fn(),
     prepare: vi.fn(async () => true),
+    heldContract: () => undefined,
     reload: vi.fn(),
   };
   const start = vi.fn();

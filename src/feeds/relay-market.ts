@@ -8,7 +8,7 @@ import type { Contract, FeedKey, LiveMarketState } from './types';
 
 /** A chart feed that reaches the page through a relay on the trader's computer. */
 export interface RelayFeed {
-  /** The contract of a choice that needs no catalogue. */
+  /** The contract of a choice that needs no catalogue; the choice may be an expiry. */
   knownContract?(preference: string): Contract | undefined;
   /** Starts the relay where it can be started from here. */
   connect?(): Promise<void>;
@@ -27,6 +27,8 @@ export interface RelayMarketContext {
   renderContractPicker?(id?: string): void;
   /** Makes the chosen contract the one of the state; false when the state was replaced meanwhile. */
   prepare(state: LiveMarketState, contract: Contract): Promise<boolean>;
+  /** The expiry of an open position, when it isn't the chosen contract. */
+  heldContract(chosen: Contract | undefined): Contract | undefined;
   reload(): Promise<void>;
 }
 
@@ -91,8 +93,12 @@ export async function loadRelayMarket(
       if (!isLive()) return;
       store.contracts = externalFeedContracts(rows);
     }
+    const isExpiry = nasdaqIndexChoices.some(({ symbolId }) => symbolId === known?.symbolId);
+    // Without a catalogue, the list must offer the expiry that it shows.
+    if (known?.id === preference && isExpiry) store.contracts = [known];
     store.contracts = availableContracts(store.contracts, store.favoriteContracts);
-    const contract = known ?? selectContract(store.contracts, preference);
+    const chosen = known ?? selectContract(store.contracts, preference);
+    const contract = context.heldContract(chosen) ?? chosen;
     if (!store.replayMarket)
       context.renderContractPicker?.(known ? preference : (contract?.id ?? preference));
     if (!contract) waitForContract(reason);

@@ -9,7 +9,7 @@ import type { ProviderHealth } from '../provider-health';
 import { createAutomaticRelay } from './automatic-relay';
 import { type RelayForm, setupRelayForm } from './form';
 import { type RelaySession, validateRelaySession } from './relay-session';
-import { createSavedProfile } from './saved-profile';
+import { createSavedProfile, type StoredProfile } from './saved-profile';
 
 /** What the automatic connection of IBKR needs. */
 export interface AutomaticIbkrContext {
@@ -24,6 +24,8 @@ interface Identity {
   mode: TwsMode;
   orders: boolean;
 }
+
+type SavedIdentity = Identity & { enabled: boolean };
 
 const isMode = (mode: unknown): mode is TwsMode => mode === 'paper' || mode === 'live';
 
@@ -58,7 +60,7 @@ async function discoverRelay(
 /** Starts and links the IBKR relay without a code to type, and keeps it linked. */
 export function createAutomaticIbkr(context: AutomaticIbkrContext) {
   const { accounts, health, message } = context;
-  const saved = createSavedProfile<Identity & { enabled: boolean }>(context.local, ibkrAutomaticKey);
+  const saved = createSavedProfile<SavedIdentity>(context.local, ibkrAutomaticKey, take);
   const page = setupRelayForm(context.form);
   const reconnect = page.field('reconnect');
   /** The trader, or a relay that was found, has settled whom to connect. */
@@ -100,16 +102,22 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
     page.field('orders').checked = false;
   }
 
+  /** What the trader fills in here stays, but a connection that he has switched off in any window is off. */
+  function take({ enabled, mode, orders }: StoredProfile<SavedIdentity>): void {
+    const isOn = enabled === true;
+    if (isOn && page.isTouched()) return;
+    configured = true;
+    reconnect.checked = isOn;
+    if (!page.isTouched()) {
+      page.field('orders').checked = orders === true;
+      if (isMode(mode)) page.choice('mode').value = mode;
+    }
+    relay.enable(isOn);
+  }
+
   async function readStored(): Promise<boolean | undefined> {
     const stored = await saved.read();
-    if (!stored || page.isTouched()) return undefined;
-    const { enabled, mode, orders } = stored;
-    configured = true;
-    reconnect.checked = enabled === true;
-    page.field('orders').checked = orders === true;
-    if (isMode(mode)) page.choice('mode').value = mode;
-    relay.enable(enabled === true);
-    return enabled === true;
+    return stored && !page.isTouched() ? stored.enabled === true : undefined;
   }
 
   /** Links the relay again that was in use before: started by the connector, else by the code of this session. */

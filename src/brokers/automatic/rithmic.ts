@@ -6,7 +6,7 @@ import type { ProviderHealth } from '../provider-health';
 import type { RithmicConnection } from '../rithmic/connection';
 import { createAutomaticRelay } from './automatic-relay';
 import { setupRelayForm } from './form';
-import { createSavedProfile } from './saved-profile';
+import { createSavedProfile, type StoredProfile } from './saved-profile';
 
 /** What the automatic connection of Rithmic needs. */
 export interface AutomaticRithmicContext {
@@ -22,6 +22,8 @@ interface Identity {
   username: string;
   orders: boolean;
 }
+
+type SavedIdentity = Identity & { enabled: boolean };
 
 /** What the connector remembers and which relay runs. */
 interface ConnectorStatus {
@@ -41,7 +43,7 @@ const askAgain = ' Saisis à nouveau ton mot de passe puis reconnecte Rithmic.';
 /** Starts and links the Rithmic relay without a code to type, and keeps it linked. */
 export function createAutomaticRithmic(context: AutomaticRithmicContext) {
   const { connection, health, message } = context;
-  const saved = createSavedProfile<Identity & { enabled: boolean }>(context.local, storageKey);
+  const saved = createSavedProfile<SavedIdentity>(context.local, storageKey, take);
   const page = setupRelayForm(context.form);
   const [username, password, remember, reconnect, orders] = [
     'username',
@@ -85,6 +87,19 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
     setBusy: page.setBusy,
   });
 
+  /** What the trader fills in here stays, but a connection that he has switched off in any window is off. */
+  function take(stored: StoredProfile<SavedIdentity>): void {
+    const isOn = stored.enabled === true;
+    if (isOn && page.isTouched()) return;
+    reconnect.checked = isOn;
+    if (!page.isTouched()) {
+      orders.checked = stored.orders === true;
+      if (typeof stored.username === 'string') username.value = stored.username || username.value;
+      if (knowsSystem(stored.system)) system.value = stored.system;
+    }
+    relay.enable(isOn);
+  }
+
   /** Whether what the connector remembers, or its running relay, belongs to the name in the form. */
   function isKnown(status: ConnectorStatus): boolean {
     const { system: wanted, username: name } = identity();
@@ -113,13 +128,6 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
 
   async function restore(): Promise<void> {
     const stored = await saved.read();
-    if (stored && !page.isTouched()) {
-      reconnect.checked = stored.enabled === true;
-      orders.checked = stored.orders === true;
-      if (typeof stored.username === 'string') username.value = stored.username || username.value;
-      if (knowsSystem(stored.system)) system.value = stored.system;
-      relay.enable(stored.enabled === true);
-    }
     try {
       const status = await readStatus();
       const isWanted = stored ? stored.enabled === true : Boolean(status.remembered || status.active);

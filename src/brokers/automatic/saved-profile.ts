@@ -8,23 +8,35 @@ interface Profile {
   enabled: boolean;
 }
 
+/** A profile as it was stored. */
+export type StoredProfile<Saved> = Partial<Record<keyof Saved, unknown>>;
+
 /**
  * Keeps the profile of an automatic connection for all windows. A window that links its relay anew by itself takes back
- * nothing that another has chosen since, and a connection that is switched off in one stays off.
+ * nothing that another has chosen since, and a connection that is switched off in one stays off. `take` gets what is
+ * stored once it is read, and whenever a window changes it.
  */
-export function createSavedProfile<Saved extends Profile>(local: StorageArea, key: string) {
+export function createSavedProfile<Saved extends Profile>(
+  local: StorageArea,
+  key: string,
+  take: (stored: StoredProfile<Saved>) => void,
+) {
+  const profileIn = (stored: unknown) => (isRecord(stored) ? (stored as StoredProfile<Saved>) : undefined);
   const shared = createSharedValue<unknown>(
     local,
     key,
     stored => stored,
-    () => {},
+    () => {
+      const stored = profileIn(shared.value);
+      if (stored) take(stored);
+    },
   );
   let known: unknown;
   return {
-    async read(): Promise<Partial<Record<keyof Saved, unknown>> | undefined> {
+    async read(): Promise<StoredProfile<Saved> | undefined> {
       await shared.load();
       known = shared.value;
-      return isRecord(known) ? (known as Partial<Record<keyof Saved, unknown>>) : undefined;
+      return profileIn(known);
     },
     save(profile: Saved): void {
       const before = known;

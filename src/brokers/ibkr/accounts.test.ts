@@ -3,6 +3,7 @@ import { newYorkTime } from '../../../desk/clock';
 import { connectRelaysInProcess } from '../../../desk/relays/in-process';
 import { createWorld } from '../../../desk/world';
 import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { withAwayAccounts } from './account/away';
 import { ibkrRiskMetrics } from './account/metrics';
 import { createIbkrAccounts } from './accounts';
@@ -20,21 +21,18 @@ afterEach(() => {
 function openAccounts(changed = () => {}) {
   const world = createWorld({ at });
   const relays = connectRelaysInProcess(world);
-  const stored: Record<string, unknown> = {};
-  const session = {
-    get: async () => ({ ...stored }),
-    set: async (values: object) => void Object.assign(stored, values),
-    remove: async (key: string | string[]) => void delete stored[String(key)],
-  };
+  const session = createMemoryArea();
   const granted = async () => true;
   vi.stubGlobal('fetch', relays.fetch);
   vi.stubGlobal('chrome', { storage: { session }, permissions: { contains: granted, request: granted } });
   const health = { set: vi.fn() };
-  const accounts = createIbkrAccounts({ session, health, isOpen: () => true, changed });
+  const openWindow = () => createIbkrAccounts({ session, health, isOpen: () => true, changed });
   const code = () => relays.state.running.get(8765)!.code;
   return {
-    accounts,
-    stored,
+    accounts: openWindow(),
+    openWindow,
+    session,
+    stored: () => session.get(),
     health,
     code,
     fault: world.faults,
@@ -50,12 +48,12 @@ test('a relay is linked by its code, which others get once TWS is connected', as
   await expect(accounts.connectRelay('wrong')).rejects.toThrow(
     'Code du relais IBKR refusé. Relie le relais en cours.',
   );
-  expect([accounts.status().code, stored]).toEqual(['', {}]);
+  expect([accounts.status().code, await stored()]).toEqual(['', {}]);
 
   const snapshot = await accounts.connectRelay(` ${code()} `);
   expect(snapshot.accounts).toEqual(['DU4100112', 'DU4100113']);
   await wait(0);
-  expect(stored).toEqual({ ibkrRelaySession: code() });
+  expect(await stored()).toEqual({ ibkrRelaySession: code() });
   expect(health.set).toHaveBeenLastCalledWith('ibkr', 'stable', '2 compte(s) confirmé(s).');
 });
 
@@ -65,7 +63,7 @@ test('without TWS the link waits, then keeps the code and goes on asking', async
   const linked = accounts.connectRelay(code()).catch((error: Error) => error.message);
   await wait(16_000);
   expect(await linked).toContain('Relais lancé, mais TWS n’est pas connecté.');
-  expect([accounts.status().code, stored]).toEqual([code(), {}]);
+  expect([accounts.status().code, await stored()]).toEqual([code(), {}]);
   fault.set({ relays: { twsClosed: false } });
   await wait(2000);
   expect(accounts.snapshot()?.connected).toBe(true);
@@ -168,7 +166,28 @@ test('a lost relay is told and found again; a changed code ends the polls; a sto
 
   await accounts.connectRelay(code());
   expect(await accounts.stopRelay('')).toBe(true);
-  expect([accounts.status().code, stored]).toEqual(['', {}]);
+  expect([accounts.status().code, await stored()]).toEqual(['', {}]);
+});
+
+test('a relay that one window links or stops is so in the others, which miss nothing by it', async () => {
+  const { accounts, openWindow, code, fault, wait } = openAccounts();
+  const other = openWindow();
+  const isLinked = () => [accounts, other].map(window => window.status().code === code());
+  await accounts.connectRelay(code());
+  await wait(100);
+  expect(isLinked()).toEqual([true, true]);
+  fault.set({ now: 'recode' });
+  await wait(2000);
+  expect(isLinked()).toEqual([false, false]);
+  await other.connectRelay(code());
+  await wait(100);
+  expect(isLinked()).toEqual([true, true]);
+  expect(await accounts.stopRelay('')).toBe(true);
+  await wait(100);
+  expect([other.status(), other.snapshot()]).toEqual([
+    expect.objectContaining({ code: '', notice: 'Relais IBKR déconnecté.' }),
+    undefined,
+  ]);
 });
 
 const trading: IbkrRelaySnapshot = {
@@ -205,8 +224,8 @@ test.each<[string, Partial<IbkrRelaySnapshot>, string | undefined]>([
 });
 
 test('no relay is restarted under an open position, and none twice at once', async () => {
-  const { stored } = openAccounts();
-  stored.ibkrRelaySession = 'old';
+  const { session, stored } = openAccounts();
+  await session.set({ ibkrRelaySession: 'old' });
   let snapshot: IbkrRelaySnapshot = { ...trading, orders: [{ ...order, status: 'Submitted' }] };
   const message = vi.fn(async () => ({
     ok: true,
@@ -216,7 +235,6 @@ test('no relay is restarted under an open position, and none twice at once', asy
   }));
   let isBusy = false;
   const relink = vi.fn(async () => {});
-  const session = { set: async (values: object) => void Object.assign(stored, values) };
   const update = createIbkrRelayUpdater({
     session,
     message,
@@ -235,7 +253,7 @@ test('no relay is restarted under an open position, and none twice at once', asy
   isBusy = false;
   await Promise.all([update('old'), update('old')]);
   expect(message).toHaveBeenCalledOnce();
-  expect(stored.ibkrRelaySession).toBe('new-code-of-the-relay');
+  expect(await stored()).toEqual({ ibkrRelaySession: 'new-code-of-the-relay' });
   expect(relink).toHaveBeenCalledWith('new-code-of-the-relay');
   await expect(update('new-code-of-the-relay')).rejects.toThrow('Vérification de la version');
 

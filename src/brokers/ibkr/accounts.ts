@@ -12,7 +12,7 @@ import { type IbkrRelaySnapshot, isListed } from './snapshot';
 
 /** What the client of the IBKR accounts needs. */
 export interface IbkrAccountsContext {
-  session: Pick<StorageArea, 'set' | 'remove'>;
+  session: Pick<StorageArea, 'set' | 'remove' | 'onChanged'>;
   health: Pick<ProviderHealth, 'set'>;
   /** The dialog of the accounts is open: it wants fresh news. */
   isOpen(): boolean;

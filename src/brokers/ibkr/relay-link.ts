@@ -34,7 +34,7 @@ export interface LinkStatus {
 
 /** What a link needs of the client of the accounts. */
 export interface LinkServices {
-  session: Pick<StorageArea, 'set' | 'remove'>;
+  session: Pick<StorageArea, 'set' | 'remove' | 'onChanged'>;
   health: Pick<ProviderHealth, 'set'>;
   changed(): void;
   /** An order operation runs: the link stays as it is. */
@@ -54,6 +54,7 @@ export function createRelayLink(services: LinkServices) {
   const { session, health, changed, isTrading, polls, read, forget } = services;
   const link: LinkStatus = { code: '', online: false, linking: false, stopping: false, stopNotice: '' };
   let sharedCode: string | undefined;
+  /** The code to take, empty for none, once the link may change. */
   let pendingCode: string | undefined;
   const isBusy = () => link.linking || link.stopping || isTrading();
 
@@ -116,6 +117,31 @@ export function createRelayLink(services: LinkServices) {
     }
   }
 
+  /** The trader has stopped the relay. */
+  function forgetRelay(): void {
+    sharedCode = undefined;
+    forget();
+    Object.assign(link, { code: '', online: false, notice: 'Relais IBKR déconnecté.' });
+    health.set('ibkr', 'disconnected', offline);
+  }
+
+  /** Takes another code, or none once the relay was stopped; while an order runs, as soon as that is over. */
+  async function relink(next: string): Promise<void> {
+    pendingCode = undefined;
+    if (next === link.code) return;
+    if (isBusy()) pendingCode = next;
+    else if (next) await connect(next, { automatic: true });
+    else {
+      polls.halt();
+      forgetRelay();
+      changed();
+    }
+  }
+  session.onChanged.addListener(({ [ibkrRelaySessionKey]: change }) => {
+    // Whichever window links or stops the relay does it for all.
+    if (change) void relink(typeof change.newValue === 'string' ? change.newValue : '').catch(() => {});
+  });
+
   async function requestStop(typed: string): Promise<boolean> {
     if (!(await askForLoopback())) {
       link.stopNotice = 'Autorise l’accès au relais local dans Chrome.';
@@ -139,11 +165,8 @@ export function createRelayLink(services: LinkServices) {
       else link.stopNotice = 'Arrêt non confirmé. Utilise Arreter-IBKR.cmd dans le dossier extrait.';
       return false;
     }
-    sharedCode = undefined;
-    forget();
-    Object.assign(link, { code: '', online: false, notice: 'Relais IBKR déconnecté.' });
+    forgetRelay();
     link.stopNotice = 'Arrêt accepté. Relance Demarrer-IBKR.cmd pour obtenir le prochain code.';
-    health.set('ibkr', 'disconnected', offline);
     // Another window may have linked the next relay meanwhile.
     if ((await ibkrRelayCode()) === stopped) await session.remove(ibkrRelaySessionKey);
     return true;
@@ -195,20 +218,14 @@ export function createRelayLink(services: LinkServices) {
       const stored = await ibkrRelayCode();
       return stored && isIdle() ? connect(stored, { automatic: true, profile }) : undefined;
     },
-    /** Links the relay anew after it got another code; while an order runs, as soon as that is over. */
-    async relink(next: string): Promise<void> {
-      if (!next || next === link.code) return;
-      if (isBusy()) pendingCode = next;
-      else await connect(next, { automatic: true });
-    },
-    /** Does what `relink` had to put off. True when it has begun another link. */
+    relink,
+    /** Does what `relink` had to put off. True when the link is another one now. */
     async relinkPending(): Promise<boolean> {
       const next = isBusy() ? undefined : pendingCode;
-      if (!next) return false;
-      pendingCode = undefined;
-      if (next === link.code) return false;
-      await connect(next, { automatic: true }).catch(() => {});
-      return true;
+      if (next === undefined) return false;
+      const isOther = next !== link.code;
+      await relink(next).catch(() => {});
+      return isOther;
     },
   };
 }

@@ -123,6 +123,51 @@ test('an account that two relays serve is one, of the relay that trades', async 
   expect((await session.get()).rithmicRelays).toMatchObject({ selected: 8767 });
 });
 
+test('a relay that comes back on another port serves its accounts, whichever port it leaves', async () => {
+  const { connection } = open((_, port) => ({ ...accounts, system: port === '8768' ? 'Other' : 'Lucid' }));
+  for (const port of [8766, 8767, 8766]) {
+    await vi.advanceTimersByTimeAsync(1);
+    await connection.connect(port, 'x');
+    expect(connection.accounts()).toMatchObject([{ key: 'rithmic:Lucid:A', port }]);
+  }
+  await connection.connect(8768, 'x');
+  expect(connection.accounts().map(({ port }) => port)).toEqual([8766, 8768]);
+});
+
+test('a relay that one window links, links anew or leaves is so in the others at once', async () => {
+  const session = createMemoryArea();
+  const [here, there] = [open(() => accounts, session), open(() => accounts, session)].map(
+    ({ connection }) => connection,
+  );
+  const shown = async () => {
+    await vi.advanceTimersByTimeAsync(1);
+    return [here, there].map(window =>
+      window
+        .relays()
+        .map(({ port, code }) => `${port} ${code}`)
+        .sort(),
+    );
+  };
+  await here.connect(8766, 'x');
+  await there.connect(8767, 'y');
+  expect(await shown()).toEqual([
+    ['8766 x', '8767 y'],
+    ['8766 x', '8767 y'],
+  ]);
+  expect([here.selected()?.port, there.selected()?.port]).toEqual([8766, 8767]);
+  await here.connect(8766, 'new code');
+  expect(await shown()).toEqual([
+    ['8766 new code', '8767 y'],
+    ['8766 new code', '8767 y'],
+  ]);
+
+  // One that is being linked again by itself stays left.
+  const relinked = there.connect(8766, 'new code');
+  here.disconnect();
+  await expect(relinked).rejects.toThrow('déconnecté dans une autre fenêtre');
+  expect(await shown()).toEqual([['8767 y'], ['8767 y']]);
+});
+
 test('the relays of this browser session are linked again at the start', async () => {
   const { connection } = open(() => accounts, createMemoryArea({ rithmicRelayCode: 'old' }));
   await vi.advanceTimersByTimeAsync(1);

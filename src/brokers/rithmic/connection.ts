@@ -8,7 +8,7 @@ import { every } from '../../shell/worker-clock';
 import { rithmicKey } from '../../trading/accounts/account-key';
 import type { ProviderHealth } from '../provider-health';
 import { checkMinuteSpan, readMinutes } from './minutes';
-import { createRelayRegistry } from './registry';
+import { createRelayRegistry, type RelayAccess } from './registry';
 import {
   askRithmic,
   awayFrom,
@@ -64,18 +64,26 @@ const isSameAccounts = (first: RithmicRelay, second: RithmicRelay) =>
     return id === other.id && name === other.name && currency === other.currency;
   });
 
-/** Of the relays that know an account the best serves it: one that lists it and trades. */
-const rankOf = ({ trading, isAway }: Pick<RithmicAccount, 'trading' | 'isAway'>) =>
-  isAway ? 0 : trading ? 2 : 1;
+/** How well a relay serves an account that it knows: best if it lists it, answers and trades. */
+function rankOf(relay: RithmicRelay, isAway: boolean): number {
+  if (isAway) return 0;
+  if (relay.accountError) return 1;
+  return takesOrders(relay) ? 3 : 2;
+}
 
 /** The connected Rithmic relays and the requests that go through them. */
 export function createRithmicConnection(context: RithmicContext) {
   const { session, health } = context;
-  const registry = createRelayRegistry(session);
+  const registry = createRelayRegistry(session, () => {
+    followed = follow();
+  });
   const relays = new Map<number, RithmicRelay>();
   const checks = new Map<RithmicRelay, Promise<boolean>>();
   /** By the steady clock. */
   const linkedAt = new WeakMap<RithmicRelay, number>();
+  /** The relays that another window has linked, while they are asked: port and code. */
+  const opening = new Set<string>();
+  let followed: Promise<void> | undefined;
   let selectedPort: number | undefined;
   let connecting = false;
   let submitting = false;
@@ -83,8 +91,6 @@ export function createRithmicConnection(context: RithmicContext) {
   let notice: string | undefined;
 
   const selected = () => relays.get(selectedPort!) ?? relays.values().next().value;
-
-  const remember = () => registry.remember(relays.values(), selected()?.port);
 
   function reportHealth(relay: RithmicRelay): void {
     const warning = relay.accountError ?? pendingNotice(relay);
@@ -118,12 +124,15 @@ export function createRithmicConnection(context: RithmicContext) {
     try {
       if (!(await (allowed ?? isLoopbackAllowed())))
         throw new RelayError('Autorise l’accès au relais local depuis le bouton de connexion.');
+      const wasKnown = registry.codeOf(port) !== undefined;
       const relay = await openRelay(port, code);
+      if (wasKnown && registry.codeOf(port) === undefined)
+        throw new RelayError('Ce relais vient d’être déconnecté dans une autre fenêtre.');
       register(relay);
       selectedPort = port;
       notice = undefined;
       reportHealth(relay);
-      remember();
+      registry.link(relay);
       context.accountsChanged?.();
       return relay;
     } catch (error) {
@@ -134,6 +143,7 @@ export function createRithmicConnection(context: RithmicContext) {
     } finally {
       connecting = false;
       context.changed();
+      void follow();
     }
   }
 
@@ -178,49 +188,76 @@ export function createRithmicConnection(context: RithmicContext) {
     return running;
   }
 
-  /** Looks after the chosen relay, and after each whose accounts are missing. */
   function checkRelays(): void {
-    for (const relay of relays.values())
-      if (!isArriving(relay) && (relay === selected() || lacksAccounts(relay))) void check(relay);
+    for (const relay of relays.values()) if (!isArriving(relay)) void check(relay);
+    void follow();
   }
   function checkArriving(): void {
     for (const relay of relays.values()) if (isArriving(relay)) void check(relay, false);
   }
 
-  /** Links the relays that this browser session still knows. */
-  async function restore(): Promise<void> {
-    const { connections, selected: port } = await registry.load();
-    if (!(await isLoopbackAllowed())) return;
-    const found = await Promise.allSettled(connections.map(row => openRelay(row.port, row.code)));
-    if (connecting || relays.size) return;
-    for (const result of found) if (result.status === 'fulfilled') register(result.value);
-    selectedPort = port;
-    const relay = selected();
-    if (relay) {
-      reportHealth(relay);
-      remember();
-    }
+  /** Takes out the relays that the trader has left, in whichever window. Their programs go on. */
+  function forgetLeft(): void {
+    const left = [...relays.keys()].filter(port => registry.codeOf(port) === undefined);
+    if (!left.length) return;
+    const before = selected();
+    for (const port of left) relays.delete(port);
+    notice = undefined;
+    if (!relays.size) health.set('rithmic', 'disconnected', 'Relais déconnecté.');
+    else if (selected() !== before) health.set('rithmic', 'unstable', 'Vérification du relais restant…');
     context.accountsChanged?.();
     context.changed();
   }
 
-  /** All accounts, each once. */
+  async function open({ port, code }: RelayAccess): Promise<void> {
+    const name = `${port} ${code}`;
+    if (relays.get(port)?.code === code || opening.has(name)) return;
+    opening.add(name);
+    const relay = await openRelay(port, code)
+      .catch(() => undefined)
+      .finally(() => opening.delete(name));
+    // Meanwhile the trader may have left it, or linked it by himself.
+    if (!relay || isBusy() || registry.codeOf(port) !== code || relays.get(port)?.code === code) return;
+    register(relay);
+    reportHealth(selected()!);
+    context.accountsChanged?.();
+    context.changed();
+  }
+
+  /** Brings this window in line with the relays that the trader has linked and left, in whichever window. */
+  async function follow(): Promise<void> {
+    if (isBusy()) return;
+    forgetLeft();
+    const news = registry.connections().filter(({ port, code }) => relays.get(port)?.code !== code);
+    if (news.length && (await isLoopbackAllowed())) await Promise.all(news.map(open));
+  }
+
+  /** Links the relays that this browser session still knows. */
+  async function restore(): Promise<void> {
+    await registry.load();
+    selectedPort ??= registry.selected();
+    await followed;
+  }
+
+  /** All accounts, each once: of equal relays the one linked last serves it, for a restart may have changed its port. */
   function accounts(): RithmicAccount[] {
-    const found = new Map<string, RithmicAccount>();
+    const found = new Map<string, { account: RithmicAccount; rank: number; linked: number }>();
     for (const relay of relays.values()) {
       const { system, port, accounts: listed, away } = relay;
       const trading = takesOrders(relay);
+      const linked = linkedAt.get(relay)!;
       for (const row of [...listed, ...away]) {
         const key = rithmicKey(system, row.id);
         const known = found.get(key);
         const isAway = away.includes(row);
-        if (known && rankOf(known) >= rankOf({ trading, isAway })) continue;
+        const rank = rankOf(relay, isAway);
+        if (known && (known.rank - rank || known.linked - linked) >= 0) continue;
         const name = row.name && row.name !== row.id ? `${row.name} · ` : '';
         const label = `Rithmic · ${system} · ${name}${row.id}`;
-        found.set(key, { ...row, key, system, port, trading, isAway, label });
+        found.set(key, { account: { ...row, key, system, port, trading, isAway, label }, rank, linked });
       }
     }
-    return [...found.values()];
+    return Array.from(found.values(), ({ account }) => account);
   }
 
   function servedBy(key: string): [RithmicRelay, id: string] {
@@ -261,21 +298,14 @@ export function createRithmicConnection(context: RithmicContext) {
     select(port: number, account?: string): void {
       if (account !== undefined) relays.get(port)!.account = account;
       selectedPort = port;
-      remember();
+      registry.select(port);
       context.accountsChanged?.();
       context.changed();
     },
-    /** Forgets the chosen relay; its program goes on. */
+    /** Forgets the chosen relay, in all windows; its program goes on. */
     disconnect(): void {
       const relay = selected();
-      if (!relay || submitting) return;
-      relays.delete(relay.port);
-      notice = undefined;
-      if (relays.size) health.set('rithmic', 'unstable', 'Vérification du relais restant…');
-      else health.set('rithmic', 'disconnected', 'Relais déconnecté.');
-      remember();
-      context.accountsChanged?.();
-      context.changed();
+      if (relay && !submitting) registry.leave(relay.port);
     },
     status: () => ({ busy: isBusy(), notice }),
     /** Keeps the relays and their accounts as they are while the ticket sends. */
@@ -287,6 +317,7 @@ export function createRithmicConnection(context: RithmicContext) {
       } finally {
         submitting = false;
         context.changed();
+        void follow();
       }
     },
     /** Sends one action. By its ticket the relay knows a request that the browser or a caller has repeated. */

@@ -33,33 +33,31 @@ function parseRegistry(stored: unknown): Registry {
 
 /**
  * The relays that this browser session knows, from all windows. One that doesn't answer stays until the trader leaves it:
- * a position can stand there.
+ * a position can stand there. `changed` hears of every change, whichever window makes it.
  */
-export function createRelayRegistry(session: StorageArea) {
-  const shared = createSharedValue(session, registryKey, parseRegistry, () => {});
+export function createRelayRegistry(session: StorageArea, changed: () => void) {
+  const shared = createSharedValue(session, registryKey, parseRegistry, changed);
   let legacy: readonly RelayAccess[] = [];
-  /** The relays of this window when it last told of them. */
-  let told = new Map<number, string>();
+
+  function change(update: (codes: Map<number, string>) => void, selected = shared.value.selected): void {
+    void shared.change(({ connections = legacy }) => {
+      const codes = new Map(connections.map(({ port, code }) => [port, code]));
+      update(codes);
+      return { connections: Array.from(codes, ([port, code]) => ({ port, code })), selected };
+    });
+  }
 
   return {
-    async load() {
+    async load(): Promise<void> {
       legacy = accesses([{ port: firstRithmicPort, code: (await session.get(legacyKey))[legacyKey] }]);
       await shared.load();
-      const { connections = legacy, selected } = shared.value;
-      return { connections, selected };
     },
-    /** Tells what has changed among the relays of this window, and leaves those of others. */
-    remember(relays: Iterable<RelayAccess>, selected: number | undefined): void {
-      const linked = new Map(Array.from(relays, ({ port, code }) => [port, code]));
-      const left = [...told.keys()].filter(port => !linked.has(port));
-      const news = [...linked].filter(([port, code]) => told.get(port) !== code);
-      told = linked;
-      void shared.change(({ connections = legacy }) => {
-        const known = new Map(connections.map(({ port, code }) => [port, code]));
-        for (const port of left) known.delete(port);
-        for (const [port, code] of news) known.set(port, code);
-        return { connections: Array.from(known, ([port, code]) => ({ port, code })), selected };
-      });
-    },
+    connections: () => shared.value.connections ?? legacy,
+    /** The port that was last selected in any window. */
+    selected: () => shared.value.selected,
+    codeOf: (port: number) => (shared.value.connections ?? legacy).find(row => row.port === port)?.code,
+    link: ({ port, code }: RelayAccess) => change(codes => codes.set(port, code), port),
+    leave: (port: number) => change(codes => codes.delete(port)),
+    select: (port: number) => change(() => {}, port),
   };
 }

@@ -3,10 +3,10 @@ import { nasdaqIndexChoices } from '../contracts/contract-choice';
 import {
   confirmedMicroChartInstrument,
   type IbkrContractRow,
-  ibkrActiveIndexContract,
   ibkrChartFutureSymbol,
   ibkrDatedMicroRoot,
   ibkrFutureMonth,
+  ibkrIndexContract,
   ibkrMicroChartAsset,
   sameIbkrEquity,
   sameIbkrFuture,
@@ -22,7 +22,20 @@ test.each([
   [mnq, '2026-06-17', 'CON.F.US.MNQ.U26', 'MNQU6'],
   [nq, '2029-12-20', 'CON.F.US.ENQ.H30', 'NQH30'],
 ])('$name on %s trades as %s', (choice, date, id, name) => {
-  expect(ibkrActiveIndexContract(choice, at(date))).toMatchObject({ id, name, activeContract: true });
+  const active = { ...choice, id, name, activeContract: true };
+  expect(ibkrIndexContract(choice, choice.id, at(date))).toEqual(active);
+  expect(ibkrIndexContract(choice, id, at(date))).toEqual(active);
+});
+
+test.each([
+  ['CON.F.US.MNQ.H26', '2026-03-20', 'MNQH6', false],
+  ['CON.F.US.MNQ.H26', '2026-03-21', undefined, undefined],
+  ['CON.F.US.MNQ.M26', '2026-03-02', 'MNQM6', false],
+  ['CON.F.US.MNQ.K26', '2026-03-02', undefined, undefined],
+  ['CON.F.US.ENQ.M26', '2026-03-02', undefined, undefined],
+])('IBKR charts the choice %s on %s as %s', (id, date, name, activeContract) => {
+  const found = ibkrIndexContract(mnq, id, at(date));
+  expect([found?.name, found?.activeContract]).toEqual([name, activeContract]);
 });
 
 test.each([

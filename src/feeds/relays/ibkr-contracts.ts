@@ -1,3 +1,4 @@
+import { calendarDay } from '../../market-time/time/clock';
 import { leadIndexMonth } from '../../market-time/time/lead-month';
 import type { Contract } from '../types';
 
@@ -33,17 +34,27 @@ export function nearestYear(digits: string, reference: number): number {
   return digits.length === 4 ? year : year + cycle * Math.round((reference - year) / cycle);
 }
 
-/** The contract that IBKR now trades for an index choice. */
-export function ibkrActiveIndexContract(choice: Contract, now = Date.now()): Contract {
+/**
+ * The contract that IBKR charts for an index choice: the one that it now trades, or the expiry that `id` names. Nothing
+ * for another product, or after that expiry.
+ */
+export function ibkrIndexContract(choice: Contract, id: string, now = Date.now()): Contract | undefined {
+  const prefix = `CON.${choice.symbolId}.`;
   const lead = leadIndexMonth(now);
-  const letter = quarterLetters[Number(lead.slice(4)) / 3 - 1];
-  const year = lead.slice(2, 4);
-  const sameDecade = lead.slice(0, 3) === String(new Date(now).getUTCFullYear()).slice(0, 3);
+  const idOf = (month: string) => prefix + quarterLetters[Number(month.slice(4)) / 3 - 1] + month.slice(2, 4);
+  const wanted = id === choice.id ? idOf(lead) : id;
+  const [, letter, decade, year] = /([HMUZ])(\d)(\d)$/.exec(wanted) ?? [];
+  if (!letter || wanted !== prefix + letter + decade + year) return undefined;
+  const month =
+    lead.slice(0, 2) + decade + year + String(3 * quarterLetters.indexOf(letter) + 3).padStart(2, '0');
+  // It trades on for the week in which the next one has taken the lead.
+  if (month < leadIndexMonth(now - 5 * calendarDay)) return undefined;
+  const isThisDecade = decade === String(new Date(now).getUTCFullYear())[2];
   return {
     ...choice,
-    id: `CON.${choice.symbolId}.${letter}${year}`,
-    name: choice.name + letter + (sameDecade ? year[1] : year),
-    activeContract: true,
+    id: wanted,
+    name: choice.name + letter + (isThisDecade ? year : decade + year),
+    activeContract: month === lead,
   };
 }
 

@@ -68,7 +68,7 @@ export function wireIbkrTrading(panel: Panel): void {
     groupInForce: groups.inForce,
     placeGroupedOrder: groups.placeGroupedOrder,
     onProtectedAdd: venues.routeIbkrTicketProtectedAdd,
-    onUnknown: groups.reportIbkrAction,
+    tellOnChart: groups.reportIbkrAction,
   });
   const limits = createIbkrLimits(core, {
     watched: () => [...new Set([chartAccount() ?? [], linked()].flat())],

@@ -9,10 +9,10 @@ import { createRelayRoute } from '../../brokers/venue/ladder/route';
 import { setupProtectionButtons } from '../../brokers/venue/protection/buttons';
 import { createProtectionDialog } from '../../brokers/venue/protection/dialog';
 import type { RelayDesk } from '../../brokers/venue/relay-desk';
-import { isInContract } from '../../brokers/venue/same-contract';
 import { scopeKey } from '../../brokers/venue/scope';
 import type { BrokerChartContext, IbkrBroker, RelayBroker, RelayScope } from '../../brokers/venue/types';
 import type { ChartNavigation } from '../../chart/history/navigation';
+import { externalFeedContracts } from '../../feeds/contracts/relay-contracts';
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
@@ -36,7 +36,7 @@ export interface RelayVenues {
   onChange(listener: () => void): void;
   /** The accounts to keep fresh: the chart's first, then the group's. */
   watched(): AccountKey[];
-  /** The chart's contracts in which these accounts hold a position. */
+  /** The expiries of the index futures in which these accounts hold a position. */
   openContracts(): string[];
   hasEntryProtection(scope: RelayScope): boolean;
   /** True when the order adds to a protected position: the ticket must not send it. */
@@ -195,8 +195,7 @@ export function wireRelayVenues(panel: Panel): void {
     watched,
     openContracts() {
       const held = [accounts.chartAccount(), ...groups.keys()].flatMap(positionsOf);
-      const open = panel.contracts.filter(({ name }) => held.some(row => isInContract(name, row)));
-      return open.map(({ id }) => id);
+      return externalFeedContracts(held).map(({ id }) => id);
     },
     hasEntryProtection: scope => desk.entryProtections.has(scopeKey(scope)),
     routeIbkrTicketProtectedAdd: entry => routeTicketAdd(desk, entry),

@@ -8,11 +8,7 @@ import { equityChartPrice } from '../../feeds/equity-price';
 import { chartFeedNames } from '../../feeds/feed-names';
 import { setupEmptyNotice } from '../../feeds/relays/empty-notice-view';
 import type { HistoryPageOptions } from '../../feeds/relays/history-page';
-import {
-  ibkrActiveIndexContract,
-  ibkrMicroChartAsset,
-  microChartAssets,
-} from '../../feeds/relays/ibkr-contracts';
+import { ibkrIndexContract, ibkrMicroChartAsset, microChartAssets } from '../../feeds/relays/ibkr-contracts';
 import { ibkrEquityAsset, ibkrEquityAssets, isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { isInSession } from '../../feeds/relays/relay-bars';
 import { failureOf, isRefusedCode, RelayError } from '../../feeds/relays/relay-error';
@@ -54,10 +50,9 @@ export function wireChartFeed(panel: Panel): void {
 }
 
 /** The contract of a choice that IBKR knows without a catalogue. */
-function knownContract(preference: string): Contract | undefined {
-  const index = nasdaqIndexChoices.find(({ id }) => id === preference);
-  return ibkrOnly(preference) ?? (index && ibkrActiveIndexContract(index));
-}
+const knownContract = (preference: string): Contract | undefined =>
+  ibkrOnly(preference) ??
+  nasdaqIndexChoices.flatMap(choice => ibkrIndexContract(choice, preference) ?? []).at(0);
 
 /** What helps the reads from the IBKR relay along, as far as this window has it when they are made. */
 function ibkrHelpers(panel: Panel): HistoryPageOptions {

@@ -28,6 +28,8 @@ export interface Accounts {
   addSource(source: AccountSource): void;
   /** The chart's account, or the one that will be once its session or relay is back. */
   remembered(): AccountKey | undefined;
+  /** The picker has this account. */
+  isOffered(key: AccountKey): boolean;
   /** Takes up the account of an earlier page as soon as it is offered. */
   resume(key: AccountKey): void;
   /** The account that went with the VevozudU session is not to come back with the next one. */
@@ -83,6 +85,7 @@ export function wireAccounts(panel: Panel, trading: () => Trading): Accounts {
     onChange: choice.onChange,
     addSource: choice.addSource,
     remembered: choice.remembered,
+    isOffered: choice.isOffered,
     resume: choice.resume,
     forgetInterrupted: choice.forgetInterrupted,
     addHoldings: (broker, read) => void holdings.set(broker, read),

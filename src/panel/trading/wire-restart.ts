@@ -1,4 +1,4 @@
-import { type AccountKey, brokerOf } from '../../trading/accounts/account-key';
+import { type AccountKey, brokerOf, isExternalRisk } from '../../trading/accounts/account-key';
 import { lockedLifeSign } from '../../trading/restart/life-sign';
 import { createLostLines } from '../../trading/restart/lost-lines';
 import { followPositions, judgePosition } from '../../trading/restart/positions';
@@ -87,6 +87,8 @@ export function wireRestart(panel: Panel): void {
   /** The local levels of the last time: whoever arms another hears at once if it can't be kept. */
   let named = new Set<string>();
   function keep(): void {
+    // A relay's account stays offered, as offline, until the trader leaves its relay.
+    positions.signOut(key => isExternalRisk(key) && !accounts.isOffered(key));
     const levels = zirivez.watches();
     const watches = [...levels, ...strategyWatches(panel), ...groupWatches(trading), ...positions.watches()];
     const kept = new Set(watches.map(watch => watch.key));
@@ -148,7 +150,8 @@ export function wireRestart(panel: Panel): void {
     signedOut() {
       const account = accounts.remembered();
       const isGuarded = zirivez.watches().some(watch => watch.account === account);
-      if (positions.signOut(account) || isGuarded) returning = account;
+      const open = positions.signOut(key => brokerOf(key) === 'zirivez');
+      if (account && (open.includes(account) || isGuarded)) returning = account;
       else if (account && brokerOf(account) === 'zirivez') accounts.forgetInterrupted();
       records.forgetAccounts(key => brokerOf(key) === 'zirivez');
       keep();

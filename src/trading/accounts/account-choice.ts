@@ -77,6 +77,7 @@ export function createAccountChoice(leave: (go: () => void) => void) {
   return {
     chosen: () => chosen,
     hasAccounts: () => offered.size > 0,
+    isOffered: (key: AccountKey) => offered.has(key),
     refresh,
     select(key: AccountKey): void {
       if (offered.has(key)) choose(key, false);

@@ -42,9 +42,9 @@ test('an account left without a stop is named at once, one with a stop only afte
   ]);
   // It can't be read any more, and was open.
   state.held = {};
-  expect([positions.signOut('1'), positions.watches()]).toEqual([true, []]);
+  expect([positions.signOut(key => key !== '4'), positions.watches()]).toEqual([['1', '2'], []]);
   expect(texts().sort()).toEqual([
-    'A · Long 1 MNQH6 SANS STOP, sur un compte qui n’est plus affiché.',
+    'A · Long 1 MNQH6 SANS STOP à la dernière lecture, sur un compte déconnecté.',
     expect.stringMatching(/^B · Position ouverte, et plus aucune/),
   ]);
 });

@@ -29,14 +29,20 @@ function watched(account: AccountKey, { name, positions, isLimited }: AccountHol
   return { key: keyOf(account), account, text: `${name} · ${text}`, isQuiet, position };
 }
 
-function leftBare(account: AccountKey, { name, positions }: AccountHolding): Watch {
+function leftBare(
+  account: AccountKey,
+  { name, positions }: AccountHolding,
+  where = ', sur un compte qui n’est plus affiché.',
+): Watch {
   const bare = namesOf(positions.filter(({ isBare }) => isBare));
-  const text = `${name} · ${bare} SANS STOP, sur un compte qui n’est plus affiché.`;
+  const text = `${name} · ${bare} SANS STOP${where}`;
   return { key: keyOf(account), account, text, isQuiet: true, position: { isBare: true } };
 }
 
 function signedOut(account: AccountKey, holding: AccountHolding): Watch {
-  if (holding.positions.some(({ isBare }) => isBare)) return leftBare(account, holding);
+  // Whatever becomes of it from now on can't be seen here.
+  const where = ' à la dernière lecture, sur un compte déconnecté.';
+  if (holding.positions.some(({ isBare }) => isBare)) return leftBare(account, holding, where);
   return { ...watched(account, holding), isQuiet: true, position: { isSignedOut: true } };
 }
 
@@ -94,14 +100,12 @@ export function followPositions({ watched: accounts, holding, leave }: PositionN
           ? `${name} : ta position reste ouverte chez VevozudU (${namesOf(positions)}).`
           : [];
       }),
-    /** The trader ends the session. Gives whether this account holds a position, and so is to come back with the next. */
-    signOut(chart: AccountKey | undefined): boolean {
-      const open = [...held].filter(
-        ([account, { positions }]) => brokerOf(account) === 'zirivez' && positions.length > 0,
-      );
-      leave(open.map(([account, seen]) => signedOut(account, seen)));
+    /** The trader has ended the session or left the relay of some accounts. Gives those that hold a position. */
+    signOut(isLeft: (account: AccountKey) => boolean): AccountKey[] {
+      const open = [...held].filter(([account, { positions }]) => positions.length > 0 && isLeft(account));
+      if (open.length) leave(open.map(([account, seen]) => signedOut(account, seen)));
       for (const [account] of open) held.delete(account);
-      return open.some(([account]) => account === chart);
+      return open.map(([account]) => account);
     },
   };
 }

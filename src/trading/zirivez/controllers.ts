@@ -46,6 +46,8 @@ export function createControllers(needs: ControllersNeeds) {
   const ownOrders = createOwnOrders(needs.storage, 'zirivezOwnOrders');
   const listed = (id: number) => needs.accounts().find(account => account.id === id);
   const dangers = followAccountDangers(needs.storage, id => listed(id) !== undefined);
+  /** The trader has ended the session himself: until the next he counts on no watch. */
+  let isSignedOut = false;
   const followed = () => [...(needs.followedAccounts?.() ?? []), ...dangers.accounts()];
 
   function roleOf(id: number): AccountRole | undefined {
@@ -66,8 +68,10 @@ export function createControllers(needs: ControllersNeeds) {
     let found = controllers.get(id);
     if (!found) {
       const context = () => zirivezContext(id);
+      const given = needs.services(id);
       const services = {
-        ...needs.services(id),
+        ...given,
+        expected: () => !isSignedOut && given.expected(),
         context,
         recent,
         searchAccounts,
@@ -94,6 +98,7 @@ export function createControllers(needs: ControllersNeeds) {
   }
 
   function sync(): void {
+    if (needs.market()) isSignedOut = false;
     chart();
     for (const id of [...needs.linkedAccounts(), ...followed()]) controller(id);
     each('account scope', one => one.sync());
@@ -104,8 +109,10 @@ export function createControllers(needs: ControllersNeeds) {
     chart,
     sync,
     all: (): ZirivezController[] => [...controllers.values()],
-    /** The trader has ended the session himself. */
-    signedOut: dangers.signedOut,
+    /** The trader signs out, and was told what stays open. */
+    signedOut(): void {
+      isSignedOut = true;
+    },
     /** To be called every second. */
     tick(): void {
       sync();

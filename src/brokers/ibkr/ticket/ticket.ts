@@ -31,8 +31,8 @@ export interface TicketRoutes {
   placeGroupedOrder(order: GroupOrder): Promise<ActionResult>;
   /** Takes an order that adds to a protected position; false when it is none. */
   onProtectedAdd(body: OrderBody): boolean;
-  /** An order may stand of which nobody knows. */
-  onUnknown(result: ActionResult): void;
+  /** Tells on the chart what came of an order: it may stand though nobody knows of it, or have begun there. */
+  tellOnChart(result: ActionResult): void;
 }
 
 interface TicketState extends TicketSubject {
@@ -40,6 +40,8 @@ interface TicketState extends TicketSubject {
   preview?: Preview;
   /** The relay and its mode, for which the preview holds. */
   link?: string;
+  /** It was opened for an order from the chart or the ladder, and goes once that has left. */
+  isForOrder?: boolean;
   /** A request of the ticket is under way, its question to the trader included. */
   waiting: boolean;
 }
@@ -142,7 +144,6 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
     if (relayFuture(accounts.snapshot(), market?.contract?.name ?? '')?.conId !== body.conId)
       return refused(otherContract);
     const result = await routes.placeGroupedOrder(groupOrderOf(body, market?.last?.price));
-    if (result.outcome === 'accepted' || result.outcome === 'unknown') dialog.element.close();
     return result;
   }
 
@@ -160,8 +161,10 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
         ? sendToGroup(preview.body)
         : sendPreviewed(core, preview, state.chartSymbol, stands(preview)),
     );
-    if (result.outcome === 'unknown' && !isGrouped) routes.onUnknown(result);
-    if (result.outcome === 'accepted' || result.outcome === 'unknown') change({});
+    if (result.outcome !== 'accepted' && result.outcome !== 'unknown') return;
+    if (!isGrouped && (state.isForOrder || result.outcome === 'unknown')) routes.tellOnChart(result);
+    if (isGrouped || state.isForOrder) dialog.element.close();
+    change({});
   }
 
   function prepare(account?: string, order?: PlainOrder, chartSymbol = chartAsset()): void {
@@ -169,6 +172,7 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
       state.preview = undefined;
     state.account = account ?? (state.account || services.chartAccount()) ?? '';
     state.chartSymbol = chartSymbol;
+    state.isForOrder = order !== undefined;
     if (chartSymbol) state.choice = '';
     if (order) form.fill(order);
   }

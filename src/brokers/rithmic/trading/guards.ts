@@ -8,6 +8,7 @@ import { lastSight } from '../../lane/held-elsewhere';
 import { awayText } from '../connection';
 import { waitingRule } from './liquidation';
 import { rithmicRiskMetrics } from './metrics';
+import { inTime } from './state';
 import type { RithmicCore } from './types';
 
 /** What the trader must know before the watch over these accounts ends. */
@@ -58,9 +59,13 @@ export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watc
   };
 }
 
-/** Whether the relay of these accounts may be left: at once, unless a position would go out of sight with it. */
+/**
+ * Whether the relay of these accounts may be left: at once, unless a position would go out of sight with it. The other
+ * windows leave it too, so it may be one that only they watch.
+ */
 export async function mayLeaveRelay(core: RithmicCore, served: readonly AccountKey[]): Promise<boolean> {
   const { state, guarded } = core;
+  await Promise.all(served.map(key => inTime(state.refresh(key))));
   const positions = served.flatMap(key =>
     (state.read(key)?.positions ?? []).map(row => lastSight(state.account(key)!.label, row)),
   );

@@ -120,7 +120,7 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
       opened,
     },
   );
-  const unread = createUnreadPositions(isListed);
+  const readUnread = createUnreadPositions(isListed);
   // Only those come here that can't be read.
   const followUnread = followUnreadPositions({ watch }, () => true);
   const reopenings = createReopenings({ watch }, followReduced, area, 'zirivezFittedPositions', fromFitted);
@@ -153,14 +153,13 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
     },
     /** To be called every second. */
     follow(): void {
-      followUnread([...cores.values()].flatMap(unread.read));
+      followUnread([...cores.values()].flatMap(readUnread));
       for (const [account, core] of cores) {
         const { label = account } = core;
         tellWaitingLimit({ watch }, account, label, () => waitingLimit(core));
       }
       follow();
     },
-    signedOut: unread.signedOut,
     /** The accounts that must be read, whatever the chart shows. */
     accounts: (): number[] => [...new Set([...reopenings.unsettled(), ...endangered()])].map(Number),
     warnings: (accountId: number): StayingWarning[] =>

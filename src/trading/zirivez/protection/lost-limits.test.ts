@@ -116,6 +116,19 @@ test.each<[string, () => unknown]>([
   expect(t.broker.quantity(first)).toBeLessThanOrEqual(1);
 });
 
+test('a trader who has signed out himself hears of no missing limits, but again in the next session', async () => {
+  await t.enter();
+  await pass(3000);
+  t.page.token = undefined;
+  t.controllers.signedOut();
+  await pass(20_000);
+  expect([texts(), t.page.alarms]).toEqual([[], []]);
+  failing({ status: 500 });
+  t.page.token = t.world.tokens.issue('demo');
+  await pass(12_000);
+  expect(texts()).toContainEqual(expect.stringContaining('Limites de risque NON surveillées'));
+});
+
 test('the way back to the contract of the open position needs no question', async () => {
   await t.enter();
   await pass(3000);

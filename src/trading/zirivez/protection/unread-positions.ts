@@ -10,7 +10,10 @@ import { openContracts } from './lost-limits';
 /** After one that has failed, the next read of an account may take so many ms. */
 const longestPause = 12_000;
 
-/** Follows which accounts the panel no longer shows, or has long not read, though the trader counts on them. */
+/**
+ * Makes what gives the last known positions of accounts that the panel no longer shows, or has long not read, though the
+ * trader counts on them.
+ */
 export function createUnreadPositions(isListed: (accountId: number) => boolean) {
   /** When each account was last in sight, or not wanted there. */
   const inSight = new Map<AccountKey, number>();
@@ -37,11 +40,5 @@ export function createUnreadPositions(isListed: (accountId: number) => boolean) 
     }));
   }
 
-  return {
-    read,
-    /** The trader has ended the session himself, and was told what stays open. */
-    signedOut(): void {
-      for (const account of inSight.keys()) inSight.set(account, Number.POSITIVE_INFINITY);
-    },
-  };
+  return read;
 }
