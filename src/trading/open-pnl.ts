@@ -2,6 +2,7 @@ import type { Contract, MarketState } from '../feeds/types';
 import { dollarsPerPoint } from '../market-time/levels/price-grid';
 import type { PriceMark } from '../market-time/types';
 import { preciseClock } from '../shell/formats';
+import type { ZirivezTrade } from './types';
 
 /** What a position (negative when short) is worth at a price, in USD before costs; nothing when a figure is missing. */
 export function positionPnl(
@@ -24,3 +25,7 @@ export function oldPriceText(
     ? `cours de ${preciseClock(last.time)}`
     : undefined;
 }
+
+/** What an execution made or cost, fees included. */
+export const zirivezTradeNet = (trade: ZirivezTrade): number =>
+  (trade.profitAndLoss ?? 0) - (trade.fees ?? 0) - (trade.commissions ?? 0);

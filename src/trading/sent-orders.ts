@@ -2,7 +2,7 @@ import type { StorageArea } from '../shell/host';
 import { createPastMoments } from '../shell/past-moments';
 import { createSharedValue } from '../shell/shared-value';
 import { steadyNow } from '../shell/steady-clock';
-import { fieldsOf, isRecord } from '../shell/values/records';
+import { isRecord, readFields } from '../shell/values/records';
 import type { AccountKey } from './accounts/account-key';
 
 /** A Market order that isn't an exit. */
@@ -31,15 +31,10 @@ const isEntry = (stored: unknown): stored is MarketEntry =>
  */
 export function createSentOrders(area: StorageArea, key: string) {
   const past = createPastMoments();
-  const shared = createSharedValue(
+  const shared = createSharedValue<Readonly<Record<AccountKey, number | undefined>>>(
     area,
     key,
-    (stored): Readonly<Record<AccountKey, number | undefined>> =>
-      Object.fromEntries(
-        Object.entries(fieldsOf(stored)).flatMap(([account, at]) =>
-          typeof at === 'number' ? [[account, past(at)]] : [],
-        ),
-      ),
+    stored => readFields(stored, at => (typeof at === 'number' ? past(at) : undefined)),
     () => {},
   );
   const entries = createSharedValue(

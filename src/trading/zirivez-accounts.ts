@@ -111,7 +111,6 @@ export function createZirivezAccounts(
 
   refresh.addEventListener('click', loadZirivezAccounts);
   picker.addEventListener('change', renderZirivezAccount);
-  $('close-zirivez-accounts')!.addEventListener('click', () => dialog.close());
   dialog.addEventListener('close', () => {
     // The event comes late: the dialog may be open again, with a load of its own.
     if (dialog.open) return;

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { missing, number, quoteDateTime } from '../../shell/formats';
 import { color } from '../../shell/paint';
-import { zirivezTradeNet } from '../../trading/zirivez/records';
+import { zirivezTradeNet } from '../../trading/open-pnl';
 import type { ExecutionRow } from './types';
 
 const sides = new Map<unknown, string>([

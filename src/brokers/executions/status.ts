@@ -1,5 +1,5 @@
 import { pnlUSD } from '../../shell/formats';
-import { zirivezTradeNet } from '../../trading/zirivez/records';
+import { zirivezTradeNet } from '../../trading/open-pnl';
 import type { Found } from './query';
 import type { ExecutionRow } from './types';
 

@@ -30,7 +30,7 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
   const lanes = createLanes({ ...services, busyText: ibkrBusy, describe: ibkrMessage });
   const isUnread = (key: string) =>
     accounts.snapshot() !== undefined && !accounts.isReadSince(Number.NEGATIVE_INFINITY, ibkrAccountId(key));
-  const { follow, ...others } = createDangers(lanes.busy, isUnread, services.alarm);
+  const { follow, ...others } = createDangers(isUnread, services.alarm);
   const followReduced = followReducedPositions(services.storage, 'ibkrReducedPositions', others, {
     held: (key, conId) => holdingIn(accounts.snapshot(), ibkrAccountId(key), Number(conId)),
     isReadSince: (key, moment) => accounts.isReadSince(moment, ibkrAccountId(key)),

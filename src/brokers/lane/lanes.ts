@@ -3,9 +3,13 @@ import type { AccountKey } from '../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../trading/action-result';
 import type { RiskProfiles } from '../../trading/risk/limits/profiles';
 import { approveOrder } from '../../trading/risk/orders/approve-order';
-import { biasCancellation, biasChanged, RiskOrderBlock } from '../../trading/risk/orders/order-block';
+import {
+  biasCancellation,
+  biasChanged,
+  ReviewNeeded,
+  RiskOrderBlock,
+} from '../../trading/risk/orders/order-block';
 import type { BiasApproval, ReviewBias } from '../../trading/risk/types';
-import { ReviewNeeded } from '../../trading/zirivez/orders/turn';
 import { Halt, type Turn } from './turn';
 
 /** What the lanes of a broker need. */

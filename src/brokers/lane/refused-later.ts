@@ -37,7 +37,7 @@ export function tellLateRefusal(
   { account, id, about, reason, protects, exit }: LateRefusal,
 ): void {
   const text = `${protects ? `Le ${protects}` : 'L’ordre'} #${id} n’est pas en place : ${reason}`;
-  const line = { account, whileBusy: true, isNews: true };
+  const line = { account, isNews: true };
   if (exit) {
     const { contract, answeredAt, isOpen } = exit;
     const danger = {

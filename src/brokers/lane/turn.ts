@@ -1,7 +1,7 @@
 import type { ActionResult } from '../../trading/action-result';
 import { type OrderVerdict, requireApproved } from '../../trading/risk/orders/check-order';
+import { ReviewNeeded } from '../../trading/risk/orders/order-block';
 import type { BiasApproval } from '../../trading/risk/types';
-import { ReviewNeeded } from '../../trading/zirivez/orders/turn';
 
 /** One operation on an account at a relay, as each of its steps sees it. */
 export interface Turn {

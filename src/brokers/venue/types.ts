@@ -1,7 +1,8 @@
 import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
 import type { LiveMarketState } from '../../feeds/types';
 import type { AccountKey } from '../../trading/accounts/account-key';
-import type { BarAction, BarResult } from '../../trading/accounts/types';
+import type { BarAction } from '../../trading/accounts/types';
+import type { ActionResult } from '../../trading/action-result';
 import type { CheckTime } from '../../trading/check-time';
 import type { GroupAnswer, GroupLeg, GroupLine, GroupTask } from '../../trading/groups/types';
 import type { IbkrRelaySnapshot, RelayOrder, RelayPosition } from '../ibkr/snapshot';
@@ -121,7 +122,7 @@ export interface ProtectionLevels {
 }
 
 /** The result of an operation at a relay. */
-export type RelayResult = BarResult;
+export type RelayResult = ActionResult;
 
 /** Asked again after every wait: the operation is still wanted as it was prepared. */
 export type Active = () => boolean;

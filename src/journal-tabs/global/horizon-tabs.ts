@@ -1,9 +1,9 @@
 import { html, render } from 'lit-html';
 import { guard } from '../../shell/guard';
+import { connectTabList } from '../../shell/layout/tab-list';
 import type { Lookup } from '../../shell/lookup';
 import type { Settings } from '../../shell/settings';
 import { fieldsOf } from '../../shell/values/records';
-import { connectTabList } from '../strip/tab-list';
 import { type GlobalProfile, globalProfile, globalProfiles } from './profiles';
 
 const storageKey = 'journalGlobalAnalysisV1';

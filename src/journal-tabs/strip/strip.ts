@@ -1,9 +1,9 @@
 import { guard } from '../../shell/guard';
+import { connectTabList } from '../../shell/layout/tab-list';
 import type { Lookup } from '../../shell/lookup';
 import { paintHidden } from '../../shell/paint';
 import { isSameSubject, type TabContext } from './context';
 import { type TabKey, type TabSettings, tabKeys } from './settings';
-import { connectTabList } from './tab-list';
 
 /** One analysis of the journal. While it isn't active it reads, asks and says nothing. */
 export interface JournalTab {

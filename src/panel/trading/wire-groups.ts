@@ -3,9 +3,8 @@ import type { StoredSettings } from '../../shell/settings';
 import { withFields } from '../../shell/values/changes';
 import type { AccountKey } from '../../trading/accounts/account-key';
 import { createBrokerBar } from '../../trading/accounts/broker-bar';
-import type { BarAction, BarBroker, BarResult } from '../../trading/accounts/types';
-import type { ActionResult } from '../../trading/action-result';
-import { refused } from '../../trading/action-result';
+import type { BarAction, BarBroker } from '../../trading/accounts/types';
+import { type ActionResult, refused } from '../../trading/action-result';
 import type { ChartVenue } from '../../trading/chart-orders/types';
 import type { Message } from '../../trading/desk/message-line';
 import { createGroupDialog } from '../../trading/groups/group-dialog';
@@ -57,7 +56,7 @@ export interface Groups {
   /** Does what a button of the bar does, with its question. */
   manageBarAccount(action: BarAction): Promise<void>;
   /** Shows a result in the bar and the ladder. */
-  reportIbkrAction(result: BarResult): void;
+  reportIbkrAction(result: ActionResult): void;
   /** Brings the bar, the group's button and its dialog in line: call it when a broker's state has changed. */
   syncIbkrChartTrading(): void;
 }

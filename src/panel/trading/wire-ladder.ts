@@ -1,7 +1,8 @@
 import { $ } from '../../shell/lookup';
+import type { OrderPreview } from '../../trading/chart-orders/types';
 import { setupDom } from '../../trading/dom';
 import { createZirivezRoute } from '../../trading/dom/tickets/zirivez-route';
-import type { LadderRoute, LiveOrderPreview, ReplayLadder } from '../../trading/dom/types';
+import type { LadderRoute, ReplayLadder } from '../../trading/dom/types';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
 
@@ -19,7 +20,7 @@ export interface Ladder {
   /** The ladder's own window, while it has one. */
   floatingWindow(): Window | undefined;
   /** The order that the VevozudU ticket would place, while it is shown. */
-  liveOrderPreview(): LiveOrderPreview | undefined;
+  liveOrderPreview(): OrderPreview | undefined;
   /** Lets the ladder trade at one more broker. */
   addRoute(route: LadderRoute): void;
   /** Lets the ladder and its replay ticket trade the simulated account. */

@@ -1,13 +1,14 @@
 import { host } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import type { StoredSettings } from '../../shell/settings';
+import type { OrderPreview } from '../../trading/chart-orders/types';
 import { setupLinkDialog } from '../../trading/loss-limits/link-dialog';
 import { zirivezLossPriceLevels } from '../../trading/loss-limits/loss-levels';
 import { setupMllDialog } from '../../trading/loss-limits/mll-dialog';
 import { createOrderBookPoll } from '../../trading/loss-limits/native-order-book';
 import { readPageLimits } from '../../trading/loss-limits/page-limits';
 import { createReadings } from '../../trading/loss-limits/readings';
-import type { LossLevel, LossPreview, ZirivezRiskSnapshot } from '../../trading/loss-limits/types';
+import type { LossLevel, ZirivezRiskSnapshot } from '../../trading/loss-limits/types';
 import type { ZirivezAccount } from '../../trading/types';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
@@ -21,7 +22,7 @@ export interface LossLimits {
   /** The trader wants to see the margin to the MLL. */
   showsDmll(): boolean;
   /** Where the chart's account, or an order being prepared for it, would reach its limits. */
-  lossLevels(preview?: LossPreview): LossLevel[];
+  lossLevels(preview?: OrderPreview): LossLevel[];
 }
 
 const pollEvery = 1250;

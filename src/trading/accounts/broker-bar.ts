@@ -3,13 +3,12 @@ import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import { steadyNow } from '../../shell/steady-clock';
 import { type ActionResult, unsent } from '../action-result';
 import { type Message, paintMessage, resultMessage } from '../desk/message-line';
-import { showRiskOrderBlock } from '../desk/order-block';
-import { askQuestion } from '../desk/question';
+import { askQuestion, showRiskOrderBlock } from '../desk/question';
 import type { Operation, OperationKind, Operations } from '../groups/operations';
 import type { GroupAction } from '../groups/types';
 import type { Side } from '../sides';
 import { type AccountKey, brokerOf } from './account-key';
-import type { BarAction, BarBroker, BarResult, BrokerChartScope } from './types';
+import type { BarAction, BarBroker, BrokerChartScope } from './types';
 
 type Right = 'canSend' | 'canCancel' | 'canClose';
 
@@ -119,7 +118,7 @@ export function createBrokerBar(services: BrokerBarServices) {
     }
   }
 
-  function report(result: BarResult): void {
+  function report(result: ActionResult): void {
     if (result.disarm) {
       directScope = undefined;
       services.suspendGroup();

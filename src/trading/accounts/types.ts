@@ -67,11 +67,5 @@ export interface BarBroker {
   unread(key: AccountKey): string | undefined;
   /** Its cancels need no confirmation. */
   cancelsAtOnce?: boolean;
-  manage(action: BarAction, key: AccountKey, active: () => boolean): Promise<BarResult>;
-}
-
-/** The result of an operation at a relay. */
-export interface BarResult extends ActionResult {
-  /** The connection failed: no rule refused the order. */
-  technical?: boolean;
+  manage(action: BarAction, key: AccountKey, active: () => boolean): Promise<ActionResult>;
 }

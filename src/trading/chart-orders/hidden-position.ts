@@ -1,3 +1,4 @@
+import { sizeText } from '../dangers/contract-holding';
 import { providerOf } from './lines';
 import type { ChartPosition } from './types';
 
@@ -12,9 +13,7 @@ export interface LiveHolding {
 
 function nameOf({ position, contract, elsewhere }: LiveHolding): string | undefined {
   if (!position?.quantity) return elsewhere ? 'autre contrat' : undefined;
-  const { quantity } = position;
-  const side = quantity > 0 ? 'Long' : 'Short';
-  return [providerOf(position), side, Math.abs(quantity), contract].filter(Boolean).join(' ');
+  return [providerOf(position), sizeText(position.quantity), contract].filter(Boolean).join(' ');
 }
 
 /**

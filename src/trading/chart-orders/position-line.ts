@@ -1,6 +1,7 @@
 import { number, pnlUSD, replaySignedNumber } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { color, paint, paintAttribute, paintHidden, paintText } from '../../shell/paint';
+import { sizeText } from '../dangers/contract-holding';
 import { providerOf } from './lines';
 import { moveSince, shownResult } from './rows/exit-estimate';
 import type { ChartPosition } from './types';
@@ -18,15 +19,9 @@ const results = {
   },
 } as const;
 
-function sizeText(position: ChartPosition): string {
+function holdingText(position: ChartPosition): string {
   const { group, quantity, isOld } = position;
-  const own = quantity
-    ? [
-        providerOf(position),
-        `${quantity > 0 ? 'Long' : 'Short'} ${Math.abs(quantity)}`,
-        isOld && 'non actualisée',
-      ]
-    : [];
+  const own = quantity ? [providerOf(position), sizeText(quantity), isOld && 'non actualisée'] : [];
   return [group && `Multi-comptes · ${group.accounts} comptes`, ...own].filter(Boolean).join(' · ');
 }
 
@@ -103,7 +98,7 @@ export function createPositionLine() {
       return;
     }
     const { source, quantity, average = Number.NaN, usd, openNet = Number.NaN } = shown;
-    const text = sizeText(shown);
+    const text = holdingText(shown);
     paintNote(size, text);
     paintAttribute(line, 'data-side', quantity ? (quantity > 0 ? 'buy' : 'sell') : '');
     paintAttribute(line, 'title', quantity ? `${text} · Entrée moyenne ${number(average)}` : text);

@@ -2,7 +2,7 @@ import type { StorageArea } from '../../shell/host';
 import { createPastMoments } from '../../shell/past-moments';
 import { createSharedValue } from '../../shell/shared-value';
 import { steadyNow } from '../../shell/steady-clock';
-import { fieldsOf, isRecord } from '../../shell/values/records';
+import { isRecord, readFields } from '../../shell/values/records';
 import { type ContractHolding, type HeldOrder, stoppedContracts } from './contract-holding';
 
 /** A position whose stops are being cancelled ahead of its close. */
@@ -52,10 +52,8 @@ export function createBegunCloses(area: StorageArea, key: string, watch: (close:
   const watched = new Map<string, number>();
   const past = createPastMoments();
   const parse = (stored: unknown): Closes =>
-    Object.fromEntries(
-      Object.entries(fieldsOf(stored)).flatMap(([name, close]) =>
-        isClose(close) && nameOf(close) === name ? [[name, { ...close, at: past(close.at) }]] : [],
-      ),
+    readFields(stored, (close, name) =>
+      isClose(close) && nameOf(close) === name ? { ...close, at: past(close.at) } : undefined,
     );
   const shared = createSharedValue(area, key, parse, hear);
   function hear(): void {

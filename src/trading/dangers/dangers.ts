@@ -11,6 +11,9 @@ export interface WarningAction {
   disarms?: boolean;
 }
 
+/** By it the trader puts a line away that he has read. */
+export const understood = (run: () => void): WarningAction => ({ label: 'Compris', run });
+
 /** A danger that stays on the screen until it has passed. */
 export interface StayingWarning {
   key: string;
@@ -34,8 +37,6 @@ export interface Danger {
   looms?(): boolean;
   /** The broker has yet to carry out a request that will bring it about, however long that takes. */
   isComing?(): boolean;
-  /** It may stand while an operation of the account runs. */
-  whileBusy?: boolean;
   /** Watching it again leaves it its first time of grace: the trader has been waiting since. */
   keepsTime?: boolean;
   /** The trader can put the line away once he knows. */
@@ -55,18 +56,12 @@ const grace = 2500;
  * Keeps dangers on the screen until they have passed, and rings each once. An account whose lists are missing holds
  * nothing as far as they show: `isUnread` tells that, and then none has passed.
  */
-export function createDangers(
-  isBusy: (account: AccountKey) => boolean,
-  isUnread: (account: AccountKey) => boolean,
-  alarm: (text: string) => void,
-) {
+export function createDangers(isUnread: (account: AccountKey) => boolean, alarm: (text: string) => void) {
   const dangers = new Map<string, Danger & { from: number; told: boolean }>();
   let isChanged = false;
 
   function look(): void {
     for (const [key, danger] of dangers) {
-      // While a close is under way its position is without a stop by design.
-      if (!danger.whileBusy && isBusy(danger.account)) continue;
       if (!danger.stands()) {
         if (danger.told && !danger.needsNoRead && isUnread(danger.account)) continue;
         const mayCome = steadyNow() < danger.from + afterEffect && danger.looms?.();
@@ -110,20 +105,11 @@ export function createDangers(
       [...dangers]
         .filter(([, { told }]) => told)
         .map(([key, { account, name, text, isNews, isQuiet, ended }]) => {
-          const dismiss = {
-            label: 'Compris',
-            run() {
-              isChanged = dangers.delete(key);
-              ended?.();
-            },
-          };
-          return {
-            key: name,
-            accountId: account,
-            text,
-            urgent: !isQuiet,
-            actions: isNews ? [dismiss] : [],
-          };
+          const dismiss = understood(() => {
+            isChanged = dangers.delete(key);
+            ended?.();
+          });
+          return { key: name, accountId: account, text, urgent: !isQuiet, actions: isNews ? [dismiss] : [] };
         }),
   };
 }

@@ -10,7 +10,6 @@ test('a line on a position that isn’t closed stays until the trader has put it
   const alarms: string[] = [];
   const dangers = createDangers(
     () => false,
-    () => false,
     text => void alarms.push(text),
   );
   const exit = {

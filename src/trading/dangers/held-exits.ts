@@ -36,7 +36,7 @@ export function tellRest(
   isOpen: () => boolean,
 ): void {
   const text = `${about} · La sortie n’est pas partie : la position est devenue plus petite que l’ordre. Ce qui en reste est ouvert.`;
-  const danger = { account, name: `rest ${contract}`, text, stands: isOpen, isNews: true, whileBusy: true };
+  const danger = { account, name: `rest ${contract}`, text, stands: isOpen, isNews: true };
   watch(danger, 0);
 }
 
@@ -56,7 +56,7 @@ export async function tellHeldExit(
 ): Promise<ActionResult> {
   if (isMarketClosed()) {
     const text = `${about} · Position TOUJOURS OUVERTE : la fermeture a été demandée marché fermé. Ferme-la à la réouverture, à 18:00 à New York.`;
-    watch({ account, name: `closed ${contract}`, text, stands: isOpen, isNews: true, whileBusy: true }, 0);
+    watch({ account, name: `closed ${contract}`, text, stands: isOpen, isNews: true }, 0);
     return whileClosed;
   }
   const begun = steadyNow();
@@ -68,10 +68,7 @@ export async function tellHeldExit(
     const isNews = leftAt !== undefined;
     // Another danger may tell of the position for a while.
     const isComing = () => leftAt === undefined;
-    watch(
-      { ...danger, isComing, whileBusy: true, keepsTime: true, isNews },
-      since + exitPatience - steadyNow(),
-    );
+    watch({ ...danger, isComing, keepsTime: true, isNews }, since + exitPatience - steadyNow());
   }
   const left = () => {
     if (leftAt === undefined) leaves?.();

@@ -1,7 +1,7 @@
 import { pause } from '../../shell/abortable';
 import type { StorageArea } from '../../shell/host';
 import { createSharedValue } from '../../shell/shared-value';
-import { fieldsOf, isRecord } from '../../shell/values/records';
+import { isRecord, readFields } from '../../shell/values/records';
 import { sameJson } from '../../shell/values/same-json';
 import type { AccountKey } from '../accounts/account-key';
 import type { HeldOrder } from './contract-holding';
@@ -39,15 +39,10 @@ const isSeen = (stored: unknown): stored is SeenContract =>
 export type ParseAccount = (stored: unknown) => unknown;
 
 const parse = (stored: unknown, upgrade: ParseAccount): Seen =>
-  Object.fromEntries(
-    Object.entries(fieldsOf(stored)).map(([account, contracts]) => [
-      account,
-      Object.fromEntries(
-        Object.entries(fieldsOf(upgrade(contracts))).flatMap(([id, seen]) =>
-          isSeen(seen) && String(seen.conId) === id ? [[id, seen]] : [],
-        ),
-      ),
-    ]),
+  readFields(stored, contracts =>
+    readFields(upgrade(contracts), (seen, id) =>
+      isSeen(seen) && String(seen.conId) === id ? seen : undefined,
+    ),
   );
 
 /** What tells of a fill; the prices of an order may change all the time. */

@@ -54,7 +54,6 @@ export function followReducedPositions(
           name: `reopened ${contract}`,
           text: `${about} · Position ouverte dans l’autre sens après une sortie partielle. Vérifie-la.`,
           stands: () => left() < 0,
-          whileBusy: true,
           isNews: true,
         },
         0,
@@ -63,7 +62,6 @@ export function followReducedPositions(
       {
         account,
         name: `excess ${contract}`,
-        whileBusy: true,
         isNews: true,
         text: `${about} · Les ordres de sortie ouverts dépassent la position : ils peuvent en ouvrir une dans l’autre sens. Ajuste-les.`,
         stands() {

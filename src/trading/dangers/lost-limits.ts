@@ -34,7 +34,7 @@ export function createLostLimits({ watch }: Pick<Dangers, 'watch'>) {
     if (since === undefined || reach.isReached) return;
     const stands = () => isWanted() && !isReached();
     watch(
-      { account, name: 'unwatched', text, stands, whileBusy: true, needsNoRead: true },
+      { account, name: 'unwatched', text, stands, needsNoRead: true },
       since + limitPatience - lookEvery - now,
     );
   };

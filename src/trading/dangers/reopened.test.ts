@@ -5,7 +5,7 @@ import { steadyNow } from '../../shell/steady-clock';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import type { HeldOrder, HeldPosition } from './contract-holding';
 import { createDangers } from './dangers';
-import { createReopenings } from './reopened';
+import { createReopenings, type FollowedAccount } from './reopened';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -19,11 +19,14 @@ const bracket = [target, stop].map(order => ({ ...order, protection: true }));
 type Read = [quantity: number, orders?: HeldOrder[], entryPrice?: number];
 
 /** Gives what opens a page of an account at which the orders of these ids have filled; it knows of no other. */
-function openPages(filled: readonly number[], area = createMemoryArea()) {
+function openPages(
+  filled: readonly number[],
+  area = createMemoryArea(),
+  broker: Partial<FollowedAccount> = {},
+) {
   return () => {
     const alarms: string[] = [];
     const dangers = createDangers(
-      () => false,
       () => false,
       text => void alarms.push(text),
     );
@@ -39,7 +42,8 @@ function openPages(filled: readonly number[], area = createMemoryArea()) {
         knows: ({ id }: HeldOrder) => filled.includes(Number(id)),
         entered: () => 0,
         mayHaveFilled: async () => true,
-      } as const;
+        ...broker,
+      };
       take(followed, { begun: steadyNow(), positions, orders });
       dangers.follow();
       await vi.advanceTimersByTimeAsync(2000);
@@ -134,4 +138,31 @@ test('what the page sees itself doesn’t wait for the storage', async () => {
   expect(await page.read(-1)).toEqual(seen);
   for (let read = 0; read < 3; read++) await page.read(-1);
   expect(await openPages([2], area)().read(-1)).toEqual(found);
+});
+
+test('a page that ends before the broker has told of an order leaves the question to the next', async () => {
+  const area = createMemoryArea();
+  const first = openPages([2], area, { mayHaveFilled: () => new Promise(() => {}) })();
+  for (const read of [[1, [stop]], [0, [stop]], [-1]] as Read[])
+    expect(await first.read(...read)).toEqual([]);
+  expect(await openPages([2], area)().read(-1)).toEqual(found);
+});
+
+test.each([
+  ['the Market order that was to turn it is no news', 2, []],
+  ['a Market order that was to close it is', 1, seen],
+])('a position turned by %s', async (_, quantity, told) => {
+  const page = openPages([])();
+  await page.read(1, [{ ...target, type: 'MKT', quantity }]);
+  expect(await page.read(-1)).toEqual(told);
+});
+
+test('a read may be too late to show an entry that left before it', async () => {
+  let enteredAt = Number.POSITIVE_INFINITY;
+  const entered = (_contract: string, _side: number, moment: number) => Number(enteredAt >= moment);
+  const page = openPages([], createMemoryArea(), { entered })();
+  await page.read(1, [stop]);
+  enteredAt = steadyNow() - 1000;
+  await page.read(0, [stop]);
+  expect(await page.read(-1)).toEqual([]);
 });

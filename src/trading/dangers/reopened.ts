@@ -140,7 +140,6 @@ export function createReopenings(
         name: `reopened ${conId}`,
         text: `${about} · ${symbol} · Position ${opened} par un ordre resté après une fermeture. Vérifie-la.`,
         stands: () => (positionOn(read()?.positions ?? [], conId)?.quantity ?? 0) * side > 0,
-        whileBusy: true,
         isNews: true,
         ended: () => note(false),
       },

@@ -48,7 +48,6 @@ export function followUnreadPositions(
           text,
           isQuiet: true,
           isNews: true,
-          whileBusy: true,
           stands,
           isComing: isHeld,
           needsNoRead: true,

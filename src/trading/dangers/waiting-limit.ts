@@ -14,5 +14,5 @@ export function tellWaitingLimit(
   if (!rule) return;
   const text = `${about} · ${rule.label}, ${closedMarketLimit}`;
   const stands = () => waiting() !== undefined;
-  watch({ account, name: 'closed market', text, stands, whileBusy: true, keepsTime: true }, 0);
+  watch({ account, name: 'closed market', text, stands, keepsTime: true }, 0);
 }

@@ -72,7 +72,6 @@ export function createBreakEvenSettings(area: Pick<StorageArea, 'set'>, changed:
 
   $('open-break-even-settings')!.addEventListener('click', open);
   choice.addEventListener('change', showCustom);
-  $('close-break-even')!.addEventListener('click', () => dialog.close());
   $('break-even-form')!.addEventListener('submit', async event => {
     event.preventDefault();
     if (saveButton.disabled) return;

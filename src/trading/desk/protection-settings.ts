@@ -2,6 +2,7 @@ import type { StorageArea } from '../../shell/host';
 import { withLock } from '../../shell/locks';
 import type { StoredSettings } from '../../shell/settings';
 import { isRecord } from '../../shell/values/records';
+import { isDistance } from '../targets/distances';
 import type { BracketLevel } from '../targets/types';
 import type { Refusal, ZirivezOrderRequest } from '../zirivez/types';
 import type { ProtectionSource } from './types';
@@ -11,9 +12,6 @@ const distanceUnits = ['points', 'ticks', 'percent', 'usd'];
 
 /** The stored keys of the protection settings. */
 export const protectionKeys = ['zirivezBracketLevels', ...listKeys];
-
-const isDistance = ({ value, unit }: BracketLevel) =>
-  Number.isFinite(value) && value > 0 && (unit !== 'ticks' || Number.isInteger(value));
 
 const isLevel = (level: unknown): level is BracketLevel =>
   isRecord(level) &&

@@ -34,13 +34,10 @@ export function createTargetsDialog(
     for (const { input, select } of rows) if (!input.value) select.value = 'ticks';
   }
 
-  function read(): SavedProtection {
-    // What a number field can't read looks empty, and the level would be dropped without a word.
-    const unreadable = rows
-      .filter(({ input }) => input.validity.badInput)
-      .map(({ tag }) => ({ tag, value: Number.NaN, unit: 'ticks' as const }));
-    return { source: choice.value as ProtectionSource, levels: [...readTargetRows(rows), ...unreadable] };
-  }
+  const read = (): SavedProtection => ({
+    source: choice.value as ProtectionSource,
+    levels: readTargetRows(rows),
+  });
 
   const draft = createDraft<SavedProtection>({ read, fill });
   const saved = (id: number): SavedProtection => ({ source: settings.source(id), levels: settings.levels() });
@@ -77,7 +74,6 @@ export function createTargetsDialog(
   for (const id of ['dom-zirivez-targets', 'chart-open-zirivez-protection'])
     $(id)!.addEventListener('click', open);
   choice.addEventListener('change', renderZirivezTargetSource);
-  $('close-zirivez-targets')!.addEventListener('click', () => dialog.close());
   $('zirivez-targets-form')!.addEventListener('submit', async event => {
     event.preventDefault();
     if (saveButton.disabled) return;

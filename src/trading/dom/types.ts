@@ -107,9 +107,3 @@ export interface ReplayLadder {
   /** The ladder has moved into its own window, or back. */
   onWindowChange(): void;
 }
-
-/** The order that the VevozudU ticket would place, for the chart's loss levels. */
-export interface LiveOrderPreview {
-  quantity: number;
-  price?: number;
-}

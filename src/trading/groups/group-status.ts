@@ -1,7 +1,7 @@
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import { type Message, paintMessage, resultMessage } from '../desk/message-line';
-import { showRiskOrderBlock } from '../desk/order-block';
+import { showRiskOrderBlock } from '../desk/question';
 import { paintGroupNote } from './group-note';
 import { isBroken, memberNames, suspendedText } from './linked-group';
 import type { GroupContext, GroupResult, LinkedGroup } from './types';

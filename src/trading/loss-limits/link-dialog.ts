@@ -54,5 +54,4 @@ export function setupLinkDialog(readings: Readings, account: () => ZirivezAccoun
     void apply(link);
   });
   $('zirivez-dashboard-unlink')!.addEventListener('click', () => apply(unlink));
-  $('zirivez-dashboard-link-close')!.addEventListener('click', () => dialog.close());
 }

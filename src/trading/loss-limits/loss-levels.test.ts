@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { newYorkTime } from '../../../desk/clock';
+import type { OrderPreview } from '../chart-orders/types';
 import type { BrokerView } from '../zirivez/types';
 import { zirivezLiveTotals, zirivezOpenPnl } from './live-totals';
 import { zirivezLossPriceLevels } from './loss-levels';
-import type { LossPreview } from './types';
 
 const now = newYorkTime('2026-03-04T10:00');
 const position = { id: 5, accountId: 1, contractId: 'MNQ', type: 1, size: 2, averagePrice: 500 };
@@ -31,7 +31,7 @@ const viewOf = (more: object = {}) =>
     ...more,
   }) as unknown as BrokerView;
 
-const levels = (more?: object, preview?: LossPreview, dll = 1000) =>
+const levels = (more?: object, preview?: OrderPreview, dll = 1000) =>
   zirivezLossPriceLevels(viewOf(more), { mll: 48_000, dll }, now, preview);
 const prices = (...given: Parameters<typeof levels>) =>
   Object.fromEntries(levels(...given).map(({ tag, price }) => [tag, price]));

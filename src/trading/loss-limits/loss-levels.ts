@@ -1,11 +1,12 @@
 import { dollarsPerPoint } from '../../market-time/levels/price-grid';
+import type { OrderPreview } from '../chart-orders/types';
 import { lossPriceLevels } from '../risk/limits/price-levels';
 import { directionOf, type Side } from '../sides';
 import { signedSize } from '../zirivez/records';
 import type { BrokerView } from '../zirivez/types';
 import { freshReadings, zirivezLiveTotals } from './live-totals';
 import { currentZirivezMll, dashboardDmll, isAmount } from './mll';
-import type { LossLevel, LossPreview, ZirivezRiskSnapshot } from './types';
+import type { LossLevel, ZirivezRiskSnapshot } from './types';
 
 const dash = [6, 4];
 const sides: Side[] = ['buy', 'sell'];
@@ -37,7 +38,7 @@ export function zirivezLossPriceLevels(
   view: BrokerView | undefined,
   reading: ZirivezRiskSnapshot | undefined,
   now = Date.now(),
-  preview?: LossPreview,
+  preview?: OrderPreview,
 ): LossLevel[] {
   if (!view || view.stale || view.stats?.accountUnavailable || !holdsOnlyThis(view)) return [];
   const fresh = freshReadings(view, now);

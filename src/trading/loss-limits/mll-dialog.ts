@@ -93,6 +93,5 @@ export function setupMllDialog(readings: Readings, view: () => BrokerView | unde
     void updateEnteredMll(false);
   });
   $('zirivez-mll-remove')!.addEventListener('click', () => updateEnteredMll(true));
-  $('zirivez-mll-close')!.addEventListener('click', () => dialog.close());
   return renderMllAccountValue;
 }

@@ -1,5 +1,4 @@
 import type { ChartLevel } from '../../market-time/types';
-import type { Side } from '../sides';
 
 /** The loss limits of an account as far as they were found, in USD. */
 export interface ZirivezRiskSnapshot {
@@ -68,13 +67,6 @@ export interface LiveTotals {
   /** `equity`, when balance and inventory are recent too. */
   freshEquity?: number;
   daily?: number;
-}
-
-/** An order being prepared; without a side, both. */
-export interface LossPreview {
-  side?: Side;
-  quantity: number;
-  price?: number;
 }
 
 /** How far a position is from the MLL. */

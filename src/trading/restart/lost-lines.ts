@@ -1,4 +1,4 @@
-import type { StayingWarning } from '../dangers/dangers';
+import { type StayingWarning, understood } from '../dangers/dangers';
 import type { Verdict, Watch } from './watches';
 import type { WindowRecords } from './window-records';
 
@@ -56,13 +56,10 @@ export function createLostLines({ records, judge, alarm }: LostLinesNeeds) {
         text,
         urgent: !isQuiet,
         actions: [
-          {
-            label: 'Compris',
-            run() {
-              shown = shown.filter(watch => watch.key !== key);
-              records.settle(watch => watch.key === key);
-            },
-          },
+          understood(() => {
+            shown = shown.filter(watch => watch.key !== key);
+            records.settle(watch => watch.key === key);
+          }),
         ],
       })),
   };

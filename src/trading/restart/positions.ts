@@ -1,7 +1,7 @@
 import { type AccountKey, brokerOf } from '../accounts/account-key';
 import type { AccountHolding } from '../accounts/types';
 import { limitPatience } from '../risk/limits/last-guarded';
-import type { Verdict, Watch } from './watches';
+import { listLag, type Verdict, type Watch } from './watches';
 
 /** How an account that held a position, or may have opened one since, went out of sight. */
 export interface OpenPosition {
@@ -12,9 +12,6 @@ export interface OpenPosition {
   /** He has signed out: it counts again once the account can be read. */
   isSignedOut?: boolean;
 }
-
-/** VevozudU's lists may still show how things were so many ms ago. */
-const listLag = 30_000;
 
 const keyOf = (account: AccountKey) => `position ${account}`;
 const namesOf = (positions: AccountHolding['positions']) => positions.map(({ text }) => text).join(', ');

@@ -32,7 +32,7 @@ export type Verdict =
   | 'unknown';
 
 /** For how many ms VevozudU's lists may still show how things were. */
-const listLag = 30_000;
+export const listLag = 30_000;
 
 /** A level as it is kept for the next start. */
 export function levelWatch(accountId: number, watched: WatchedLevel): Watch {

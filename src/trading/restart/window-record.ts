@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from '../../shell/values/records';
+import { fieldsOf, isRecord, readFields } from '../../shell/values/records';
 import type { AccountKey } from '../accounts/account-key';
 import type { Watch } from './watches';
 
@@ -28,10 +28,9 @@ const isWatch = (stored: unknown): stored is Watch =>
 
 /** The records in a stored value, without what is damaged. `past` takes the moments at which their windows ran. */
 export const recordsIn = (stored: unknown, past: (moment: number) => number): Records =>
-  Object.fromEntries(
-    Object.entries(fieldsOf(stored)).flatMap(([id, record]) => {
-      if (!isRecord(record) || typeof record.at !== 'number' || !Array.isArray(record.watches)) return [];
-      const account = typeof record.account === 'string' ? record.account : undefined;
-      return [[id, { at: past(record.at), account, watches: record.watches.filter(isWatch) }]];
-    }),
-  );
+  readFields(stored, record => {
+    if (!isRecord(record) || typeof record.at !== 'number' || !Array.isArray(record.watches))
+      return undefined;
+    const account = typeof record.account === 'string' ? record.account : undefined;
+    return { at: past(record.at), account, watches: record.watches.filter(isWatch) };
+  });

@@ -1,5 +1,4 @@
 import type { TechnicalSource } from '../../chart/series/unit-source';
-import type { TechnicalRiskVerdict } from '../../journal/grades/types';
 import type { BiasFilterSettings, BiasReader } from '../../journal/outlook/types';
 import type { EntryFilters } from '../../tables-alerts/conditions/entry-filter';
 import type { Side } from '../sides';
@@ -305,16 +304,6 @@ export interface BiasApproval {
   /** Runs the question: the time that the trader takes for it is no time of the order's checks. */
   aside?<Answer>(ask: () => Promise<Answer>): Promise<Answer>;
 }
-
-/** Contracts of an order that share one take-profit and one stop. */
-export interface BracketGroup {
-  quantity: number;
-  tp?: string;
-  sl?: string;
-}
-
-/** What the technical rules say of a side. */
-export type TechnicalDecision = TechnicalRiskVerdict;
 
 // The settings dialog
 

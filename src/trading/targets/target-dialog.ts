@@ -116,7 +116,6 @@ function setupDialog({ market, store, requestChart }: TargetPlanContext): () => 
     dialog.close();
     requestChart();
   });
-  $('close-target-settings')!.addEventListener('click', () => dialog.close());
 
   return () => {
     const kept = dialog.open && market()?.contract ? store() : undefined;

@@ -1,6 +1,5 @@
+import { levelTags } from './distances';
 import type { BracketLevel, LevelUnit } from './types';
-
-const tags = ['TP1', 'TP2', 'TP3', 'SL1', 'SL2', 'SL3'];
 
 const units: [LevelUnit, string][] = [
   ['points', 'Points'],
@@ -28,7 +27,7 @@ export function buildTargetRows(container: HTMLElement, allowPrice = false): Tar
     return label;
   };
   container.classList.add('target-rows');
-  return tags.map(tag => {
+  return levelTags.map(tag => {
     const input = Object.assign(page.createElement('input'), { type: 'number', step: 'any' });
     input.inputMode = 'decimal';
     const select = page.createElement('select');
@@ -49,9 +48,9 @@ export function fillTargetRows(rows: readonly TargetRow[], levels: readonly Brac
   }
 }
 
-/** The levels of the rows that are filled. */
+/** The levels of the rows that are filled. What a number field can't read looks empty: that level has NaN. */
 export function readTargetRows(rows: readonly TargetRow[]): BracketLevel[] {
   return rows
-    .filter(({ input }) => input.value !== '')
-    .map(({ tag, input, select }) => ({ tag, value: Number(input.value), unit: select.value as LevelUnit }));
+    .filter(({ input }) => input.value !== '' || input.validity.badInput)
+    .map(({ tag, input, select }) => ({ tag, value: input.valueAsNumber, unit: select.value as LevelUnit }));
 }

@@ -112,10 +112,6 @@ export const riskPositionKey = (position: ZirivezPosition): string =>
 /** The contracts of an execution, negative for a sale. */
 export const signedFill = ({ side, size }: ZirivezTrade): number => (side === 0 ? size : -size);
 
-/** What an execution made or cost, fees included. */
-export const zirivezTradeNet = (trade: ZirivezTrade): number =>
-  (trade.profitAndLoss ?? 0) - (trade.fees ?? 0) - (trade.commissions ?? 0);
-
 /** What may be done on an account: everything, only moving its protections and enforcing its limits, or nothing. */
 export function accountRights(account: ZirivezAccount | undefined): 'all' | 'protect' | 'none' {
   if (account?.canTrade !== true) return 'none';

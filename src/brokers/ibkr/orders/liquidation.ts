@@ -85,7 +85,6 @@ function tellHeldLimit({ core, account, rule }: Run, position: RelayPosition): v
     name: `exit ${contract}`,
     text: `${about} · ${rule.label} · Position NON fermée : annulation ou clôture en attente dans TWS. ${advice}`,
     stands: isOpen,
-    whileBusy: true,
     keepsTime: true,
   };
   core.dangers.watch(danger, closePatience);

@@ -41,7 +41,6 @@ export function watchBegunClose(
         bareSince = isOpen() && lacksStop(close, held()) ? (bareSince ?? since) : undefined;
         return bareSince !== undefined && steadyNow() - bareSince >= bareLimit;
       },
-      whileBusy: true,
       looms: isOpen,
       isComing() {
         // Another window may not have seen the position yet.

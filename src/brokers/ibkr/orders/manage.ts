@@ -129,7 +129,6 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
         stands: () => !core.accounts.isReadSince(steadyNow() - unreadPatience, account),
         // TWS may take its time for the cancels, and the relay fail meanwhile.
         looms: () => positionOf(core, managed)?.quantity === quantity,
-        whileBusy: true,
       },
       unreadPatience,
     );

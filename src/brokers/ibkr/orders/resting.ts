@@ -49,7 +49,6 @@ export function followRestingOrders(
           name: `resting ${contract}`,
           text: `${about} · ${restingText(resting())}`,
           stands: () => resting().length > 0,
-          whileBusy: true,
           keepsTime: true,
         },
         exitPatience,

@@ -34,7 +34,6 @@ export function tellUnanswered({ accounts, dangers }: IbkrCore, request: Request
         isOver ||= isShown() || steadyNow() >= begun + afterEffect;
         return !isOver;
       },
-      whileBusy: true,
     },
     exitPatience,
   );

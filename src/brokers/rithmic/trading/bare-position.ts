@@ -49,8 +49,6 @@ export function watchingCloses(
         looms: isOpen,
         // Another window may not have seen the position yet.
         isComing: () => begunCloses.stands(close) && !state.since(account, begun).length,
-        // An unanswered close may have taken the stop, too.
-        whileBusy: true,
         ended: () => begunCloses.end(close),
       },
       graceLeft(close, grace),

@@ -45,7 +45,7 @@ export function createRithmicCore(services: RithmicServices) {
     const snapshot = state.read(key);
     return snapshot !== undefined && !hasLists(snapshot);
   }
-  const { follow, ...others } = createDangers(lanes.busy, isUnread, services.alarm);
+  const { follow, ...others } = createDangers(isUnread, services.alarm);
   const followReduced = followReducedPositions(services.storage, 'rithmicReducedPositions', others, {
     held: (key, expiry) => holding(state.read(key), expiry),
     isReadSince: (key, moment) => state.since(key, moment).length > 0,

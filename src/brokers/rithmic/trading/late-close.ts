@@ -48,7 +48,6 @@ export function watchingLateCloses(
         text: `${state.account(key)?.label} · ${symbol} · La fermeture a ouvert une position dans l’autre sens. Vérifie-la.`,
         stands: () => held() * side < 0 && !sent.isSince(key, begun),
         looms: () => true,
-        whileBusy: true,
         isNews: true,
       };
       watch(danger, 0);

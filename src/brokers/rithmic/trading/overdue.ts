@@ -93,7 +93,6 @@ export function createOverdue(
         // An empty account says nothing of an order that the relay may still be holding.
         return !row.isAnswered || isOccupied(key, symbol);
       },
-      whileBusy: true,
     };
     dangers.watch(danger, wait);
   }
@@ -110,7 +109,6 @@ export function createOverdue(
       name: `overdue ${rithmicExpiry(symbol)}`,
       text: unansweredOrder({ about: aboutOf(key, symbol) }),
       stands: () => steadyNow() < endedAt + afterEffect && (endedAt > steadyNow() || isOccupied(key, symbol)),
-      whileBusy: true,
     };
     dangers.watch(danger, 0);
     await withLock(lockOf(key), () => {

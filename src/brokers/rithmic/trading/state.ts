@@ -3,7 +3,7 @@ import { pause } from '../../../shell/abortable';
 import { steadyNow } from '../../../shell/steady-clock';
 import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
-import { askTwice } from '../../../trading/zirivez/account/ask-twice';
+import { askTwice } from '../../../trading/ask-twice';
 import type { Active } from '../../venue/types';
 import type { RithmicAccount, RithmicConnection } from '../connection';
 import { rithmicMessage } from '../relay';

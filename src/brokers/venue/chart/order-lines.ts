@@ -1,6 +1,6 @@
 import { number } from '../../../shell/formats';
 import { sideColor, tagColor } from '../../../trading/chart-orders/colors';
-import { cancelTitle } from '../../../trading/chart-orders/rows/exit-estimate';
+import { cancelTexts } from '../../../trading/chart-orders/rows/exit-estimate';
 import type { LineCancel, LineExit, OrderLevel } from '../../../trading/chart-orders/types';
 import { exitSideOf, remainingOf } from '../../../trading/dangers/contract-holding';
 import { fromRelaySide } from '../../../trading/sides';
@@ -103,8 +103,7 @@ function exitOf(
 function controlsOf(desk: RelayDesk, context: BrokerChartContext, order: VenueOrder) {
   const linked = context.scope !== undefined && desk.isLinked(context.scope.key, order.id);
   const cancel: LineCancel = {
-    text: `Annuler #${order.id}`,
-    title: cancelTitle(`#${order.id}`, order.displayPrice!),
+    ...cancelTexts(`#${order.id}`, order.displayPrice!),
     enabled: !desk.exiting() && canCancelIbkrChartOrder(context, order, linked),
     run: () => void cancelIbkrChartOrder(desk, context, order),
   };

@@ -1,5 +1,5 @@
-import { buildTargetRows } from '../../../trading/targets/target-rows';
-import type { BracketLevel, LevelUnit } from '../../../trading/targets/types';
+import { buildTargetRows, readTargetRows } from '../../../trading/targets/target-rows';
+import type { BracketLevel } from '../../../trading/targets/types';
 import { checkDistances } from './distances';
 import { type BracketPlan, isLocked } from './position-brackets';
 
@@ -38,15 +38,7 @@ export function createDistanceRows(container: HTMLElement) {
         fill(levels, index => now[index] === before[index]);
       };
     },
-    read(plan?: BracketPlan) {
-      const levels = rows
-        .filter(({ input }) => !input.disabled && (input.value !== '' || input.validity.badInput))
-        .map(({ tag, input, select }) => ({
-          tag,
-          value: input.valueAsNumber,
-          unit: select.value as LevelUnit,
-        }));
-      return checkDistances(levels, plan?.existing);
-    },
+    read: (plan?: BracketPlan) =>
+      checkDistances(readTargetRows(rows.filter(({ input }) => !input.disabled)), plan?.existing),
   };
 }

@@ -1,13 +1,10 @@
 import type { Contract } from '../../../feeds/types';
 import { number } from '../../../shell/formats';
 import { allocateBracket } from '../../../trading/risk/orders/bracket-allocation';
+import { bracketTicks } from '../../../trading/targets/distances';
 import type { BracketLevel } from '../../../trading/targets/types';
-import { bracketTicks } from '../../../trading/zirivez/protection/protection';
 import { sentence } from '../sentence';
 import type { EntryLot, Planned } from '../types';
-
-/** The levels of the dialog, in the order of its rows. */
-export const levelTags = ['TP1', 'TP2', 'TP3', 'SL1', 'SL2', 'SL3'];
 
 const unitSuffixes: Record<string, string> = { points: 'pts', ticks: 'ticks', percent: '%', usd: '$ US' };
 

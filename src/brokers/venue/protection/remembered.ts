@@ -1,10 +1,11 @@
 import type { StorageArea } from '../../../shell/host';
 import { withLock } from '../../../shell/locks';
 import { accepted, refused } from '../../../trading/action-result';
+import { levelTags } from '../../../trading/targets/distances';
 import type { BracketLevel } from '../../../trading/targets/types';
 import { scopeKey } from '../scope';
 import type { RelayResult } from '../types';
-import { fitsTicks, levelTags } from './distances';
+import { fitsTicks } from './distances';
 import { type BracketPlan, isLocked, levelPrice } from './position-brackets';
 
 /** Where the distances are kept. */

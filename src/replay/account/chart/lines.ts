@@ -1,5 +1,5 @@
 import { draftColor, sideColor, tagColor } from '../../../trading/chart-orders/colors';
-import { cancelTitle } from '../../../trading/chart-orders/rows/exit-estimate';
+import { cancelTexts } from '../../../trading/chart-orders/rows/exit-estimate';
 import type { LineExit, OrderLevel } from '../../../trading/chart-orders/types';
 import { replayOrderHasActiveLimit } from '../../../trading/simulated/orders';
 import type { ReplayOrder, ReplayPnl } from '../../../trading/simulated/types';
@@ -59,8 +59,7 @@ function orderLine(
       drag: isWorking ? () => ({ price, lineId, drop }) : undefined,
       exit: closes ? { ...exitOf(state, position, quantity), stopMarket: !isLimit } : undefined,
       cancel: {
-        text: `Annuler #${id}`,
-        title: cancelTitle(`#${id}`, price),
+        ...cancelTexts(`#${id}`, price),
         enabled: true,
         run: () => cancelPendingReplayOrder(host, order),
       },
@@ -95,8 +94,7 @@ function levelLine(
     drag: () => ({ price, lineId, drop: to => prepareReplayTargetMove(host, state, level, to) }),
     exit: exitOf(state, position, quantity, record.entryPrice),
     cancel: {
-      text: `Annuler ${tag}${entry}`,
-      title: cancelTitle(tag + entry, price),
+      ...cancelTexts(tag + entry, price),
       enabled: true,
       run: () => cancelPendingReplayTarget(host, state, record),
     },

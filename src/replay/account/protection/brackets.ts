@@ -9,6 +9,7 @@ import type {
   ReplayPnl,
   ReplayTranche,
 } from '../../../trading/simulated/types';
+import { isDistance } from '../../../trading/targets/distances';
 import type { BracketGroup, BracketLevel, TargetPlan } from '../../../trading/targets/types';
 import { positionAt, replayOrderQuote } from '../quote';
 import type { AccountHost, TradedReplay } from '../types';
@@ -127,11 +128,8 @@ export function applyReplayBracket(state: TradedReplay, settings: BracketSetting
 
 /** Why settings can't be kept. */
 export function bracketSettingsError(state: TradedReplay, settings: BracketSettings): string | undefined {
-  const isSound = ({ value, unit }: BracketLevel) =>
-    Number.isFinite(value) &&
-    value > 0 &&
-    (unit !== 'ticks' || Number.isInteger(value)) &&
-    (unit !== 'usd' || dollarsPerPoint(state.contract) !== undefined);
+  const isSound = (level: BracketLevel) =>
+    isDistance(level) && (level.unit !== 'usd' || dollarsPerPoint(state.contract) !== undefined);
   if (!settings.levels.every(isSound))
     return 'Vérifie les distances, les ticks entiers et la valeur en USD du contrat.';
   if (!settings.enabled || usableLevels(settings).length) return undefined;

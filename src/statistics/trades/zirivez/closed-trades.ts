@@ -1,7 +1,7 @@
 import { contractNameOf } from '../../../feeds/contracts/contract-name';
 import { dollarsPerPoint } from '../../../market-time/levels/price-grid';
+import { zirivezTradeNet } from '../../../trading/open-pnl';
 import type { ZirivezTrade } from '../../../trading/types';
-import { zirivezTradeNet } from '../../../trading/zirivez/records';
 import { dayKey } from '../figures/periods';
 import type { ClosedTrade, ContractLookup } from './types';
 

@@ -4,7 +4,7 @@ import { connectInProcess } from '../../../../desk/in-process';
 import { executionRow } from '../../../../desk/vevozudu/rows';
 import { createWorld } from '../../../../desk/world';
 import type { Contract } from '../../../feeds/types';
-import { zirivezTradeNet } from '../../../trading/zirivez/records';
+import { zirivezTradeNet } from '../../../trading/open-pnl';
 import type { BrokerView } from '../../../trading/zirivez/types';
 import { zirivezClosedTrades } from './closed-trades';
 import { watchEquity } from './open-equity';

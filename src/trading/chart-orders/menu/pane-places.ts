@@ -1,18 +1,18 @@
+import { clamp } from '../../../shell/values/clamp';
+
 /** Width and height in pixels of the chart's layout. */
 export interface Size {
   width: number;
   height: number;
 }
 
-const within = (value: number, highest: number) => Math.max(0, Math.min(value, highest));
-
 /** The corner of the pane of types. Where the options would fit on neither side, it moves to the nearer edge. */
 export function typePanePlace(x: number, y: number, pane: Size, chart: Size) {
   const farthest = chart.width - pane.width;
-  const left = within(x, farthest);
+  const left = clamp(x, 0, farthest);
   const isSqueezed = left < pane.width && farthest - left < pane.width;
   const edge = x < chart.width / 2 ? 0 : farthest;
-  return { left: isSqueezed ? edge : left, top: within(y, chart.height - pane.height) };
+  return { left: isSqueezed ? edge : left, top: clamp(y, 0, chart.height - pane.height) };
 }
 
 /** The corner of the pane of options, beside the chosen type. */
@@ -25,6 +25,6 @@ export function optionPanePlace(
   const right = types.left + types.width;
   return {
     left: chart.width - right >= pane.width ? right : Math.max(0, types.left - pane.width),
-    top: within(buttonTop, chart.height - pane.height),
+    top: clamp(buttonTop, 0, chart.height - pane.height),
   };
 }

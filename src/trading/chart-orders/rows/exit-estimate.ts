@@ -59,5 +59,8 @@ export function lineEstimate({ notice, exit, price, contracts }: OrderLevel) {
   return { text, title: title + caveat, tone: result.tone };
 }
 
-/** The title of a cancel button. */
-export const cancelTitle = (name: string, price: number): string => `Annuler ${name} · ${number(price)}`;
+/** What a cancel button says of the line that it takes away. */
+export const cancelTexts = (name: string, price: number) => ({
+  text: `Annuler ${name}`,
+  title: `Annuler ${name} · ${number(price)}`,
+});

@@ -4,7 +4,7 @@ import { paintHidden, paintText } from '../../../shell/paint';
 import { positionPnl } from '../../open-pnl';
 import { exitSide, remainingSize, signedSize } from '../../zirivez/records';
 import type { BrokerView } from '../../zirivez/types';
-import { cancelTitle } from '../rows/exit-estimate';
+import { cancelTexts } from '../rows/exit-estimate';
 import type { ChartPosition, ChartVenue, OrderLevel } from '../types';
 import type { ZirivezVenueContext } from './context';
 import { localTargetDrag, zirivezOrderDrag } from './drags';
@@ -28,8 +28,7 @@ function orderLines(context: ZirivezVenueContext, view: BrokerView): OrderLevel[
       drag: drag && (() => drag),
       exit: closes ? exitOf(position, remainingSize(order), contract, order.type === 4) : undefined,
       cancel: {
-        text: `Annuler #${order.id}`,
-        title: cancelTitle(`#${order.id}`, line.price),
+        ...cancelTexts(`#${order.id}`, line.price),
         enabled: canSend && !stale,
         run: event => context.cancelOrder(order, event),
       },
@@ -48,8 +47,7 @@ function localLines(context: ZirivezVenueContext, view: BrokerView): OrderLevel[
       ...line,
       drag: drag && (() => drag),
       cancel: {
-        text: `Annuler ${line.tag}`,
-        title: cancelTitle(line.label, price),
+        ...cancelTexts(line.label, price),
         enabled: !isExiting(view),
         run() {
           if (context.board.placement()?.tag === tag) context.board.arm();

@@ -1,6 +1,7 @@
 import { number } from '../../../shell/formats';
 import { makeElement } from '../../../shell/make-element';
 import { paintAttribute, paintText } from '../../../shell/paint';
+import { sizeText } from '../../dangers/contract-holding';
 import type { Side } from '../../sides';
 
 const presets = [1, 2, 3, 4, 5, 10, 15, 20];
@@ -15,7 +16,7 @@ export function enable(control: HTMLElement, isEnabled: unknown): void {
 
 /** Long 2 @ 100,00; `quantity` is negative when short. */
 export function positionText(quantity: number, average: number | undefined): string {
-  return `${quantity > 0 ? 'Long' : 'Short'} ${Math.abs(quantity)} @ ${number(average)}`;
+  return `${sizeText(quantity)} @ ${number(average)}`;
 }
 
 /** Fills a ticket's row of usual quantities. The returned call marks the one in force. */

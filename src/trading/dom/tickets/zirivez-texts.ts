@@ -1,15 +1,14 @@
 import { number, replayBalanceUSD } from '../../../shell/formats';
+import { rightsNote } from '../../desk/account-greeting';
 import { maxAge } from '../../freshness';
 import { positionPnl } from '../../open-pnl';
 import { type Side, toZirivezSide } from '../../sides';
 import type { ZirivezOrder } from '../../types';
 import { zirivezOrderLabel, zirivezOrderPrice } from '../../zirivez/orders/wire';
 import { zirivezProtectionOrders } from '../../zirivez/protection/protection';
-import { accountName, accountRights, exitSide, remainingSize, signedSize } from '../../zirivez/records';
+import { accountName, exitSide, remainingSize, signedSize } from '../../zirivez/records';
 import type { BrokerView } from '../../zirivez/types';
 import { positionText } from './ticket-parts';
-
-const rightsNotes = { all: '', protect: ' · Modification des TP/SL actifs', none: ' · Lecture seule' };
 
 /** One working order in the ticket's list. */
 export interface OrderLine {
@@ -32,7 +31,7 @@ export function ticketStatus(view: BrokerView): string {
         ? 'Aucune position active'
         : 'Synchronisation des positions…';
   const leftOver = view.flatWithOrders && !stale ? ' · Ordres encore ouverts après la fermeture' : '';
-  return `VevozudU · ${accountName(account)} · ${contract.name} · ${state}${rightsNotes[accountRights(account)]}${leftOver}`;
+  return `VevozudU · ${accountName(account)} · ${contract.name} · ${state}${rightsNote(account)}${leftOver}`;
 }
 
 /** The position's gross result at the last trade; nothing when that price can't be trusted. */

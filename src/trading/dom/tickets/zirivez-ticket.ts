@@ -4,12 +4,12 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { replayBalanceUSD } from '../../../shell/formats';
 import { $ } from '../../../shell/lookup';
 import { color, paint, paintAttribute, paintHidden, paintText } from '../../../shell/paint';
+import type { OrderPreview } from '../../chart-orders/types';
 import type { GroupAction, GroupOrder } from '../../groups/types';
 import type { Side } from '../../sides';
 import type { ZirivezOrder } from '../../types';
 import { accountRights } from '../../zirivez/records';
 import type { BrokerView, OrderTypeKey } from '../../zirivez/types';
-import type { LiveOrderPreview } from '../types';
 import { createPresets, drawMarketButtons, enable, isQuantity } from './ticket-parts';
 import {
   maySendMarket,
@@ -162,7 +162,7 @@ export function createZirivezTicket(desk: ZirivezLadder, host: TicketHost) {
       for (const [name, button] of actions) enable(button, allowed[name]);
     },
     /** The order that the ticket would place, while it is shown. */
-    preview(): LiveOrderPreview | undefined {
+    preview(): OrderPreview | undefined {
       if (drawnKey === undefined) return undefined;
       const hasPrice = type() === 'limit' || type() === 'stop-market';
       return { quantity: quantity.valueAsNumber, price: hasPrice ? typedPrice(price) : undefined };

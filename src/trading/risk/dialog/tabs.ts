@@ -1,3 +1,4 @@
+import { connectTabList } from '../../../shell/layout/tab-list';
 import { makeElement } from '../../../shell/make-element';
 import { paintText } from '../../../shell/paint';
 
@@ -8,67 +9,52 @@ export interface RiskTab {
   panel: HTMLElement;
 }
 
-/** Fills a tab list that follows the pointer and the keyboard. `onChange` hears the trader's choices only. */
+/** Fills a tab list. `onChange` hears the trader's choices only. */
 export function setupRiskTabs(
   list: HTMLElement,
   entries: readonly RiskTab[],
   initialKey: string,
   onChange?: () => void,
 ) {
-  const tabs = entries.map((entry, index) => {
-    const button = makeElement(
-      list.ownerDocument,
-      'button',
-      { id: `${list.id}-tab-${index}`, type: 'button', role: 'tab', tabIndex: -1, ariaSelected: 'false' },
-      entry.label,
-    );
-    button.setAttribute('aria-controls', entry.panel.id);
-    button.addEventListener('click', () => choose(entry.key));
-    entry.panel.hidden = true;
-    return { ...entry, button };
+  const tabs = new Map(
+    entries.map(({ key, label, panel }, index) => {
+      const properties = { id: `${list.id}-tab-${index}`, type: 'button', role: 'tab' } as const;
+      const button = makeElement(list.ownerDocument, 'button', properties, label);
+      button.setAttribute('aria-controls', panel.id);
+      return [key, button];
+    }),
+  );
+  const mark = connectTabList(tabs, key => {
+    select(key);
+    onChange?.();
   });
-  let selected = tabs[0];
+  let selected = initialKey;
 
   function select(key: string): void {
-    const next = tabs.find(tab => tab.key === key);
+    const next = entries.find(entry => entry.key === key);
     if (!next) return;
-    Object.assign(selected.button, { tabIndex: -1, ariaSelected: 'false' });
-    if (selected.panel !== next.panel) selected.panel.hidden = true;
-    selected = next;
-    Object.assign(next.button, { tabIndex: 0, ariaSelected: 'true' });
-    next.panel.hidden = false;
-    next.panel.setAttribute('aria-labelledby', next.button.id);
+    selected = key;
+    mark(key);
+    for (const { panel } of entries) panel.hidden = panel !== next.panel;
+    const button = tabs.get(key)!;
+    next.panel.setAttribute('aria-labelledby', button.id);
     // Not scrollIntoView: that would move the dialog too.
     const frame = list.getBoundingClientRect();
-    const box = next.button.getBoundingClientRect();
+    const box = button.getBoundingClientRect();
     list.scrollLeft += Math.min(0, box.left - frame.left) || Math.max(0, box.right - frame.right);
   }
 
-  function choose(key: string): void {
-    select(key);
-    onChange?.();
-  }
-
-  list.replaceChildren(...tabs.map(({ button }) => button));
-  list.addEventListener('keydown', event => {
-    const at = tabs.indexOf(selected);
-    const moves: Record<string, number> = { ArrowLeft: at - 1, ArrowRight: at + 1, Home: 0, End: -1 };
-    if (!Object.hasOwn(moves, event.key)) return;
-    event.preventDefault();
-    const next = tabs.at(moves[event.key] % tabs.length)!;
-    choose(next.key);
-    next.button.focus();
-  });
+  list.replaceChildren(...tabs.values());
   select(initialKey);
 
   return {
     select,
     get key() {
-      return selected.key;
+      return selected;
     },
     setCount(key: string, count: number): void {
-      const tab = tabs.find(one => one.key === key);
-      if (tab) paintText(tab.button, count > 0 ? `${tab.label} (${count})` : tab.label);
+      const { label } = entries.find(entry => entry.key === key)!;
+      paintText(tabs.get(key)!, count > 0 ? `${label} (${count})` : label);
     },
   };
 }

@@ -25,12 +25,16 @@ export const riskLimitsEnabled = (config: RiskConfig): boolean => riskCountKeys.
 export const isPositive = (value: number | undefined): value is number =>
   Number.isFinite(value) && value! > 0;
 
-/** Whether a limit can be judged. */
-export const isLimit = ({ value, unit }: RiskLimit): boolean =>
+const isLimit = ({ value, unit }: RiskLimit): boolean =>
   (unit === 'usd' || unit === 'percent') && Number.isFinite(value) && value >= 0;
 
-/** Whether a cap or a duration can be judged. */
-export const isCount = (value: number): boolean => Number.isSafeInteger(value) && value >= 0;
+const isCount = (value: number): boolean => Number.isSafeInteger(value) && value >= 0;
+
+/** Whether the limits, the caps and the duration of these settings can be judged. */
+export const isSoundConfig = (config: RiskConfig): boolean =>
+  [config.daily, config.gain, config.maximum, config.trade ?? noLimit].every(isLimit) &&
+  [config.duration, ...riskCountKeys.map(key => config[key])].every(isCount) &&
+  (config.reference === undefined || isPositive(config.reference));
 
 /** The balance against which per cents are taken: the fixed one once it was captured. */
 export function accountRiskReference(config: RiskConfig, balance: number | undefined): number | undefined {

@@ -1,13 +1,6 @@
+import { fieldsOf, isRecord } from '../../../shell/values/records';
 import type { RiskConfig, RiskGuards, RiskLiquidation, RiskLocks } from '../types';
-import {
-  defaultRisk,
-  isCount,
-  isLimit,
-  isPositive,
-  noLimit,
-  riskCountKeys,
-  sameMaximumBasis,
-} from './limits';
+import { defaultRisk, isSoundConfig, sameMaximumBasis } from './limits';
 
 /** What is stored of an account beside its guards. */
 export interface RiskRecord {
@@ -20,14 +13,7 @@ export interface RiskRecord {
 /** A change of the locks alone. It is laid over whatever is stored by then, so it never brings old settings back. */
 export type LockChange = (record: RiskRecord) => RiskLocks;
 
-const fieldsOf = (value: unknown) => (typeof value === 'object' && value ? value : {});
-const hasFields = (value: unknown) =>
-  value === undefined || value === null || (typeof value === 'object' && !Array.isArray(value));
-
-const isSoundConfig = (config: RiskConfig): boolean =>
-  [config.daily, config.gain, config.maximum, config.trade ?? noLimit].every(isLimit) &&
-  [config.duration, ...riskCountKeys.map(key => config[key])].every(isCount) &&
-  (config.reference === undefined || isPositive(config.reference));
+const hasFields = (value: unknown) => value === undefined || value === null || isRecord(value);
 
 /** The record in a stored value; what it lacks is off. */
 export function readRecord(stored: unknown): RiskRecord {

@@ -2,7 +2,7 @@ import { frames, indicatorFrames } from '../../../market-time/time/frames';
 import { technicalCondition } from '../technical/conditions';
 import { isSingleRule, technicalRiskRules } from '../technical/rules';
 import type { RiskConfig, RiskLimit, TechnicalRule } from '../types';
-import { exceedsAccountLimit, isCount, isLimit, isPositive, noLimit, type riskCountKeys } from './limits';
+import { exceedsAccountLimit, isSoundConfig, noLimit, type riskCountKeys } from './limits';
 
 /** The caps on contracts and trades; a missing one is off. */
 export type RiskCounts = Partial<Pick<RiskConfig, (typeof riskCountKeys)[number]>>;
@@ -34,23 +34,10 @@ export function validateRisk(
   gain: RiskLimit = noLimit,
   trade: RiskLimit = noLimit,
 ): RiskConfig | undefined {
+  const config = { daily, gain, maximum, reference, duration, contracts, dailyTrades, weeklyTrades };
   const sound =
-    [daily, maximum, trade].every(limit => isLimit(limit) && !exceedsAccountLimit(limit, reference)) &&
-    isLimit(gain) &&
-    (reference === undefined || isPositive(reference)) &&
-    [duration, contracts, dailyTrades, weeklyTrades].every(isCount) &&
+    isSoundConfig({ ...config, trade }) &&
+    ![daily, maximum, trade].some(limit => exceedsAccountLimit(limit, reference)) &&
     (!technical || isSoundRule(technical));
-  if (!sound) return undefined;
-  return {
-    daily,
-    gain,
-    maximum,
-    reference,
-    duration,
-    contracts,
-    dailyTrades,
-    weeklyTrades,
-    ...(trade.value ? { trade } : {}),
-    ...(technical ? { technical } : {}),
-  };
+  return sound ? { ...config, ...(trade.value && { trade }), ...(technical && { technical }) } : undefined;
 }

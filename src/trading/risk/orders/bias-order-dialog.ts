@@ -1,4 +1,5 @@
 import { makeElement } from '../../../shell/make-element';
+import { answerOf } from '../../desk/question';
 import type { BiasReview, ProfileId, ReviewBias, ReviewedHorizon } from '../types';
 
 const columns = [
@@ -82,33 +83,23 @@ export interface BiasOrderDialog {
 
 /** Shows why an order goes against the journal's bias, in the document in which the trader is working. */
 export function createBiasOrderDialog(documentForTrade: () => Document): BiasOrderDialog {
-  let open: { account?: ProfileId; preview: boolean; decline(): void } | undefined;
+  let open: { account?: ProfileId; preview: boolean; dialog: HTMLDialogElement } | undefined;
   return {
-    review(request, { preview = false, account } = {}) {
-      if (open) return Promise.resolve(false);
-      const page = documentForTrade();
+    async review(request, { preview = false, account } = {}) {
+      if (open) return false;
       const asks = request.mode === 'warn' && !preview;
-      const dialog = buildDialog(page, request, preview, asks);
-      page.body.append(dialog);
-      dialog.showModal();
-      return new Promise(resolve => {
-        const end = (confirmed: boolean) => {
-          if (open?.decline !== decline) return;
-          open = undefined;
-          page.defaultView?.removeEventListener('pagehide', decline);
-          dialog.close();
-          dialog.remove();
-          resolve(confirmed);
-        };
-        const decline = () => end(false);
-        open = { account, preview, decline };
-        dialog.addEventListener('close', () => end(asks && dialog.returnValue === 'confirm'));
-        page.defaultView?.addEventListener('pagehide', decline);
-      });
+      const dialog = buildDialog(documentForTrade(), request, preview, asks);
+      open = { account, preview, dialog };
+      const answer = await answerOf(dialog);
+      open = undefined;
+      return asks && answer === 'confirm';
     },
     dismiss(account) {
       if (!open || open.preview) return;
-      if (account === undefined || String(open.account ?? account) === String(account)) open.decline();
+      if (account !== undefined && String(open.account ?? account) !== String(account)) return;
+      // Also when the trader has just confirmed it.
+      open.dialog.returnValue = '';
+      open.dialog.close();
     },
   };
 }

@@ -1,4 +1,4 @@
-import type { BracketGroup } from '../types';
+import type { BracketGroup } from '../../targets/types';
 
 interface Portion {
   tag?: string;

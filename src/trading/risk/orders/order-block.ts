@@ -1,4 +1,5 @@
 import type { BiasReview } from '../types';
+import type { OrderVerdict } from './check-order';
 
 /** The trader declined an order of which the bias filter warned. */
 export const biasCancellation = 'Ordre annulé à la confirmation du biais.';
@@ -14,5 +15,15 @@ export class RiskOrderBlock extends Error {
   constructor(message: string, biasReview?: BiasReview) {
     super(message);
     this.biasReview = biasReview;
+  }
+}
+
+/** A bias warning that the trader has yet to read. */
+export class ReviewNeeded extends Error {
+  readonly warning: NonNullable<OrderVerdict['warning']>;
+
+  constructor(warning: ReviewNeeded['warning']) {
+    super(warning.message);
+    this.warning = warning;
   }
 }

@@ -1,13 +1,8 @@
+import type { TechnicalRiskVerdict } from '../../../journal/grades/types';
 import { indicatorFrames } from '../../../market-time/time/frames';
 import { guard } from '../../../shell/guard';
 import type { Side } from '../../sides';
-import type {
-  OrderMarket,
-  SingleTechnicalRule,
-  TechnicalDecision,
-  TechnicalRule,
-  TechnicalRuleRow,
-} from '../types';
+import type { OrderMarket, SingleTechnicalRule, TechnicalRule, TechnicalRuleRow } from '../types';
 import { technicalCondition } from './conditions';
 import { technicalModel } from './model';
 
@@ -38,9 +33,9 @@ export function technicalRiskDecision(
   side: Side,
   price: number | undefined,
   source: OrderMarket['source'],
-): TechnicalDecision | undefined {
+): TechnicalRiskVerdict | undefined {
   const rows = technicalRiskRules(rule).filter(row => row[side]?.length > 0);
-  let unread: TechnicalDecision | undefined;
+  let unread: TechnicalRiskVerdict | undefined;
   for (const { timeframe, [side]: ids } of rows) {
     const unit = indicatorFrames.find(({ key }) => key === timeframe)?.label ?? timeframe;
     const prefix = `${side === 'buy' ? 'Long' : 'Short'} bloqué · ${unit}.`;

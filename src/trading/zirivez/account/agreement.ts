@@ -1,5 +1,5 @@
-import { positionPnl } from '../../open-pnl';
-import { signedFill, signedSize, zirivezTradeNet } from '../records';
+import { positionPnl, zirivezTradeNet } from '../../open-pnl';
+import { signedFill, signedSize } from '../records';
 import type { SettledReadings } from '../types';
 import { liveScope } from './availability';
 import type { Connection, Core } from './state';

@@ -1,7 +1,7 @@
 import { globexBounds } from '../../../market-time/time/clock';
 import type { Span } from '../../../market-time/types';
+import { zirivezTradeNet } from '../../open-pnl';
 import type { ZirivezTrade } from '../../types';
-import { zirivezTradeNet } from '../records';
 import type { Connection, Ledger } from './state';
 
 /** For how many ms the hub's word on an execution holds against reads that say otherwise. */

@@ -1,10 +1,10 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { networkTimeout } from '../../../shell/net/network-timeout';
 import { after } from '../../../shell/worker-clock';
+import { askTwice } from '../../ask-twice';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn } from '../records';
 import type { ZirivezInventory, ZirivezScope } from '../types';
-import { askTwice } from './ask-twice';
 import { notePositions, noteRead } from './last-known';
 import type { Core } from './state';
 import { underSession } from './under-session';

@@ -1,7 +1,7 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { after } from '../../../shell/worker-clock';
+import { zirivezTradeNet } from '../../open-pnl';
 import type { ZirivezAccount, ZirivezTrade } from '../../types';
-import { zirivezTradeNet } from '../records';
 import { compareReadings } from './agreement';
 import { isRateLimit, refreshInventory } from './inventory';
 import { confirmTrades, enterLedgerSession, mergeTrades, receiveTrade } from './ledger';

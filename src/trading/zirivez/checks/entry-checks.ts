@@ -6,21 +6,14 @@ import {
   requireApproved,
   technicalSignal,
 } from '../../risk/orders/check-order';
-import { RiskOrderBlock } from '../../risk/orders/order-block';
+import { ReviewNeeded, RiskOrderBlock } from '../../risk/orders/order-block';
 import { blocksLosingPositionAdds } from '../../risk/orders/order-rules';
 import { fromZirivezSide } from '../../sides';
 import type { ZirivezOrder } from '../../types';
 import type { Core } from '../account/state';
 import { levelTouched } from '../account/view';
 import { awaitsRead } from '../orders/sent-orders';
-import {
-  type EntryApproval,
-  ReviewNeeded,
-  readFor,
-  requireScope,
-  scopeChangedMidway,
-  type Turn,
-} from '../orders/turn';
+import { type EntryApproval, readFor, requireScope, scopeChangedMidway, type Turn } from '../orders/turn';
 import { zirivezOrderLabel, zirivezOrderPrice } from '../orders/wire';
 import { remainingSize, scopeLabel, signedSize } from '../records';
 import type { OrderBody, Refusal, ZirivezInventory, ZirivezScope } from '../types';

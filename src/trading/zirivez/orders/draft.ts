@@ -1,6 +1,7 @@
 import { number } from '../../../shell/formats';
 import { allocateBracket } from '../../risk/orders/bracket-allocation';
 import { toZirivezSide } from '../../sides';
+import { bracketTicks, validBracketTicks } from '../../targets/distances';
 import type { BracketLevel } from '../../targets/types';
 import { available, freshPrice, type Loaded, liveScope } from '../account/availability';
 import type { Core } from '../account/state';
@@ -8,7 +9,6 @@ import { judgeOrder, showBlock } from '../checks/entry-checks';
 import { entryRestriction } from '../checks/metrics';
 import { isRestingExit } from '../checks/resting-exit';
 import { localBracketBusy, quoteNeeded } from '../protection/local-bracket';
-import { bracketTicks, validBracketTicks } from '../protection/protection';
 import { scopeLabel } from '../records';
 import type { OrderBody, OrderTypeKey, Refusal, ZirivezEntryDraft, ZirivezOrderRequest } from '../types';
 import { exitUnavailable } from './lane';

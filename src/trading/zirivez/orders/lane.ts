@@ -2,7 +2,7 @@ import { pause } from '../../../shell/abortable';
 import { after } from '../../../shell/worker-clock';
 import { type ActionResult, accepted, refused, unknown, unsent } from '../../action-result';
 import { approveOrder } from '../../risk/orders/approve-order';
-import { biasCancellation, biasChanged, RiskOrderBlock } from '../../risk/orders/order-block';
+import { biasCancellation, biasChanged, ReviewNeeded, RiskOrderBlock } from '../../risk/orders/order-block';
 import { accountLine, available, mayExit, tell } from '../account/availability';
 import type { Core, ExitUnderWay, InventoryRead } from '../account/state';
 import { isSessionEnd } from '../account/under-session';
@@ -10,7 +10,7 @@ import { scopeLabel } from '../records';
 import type { Refusal, ZirivezScope } from '../types';
 import { noteExit, noteFollower } from './failed-exit';
 import { exitTime, lateTime, occupy, timeLeft, touchTime } from './hold';
-import { type EntryApproval, ReviewNeeded, type Turn, WriteFailure } from './turn';
+import { type EntryApproval, type Turn, WriteFailure } from './turn';
 
 /** What an operation has done. */
 export type Done = Omit<ActionResult, 'outcome'> & {

@@ -1,6 +1,5 @@
 import { pause, untilAborted } from '../../../shell/abortable';
 import { after } from '../../../shell/worker-clock';
-import type { OrderVerdict } from '../../risk/orders/check-order';
 import type { BiasApproval } from '../../risk/types';
 import { matchesScope } from '../account/availability';
 import { withoutEnded } from '../account/heard';
@@ -37,16 +36,6 @@ export interface EntryApproval extends BiasApproval {
   size?: number;
   /** A slice has left: the entry can't start over. */
   transmitted?: boolean;
-}
-
-/** A bias warning that the trader has yet to read. */
-export class ReviewNeeded extends Error {
-  readonly warning: NonNullable<OrderVerdict['warning']>;
-
-  constructor(warning: ReviewNeeded['warning']) {
-    super(warning.message);
-    this.warning = warning;
-  }
 }
 
 const autoOcoRefusal =

@@ -102,7 +102,6 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
     warnings,
     accounts: endangered,
   } = createDangers(
-    () => false,
     account => !isReadSince(account, steadyNow() - unreadAfter),
     // Each new line rings by itself.
     () => {},

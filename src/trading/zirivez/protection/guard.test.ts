@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { bracketTicks } from '../../targets/distances';
 import {
   askingFilter,
   first,
@@ -9,7 +10,6 @@ import {
   settled,
   type Trading,
 } from '../trading.fixture';
-import { bracketTicks } from './protection';
 
 let t: Trading;
 beforeEach(async () => {

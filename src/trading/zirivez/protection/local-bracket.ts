@@ -2,6 +2,7 @@ import { roundToTick } from '../../../market-time/levels/price-grid';
 import { number } from '../../../shell/formats';
 import { after } from '../../../shell/worker-clock';
 import type { ActionResult } from '../../action-result';
+import { bracketTicks, validBracketTicks } from '../../targets/distances';
 import type { BracketLevel } from '../../targets/types';
 import type { ZirivezPosition } from '../../types';
 import { available, freshPrice, liveScope, tell } from '../account/availability';
@@ -29,7 +30,7 @@ import {
   type PendingLocalBracket,
 } from './guard';
 import { newestPrintTime, observeLocalTarget } from './local-targets';
-import { bracketTicks, liesAbove, validBracketTicks } from './protection';
+import { liesAbove } from './protection';
 
 const localBracketRetryDelays = [250, 500, 1000];
 const fillWait = 30_000;

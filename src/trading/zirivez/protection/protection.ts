@@ -1,5 +1,3 @@
-import type { Contract } from '../../../feeds/types';
-import { dollarsPerPoint } from '../../../market-time/levels/price-grid';
 import { breakEvenStop } from '../../../market-time/levels/price-levels';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { zirivezOrderPrice } from '../orders/wire';
@@ -52,24 +50,6 @@ export const onItsSide = (position: ZirivezPosition, tag: string, price: number,
 /** The side of the last price where a level belongs, in words. */
 export const sideWord = (position: ZirivezPosition, tag: string): string =>
   liesAbove(position, tag) ? 'au-dessus' : 'au-dessous';
-
-/** A distance that an order can carry. */
-export const validBracketTicks = (ticks: number): boolean => Number.isSafeInteger(ticks) && ticks > 0;
-
-/** A distance in ticks; dollars are the risk of all contracts together. NaN when it can't be told. */
-export function bracketTicks(
-  { value, unit }: { value: number; unit: string },
-  contract: Pick<Contract, 'tickSize' | 'tickValue'>,
-  contracts: number,
-  reference: number | undefined,
-): number {
-  const { tickSize } = contract;
-  if (unit === 'ticks') return value;
-  if (unit === 'points') return Math.round(value / tickSize);
-  if (unit === 'percent') return Math.round((value * Math.abs(reference ?? Number.NaN)) / (100 * tickSize));
-  if (unit !== 'usd') return Number.NaN;
-  return Math.round(value / ((dollarsPerPoint(contract) ?? Number.NaN) * tickSize * contracts));
-}
 
 /** This page holds the stop at break-even: it holds one already, or VevozudU has none. */
 export const breakEvenIsLocal = (view: ProtectedView): boolean =>

@@ -1,5 +1,5 @@
-import { pause } from '../../../shell/abortable';
-import { after } from '../../../shell/worker-clock';
+import { pause } from '../shell/abortable';
+import { after } from '../shell/worker-clock';
 
 /** After this the question is repeated: a close may be waiting for it, and a lost one fails only much later. */
 const patience = 3000;

@@ -1,4 +1,4 @@
-import { paintAttribute } from '../../shell/paint';
+import { paintAttribute } from '../paint';
 
 /**
  * Makes buttons a list of tabs: a click or an arrow key chooses one. Gives the function that marks the chosen button.

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { untilAborted } from '../../../shell/abortable';
+import { untilAborted } from '../shell/abortable';
 import { askTwice } from './ask-twice';
 
 beforeEach(
