@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { cutTexts } from './cut-texts';
 import { type Road, walk } from './open';
+import { candles } from './phone-candles';
 import { canSend, chooseAccount } from './steps';
 
 /** What may be cut: a click or a tap opens the rest of each, and its most important part comes first. */
@@ -18,7 +19,19 @@ const opensAtClick = [
 /** The day's releases scroll sideways in their row, and a price's levels in the ladder have a tooltip. */
 const elsewhere = ['.chart-releases', '#dom-rows'];
 
-const found = (page: Page) => cutTexts(page, [...opensAtClick, ...elsewhere]);
+/** On the phone, too: a tap opens the news of a headline, a slider moves the variations, and rows go on to the side. */
+const onPhone = [
+  '#android-order-status',
+  '#dom-zirivez-message',
+  '#nasdaq100-content',
+  '#chart-live-news',
+  '#variation-timeline',
+  '.dom-scroll',
+  '#market-calendar-types',
+];
+
+const found = (page: Page, more: readonly string[] = []) =>
+  cutTexts(page, [...opensAtClick, ...elsewhere, ...more]);
 
 /** A position with a local stop, under limits that are all set. */
 async function trade({ desk: { broker }, page, reads }: Road): Promise<void> {
@@ -47,7 +60,7 @@ async function trade({ desk: { broker }, page, reads }: Road): Promise<void> {
 }
 
 /** Opens each dialog that has a button, and notes which text it cuts. */
-async function dialogTexts(page: Page): Promise<string[]> {
+async function dialogTexts(page: Page, more?: readonly string[]): Promise<string[]> {
   const openers = await page.evaluate(() =>
     [...document.querySelectorAll('button[id][aria-haspopup="dialog"][aria-controls]')]
       .filter(button => !(button as HTMLButtonElement).disabled && !button.closest('[hidden], dialog'))
@@ -58,7 +71,7 @@ async function dialogTexts(page: Page): Promise<string[]> {
   for (const id of openers) {
     await page.evaluate(id => document.getElementById(id)!.click(), id);
     await page.evaluate(() => new Promise(done => setTimeout(done, 100)));
-    cut.push(...(await found(page)).map(text => `${id} › ${text}`));
+    cut.push(...(await found(page, more)).map(text => `${id} › ${text}`));
     await page.evaluate(() => {
       for (const dialog of document.querySelectorAll<HTMLDialogElement>('dialog[open]')) dialog.close();
     });
@@ -91,5 +104,39 @@ test.each([
     expect(await found(page), 'a failed load').toEqual([]);
     desk.faults.clear();
     expect(await dialogTexts(page)).toEqual([]);
+  }),
+);
+
+test.each([
+  { width: 360, height: 740 },
+  { width: 740, height: 360 },
+])('no text is cut on a phone of $width x $height', size =>
+  walk({ at: '2026-03-06T09:40', path: '/android', demoKeys: true, news: true }, async road => {
+    const { page, desk, reads } = road;
+    await page.setViewportSize(size);
+    await reads('status', /^Flux connecté$/);
+    await page.selectOption('#zirivez-chart-account', '4105');
+    await reads('android-order-status', /^Lecture seule/);
+    expect(await found(page, onPhone), 'a blocked account').toEqual([]);
+
+    desk.broker.hold();
+    await page.selectOption('#zirivez-chart-account', '4102');
+    await page.locator('#android-order-buy:enabled').tap();
+    await page.tap('#zirivez-order-confirm');
+    await page.locator('#replay-position-line').waitFor();
+    await page.tap('#entry-place-sl');
+    await page.locator('#live-chart.entry-target-ready').waitFor();
+    const { from, to } = await candles(page);
+    await page.touchscreen.tap(60, to - (to - from) * 0.08);
+    await reads('android-order-status', /L’extension doit rester ouverte et connectée\.$/);
+    expect(await found(page, onPhone), 'a position').toEqual([]);
+
+    await page.tap('#android-mobile-preferences');
+    desk.faults.set({ answers: [{ path: '/History/retrieveBars', status: 500 }] });
+    await page.locator('#chart-history-max').dispatchEvent('click');
+    await reads('chart-history-status', /indisponible/);
+    expect(await found(page, onPhone), 'a failed load').toEqual([]);
+    desk.faults.clear();
+    expect(await dialogTexts(page, onPhone)).toEqual([]);
   }),
 );

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { palette } from '../src/chart/palette';
 import { type Road, walk } from './open';
+import { candles } from './phone-candles';
 
 const phones = [
   { width: 360, height: 740 },
@@ -11,52 +11,24 @@ const phones = [
 const begin = { at: '2026-03-06T09:40', path: '/android' };
 const trader = '4101';
 
-/** Where the candles in sight begin and end on the screen, from the lines of their grid in the next drawing. */
-const candles = (page: Page) =>
-  page.evaluate(async color => {
-    const canvas = document.getElementById('live-chart') as HTMLCanvasElement;
-    const context = canvas.getContext('2d')!;
-    const { reset, lineTo } = CanvasRenderingContext2D.prototype;
-    let lines: number[] = [];
-    context.reset = () => {
-      lines = [];
-      reset.call(context);
-    };
-    context.lineTo = (x, y) => {
-      const { d, f } = context.getTransform();
-      if (context.strokeStyle === color) lines.push(y + f / d);
-      lineTo.call(context, x, y);
-    };
-    const { top } = canvas.getBoundingClientRect();
-    while (lines.length < 6) await new Promise(requestAnimationFrame);
-    Reflect.deleteProperty(context, 'reset');
-    Reflect.deleteProperty(context, 'lineTo');
-    const edge = (id: string, side: 'top' | 'bottom') =>
-      document.getElementById(id)!.getBoundingClientRect()[side];
-    return {
-      from: Math.max(edge('status', 'bottom'), top + Math.min(...lines)),
-      to: Math.min(edge('android-mobile-footer', 'top'), top + Math.max(...lines)),
-    };
-  }, palette.grid);
-
 async function candleHeight(page: Page): Promise<number> {
   const { from, to } = await candles(page);
   return to - from;
 }
 
 /** What a finger would miss: a control that is small, or under something else. */
-const outOfReach = (page: Page, ids: readonly string[]) =>
+const outOfReach = (page: Page, selectors: readonly string[]) =>
   page.evaluate(
-    ids =>
-      ids.filter(id => {
-        const control = document.getElementById(id)!;
+    selectors =>
+      selectors.filter(selector => {
+        const control = document.querySelector(selector)!;
         const { left, top, width, height } = control.getBoundingClientRect();
         const isFree = [2, height / 2, height - 2].every(y =>
           control.contains(document.elementFromPoint(left + width / 2, top + y)),
         );
         return width < 44 || height < 44 || !isFree;
       }),
-    ids,
+    selectors,
   );
 
 async function turn(page: Page): Promise<void> {
@@ -86,11 +58,11 @@ async function buy({ page, desk, reads }: Road): Promise<void> {
 /** Waits for the order's question, which the thumb has to reach, and says yes. */
 async function confirm(page: Page): Promise<void> {
   await page.locator('#zirivez-order-confirm').waitFor();
-  expect(await outOfReach(page, ['zirivez-order-confirm', 'zirivez-order-dismiss'])).toEqual([]);
+  expect(await outOfReach(page, ['#zirivez-order-confirm', '#zirivez-order-dismiss'])).toEqual([]);
   await page.tap('#zirivez-order-confirm');
 }
 
-const orders = ['replay-position-close', 'android-order-buy', 'android-order-sell'];
+const orders = ['#replay-position-close', '#android-order-buy', '#android-order-sell'];
 
 test.each(phones)('a trade by touch on $width x $height, upright and sideways', size =>
   walk({ ...begin, news: true, demoKeys: true }, async road => {
@@ -101,15 +73,16 @@ test.each(phones)('a trade by touch on $width x $height, upright and sideways', 
     await expect.poll(() => candleHeight(page)).toBeGreaterThanOrEqual(200);
     expect(await outOfReach(page, orders)).toEqual([]);
 
-    // A stop lies below the price, which is at the day's low.
-    desk.broker.moveBy(100);
+    // The price is at the day's low: the chart makes room for a stop below it.
     await page.tap('#entry-place-sl');
     await page.locator('#live-chart.entry-target-ready').waitFor();
     const { from, to } = await candles(page);
     await page.touchscreen.tap(60, to - (to - from) * 0.08);
-    await page.locator('#replay-line-orders .order-line-row').waitFor();
+    const cancel = '#replay-line-orders .order-line-cancel';
+    await page.locator(cancel).waitFor();
 
     await turn(page);
+    await expect.poll(() => outOfReach(page, [cancel])).toEqual([]);
     await showNews(page, false);
     await expect.poll(() => candleHeight(page)).toBeGreaterThanOrEqual(100);
     expect(await outOfReach(page, orders)).toEqual([]);

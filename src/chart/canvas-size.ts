@@ -5,6 +5,8 @@ export interface CanvasSize {
   /** Height of the box that the canvas scrolls in, and how far it has scrolled. */
   boxHeight?: number;
   boxTop?: number;
+  /** Pixels at the lower end of the box that the styles keep for what lies over it. */
+  covered?: number;
 }
 
 /**
@@ -19,7 +21,8 @@ export function watchCanvasSize(canvas: HTMLCanvasElement, onResize?: () => void
   /** Asks the page: for who has just changed the size. */
   function measure(): CanvasSize {
     const { clientWidth: width, clientHeight: height, parentElement: box } = canvas;
-    known = { width, height, boxHeight: box?.clientHeight, boxTop: box?.scrollTop };
+    const covered = box ? Number.parseFloat(getComputedStyle(box).getPropertyValue('--covered')) : 0;
+    known = { width, height, boxHeight: box?.clientHeight, boxTop: box?.scrollTop, covered };
     return known;
   }
 

@@ -8,7 +8,15 @@ import { type CanvasSize, watchCanvasSize } from './canvas-size';
 import { type ChartView, plotY } from './chart-view';
 import { createPriceFollower } from './follow-price';
 import type { Lane, RowNeeds } from './geometry';
-import { chartColumns, chartRows, labelGap, priceScale, requiredHeight, sideTop } from './geometry';
+import {
+  chartColumns,
+  chartRows,
+  heightInSight,
+  labelGap,
+  priceScale,
+  requiredHeight,
+  sideTop,
+} from './geometry';
 import { chartLayers, type Planning } from './layers';
 import { basePaint } from './layers/base';
 import { fitLabels, priceLabel, widestLabel } from './layers/level-lines';
@@ -162,6 +170,11 @@ function planColumns(
   return left > free.left ? columns(left) : free;
 }
 
+/** Where something lies over the end of the box, the prices end above it. What stands beside the candles may go on. */
+function knownHeight(needs: RowNeeds, { boxHeight, covered }: CanvasSize): number | undefined {
+  return boxHeight && covered ? heightInSight(needs, boxHeight, covered) : undefined;
+}
+
 /** Makes the canvas as high as its content needs, and only then reads its height. */
 function fitHeight(
   canvas: HTMLCanvasElement,
@@ -174,7 +187,11 @@ function fitHeight(
   const priceHeight = Math.max(0, ...ask(plan => plan.priceHeight?.(columns)));
   const sideHeight = Math.max(0, ...ask(plan => plan.sideHeight?.(columns)));
   const limit = heightLimit(canvas, size);
-  const wanted = wholePixels(requiredHeight(needs, labels, priceHeight, sideHeight, limit));
+  const known = knownHeight(needs, size.read());
+  // As high as its box it is by itself, also while that changes.
+  const isUsual = known !== undefined && known === size.read().boxHeight;
+  const chart = isUsual ? 0 : known;
+  const wanted = wholePixels(requiredHeight(needs, labels, priceHeight, sideHeight, limit, chart));
   const required = wanted > (limit ?? wanted) ? wanted - pixelStep : wanted;
   const before = Number.parseFloat(canvas.style.minHeight);
   // Labels come and go with the price: a little room left over is better than a canvas that changes all the time.
@@ -222,15 +239,17 @@ function drawChart(
   const openPen = () => openBand(canvas, context, { ...size.read(), width, height });
   describe(canvas, input, planning);
   const { left, right, candleWidth, spacing } = columns;
-  const scale = priceScale(scalePrices(input, marks, planning), 0.07, tickSize);
+  const [scale = priceScale(scalePrices(input, marks, planning), 0.07, tickSize)] = ask(plan => plan.scale);
   if (!bars.length || !scale) {
     openPen().text('En attente de données', (left + right) / 2, height / 2, { align: 'center' });
     return undefined;
   }
 
-  const rows = chartRows(height, needs);
+  const chartHeight = Math.min(height, knownHeight(needs, size.read()) ?? height);
+  const rows = chartRows(chartHeight, needs);
   const { top, bottom, volumeBottom, laneTops } = rows;
-  const plot: ChartPlot = { width, left, right, top, bottom, candleWidth, tickSize, ...scale, readOnly };
+  const { lower, span } = scale;
+  const plot: ChartPlot = { width, left, right, top, bottom, candleWidth, tickSize, lower, span, readOnly };
   const layout: ChartLayout = {
     ...columns,
     bars,
@@ -255,7 +274,7 @@ function drawChart(
   const drawing: Drawing = {
     ...layout,
     ...openPen(),
-    height,
+    height: chartHeight,
     volumeBottom,
     bodyWidth: Math.min(14, spacing * 0.68),
     taken: [],

@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest';
-import { chartColumns, chartRows, crisp, placeTimeLabels, priceScale, requiredHeight } from './geometry';
+import {
+  chartColumns,
+  chartRows,
+  crisp,
+  heightInSight,
+  placeTimeLabels,
+  priceScale,
+  requiredHeight,
+} from './geometry';
 
 const bare = { sessionRows: 0, lanes: [] };
 const lanes = [
@@ -45,6 +53,14 @@ test('the rows fill the canvas without overlapping', () => {
       ['news', 550],
     ]),
   });
+});
+
+test('however many labels and cards it has, a chart under covered pixels ends its prices above them', () => {
+  const needs = { volume: true, sessionRows: 2, lanes };
+  const inSight = heightInSight(needs, 235, 114);
+  expect(chartRows(inSight, needs).bottom).toBe(235 - 114);
+  expect(requiredHeight(needs, 40, 280, 0, Infinity, inSight)).toBe(inSight);
+  expect(requiredHeight(needs, 40, 280, 450, Infinity, inSight)).toBe(13 + 450 + 22);
 });
 
 test('a price that is no number leaves the scale alone', () => {

@@ -1,4 +1,4 @@
-import type { Columns } from './types';
+import type { Columns, PriceScale } from './types';
 
 /** Left edge of the candles when nothing stands beside them. */
 export const plotLeft = 4;
@@ -78,9 +78,21 @@ const sessionStrip = (rows: number) => (rows ? 2 + rows * 17 : 0);
 /** Height of all strips together. */
 export const laneHeight = (lanes: readonly Lane[]) => lanes.reduce((sum, { height }) => sum + height, 0);
 
+/** Height of all that stands under the price plot, down to the cursor's time. */
+const heightBelow = ({ volume, sessionRows, lanes }: RowNeeds): number =>
+  (volume ? volumePane : 0) + sessionStrip(sessionRows) + laneHeight(lanes) + timeAxis;
+
+/**
+ * The height of a chart whose price plot takes what is in sight of its box, above so many covered pixels: a stop under
+ * them could be neither read nor moved.
+ */
+export const heightInSight = (needs: RowNeeds, boxHeight: number, covered: number): number =>
+  Math.max(boxHeight, boxHeight - covered + heightBelow(needs) + badgeRow);
+
 /**
  * Least height of the canvas, 0 when its usual height does. `priceHeight` and `sideHeight` are the layers' wishes for
- * the price plot and for what stands beside it.
+ * the price plot and for what stands beside it. The chart alone is as high as `inSight` says,
+ * where that is known.
  */
 export function requiredHeight(
   needs: RowNeeds,
@@ -88,12 +100,12 @@ export function requiredHeight(
   priceHeight = 0,
   sideHeight = 0,
   limit = Number.POSITIVE_INFINITY,
+  inSight?: number,
 ): number {
-  const { top, volume, sessionRows, lanes } = needs;
+  const { top, volume } = needs;
   const column = volume || labels > 15 ? Math.max(245, 39 + (labels - 1) * labelGap) : 0;
   const price = Math.max(column, priceHeight);
-  const below = (volume ? volumePane : 0) + sessionStrip(sessionRows) + laneHeight(lanes) + timeAxis;
-  const chart = price && topReserve(top) + price + below;
+  const chart = inSight ?? (price && topReserve(top) + price + heightBelow(needs));
   // What follows the canvas lies over its last row.
   const side = sideHeight && sideTop(needs) + sideHeight + badgeRow;
   return Math.min(Math.ceil(Math.max(chart, side)), limit);
@@ -134,7 +146,7 @@ export function priceScale(
   prices: Iterable<number>,
   air: number,
   tickSize: number | undefined,
-): { lower: number; span: number } | undefined {
+): PriceScale | undefined {
   let low = Number.POSITIVE_INFINITY;
   let high = Number.NEGATIVE_INFINITY;
   for (const price of prices) {

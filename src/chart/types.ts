@@ -96,8 +96,15 @@ export interface Columns {
   spacing: number;
 }
 
+/** The prices that a plot spans. */
+export interface PriceScale {
+  /** Price at the plot's bottom, and the span of prices up to its top. */
+  lower: number;
+  span: number;
+}
+
 /** Mapping between pixels of the canvas box and prices of the last drawing. */
-export interface ChartPlot {
+export interface ChartPlot extends PriceScale {
   /** Of the whole canvas. */
   width?: number;
   left: number;
@@ -106,9 +113,6 @@ export interface ChartPlot {
   bottom: number;
   candleWidth: number;
   tickSize?: number;
-  /** Price at `bottom`, and the span of prices up to `top`. */
-  lower: number;
-  span: number;
   readOnly: boolean;
 }
 
@@ -196,6 +200,8 @@ export interface LayerPlan {
   pivotPadding?: boolean;
   /** Prices that the scale must hold. */
   prices?: Iterable<number>;
+  /** The scale in place of the one that the prices would give. */
+  scale?: PriceScale;
   paint?: [slot: number, draw: (surface: Surface) => void][];
   hit?(x: number, y: number): ChartHit | undefined;
   /** Sentence for the accessible label. */

@@ -123,6 +123,8 @@ export function createZirivezAccounts(
     cancelAccounts,
     openAccounts(): void {
       if (dialog.open) return;
+      const shown = $<HTMLSelectElement>('zirivez-chart-account')?.value;
+      if (state.zirivezAccounts.some(({ id }) => String(id) === shown)) picker.value = shown!;
       dialog.showModal();
       void loadZirivezAccounts();
     },

@@ -124,7 +124,9 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
 
     paintDisabled(live, navigation.chartEndTime === undefined && !navigation.chartFutureDate);
     const leads = track?.futureSchedule ?? context.earnings()?.open;
-    paintHidden(next, isReplay(market) || Boolean(state?.contract?.kind) || !leads);
+    const hasNone = isReplay(market) || Boolean(state?.contract?.kind);
+    next.toggleAttribute('data-awaited', !hasNone);
+    paintHidden(next, hasNone || !leads);
     paintDisabled(next, Boolean(track?.chartFutureDate && !nextEvent(track)));
     paint(next, track?.futureSchedule ? 'Prochains résultats' : 'Calendrier des résultats');
     paintHidden(deepest, state?.feedProvider === 'rithmic');

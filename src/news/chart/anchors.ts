@@ -36,6 +36,9 @@ export interface ChartNewsAnchor extends NewsCandidate {
 /** What anchoring reads of a drawing. */
 export type NewsLayout = Pick<ChartLayout, 'bars' | 'frame' | 'left' | 'spacing'>;
 
+/** The square of a candle with news: that of the first one would stick out of the chart. */
+const markSize = 24;
+
 type Facts = Omit<ChartNewsAnchor, 'index' | 'x' | 'rank'> & { story: string };
 
 const known = new WeakMap<NewsCandidate, Facts>();
@@ -117,7 +120,11 @@ export function newsChartAnchors(
         importance >= minimum && (levels?.includes(chartNewsLevel(importance)) ?? true),
     )
     .map(({ item, index, facts }) =>
-      Object.assign({}, item, facts, { index, x: left + (index + 0.5) * spacing, rank: 0 }),
+      Object.assign({}, item, facts, {
+        index,
+        x: Math.max(markSize / 2, left + (index + 0.5) * spacing),
+        rank: 0,
+      }),
     )
     .sort((a, b) => b.importance - a.importance || b.time - a.time);
   for (const [place, anchor] of ranked.entries()) anchor.rank = place + 1;

@@ -101,8 +101,15 @@ test('the trader signs in, sees the accounts and signs out for good', async () =
   await vi.waitFor(() => expect($('zirivez-account-details')!.hidden).toBe(false));
   expect([...picker.options].map(({ text }) => text)).toEqual(['Compte #7', '<b>B</b>']);
   expect($('zirivez-account-balance')!.textContent).toMatch(/^50.000,00 \$ US$/);
-  picker.value = '8';
-  picker.dispatchEvent(new Event('change'));
+
+  // The next time it shows the account that the chart trades by then.
+  $<HTMLDialogElement>('zirivez-accounts-dialog')!.close();
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    '<select id="zirivez-chart-account"><option>8</option></select>',
+  );
+  $('open-zirivez-accounts')!.click();
+  await vi.waitFor(() => expect($('zirivez-account-details')!.hidden).toBe(false));
   expect($('zirivez-account-permission')!.textContent).toBe('Ordres bloqués par VevozudU');
 
   $('disconnect')!.click();

@@ -5,7 +5,7 @@ import { makeElement } from '../make-element';
 import { setupAndroidOrderBar } from './android-order-bar';
 import { keepInFront } from './front-notices';
 import { makeNavigation } from './navigation';
-import { showArmedChart } from './places';
+import { showArmedChart, showLeftChart } from './places';
 import { keepPositionInReach } from './position-row';
 import { followSizes } from './sizes';
 import { chartToolGroups, groupTools, shortcutGroups } from './tool-groups';
@@ -100,6 +100,7 @@ export function setupAndroidMobile(page: Document): void {
   });
   keepPositionInReach(page);
   showArmedChart();
+  showLeftChart();
 }
 
 /** One place above the candles for all that must be read, so that nothing there covers anything else. */

@@ -62,3 +62,17 @@ export function showArmedChart(): void {
     if (isArmed) showPlace('chart');
   }).observe(canvas, { attributeFilter: ['class'] });
 }
+
+/** The button that enlarges the chart lies far below it: whoever comes back from there wants the chart, not the button. */
+export function showLeftChart(): void {
+  const observer = new MutationObserver(changes => {
+    const hasLeft = changes.some(
+      ({ target, oldValue }) => oldValue && !(target as HTMLElement).dataset.expanded,
+    );
+    if (hasLeft) showPlace('chart');
+  });
+  for (const id of ['chart-only-surface', 'chart-viewport']) {
+    const surface = $(id);
+    if (surface) observer.observe(surface, { attributeFilter: ['data-expanded'], attributeOldValue: true });
+  }
+}

@@ -228,7 +228,7 @@ test('a position says of when an old price is, and stays named where the chart d
   expect(draw(true, held)).not.toContain('cours de 09:41:07');
   expect(draw(false, held)).toContain('cours de 09:41:07');
   isReplay = true;
-  expect(draw(true)).toEqual(['Position réelle laissée ouverte : Long 1 MNQH6']);
+  expect(draw(true)).toEqual(['Réel : Long 1 MNQH6 · position laissée ouverte']);
   isReplay = false;
   expect(draw(true, undefined, true)).toEqual(['Position sur un autre contrat']);
   expect(draw(true)).toEqual([]);

@@ -6,12 +6,14 @@ import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
 import type { OneClose } from '../desk/one-close';
 import { oldPriceText } from '../open-pnl';
+import { directionOf } from '../sides';
 import { createOrderDrags } from './drag';
 import { entryBracketLines } from './entry-bracket';
 import { createHiddenPosition } from './hidden-position';
 import { orderMarks, positionLevel, withHeldLine } from './lines';
 import { setupReplayContextMenu } from './menu/context-menu';
 import { onLongPress } from './menu/long-press';
+import { createPlacingScale } from './placing-scale';
 import { createPositionLine } from './position-line';
 import { createOrderRows } from './rows/rows';
 import { createOrderState, type OrderState } from './state';
@@ -86,6 +88,7 @@ export function createChartOrders(context: ChartOrdersContext) {
   });
   const drags = createOrderDrags({ canvas, view, state, venues, requestChart });
   const renderRows = createOrderRows(view, drags.dragByGrip);
+  const placingScale = createPlacingScale();
   const renderTargetButtons = setupTargetButtons(state, () => venues.account()?.positionTargets?.());
   /** What the last pass found. */
   let shown = nothingShown;
@@ -124,6 +127,17 @@ export function createChartOrders(context: ChartOrdersContext) {
     const average = position?.quantity ? position.average : undefined;
     shown = { levels, marks: orderMarks(levels, draft, losses), average };
 
+    const placement = state.placement();
+    const entry = placement?.for === 'entry' ? bracket?.order.side : undefined;
+    const size = entry ? directionOf(entry) : account?.position(last)?.quantity;
+    placingScale.follow({
+      plot: view.plot,
+      last,
+      placement,
+      isBelow: size ? size > 0 === placement?.tag.startsWith('SL') : undefined,
+      held: state.held(),
+    });
+
     renderTargetButtons();
     paintCanvasClasses(
       canvas,
@@ -137,7 +151,7 @@ export function createChartOrders(context: ChartOrdersContext) {
   const layer: ChartLayer = {
     id: 'orders',
     order: 60,
-    plan: () => ({ marks: shown.marks }),
+    plan: () => ({ marks: shown.marks, ...placingScale.plan() }),
     after: layout => (layout ? renderRows(shown.levels, state.draft()) : renderRows([])),
   };
 

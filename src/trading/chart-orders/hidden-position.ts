@@ -23,7 +23,8 @@ function nameOf({ position, contract, elsewhere }: LiveHolding): string | undefi
 export function createHiddenPosition(): (live: LiveHolding | undefined) => string | undefined {
   let left: string | undefined;
   return live => {
-    if (!live) return left && `Position réelle laissée ouverte : ${left}`;
+    // Beside a simulated position the line may be cut: what is held comes first.
+    if (!live) return left && `Réel : ${left} · position laissée ouverte`;
     left = nameOf(live);
     return live.elsewhere ? 'Position sur un autre contrat' : undefined;
   };
