@@ -104,6 +104,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
         }),
       connectAccount: openAccountFeed,
       rejectSession: reject,
+      contractName: id => world.contracts.available.find(known => known.id === id)?.name ?? id,
       hasPositionBrackets: () => false,
       authorizeWrite: undefined,
     }),
@@ -119,6 +120,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
       controller: controllers.controller,
       profile: profiles.profile,
       wantsBracket: () => false,
+      rejectSession: reject,
     });
     return openGroup({
       broker,

@@ -145,6 +145,7 @@ export function wireGroups(panel: Panel, trading: () => Trading): Groups {
       controller: zirivez.controller,
       profile: risk.profiles.profile,
       wantsBracket: id => desk.bracketTicked() && desk.protectionSource(id) !== 'platform',
+      rejectSession: token => panel.zirivez?.rejectZirivezSession(token),
     }),
   );
 

@@ -90,6 +90,8 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
       .keys()
       .filter(key => !isExternalRisk(key))
       .map(Number) ?? [];
+  const contractName = (id: string) =>
+    [panel.market?.contract, ...panel.contracts].find(contract => contract?.id === id)?.name ?? id;
   const isExpected = (id: number) =>
     accounts.remembered() === zirivezKey(id) || linkedAccounts().includes(id);
 
@@ -118,6 +120,7 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
       dismissReview: () => risk.dismissReview(id),
       connectAccount: openAccountFeed,
       rejectSession: token => panel.zirivez?.rejectZirivezSession(token),
+      contractName,
       hasPositionBrackets: () => trading().desk.protectionSource(id) === 'platform',
       authorizeWrite: panel.mode.embedded ? (...write) => trading().webOrder.authorize(...write) : undefined,
     }),
@@ -136,7 +139,6 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
     verifyPause: id => controller(Number(id)).verifyPause(),
     saved: id => void controller(Number(id)).refresh(),
   });
-  const contractName = (id: string) => panel.contracts.find(contract => contract.id === id)?.name ?? id;
   accounts.addHoldings('zirivez', key => {
     const one = controller(Number(key));
     return zirivezHolding(one.get(), one.watchedLevels(), contractName);

@@ -1,5 +1,5 @@
 import { clockAhead } from '../../feeds/market-clock';
-import type { LiveMarketState } from '../../feeds/types';
+import type { Contract, LiveMarketState } from '../../feeds/types';
 import { messageOf } from '../../shell/net/failures';
 import { type AccountKey, type Broker, brokerOf } from '../accounts/account-key';
 import { type ActionResult, refused, unknown, unsent } from '../action-result';
@@ -7,6 +7,7 @@ import { type CheckTime, startCheckTime, tooSlow } from '../check-time';
 import { bestPrice } from '../desk/best-price';
 import { maxAge } from '../freshness';
 import { validLinkedOrderId } from './grouped-links';
+import { manageAccounts } from './grouped-management';
 import { brokersOf, groupedReadiness, reconnected, suspendedText } from './linked-group';
 import { sendMarketExits, withHolding } from './market-exits';
 import { scaledGroupQuantity } from './ratios';
@@ -100,19 +101,26 @@ async function prepareLegs({
   }
 }
 
-/** Sends all at once. */
-async function sendLegs(context: GroupContext, legs: GroupLeg[]) {
-  const sendings = legs.map(({ label, quantity, send }) => ({
-    label: `${label} · ${quantity} ct`,
-    answer: send().catch(() => unknown('résultat incertain')),
-  }));
-  const answers = await gatherAnswers(sendings, context.progress);
-  const orders = new Map<AccountKey, number | string>();
-  for (const [index, { key }] of legs.entries()) {
-    const { outcome, orderId } = answers[index].result;
-    if (outcome === 'accepted' && validLinkedOrderId(key, orderId)) orders.set(key, orderId);
+/** Sends all at once. What is accepted after the trader has cancelled one of the orders is cancelled, too. */
+async function sendLegs(context: GroupContext, legs: GroupLeg[], { id, name }: Contract, mode?: string) {
+  const about = { contract: id, symbol: name, mode };
+  const entry = context.links.begin(about);
+  const cancellations: GroupAnswer[] = [];
+  async function leave({ key, send }: GroupLeg): Promise<ActionResult> {
+    const result = await send().catch(() => unknown('résultat incertain'));
+    const { outcome, orderId } = result;
+    if (outcome !== 'accepted' || !validLinkedOrderId(key, orderId)) return result;
+    const orders = entry.join(key, orderId);
+    const accounts = legs.filter(leg => orders.has(leg.key)).map(leg => ({ ...leg, available: true }));
+    const link = { ...about, orders };
+    const task = { action: 'cancel-all', accounts, contract: { id, name }, link } as const;
+    cancellations.push(...(await manageAccounts(context, task, () => true)));
+    return result;
   }
-  return { orders, result: reportAccounts(answers) };
+  const sendings = legs.map(leg => ({ label: `${leg.label} · ${leg.quantity} ct`, answer: leave(leg) }));
+  const answers = await gatherAnswers(sendings, context.progress);
+  entry.end();
+  return reportAccounts([...answers, ...cancellations]);
 }
 
 /** Says yes for as long as the entry would go where the trader saw it go. */
@@ -173,12 +181,9 @@ async function enter(
   const objection = brokers.map(broker => broker.objection?.(linesOf(broker, lines), order)).find(Boolean);
   if (objection) return refused(objection);
 
-  const { id, name } = market.contract;
   const legs = await prepareLegs({ brokers, lines, order, active, time });
   if (!Array.isArray(legs)) return legs;
-  const { orders, result } = await sendLegs(context, legs);
-  context.links.remember({ contract: id, symbol: name, mode: group.connections.ibkr, orders });
-  return result;
+  return sendLegs(context, legs, market.contract, group.connections.ibkr);
 }
 
 /** What a refused entry is for each of its accounts: with one of them, all stay where they are. */

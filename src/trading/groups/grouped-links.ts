@@ -8,7 +8,13 @@ const storageKey = 'linkedTradingOrders';
 const mostKeys = 500;
 
 /** A link as it is stored: JSON has no maps. */
-type StoredLink = Omit<GroupedOrderLink, 'orders'> & { orders: [AccountKey, number | string][] };
+interface StoredLink extends Omit<GroupedOrderLink, 'orders'> {
+  orders: [AccountKey, number | string][];
+  /** Names the entry while accounts have yet to answer it. */
+  entry?: string;
+  /** The link keys of what the trader has cancelled meanwhile; an order may join after its own cancellation. */
+  cancelled?: string[];
+}
 
 /** Rithmic names its orders by texts, the others by whole numbers. */
 export const validLinkedOrderId = (key: AccountKey, id: unknown): id is number | string =>
@@ -24,9 +30,11 @@ function parseLink(stored: unknown): StoredLink[] {
       pair => Array.isArray(pair) && typeof pair[0] === 'string' && validLinkedOrderId(pair[0], pair[1]),
     ),
   );
-  if (orders.size < 2) return [];
-  const { contract, symbol, mode } = stored;
-  return [{ contract, symbol: text(symbol), mode: text(mode), orders: [...orders] }];
+  const { contract, symbol, mode, cancelled } = stored;
+  const link = { contract, symbol: text(symbol), mode: text(mode), orders: [...orders] };
+  const entry = text(stored.entry);
+  if (entry) return [{ ...link, entry, cancelled: Array.isArray(cancelled) ? cancelled : [] }];
+  return orders.size < 2 ? [] : [link];
 }
 
 const parseLinks = (stored: unknown): readonly StoredLink[] =>
@@ -60,9 +68,36 @@ export function createGroupedLinks(area: StorageArea) {
 
   return {
     find: (key: AccountKey, id: number | string) => index.get(linkKey(key, id)),
-    remember(link: GroupedOrderLink): void {
-      if (link.orders.size < 2) return;
-      void shared.change(links => newest([...links, { ...link, orders: [...link.orders] }]));
+    /** Begins the link of an entry that leaves. Each order joins it as soon as its account has answered. */
+    begin(about: Omit<GroupedOrderLink, 'orders'>) {
+      const entry = crypto.randomUUID();
+      const change = (update: (link: StoredLink) => StoredLink[]) =>
+        void shared.change(links =>
+          newest(links.flatMap(link => (link.entry === entry ? update(link) : link))),
+        );
+      void shared.change(links => [...links, { ...about, orders: [], entry, cancelled: [] }]);
+      return {
+        /** Gives the orders that must go, since the trader has cancelled one of the entry's. */
+        join(key: AccountKey, id: number | string): GroupedOrderLink['orders'] {
+          change(link => [{ ...link, orders: [...link.orders, [key, id]] }]);
+          const { orders = [], cancelled = [] } = shared.value.find(link => link.entry === entry) ?? {};
+          const left = orders.filter(order => !cancelled.includes(linkKey(...order)));
+          if (left.length === orders.length) return new Map();
+          change(link => [{ ...link, cancelled: [...cancelled, ...left.map(order => linkKey(...order))] }]);
+          return new Map(left);
+        },
+        /** All have answered. One order alone is managed like any other of its account. */
+        end: () => change(({ entry: _, cancelled: __, ...link }) => (link.orders.length < 2 ? [] : [link])),
+      };
+    },
+    /** The trader cancels an order. Gives its link, all of whose orders are to go with it. */
+    cancel(key: AccountKey, id: number | string): GroupedOrderLink | undefined {
+      const found = index.get(linkKey(key, id));
+      const gone = [[key, id] as const, ...(found?.orders ?? [])].map(order => linkKey(...order));
+      const note = (link: StoredLink) =>
+        link.entry ? { ...link, cancelled: [...(link.cancelled ?? []), ...gone] } : link;
+      void shared.change(links => (links.some(({ entry }) => entry) ? links.map(note) : links));
+      return found;
     },
     restore: (): Promise<void> => shared.load().catch(() => {}),
   };

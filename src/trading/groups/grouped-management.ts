@@ -10,6 +10,7 @@ import type {
   GroupedOrderLink,
   GroupResult,
   GroupTask,
+  LinkedGroup,
 } from './types';
 
 const actionNames: Record<GroupAction, string> = {
@@ -35,6 +36,34 @@ function leftOut(context: GroupContext, keys: readonly AccountKey[]): GroupAnswe
   const row = context.brokers.find(({ broker }) => broker === brokerOf(account.key))?.chartRow(account);
   const text = 'Hors du groupe : sa position reste OUVERTE. Reviens au compte du graphique pour la fermer.';
   return row?.position ? [{ label: account.label, result: unsent(text) }] : [];
+}
+
+/** Has every broker manage its own of these accounts, all at once. */
+export async function manageAccounts(
+  context: GroupContext,
+  task: Omit<GroupTask, 'active'>,
+  stands: () => boolean,
+  group?: LinkedGroup,
+): Promise<GroupAnswer[]> {
+  const { accounts, link } = task;
+  const brokers = brokersOf(
+    accounts.map(({ key }) => key),
+    context.brokers,
+  ).toSorted((a, b) => reportOrder.indexOf(a.broker) - reportOrder.indexOf(b.broker));
+  const answers = await Promise.all(
+    brokers.map(async broker => {
+      const own = accounts.filter(({ key }) => brokerOf(key) === broker.broker);
+      const armedUnder = link ? link.mode : group?.connections[broker.broker];
+      const connection = broker.endsWithConnection ? armedUnder : broker.connection();
+      const active = () => stands() && broker.connection() === connection;
+      try {
+        return await broker.manage({ ...task, accounts: own, active });
+      } catch (error) {
+        return own.map(({ label }) => ({ label, result: unknown(messageOf(error)) }));
+      }
+    }),
+  );
+  return answers.flat();
 }
 
 /** Cancels, flattens or reverses on every account of the group at once; with a link, cancels that entry's orders. */
@@ -68,33 +97,14 @@ export async function manageChartGroup(
 
   return context.operations[operationKinds[action]](async stands => {
     context.progress(`${actionNames[action]} · ${accounts.length} comptes…`);
-    const brokers = brokersOf(
-      accounts.map(({ key }) => key),
-      context.brokers,
-    ).toSorted((a, b) => reportOrder.indexOf(a.broker) - reportOrder.indexOf(b.broker));
-    const answers = await Promise.all(
-      brokers.map(async broker => {
-        const own = accounts.filter(({ key }) => brokerOf(key) === broker.broker);
-        const armedUnder = link ? link.mode : group?.connections[broker.broker];
-        const connection = broker.endsWithConnection ? armedUnder : broker.connection();
-        const active = () => stands() && isSame() && broker.connection() === connection;
-        try {
-          return await broker.manage({ action, accounts: own, contract, link, active });
-        } catch (error) {
-          return own.map(({ label }) => ({ label, result: unknown(messageOf(error)) }));
-        }
-      }),
-    );
+    const task = { action, accounts, contract, link };
+    const answers = await manageAccounts(context, task, () => stands() && isSame(), group);
     const unavailable = 'Compte indisponible, annulation ou fermeture à vérifier.';
     // A close that hasn't reached every account is no success, whatever the others answer.
     const missed = action === 'flatten' ? { ...unknown(unavailable), disarm: false } : refused(unavailable);
     const unlisted = keys
       .filter(key => !accounts.some(account => account.key === key))
       .map(key => ({ label: accountName(key), result: missed }));
-    return reportAccounts([
-      ...answers.flat(),
-      ...unlisted,
-      ...(action === 'flatten' ? leftOut(context, keys) : []),
-    ]);
+    return reportAccounts([...answers, ...unlisted, ...(action === 'flatten' ? leftOut(context, keys) : [])]);
   });
 }

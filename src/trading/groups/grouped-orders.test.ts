@@ -5,7 +5,7 @@ import type { Broker } from '../accounts/account-key';
 import { type ActionResult, accepted, refused, unknown } from '../action-result';
 import type { CheckTime } from '../check-time';
 import { placeGroupedOrder } from './grouped-entry';
-import { createGroupedLinks } from './grouped-links';
+import { createGroupedLinks, type GroupedLinks } from './grouped-links';
 import { manageChartGroup } from './grouped-management';
 import { createGroupState, isBroken, suspendedText } from './linked-group';
 import { createOperations } from './operations';
@@ -17,11 +17,12 @@ afterEach(() => vi.useRealTimers());
 /** A group of two VevozudU accounts and one at IBKR, whose brokers write down what they are asked. */
 function world() {
   const log: string[] = [];
+  const area = createMemoryArea();
   const connections: Partial<Record<Broker, string>> = { zirivez: 'token', ibkr: 'paper' };
   const hooks = {
     prepare: async (_key: string, _aside: CheckTime['aside']): Promise<ActionResult | undefined> => undefined,
     recheck: (_key: string): ActionResult | undefined => undefined,
-    send: (key: string) => accepted('reçu', { orderId: key.length }),
+    send: (key: string): ActionResult | Promise<ActionResult> => accepted('reçu', { orderId: key.length }),
   };
   const broker = (name: Broker, keys: string[]): GroupBroker => ({
     broker: name,
@@ -70,7 +71,7 @@ function world() {
     brokers,
     state: createGroupState(),
     operations: createOperations(() => {}),
-    links: createGroupedLinks(createMemoryArea()),
+    links: createGroupedLinks(area),
     accounts: () => brokers.flatMap(({ accounts }) => accounts()),
     chartAccount: () => '1',
     market: () => market,
@@ -84,7 +85,7 @@ function world() {
   const place = (order?: Partial<GroupOrder>) =>
     placeGroupedOrder(context, { side: 'buy', type: 'market', quantity: 3, ...order }, () => true);
   const sent = () => log.filter(line => line.startsWith('send'));
-  return { context, connections, hooks, log, sent, place };
+  return { context, area, connections, hooks, log, sent, place };
 }
 
 test.each([
@@ -109,6 +110,13 @@ test('every account is checked, IBKR first, before any sends its own quantity at
     'send 22 1 limit 100.25',
   ]);
 });
+
+/** Links the orders of an entry that all accounts have accepted. */
+function remember(links: GroupedLinks, orders: Iterable<readonly [string, number]>): void {
+  const entry = links.begin({ contract: 'mnq' });
+  for (const order of orders) entry.join(...order);
+  entry.end();
+}
 
 type World = ReturnType<typeof world>;
 test.each<[Partial<GroupOrder>, (given: World) => unknown, RegExp]>([
@@ -170,6 +178,44 @@ test('a leg with an unknown result is named first, leaves the others linked, and
     text: 'Compte 22 · 1 ct · à vérifier | Compte ibkr:DU3 · 4 ct · reçu | Compte 1 · 3 ct · reçu',
   });
   expect([...context.links.find('1', 7)!.orders.keys()]).toEqual(['ibkr:DU3', '1']);
+});
+
+test.each([
+  ['1', 'an order whose account has answered'],
+  ['22', 'the order of an account whose answer is late'],
+])('“×” on %s, %s, takes every order of the entry along', async clicked => {
+  const { place, hooks, context, log, area } = world();
+  const answers = new Map<string, () => void>();
+  hooks.send = key =>
+    new Promise(resolve => answers.set(key, () => resolve(accepted('reçu', { orderId: 7 }))));
+  const entry = place({ type: 'limit', limit: 100 });
+  await vi.waitFor(() => expect(answers.size).toBe(3));
+  answers.get('1')!();
+  await vi.waitFor(() => expect(context.links.find('1', 7)).toBeDefined());
+
+  // From another window.
+  const links = createGroupedLinks(area);
+  await links.restore();
+  const link = links.cancel(clicked, 7);
+  expect(link && [...link.orders.keys()]).toEqual(clicked === '1' ? ['1'] : undefined);
+  await vi.waitFor(async () =>
+    expect(JSON.stringify(await area.get('linkedTradingOrders'))).toContain(`"${clicked}:7"`),
+  );
+
+  expect(log.filter(line => line.startsWith('cancel-all'))).toEqual([]);
+  answers.get('22')!();
+  answers.get('ibkr:DU3')!();
+  const { answers: told = [] } = await entry;
+  const cancelled = ['1', '22', 'ibkr:DU3'].filter(key => key !== clicked);
+  expect(log.filter(line => line.startsWith('cancel-all')).sort()).toEqual(
+    cancelled.map(key => `cancel-all ${key} MNQH6`),
+  );
+  expect(
+    told
+      .filter(({ result }) => result.text === 'fait')
+      .map(({ label }) => label)
+      .sort(),
+  ).toEqual(cancelled.map(key => `Compte ${key}`));
 });
 
 test('an exit does not wait for an entry: it withdraws it', async () => {
@@ -257,7 +303,7 @@ test('links outlive the window, each whole, without the broken and the oldest on
   const links = createGroupedLinks(area);
   await links.restore();
   expect([links.find('1', 0)?.orders.size, links.find('1', 999)]).toEqual([3, undefined]);
-  links.remember({ contract: 'mnq', orders: new Map(orders(166)) });
+  remember(links, orders(166));
   for (const window of [links, createGroupedLinks(area)]) {
     await window.restore();
     expect(orders(0).map(([key, id]) => window.find(key, id))).toEqual([undefined, undefined, undefined]);
@@ -269,9 +315,9 @@ test('every window knows the links of all, whichever has entered last', async ()
   const area = createMemoryArea();
   const [here, there] = [createGroupedLinks(area), createGroupedLinks(area)];
   await Promise.all([here.restore(), there.restore()]);
-  const link = (id: number) => ({ contract: 'mnq', orders: new Map(['1', '2'].map(key => [key, id])) });
-  here.remember(link(5));
-  there.remember(link(6));
+  const orders = (id: number) => ['1', '2'].map(key => [key, id] as const);
+  remember(here, orders(5));
+  remember(there, orders(6));
   for (const links of [here, there])
     await vi.waitFor(() => expect([5, 6].map(id => links.find('1', id)?.orders.get('2'))).toEqual([5, 6]));
 });

@@ -46,7 +46,7 @@ export function createGroups({ embedded, sessionArea, changed, ...market }: Grou
         placeGroupedOrder(context, order, active).then(status.show),
       manageChartGroup: (action: GroupAction) => manage(action),
       cancelGroupedOrder(key: AccountKey, id: number | string): boolean {
-        const link = linkOf(key, id);
+        const link = embedded ? undefined : context.links.cancel(key, id);
         if (link) void manage('cancel-all', link);
         return link !== undefined;
       },

@@ -13,6 +13,7 @@ import {
 } from '../zirivez/trading.fixture';
 import { placeGroupedOrder } from './grouped-entry';
 import { createGroupedLinks } from './grouped-links';
+import { manageChartGroup } from './grouped-management';
 import { createGroupState } from './linked-group';
 import { createOperations } from './operations';
 import type { GroupContext, GroupOrder } from './types';
@@ -20,6 +21,7 @@ import { zirivezGroupBroker } from './zirivez-group';
 
 let t: Trading;
 let context: GroupContext;
+let rejected: string[];
 /** How much later than others a read of the second account is answered, in ms. */
 const faults = { late: 0 };
 
@@ -27,6 +29,7 @@ const faults = { late: 0 };
 beforeEach(async () => {
   t = await openTrading();
   faults.late = 0;
+  rejected = [];
   const { fetch } = globalThis;
   globalThis.fetch = async (address, init) => {
     const isRead = String(address).includes('/searchOpen');
@@ -42,6 +45,7 @@ beforeEach(async () => {
     controller: t.controllers.controller,
     profile: t.profiles.profile,
     wantsBracket: () => false,
+    rejectSession: token => void rejected.push(token),
   });
   const market = { contract: t.page.contract, feedReady: true } as LiveMarketState;
   const state = createGroupState();
@@ -168,4 +172,17 @@ test('what has changed on one account behind a question about another stops the 
   t.page.question!.answer(true);
   expect((await settled(answer)).text).toMatch(/PRACTICE-4102 · Maximum de 1/);
   expect(held()).toEqual([0, 1]);
+});
+
+test('a cancellation that meets the end of the session asks for a new one, and says so', async () => {
+  const order = { side: 'buy', type: 'limit', quantity: 1, limit: 19_900 } as const;
+  await settled(placeGroupedOrder(context, order, () => true));
+  const [{ id }] = t.broker.openOrders(first);
+  t.world.tokens.endAll();
+  const { outcome, text } = await settled(
+    manageChartGroup(context, 'cancel-all', context.links.cancel(zirivezKey(first), id)),
+  );
+  await pass(10);
+  expect([outcome, text]).toEqual(['refused', expect.stringContaining('La session VevozudU a pris fin')]);
+  expect(rejected).toContain(t.page.token);
 });

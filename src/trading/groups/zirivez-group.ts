@@ -17,6 +17,8 @@ export interface ZirivezGroupServices {
   profile(accountId: number): RiskProfile;
   /** The ladder would attach TP and SL to this account's entry. */
   wantsBracket(accountId: number): boolean;
+  /** VevozudU no longer takes this token. */
+  rejectSession(token: string): void;
 }
 
 const named = (label: string, { error, reviewed }: Refusal) => refused(`${label} · ${error}`, { reviewed });
@@ -43,7 +45,7 @@ export function zirivezGroupBroker(services: ZirivezGroupServices): GroupBroker 
       });
     const token = services.token();
     if (!token || !active()) return unsent('La connexion du compte a changé.');
-    const result = await cancelLinkedOrder(token, Number(key), Number(link.orders.get(key)));
+    const result = await cancelLinkedOrder(services, token, Number(key), Number(link.orders.get(key)));
     void synced(key).refresh();
     return result;
   }

@@ -185,6 +185,7 @@ export async function openWindow(
       dismissReview: () => dismissReview(account),
       connectAccount: openAccountFeed,
       rejectSession() {},
+      contractName: id => world.contracts.available.find(known => known.id === id)?.name ?? id,
       hasPositionBrackets: () => false,
       authorizeWrite: undefined,
       ...overrides,

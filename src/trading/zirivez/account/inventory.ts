@@ -6,6 +6,7 @@ import { sameLocalPosition, samePosition } from '../records';
 import type { ZirivezInventory, ZirivezScope } from '../types';
 import { compareReadings } from './agreement';
 import { accountLine, available, matchesScope, occupied, tell } from './availability';
+import { onThisContract } from './elsewhere';
 import { readOpen } from './read-open';
 import type { Connection, Core, InventoryRead } from './state';
 
@@ -195,8 +196,9 @@ function settleManualClose(core: Core, connection: Connection, read?: ZirivezInv
   }
   connection.manualClose = undefined;
   const elapsed = Math.round(performance.now() - close.acknowledgedAt);
+  const { text: here, isFlat } = onThisContract(core, connection.scope.contract.id);
   const text = flat
-    ? `Position à plat, aucun ordre ouvert${close.timing} · Confirmation ${elapsed} ms`
+    ? `Position à plat, aucun ordre ouvert${isFlat ? '' : here}${close.timing} · Confirmation ${elapsed} ms`
     : `Fermeture acceptée, état à vérifier dans le DOM${close.timing}`;
   tell(core, accountLine(connection.scope, text), flat ? '' : 'warn');
 }

@@ -118,5 +118,6 @@ export function knownOrders(core: Core, contractId: string): number[] {
       body.contractId === contractId,
   );
   const heard = core.guards.get(contractId)?.heardOrders?.keys() ?? [];
-  return [...new Set([...listed.map(({ id }) => id), ...placed.map(({ orderId }) => orderId!), ...heard])];
+  const ids = [...listed.map(({ id }) => id), ...placed.map(({ orderId }) => orderId!), ...heard];
+  return [...new Set(ids)].filter(id => !core.ended.has(id));
 }

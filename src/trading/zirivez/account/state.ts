@@ -47,6 +47,8 @@ export interface ControllerServices {
   sentOrders: SentOrders;
   lastClicks: LastClicks;
   ownOrders: OwnOrders;
+  /** A contract as the trader knows it. */
+  contractName(id: string): string;
   /** VevozudU itself keeps a take-profit and a stop beside each position of the account. */
   hasPositionBrackets(): boolean;
   /** Inside a VevozudU page only: throws unless the trader confirmed exactly this write. */

@@ -1,6 +1,6 @@
 import { ZirivezError } from '../../../feeds/zirivez/zirivez-rest';
 import { after } from '../../../shell/worker-clock';
-import type { Core } from './state';
+import type { ControllerServices } from './state';
 
 /** VevozudU has refused a call since its session is over. Nothing of the call was carried out. */
 export function isSessionEnd(error: unknown): boolean {
@@ -9,9 +9,13 @@ export function isSessionEnd(error: unknown): boolean {
   return false;
 }
 
+/** What the trader reads of a write that has met it: only an exit starts anew by itself. */
+export const signedOut =
+  'La session VevozudU a pris fin : demande non exécutée. Relance-la une fois reconnecté.';
+
 /** Gives the reply of a call that was made with a token. Where VevozudU no longer takes that, a new session is asked for. */
 export async function underSession<Reply>(
-  { services }: Pick<Core, 'services'>,
+  { services }: { services: Pick<ControllerServices, 'rejectSession'> },
   token: string,
   reply: Promise<Reply>,
 ): Promise<Reply> {

@@ -20,7 +20,10 @@ export function heardLeaving(core: Core, position: ZirivezPosition): boolean {
   // Lists that don't show the position yet don't show its close either.
   const since = isListed(core, position) ? Math.max(known?.completeAt ?? 0, recent) : recent;
   const told = [...(guards.get(contractId)?.heardMarket?.values() ?? [])];
-  const heard = told.filter(({ at }) => at >= since).map(({ order }) => order);
+  // An entry that works beside the close keeps the position open, though the last list may have come too early for it.
+  const isStanding = ({ order, at }: (typeof told)[number]) =>
+    at >= (order.side === exitSide(position) ? since : recent);
+  const heard = told.filter(isStanding).map(({ order }) => order);
   const taken = takenOrders(core, contractId).filter(({ id }) => heard.every(order => order.id !== id));
   const size = Math.max(1, contractsLeft(core, position));
   const leaving = leavingSize(position, [...heard, ...taken]);

@@ -16,12 +16,9 @@ export const orderIdsOf = ({ orders }: Pick<ZirivezInventory, 'orders'>): Set<nu
   new Set(orders.map(({ id }) => id));
 
 /** What this page guards on a contract of the account. */
-export function guardFor(
-  { core, scope: { account, contract } }: Pick<Turn, 'core' | 'scope'>,
-  contractId: string,
-): ContractGuard {
-  const name = contractId === contract.id ? contract.name : contractId;
-  return guardOf(core.guards, contractId, `${accountName(account)} · ${name}`);
+export function guardFor({ core, scope }: Pick<Turn, 'core' | 'scope'>, contractId: string): ContractGuard {
+  const name = core.services.contractName(contractId);
+  return guardOf(core.guards, contractId, `${accountName(scope.account)} · ${name}`);
 }
 
 /** The positions beside which an order is cancelled. */
@@ -92,6 +89,17 @@ export async function cancelWhatever(
   return { left: new Set(left), failures: [...failures] };
 }
 
+/** Cancels what works on the contract without a list that shows it yet. Gives what may still work. */
+export async function cancelUnlisted(turn: Turn): Promise<{ id: number }[]> {
+  const { core, scope } = turn;
+  const listed = orderIdsOf(lastKnown(core, scope.contract.id));
+  const unlisted = knownOrders(core, scope.contract.id).filter(id => !listed.has(id));
+  const answers = await Promise.allSettled(unlisted.map(id => cancelOrder(turn, id)));
+  const mayWork = (answer: PromiseSettledResult<unknown>) =>
+    answer.status === 'rejected' && writeCode(answer.reason) !== 2;
+  return unlisted.filter((_, index) => mayWork(answers[index])).map(id => ({ id }));
+}
+
 /**
  * Cancels what is known to work on the contract, once its position is being closed. Gives what may still work. With
  * `follows` the position is left to another close, whose order stays.
@@ -105,12 +113,7 @@ export async function cancelKnown(
   const known = lastKnown(core, scope.contract.id).orders;
   const closing = position && follows ? closingOrders(position, known) : [];
   const orders = known.filter(order => !closing.includes(order));
-  const listed = orderIdsOf({ orders: known });
-  const unlisted = knownOrders(core, scope.contract.id).filter(id => !listed.has(id));
-  const others = Promise.allSettled(unlisted.map(id => cancelOrder(turn, id)));
+  const others = cancelUnlisted(turn);
   const { left } = await cancelWhatever(turn, orders, { accountPositions: position ? [position] : [] });
-  const answers = await others;
-  const mayWork = (answer: PromiseSettledResult<unknown>) =>
-    answer.status === 'rejected' && writeCode(answer.reason) !== 2;
-  return [...left, ...unlisted.filter((_, index) => mayWork(answers[index]))].map(id => ({ id }));
+  return [...[...left].map(id => ({ id })), ...(await others)];
 }

@@ -1,4 +1,5 @@
 import type { ZirivezPosition } from '../../types';
+import { onThisContract } from '../account/elsewhere';
 import { forgetGone, lastKnown, mayBeReplaced } from '../account/last-known';
 import { isSessionEnd } from '../account/under-session';
 import type { Done } from '../orders/lane';
@@ -42,7 +43,7 @@ export async function closeUnread(
     guard.exposure = guard.reopened = undefined;
     if (position) forgetGone(core, [position], []);
     await cancelKnown(turn, undefined);
-    return { text: 'Aucune position ouverte chez VevozudU sur ce contrat.', disarm: true };
+    return { text: `Aucune position ouverte chez VevozudU${onThisContract(core, id).text}`, disarm: true };
   }
   leaveOrders(guard, await cancelKnown(turn, position, receipt.follows));
   closeRequested(guard, 'accepted');

@@ -1,4 +1,5 @@
 import { pause } from '../../../shell/abortable';
+import { onThisContract } from '../account/elsewhere';
 import { heardOpen } from '../account/heard';
 import { abandonRead, closeReadAheadWindow, usableCloseRead, watchManualClose } from '../account/inventory';
 import { mayBeHidden } from '../account/last-known';
@@ -9,7 +10,7 @@ import { alreadyLeaving, closePosition, type Receipt } from '../orders/transmit'
 import { readSoon, type Turn, writeCode } from '../orders/turn';
 import { closeRequested, leaveOrders, wasToldOfHold } from '../protection/guard';
 import type { ZirivezInventory } from '../types';
-import { guardFor } from './cancel-for-close';
+import { cancelUnlisted, guardFor } from './cancel-for-close';
 import { clearOrders } from './clear-orders';
 import { closeFirst } from './close-first';
 import { closeHidden } from './close-hidden';
@@ -22,7 +23,11 @@ import { withOwnOrders } from './own-news';
 /** For how many ms a close insists on a read in the last minutes of the market's day. */
 const lastReadPatience = 1000;
 
-const flat = 'Position à plat et aucun ordre ouvert sur ce contrat.';
+/** The answer once a contract is flat. Whoever wanted out of another has closed nothing. */
+function flat({ core, scope }: Turn, hasClosed = true): Done {
+  const { text, isFlat } = onThisContract(core, scope.contract.id);
+  return { text: `Position à plat et aucun ordre ouvert${text}`, idle: !hasClosed && !isFlat };
+}
 
 /** The read of a close: the one begun ahead of the click while that still holds, else its own. */
 async function readToClose(
@@ -71,7 +76,10 @@ export async function closeAndCancel(turn: Turn, asked: CloseRequest): Promise<D
   if (!rest.position && byTrader && heardOpen(core, scope.contract.id)) return closeHidden(turn);
 
   const { position, orders } = await clearOrders(turn, request, rest);
-  if (!position) return byTrader && mayBeHidden(core, scope.contract.id) ? closeHidden(turn) : { text: flat };
+  if (!position)
+    return byTrader && mayBeHidden(core, scope.contract.id)
+      ? closeHidden(turn)
+      : flat(turn, !byTrader || !!first.position);
   leaveOrders(guard, orders);
   let receipt: Receipt;
   try {
@@ -79,8 +87,11 @@ export async function closeAndCancel(turn: Turn, asked: CloseRequest): Promise<D
   } catch (error) {
     const now = writeCode(error) === 2 ? await readSoon(turn) : undefined;
     if (!now || now.position) throw error;
-    return afterClose(now);
+    return afterClose(turn, now);
   }
+  // The lists may not show yet what came with an entry of a moment ago.
+  const unlisted = await cancelUnlisted(turn);
+  if (unlisted.length) leaveOrders(guard, [...orders, ...unlisted]);
   if (confirms) return { ...(await confirmClose(turn, confirms)), follows: receipt.follows };
   if (!receipt.idle) watchManualClose(core, scope, position, receipt.timing);
   return receipt;
@@ -94,11 +105,11 @@ async function confirmClose(turn: Turn, delays: readonly number[]): Promise<Done
     await pause(delay);
     read = await readSoon(turn);
   }
-  return afterClose(read);
+  return afterClose(turn, read);
 }
 
-function afterClose(read: ZirivezInventory | undefined): Done {
-  if (read && !read.position && !read.orders.length) return { text: flat };
+function afterClose(turn: Turn, read: ZirivezInventory | undefined): Done {
+  if (read && !read.position && !read.orders.length) return flat(turn);
   return {
     text: 'Fermeture demandée. Des ordres ou une position sont encore visibles sur ce contrat. Vérifie leur état dans le DOM.',
     disarm: true,

@@ -1,5 +1,6 @@
 import { type ActionResult, refused } from '../../action-result';
 import { available, mayExit } from '../account/availability';
+import { onThisContract } from '../account/elsewhere';
 import { refreshInventory } from '../account/inventory';
 import type { Core } from '../account/state';
 import { newTurn, runChange, runEntry, runExit } from '../orders/lane';
@@ -41,9 +42,10 @@ export async function manageGrouped(
     return runEntry(turn, approval, async () => {
       const read = await readActive(turn);
       first ??= read;
+      const { text, isFlat } = onThisContract(core, scope.contract.id);
       return first.position
         ? reversePosition(turn, approval, first.position, read, active)
-        : { text: 'Compte à plat.' };
+        : { text: isFlat ? 'Compte à plat.' : `Position à plat${text}` };
     });
   }
   const concerned = ({ orders }: ZirivezInventory) =>

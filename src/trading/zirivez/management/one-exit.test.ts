@@ -183,3 +183,43 @@ test('an entry doesn’t wait long for a window that is stuck', async () => {
   await pass(5500);
   expect([(await entry).text, held()]).toEqual([expect.stringContaining('Une autre fenêtre'), 0]);
 });
+
+test.each([
+  ['before the hub has told of the first', 100],
+  ['once the first has filled', 1500],
+])('a close leaves again for what an entry has kept open, asked for %s', async (_, later) => {
+  const other = await openWindow(desk);
+  await t.enter();
+  desk.faults.set({ broker: { fillDelay: 500, listLag: 1500 } });
+  await pass(2000);
+  void other.chart().place(made(other.draft()));
+  await pass(100);
+  void close(t);
+  await pass(later);
+  void close(t);
+  await pass(6000);
+  expect([held(), desk.writes('closeContract').length, t.page.alarms]).toEqual([0, 2, []]);
+});
+
+test('a close takes along the TP and SL of an entry that no list shows yet', async () => {
+  await t.enter();
+  desk.faults.set({ broker: { listLag: 4000 } });
+  await pass(5000);
+  void t.chart().place(made(t.draft({ tp: 40, sl: 40 })));
+  await pass(700);
+  await settled(close(t));
+  expect([held(), desk.broker.openOrders(first)]).toEqual([0, []]);
+});
+
+test('a close that finds nothing in its contract names the position in another, and is no success', async () => {
+  await t.enter();
+  const next = desk.world.contracts.available.find(({ name }) => name === 'MNQM6')!;
+  Object.assign(t.page, { contract: { ...t.page.contract, ...next } });
+  t.controllers.sync();
+  await pass(500);
+  const flatten = () => settled(t.chart().manageGrouped(() => true));
+  const open = expect.stringContaining('Toujours OUVERTE : Long 1 MNQH6');
+  expect(await flatten()).toMatchObject({ outcome: 'unsent', text: open });
+  await t.enter();
+  expect(await flatten()).toMatchObject({ outcome: 'accepted', text: open });
+});

@@ -40,6 +40,17 @@ test.each(cases)(
   },
 );
 
+test('an order from before the clock was set back doesn’t stop the first click', async () => {
+  void t.chart().place(made(t.draft(orders['a resting order'])));
+  await pass(400);
+  const { zirivezOwnOrders } = await t.storage.get('zirivezOwnOrders');
+  const ahead = (zirivezOwnOrders as { at: number }[]).map(order => ({ ...order, at: order.at + 3_600_000 }));
+  await t.storage.set({ zirivezOwnOrders: ahead });
+  await pass(10);
+  const { outcome } = await t.finish(t.chart().send(made(actions['Fermer + annuler']())));
+  expect([outcome, t.broker.openOrders(first)]).toEqual(['accepted', []]);
+});
+
 test('an order from elsewhere stops the first click, also beside an own one that looks alike', async () => {
   void t.chart().place(made(t.draft({ tp: 40, sl: 40 })));
   await pass(50);

@@ -37,20 +37,23 @@ const endOf = (turn: Turn, position: ZirivezPosition | undefined) =>
 const wait = (ms: number) => new Promise<void>(end => after(Math.max(0, ms), end));
 const isUnknown = (error: unknown) => error instanceof WriteFailure && error.outcome === 'unknown';
 
-/** What gives the locks back that this window keeps, by their names. */
-const releases = new Map<string, () => void>();
-
-/** Keeps a lock for some ms, unless another keeps it already. Settles as soon as it is kept. */
-const keep = (name: string, ms: number) =>
+/** Keeps a lock until something has settled, unless another keeps it already. Settles as soon as it is kept. */
+const keep = (name: string, until: Promise<void>) =>
   new Promise<void>((kept, failed) => {
     async function hold(): Promise<void> {
       kept();
-      const released = new Promise<void>(release => void releases.set(name, release));
-      await Promise.race([wait(ms), released]);
-      releases.delete(name);
+      await until;
     }
     withLock(name, hold, { whenTaken: kept }).catch(failed);
   });
+
+/** How often VevozudU's word on a close that has yet to fill is looked for, in ms. */
+export const fillSpacing = 50;
+
+async function filled(isOver: () => boolean): Promise<void> {
+  for (const end = performance.now() + fillLag; performance.now() < end && !isOver(); )
+    await wait(fillSpacing);
+}
 
 const isKept = (name: string): Promise<boolean> => withLock(name, () => false, { whenTaken: () => true });
 const isAnyKept = async (names: readonly string[]) => (await Promise.all(names.map(isKept))).includes(true);
@@ -75,10 +78,12 @@ function endOnce<Value>(
 
 /** How a close comes after another one of the same position. */
 export interface Follower<Value> {
-  /** The other one was accepted a moment ago: nothing if it has filled and left the position open. */
-  taken(): Promise<Value | undefined>;
+  /** The other one was accepted a moment ago, and counts as unfilled for as long as `isAwaited` says so. */
+  taken(isAwaited: () => Promise<boolean>): Promise<Value | undefined>;
   /** The other one was on its way, and nobody knows of its success: the answer if the position has gone meanwhile. */
   gone(): Promise<Value | undefined>;
+  /** By VevozudU's word this one has filled or was cancelled: the next needn't wait for it. */
+  isOver(): boolean;
   /** It has left though another one had ended the position not long before: both may yet fill. */
   repeated(): void;
 }
@@ -91,7 +96,7 @@ export function closeOnce<Value>(
   turn: Turn,
   position: ZirivezPosition | undefined,
   send: () => Promise<Value>,
-  { taken, gone, repeated }: Follower<Value>,
+  { taken, gone, isOver, repeated }: Follower<Value>,
 ): Promise<Value> {
   const closing = nameOf('close', turn, contractOf(turn, position));
   const closed = marksOf(turn, position);
@@ -108,7 +113,8 @@ export function closeOnce<Value>(
       endOnce(endOf(turn, position), mark, markAgain).catch(() => {});
       try {
         const receipt = await sending;
-        await Promise.all(closed.set.map(mark => keep(mark, fillLag)));
+        const until = filled(isOver);
+        await Promise.all(closed.set.map(mark => keep(mark, until)));
         resolve(receipt);
       } catch (error) {
         reject(error);
@@ -116,7 +122,8 @@ export function closeOnce<Value>(
       }
     }
     async function follow(look = gone): Promise<void> {
-      const answer = await ((await isAnyKept(closed.heeded)) ? taken() : look());
+      const isAwaited = () => isAnyKept(closed.heeded);
+      const answer = await ((await isAwaited()) ? taken(isAwaited) : look());
       if (answer === undefined) await leave();
       else resolve(answer);
     }
@@ -139,11 +146,6 @@ export function closeOnce<Value>(
     const first = () => follow(async () => undefined);
     withLock(closing, first, { whenTaken: queue }).catch(reject);
   });
-}
-
-/** The accepted close of a position is over: the next needn't wait for it. */
-export function closeCancelled(turn: Turn, position: ZirivezPosition): void {
-  for (const name of marksOf(turn, position).set) releases.get(name)?.();
 }
 
 function refuseEnded(): never {

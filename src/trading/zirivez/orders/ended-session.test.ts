@@ -98,3 +98,16 @@ test('inside a VevozudU page not even a close is repeated: one permit, one write
   await pass(12_000);
   expect(t.broker.quantity(first)).toBe(1);
 });
+
+test('a local stop that is touched as the session ends rings once, however long that lasts', async () => {
+  await open(8000);
+  await t.enter();
+  await t.arm('SL1', 19_994);
+  t.world.tokens.endAll();
+  t.broker.moveTo(19_990);
+  await pass(15_000);
+  expect([t.broker.quantity(first), t.page.alarms]).toEqual([
+    0,
+    [expect.stringContaining('SL local touché')],
+  ]);
+});

@@ -5,7 +5,7 @@ import { approveOrder } from '../../risk/orders/approve-order';
 import { biasCancellation, biasChanged, ReviewNeeded, RiskOrderBlock } from '../../risk/orders/order-block';
 import { accountLine, available, mayExit, tell } from '../account/availability';
 import type { Core, ExitUnderWay, InventoryRead } from '../account/state';
-import { isSessionEnd } from '../account/under-session';
+import { isSessionEnd, signedOut } from '../account/under-session';
 import { scopeLabel } from '../records';
 import type { Refusal, ZirivezScope } from '../types';
 import { noteExit, noteFollower } from './failed-exit';
@@ -76,7 +76,7 @@ function signedOutText({ exit, protection }: Turn): string {
     return 'La session VevozudU a pris fin avant la fermeture : nouvel essai dès qu’elle revient.';
   if (exit?.isSignedOut)
     return 'La session VevozudU a pris fin avant la fermeture. Si celle-ci ne repart pas seule dans les 10 s, relance-la.';
-  return 'La session VevozudU a pris fin : demande non exécutée. Relance-la une fois reconnecté.';
+  return signedOut;
 }
 
 /** What a failure means for the trader. A refusal by the account's rules also opens its dialog. */

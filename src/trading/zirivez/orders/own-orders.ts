@@ -1,4 +1,5 @@
 import type { StorageArea } from '../../../shell/host';
+import { createPastMoments } from '../../../shell/past-moments';
 import { createSharedValue } from '../../../shell/shared-value';
 import { steadyNow } from '../../../shell/steady-clock';
 import { isRecord } from '../../../shell/values/records';
@@ -30,7 +31,9 @@ const isOwnOrder = (value: unknown): value is OwnOrder =>
 
 /** Keeps the last orders of all windows: what one has sent is no news to the trader in another. */
 export function createOwnOrders(area: StorageArea, key: string) {
-  const parse = (stored: unknown) => (Array.isArray(stored) ? stored.filter(isOwnOrder) : []);
+  const past = createPastMoments();
+  const parse = (stored: unknown) =>
+    (Array.isArray(stored) ? stored.filter(isOwnOrder) : []).map(order => ({ ...order, at: past(order.at) }));
   const shared = createSharedValue<readonly OwnOrder[]>(area, key, parse, () => {});
   void shared.load().catch(() => {});
   return {

@@ -12,9 +12,10 @@ import { isSessionEnd, underSession } from '../account/under-session';
 import { heardLeaving } from '../account/unseen';
 import { keepOthersBack } from '../checks/unseen-orders';
 import { closeRequested, guardOf } from '../protection/guard';
+import { noteEndedClose } from '../protection/left-orders';
 import { exitSide, isLeaving, positionOn, sameLocalPosition, scopeLabel, signedSize } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
-import { closeCancelled, closeOnce, type Follower } from './end-once';
+import { closeOnce, type Follower, fillSpacing } from './end-once';
 import { timeLeft } from './hold';
 import { type Done, justLeft, readable } from './lane';
 import { requireMarket } from './market-hours';
@@ -28,7 +29,7 @@ import {
   WriteFailure,
   writeCode,
 } from './turn';
-import { isOwnTag, orderTypes } from './wire';
+import { orderTypes } from './wire';
 
 /**
  * How long a request may go unanswered that opens no position, however late it takes effect. Behind it a position may
@@ -172,14 +173,10 @@ export async function modifyOrder(turn: Turn, body: { orderId: number } & PriceF
   return request(turn, '/Order/modify', body);
 }
 
-function noteCancelled(turn: Turn, orderId: number): void {
-  const { core } = turn;
-  const { accountOrders = [], accountPositions = [] } = core.known?.read ?? {};
-  const order = accountOrders.find(({ id }) => id === orderId);
-  const position = order && positionOn(accountPositions, order.contractId);
+function noteCancelled(core: Core, orderId: number): void {
+  const order = core.known?.read.accountOrders.find(({ id }) => id === orderId);
   noteEnd(core, orderId);
-  // A Market order without a tag of this extension comes from a close request.
-  if (position && order.type === 2 && !isOwnTag(order.customTag)) closeCancelled(turn, position);
+  if (order) noteEndedClose(core.guards.get(order.contractId), order);
 }
 
 /** Cancels an order. */
@@ -187,7 +184,7 @@ export async function cancelOrder(turn: Turn, orderId: number): Promise<Receipt>
   clearToSend(turn, '/Order/cancel', { orderId });
   try {
     const receipt = await request(turn, '/Order/cancel', { orderId });
-    noteCancelled(turn, orderId);
+    noteCancelled(turn.core, orderId);
     return receipt;
   } catch (error) {
     // VevozudU no longer knows it: late lists that still show it hold up no close.
@@ -205,23 +202,6 @@ export async function cancelledOrGone(cancelling: Promise<unknown>): Promise<voi
   }
 }
 
-/** How often the hub's word on a close that has yet to fill is looked for, in ms. */
-const fillSpacing = 50;
-
-/**
- * Waits until the close of a position has filled that waits in the market by the hub's word, and all Market orders beside
- * it. False when the hub hasn't told of one.
- */
-async function closeFilled({ core, leaveBy = 0 }: Turn, position: ZirivezPosition): Promise<boolean> {
-  const working = () => [...(core.guards.get(position.contractId)?.heardMarket?.values() ?? [])];
-  const isClosing = working().some(
-    ({ order }) => order.side === exitSide(position) && !isOwnTag(order.customTag),
-  );
-  if (!core.connection?.inventorySocket || !isClosing) return false;
-  while (working().length && timeLeft(leaveBy)) await pause(fillSpacing);
-  return !working().length;
-}
-
 /**
  * Closes a position at the market, or whatever is open on the contract when nobody knows it. The receipt is idle when
  * another close of it has just left.
@@ -234,9 +214,12 @@ export async function closePosition(
   const { core, scope } = turn;
   const contractId = position?.contractId ?? scope.contract.id;
   const guard = core.guards.get(contractId);
+  const endedCloses = () => core.guards.get(contractId)?.endedCloses?.size ?? 0;
+  let before = 0;
   const send = async () => {
     requireMarket(core);
     clearToSend(turn, '/Position/closeContract', { contractId });
+    before = endedCloses();
     return request(turn, '/Position/closeContract', { contractId }, startedAt);
   };
   if (position && heardLeaving(core, position)) {
@@ -244,12 +227,17 @@ export async function closePosition(
     return justLeft;
   }
   const follower: Follower<Receipt> = {
-    async taken() {
+    async taken(isAwaited) {
+      // Without the hub nobody tells of a fill.
+      if (!position || !core.connection?.inventorySocket) return justLeft;
       // An entry that fills beside the other close keeps the position open.
-      if (!position || !(await closeFilled(turn, position))) return justLeft;
-      closeCancelled(turn, position);
+      while ((await isAwaited()) || core.guards.get(contractId)?.heardMarket?.size) {
+        if (!timeLeft(turn.leaveBy ?? 0)) return justLeft;
+        await pause(fillSpacing);
+      }
       return follower.gone();
     },
+    isOver: () => endedCloses() > before,
     repeated() {
       if (position)
         guardOf(core.guards, contractId, scopeLabel(scope)).stray = { position, since: Date.now() };
@@ -259,7 +247,8 @@ export async function closePosition(
       const held = read && (positionOn(read.accountPositions, contractId) ?? hiddenOpen(core, contractId));
       if (held && isLeaving(held, read.accountOrders)) return justLeft;
       const open = !read || (position ? sameLocalPosition(position, held) : !!held);
-      return open ? undefined : { text: 'La position a déjà été fermée.', idle: true };
+      // The next one may have been there at the click without showing yet.
+      return open ? undefined : { text: 'La position a déjà été fermée.', idle: true, follows: true };
     },
   };
   try {

@@ -27,16 +27,10 @@ const unreadAfter = 5000;
 
 const types: Record<number, HeldOrder['type']> = { 1: 'LMT', 2: 'MKT', 3: 'STP LMT', 4: 'STP', 5: 'TRAIL' };
 
-/** A contract as the texts name it. */
-function nameOf({ connection }: Core, contractId: string): string {
-  const contract = connection?.scope.contract;
-  return contract?.id === contractId ? contract.name : contractId;
-}
-
 const toOrder = (core: Core, order: ZirivezOrder): HeldOrder => ({
   id: order.id,
   conId: order.contractId,
-  symbol: nameOf(core, order.contractId),
+  symbol: core.services.contractName(order.contractId),
   side: order.side === 0 ? 'BUY' : 'SELL',
   type: types[order.type] ?? 'STP',
   quantity: order.size,
@@ -45,7 +39,7 @@ const toOrder = (core: Core, order: ZirivezOrder): HeldOrder => ({
 
 const toPosition = (core: Core, position: ZirivezPosition): HeldPosition => ({
   conId: position.contractId,
-  symbol: nameOf(core, position.contractId),
+  symbol: core.services.contractName(position.contractId),
   quantity: signedSize(position),
   entryPrice: position.averagePrice,
 });

@@ -19,7 +19,9 @@ export function exitWarnings(core: Core, others: readonly StayingWarning[]): Sta
   ): StayingWarning[] => [
     { key: `${kind}:${accountId}:${contractId}`, accountId, text, urgent: true, actions },
   ];
+  // What becomes of the exit of a touched level is told by that level's line.
   const isTold = (contractId: string) =>
+    core.guards.get(contractId)?.plan?.exit !== undefined ||
     others.some(({ key }) =>
       ['touched', 'bare', 'leftovers'].some(kind => key === `${kind}:${accountId}:${contractId}`),
     );

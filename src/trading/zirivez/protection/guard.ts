@@ -115,6 +115,8 @@ export interface ContractGuard {
   heardOrders?: Map<number, number>;
   /** The Market orders that have yet to fill by the hub's word, and when it said so, on the monotonic clock. */
   heardMarket?: Map<number, { order: ZirivezOrder; at: number }>;
+  /** The orders of close requests that have filled or were cancelled by VevozudU's word. */
+  endedCloses?: Set<number>;
   /** The orders that have filled by VevozudU's word. */
   filled?: Map<number, FilledOrder>;
   /** The position of which it is known whether a left order has opened it. */

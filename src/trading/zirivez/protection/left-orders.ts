@@ -31,6 +31,16 @@ export function noteFill(
   guard.filled.set(id, { isMarket: type === 2, quantity, isOwn: isOwnTag(customTag), createdAt });
 }
 
+/** An order is over. A Market order without a tag of this extension comes from a close request. */
+export function noteEndedClose(
+  guard: ContractGuard | undefined,
+  { id, type, customTag }: Pick<ZirivezOrder, 'id' | 'type' | 'customTag'>,
+): void {
+  if (!guard || type !== 2 || isOwnTag(customTag)) return;
+  guard.endedCloses ??= new Set();
+  guard.endedCloses.add(id);
+}
+
 /** The hub has told of an order: it works, or has ended. */
 export function hearOfOrder(guard: ContractGuard, order: ZirivezOrder): void {
   const { id, side, type, status, fillVolume } = order;
@@ -38,6 +48,7 @@ export function hearOfOrder(guard: ContractGuard, order: ZirivezOrder): void {
   guard.heardMarket ??= new Map();
   if (status === 1 && type === 2) guard.heardMarket.set(id, { order, at: performance.now() });
   else guard.heardMarket.delete(id);
+  if (status !== 1) noteEndedClose(guard, order);
   if (fillVolume) noteFill(guard, order);
   if (status === 1 && type !== 2) guard.heardOrders.set(id, side);
   else guard.heardOrders.delete(id);

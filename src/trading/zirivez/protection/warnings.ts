@@ -63,7 +63,11 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
       `${plan.hit} local touché, mais sa fermeture n’a pas pu partir : VevozudU ne répond pas. Vérifie la position.`,
       disarm,
     );
-  else if (plan?.hit && (plan.exit ? plan.exit.failed || plan.exit.attempts > 1 : !watched))
+  // An exit that the end of the session has cut off waits for the next one.
+  else if (
+    plan?.hit &&
+    (plan.exit?.failed || (plan.exit?.attempts ?? 0) > 1 || (!watched && (lasting || !plan.exit)))
+  )
     warn(
       'touched',
       true,
