@@ -102,7 +102,7 @@ test('a linked account with a position is named once no window watches its limit
   }));
 
 test('an app that was killed says since when, which account it had and which stop is gone', () =>
-  walk({ at, path: '/android', held: true, speed: 4 }, async ({ page, desk, reads }) => {
+  walk({ at, path: '/android', held: true }, async ({ page, desk, reads }) => {
     await chooseAccount(page, 4101);
     await page.locator('#android-order-sell:enabled').waitFor();
     await page.tap('#android-order-sell');
