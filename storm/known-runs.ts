@@ -803,6 +803,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       'a close in the next contract was called a success beside an open position',
       ['700 A buy 2', '5000 A chart next', '3000 A close', '3000 A group close', '3000 price 0'],
     ],
+    [
+      'a group’s close ended when the chart went back to its contract',
+      ['0 A sell 1 tp=40 sl=40', '3000 B group close', '0 B chart lead'],
+    ],
   ],
   rithmic: [
     [
@@ -989,6 +993,14 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
     [
       'a close in the next contract was called a success beside an open position',
       ['700 A buy 2', '5000 A chart next', '1000 A close', '3000 A group close', '3000 price 0'],
+    ],
+    [
+      'a position that was entered right after a close passed for one that it had left bare',
+      ['0 calm', '300 price -11', '0 A buy 1 tp=40 sl=40', '100 A close', '100 A buy 1'],
+    ],
+    [
+      'a close waited for a reversal that had done its work',
+      ['0 calm', '0 flats 300', '0 A buy 1', '100 A reverse', '100 A close'],
     ],
   ],
 };

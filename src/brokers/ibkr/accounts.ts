@@ -9,6 +9,7 @@ import { ibkrTradingMessage } from './account/readiness';
 import { createAccountReads } from './account/reads';
 import { createRelayLink } from './relay-link';
 import { type IbkrRelaySnapshot, isListed } from './snapshot';
+import { ibkrEvery, ibkrLate } from './times';
 
 /** What the client of the IBKR accounts needs. */
 export interface IbkrAccountsContext {
@@ -20,19 +21,13 @@ export interface IbkrAccountsContext {
   changed(): void;
 }
 
-/** What trading tells the client of itself. */
+/** What ibkrEvery.trading tells the client of itself. */
 export interface IbkrTrader {
   /** An order operation runs. */
   isWorking(): boolean;
   /** The account and the instrument of the open ticket. */
   ticket(): Subject;
 }
-
-const trading = 800;
-const watching = 1500;
-const idle = 5000;
-/** How long a poll that is due may go without its answer. */
-const overdue = 3500;
 
 /**
  * The client of the local IBKR relay: it keeps the latest snapshot of the accounts and reads it again and again, also
@@ -92,11 +87,12 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
     const { account, instrument } = watched;
     const snapshot = reads.snapshot();
     if (!code) return undefined;
-    if (!account || !instrument || !online || !snapshot?.connected) return context.isOpen() ? watching : idle;
+    if (!account || !instrument || !online || !snapshot?.connected)
+      return context.isOpen() ? ibkrEvery.watching : ibkrEvery.idle;
     const isTrading = [account, ...followers]
       .map(id => holdingsOf(snapshot, id))
       .some(({ positions, orders }) => positions.length || orders.length);
-    return isTrading ? trading : watching;
+    return isTrading ? ibkrEvery.trading : ibkrEvery.watching;
   }
 
   /** Reads and accepts a snapshot now. Gives the newest one, which may be of a later read. */
@@ -116,7 +112,7 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   function isUnread(account: string): boolean {
     const wait = nextWait();
     if (wait === undefined) return false;
-    const isLate = !reads.isReadSince(steadyNow() - wait - overdue, account);
+    const isLate = !reads.isReadSince(steadyNow() - wait - ibkrLate.read, account);
     return isLate || !link.status.online;
   }
 

@@ -1,16 +1,14 @@
 import { ibkrAccountId, ibkrKey } from '../../trading/accounts/account-key';
 import { createBegunCloses } from '../../trading/dangers/begun-closes';
-import { createDangers } from '../../trading/dangers/dangers';
-import { followReducedPositions } from '../../trading/dangers/left-orders';
-import { createSentOrders } from '../../trading/sent-orders';
+import { followAccounts, type RelayReads } from '../lane/followed-accounts';
 import { createLanes, type EntryOptions, type Work } from '../lane/lanes';
-import { createMarketHours, type MovingFigures } from '../lane/market-hours';
+import type { MovingFigures } from '../lane/market-hours';
 import type { Active } from '../venue/types';
 import { holdingIn } from './account/holdings';
 import type { IbkrAccounts } from './accounts';
-import { watchBegunClose, watchUnreadClose } from './orders/lost-stop';
+import { watchBegunClose } from './orders/lost-stop';
 import { createPlacedOrders } from './orders/placed';
-import { followIbkrReopenings } from './orders/reopened';
+import { createIbkrNews } from './orders/reopened';
 import { followRestingOrders } from './orders/resting';
 import { ibkrMessage } from './transport';
 import type { IbkrCore, IbkrServices } from './types';
@@ -28,38 +26,22 @@ function movingPrices({ snapshot }: Pick<IbkrAccounts, 'snapshot'>): MovingFigur
 /** Makes what the IBKR operations of a window share. */
 export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): IbkrCore {
   const lanes = createLanes({ ...services, busyText: ibkrBusy, describe: ibkrMessage });
-  const isUnread = (key: string) =>
-    accounts.snapshot() !== undefined && !accounts.isReadSince(Number.NEGATIVE_INFINITY, ibkrAccountId(key));
-  const { follow, ...others } = createDangers(isUnread, services.alarm);
-  const followReduced = followReducedPositions(services.storage, 'ibkrReducedPositions', others, {
+  const reads: RelayReads = {
     held: (key, conId) => holdingIn(accounts.snapshot(), ibkrAccountId(key), Number(conId)),
     isReadSince: (key, moment) => accounts.isReadSince(moment, ibkrAccountId(key)),
-  });
-  const sentOrders = createSentOrders(services.storage, 'ibkrSentOrders');
-  const followReopenings = followIbkrReopenings(
-    accounts,
-    others,
-    followReduced,
-    services.storage,
-    sentOrders,
-  );
-  const placed = createPlacedOrders(accounts, others, services.report);
-  const resting = followRestingOrders(accounts, others, services.storage);
-  const hours = createMarketHours(services.market, () => movingPrices(accounts));
-  const dangers = {
-    ...others,
-    follow() {
-      hours.look();
-      followReopenings();
-      placed.follow();
-      resting.follow();
-      return follow();
-    },
+    isUnread: key =>
+      accounts.snapshot() !== undefined &&
+      !accounts.isReadSince(Number.NEGATIVE_INFINITY, ibkrAccountId(key)),
+    news: createIbkrNews(accounts),
+    figures: () => movingPrices(accounts),
   };
-  const begunCloses = createBegunCloses(services.storage, 'ibkrBegunCloses', close => {
-    watchBegunClose({ accounts, dangers, begunCloses, sentOrders }, close);
-    watchUnreadClose({ accounts, dangers, begunCloses, sentOrders }, close);
-  });
+  const { follow, sentOrders, hours, ...watch } = followAccounts('ibkr', services, reads);
+  const placed = createPlacedOrders(accounts, watch.dangers, services.report);
+  const resting = followRestingOrders(accounts, watch.dangers, services.storage);
+  const dangers = { ...watch.dangers, follow: () => follow(placed.follow, resting.follow) };
+  const begunCloses = createBegunCloses(services.storage, 'ibkrCloses', close =>
+    watchBegunClose(accounts, { dangers, begunCloses, sentOrders, reads }, close),
+  );
   return {
     accounts,
     services,
@@ -67,7 +49,6 @@ export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): 
     dangers,
     hours,
     begunCloses,
-    followReduced,
     placed,
     resting,
     sentOrders,

@@ -1,6 +1,7 @@
 import { relayVersionText } from '../../feeds/relays/relay-versions';
 import { $ } from '../../shell/lookup';
 import { paintHidden, paintText } from '../../shell/paint';
+import { sentence } from '../venue/sentence';
 import type { IbkrAccounts } from './accounts';
 import type { RelayUpgradePlan } from './relay-update';
 import type { IbkrRelaySnapshot } from './snapshot';
@@ -26,13 +27,11 @@ function connectionText(snapshot: IbkrRelaySnapshot | undefined, online: boolean
   const tws = connected ? `TWS connecté · ${mode === 'live' ? 'RÉEL' : 'PAPER'}` : 'En attente de TWS';
   const access = twsReadOnly ? 'API TWS en lecture seule' : 'Ordres autorisés par le relais';
   const version = online && relayVersionText(snapshot.relayVersion);
-  return [
+  return sentence(
     online ? tws : 'Relais IBKR indisponible',
     ordersEnabled ? access : 'Relais en lecture seule',
     version && `Relais IBKR ${version}`,
-  ]
-    .filter(Boolean)
-    .join(' · ');
+  );
 }
 
 /** Connects the two forms that link and stop the IBKR relay. */
@@ -59,7 +58,7 @@ export function setupIbkrDialog({ accounts, version, observeUpdate, stopped }: I
     const snapshot = accounts.snapshot();
     const status = notice ?? connectionText(snapshot, online);
     if (linking || stopping) lastNotice = '';
-    write('ibkr-relay-status', [status, lastNotice].filter(Boolean).join(' · '), true);
+    write('ibkr-relay-status', sentence(status, lastNotice), true);
     write('offline-ibkr-status', status);
     for (const id of ['ibkr-stop-status', 'offline-ibkr-stop-status']) write(id, stopNotice);
     for (const form of forms) {
@@ -68,8 +67,8 @@ export function setupIbkrDialog({ accounts, version, observeUpdate, stopped }: I
     }
 
     const relayVersion = online && relayVersionText(snapshot?.relayVersion);
-    const versions = [version && `Quorvantelis ${version}`, relayVersion && `Relais IBKR ${relayVersion}`];
-    write('ibkr-relay-version', versions.filter(Boolean).join(' · '));
+    const own = version && `Quorvantelis ${version}`;
+    write('ibkr-relay-version', sentence(own, relayVersion && `Relais IBKR ${relayVersion}`));
     const isBusy = accounts.isBusy();
     const plan = observeUpdate(online ? snapshot : undefined, code, !isBusy);
     paintHidden($('ibkr-relay-update')!, !plan && !isUpdateRequested);

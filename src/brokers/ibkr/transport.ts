@@ -1,8 +1,8 @@
 import { RelayError } from '../../feeds/relays/relay-error';
 import { askRelay, errorText, ibkrPorts, type RelayCall, readRecord } from '../../feeds/relays/relay-http';
 import { messageOf } from '../../shell/net/failures';
+import { ibkrLate } from './times';
 
-const requestLimit = 5000;
 const unreachable =
   'Relais IBKR injoignable sur le port 8765. Vérifie qu’il est lancé et que Chrome autorise l’accès local.';
 
@@ -12,7 +12,7 @@ export async function askIbkr<Reply extends object>(
 ): Promise<Partial<Reply>> {
   let answer: Response;
   try {
-    answer = await askRelay({ ...call, port: ibkrPorts.main, signal: AbortSignal.timeout(requestLimit) });
+    answer = await askRelay({ ...call, port: ibkrPorts.main, signal: AbortSignal.timeout(ibkrLate.answer) });
   } catch (error) {
     const isNetwork = error instanceof TypeError || (error as Error)?.name === 'TimeoutError';
     throw isNetwork ? new RelayError(unreachable, { unreachable: true }) : error;

@@ -1,13 +1,11 @@
 import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
-import type { LiveMarketState } from '../../feeds/types';
-import type { StorageArea } from '../../shell/host';
 import type { ActionResult } from '../../trading/action-result';
 import type { BegunCloses } from '../../trading/dangers/begun-closes';
 import type { Dangers } from '../../trading/dangers/dangers';
-import type { FollowReduced } from '../../trading/dangers/left-orders';
 import type { RiskProfiles } from '../../trading/risk/limits/profiles';
 import type { OrderMarket, ReviewBias } from '../../trading/risk/types';
 import type { SentOrders } from '../../trading/sent-orders';
+import type { FollowServices } from '../lane/followed-accounts';
 import type { Lanes } from '../lane/lanes';
 import type { MarketHours } from '../lane/market-hours';
 import type { PricedBracket, Quote } from '../venue/types';
@@ -56,23 +54,17 @@ export interface OrderBody extends PlainOrder {
 }
 
 /** What IBKR trading needs of the panel. Accounts are named by their ids. */
-export interface IbkrServices {
+export interface IbkrServices extends FollowServices {
   profiles: Pick<RiskProfiles, 'profile' | 'load' | 'live' | 'runEntry'>;
   review: ReviewBias;
   dismissReview(key: string): void;
-  /** The live market; none during a replay. */
-  market(): LiveMarketState | undefined;
   /** That market as the order rules read it; with `false`, a market of which nothing is known. */
   orderMarket(known: boolean): OrderMarket;
   chartAccount(): string | undefined;
   /** Why the chart of a micro future doesn't take this order. */
   microObjection(body: OrderBody): string | undefined;
-  /** What all windows share, and the next start finds. */
-  storage: StorageArea;
   /** Shows a result that no click has just asked for. */
   report(account: string, result: ActionResult): void;
-  /** Rings a danger once. */
-  alarm(text: string): void;
   /** An operation has begun or ended. */
   changed(): void;
 }
@@ -85,8 +77,6 @@ export interface IbkrCore {
   readonly dangers: Dangers;
   readonly hours: Pick<MarketHours, 'isClosed' | 'mayBeClosed'>;
   readonly begunCloses: BegunCloses;
-  /** To be called before a part of a position leaves: its orders may be for more. */
-  readonly followReduced: FollowReduced;
   readonly placed: PlacedOrders;
   readonly resting: Pick<RestingOrders, 'begin'>;
   readonly sentOrders: SentOrders;

@@ -1,5 +1,10 @@
 import type { AccountHolding } from '../../trading/accounts/types';
-import { type HeldOrder, type HeldPosition, stoppedContracts } from '../../trading/dangers/contract-holding';
+import {
+  type HeldOrder,
+  type HeldPosition,
+  sizeText,
+  stoppedContracts,
+} from '../../trading/dangers/contract-holding';
 
 /** The open positions of a relay's account, with whether each has its stop. */
 export const openPositions = (
@@ -10,7 +15,7 @@ export const openPositions = (
     const { conId, symbol, quantity } = position;
     const own = orders.filter(order => order.conId === conId);
     return {
-      text: `${quantity > 0 ? 'Long' : 'Short'} ${Math.abs(quantity)} ${symbol}`,
+      text: `${sizeText(quantity)} ${symbol}`,
       isBare: stoppedContracts({ position, orders: own }) < Math.abs(quantity),
     };
   });

@@ -1,5 +1,16 @@
 import { remainingOf } from '../../trading/dangers/contract-holding';
+import type { RiskOrder } from '../../trading/risk/types';
+import { fromRelaySide } from '../../trading/sides';
 import type { BrokerChartContext, VenueOrder } from './types';
+
+/** A working order as the rules on quantities see it. */
+export const riskOrder = (order: VenueOrder): RiskOrder => ({
+  id: order.id,
+  contractId: String(order.conId),
+  side: fromRelaySide(order.side),
+  quantity: remainingOf(order),
+  kind: order.type === 'MKT' ? undefined : order.type === 'LMT' ? 'limit' : 'stop',
+});
 
 const protectionLabels: Record<string, string> = {
   LMT: 'TP',
@@ -20,7 +31,7 @@ export const hasFixedPrice = ({ type }: VenueOrder): boolean =>
   type === 'LMT' || type === 'STP' || type === 'STP LMT';
 
 /** An entry that carries its protections. */
-const isBracketParent = (order: VenueOrder): boolean =>
+export const isBracketParent = (order: VenueOrder): boolean =>
   Boolean(order.owned && (order.protectedLimit || order.entryBracket));
 
 /** The entry that a protection came with. */

@@ -3,7 +3,7 @@ import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
 import { sameIbkrFuture } from '../../feeds/relays/ibkr-contracts';
 import type { LiveMarketState } from '../../feeds/types';
 import { recentPrice } from '../ibkr/account/metrics';
-import { ibkrAge } from '../ibkr/ages';
+import { ibkrAge } from '../ibkr/times';
 import type { BrokerChartContext, Quote } from './types';
 
 /** How old in ms a quote may be for each use. */

@@ -50,10 +50,6 @@ export function restingExits(orders: readonly HeldOrder[], side: HeldOrder['side
 
 const flat = { quantity: 0 };
 
-/** The orders against a position are for more contracts than it has: they can turn it. */
-export const canTurn = ({ position: { quantity } = flat, orders }: ContractHolding): boolean =>
-  restingExits(orders, exitSideOf(quantity)) > Math.abs(quantity);
-
 /** The contracts of a position for which a stop works, also while the broker has yet to cancel it. */
 export function stoppedContracts({ position: { quantity } = flat, orders }: ContractHolding): number {
   const stops = orders.filter(

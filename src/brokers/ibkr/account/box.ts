@@ -1,22 +1,14 @@
 import type { Contract } from '../../../feeds/types';
-import { decimal, missing, number, quoteDateTime, timeFormat } from '../../../shell/formats';
+import { number, quoteDateTime, timeFormat } from '../../../shell/formats';
 import { $ } from '../../../shell/lookup';
 import { color, paint, paintAttribute, paintHidden, paintText } from '../../../shell/paint';
-import { ibkrAge } from '../ages';
+import { accountMoney } from '../../lane/account-money';
+import { sentence } from '../../venue/sentence';
 import { type IbkrRelaySnapshot, relayFuture } from '../snapshot';
+import { ibkrAge } from '../times';
 import { ibkrMarginProjection, type MarginProjection } from './margin-projection';
 import { ibkrAccountValues } from './values';
 
-const formats = new Map<string, ReturnType<typeof decimal>>();
-
-function moneyFormat(currency: string | undefined): ReturnType<typeof decimal> {
-  if (!currency) return () => missing;
-  if (!formats.has(currency))
-    formats.set(currency, decimal({ style: 'currency', currency, currencyDisplay: 'code' }));
-  return formats.get(currency)!;
-}
-
-const joined = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(' · ');
 const reported = (time: number | undefined) => (time ? `Relevé TWS · ${quoteDateTime(time)} NY` : '');
 const lastReport = (time: number | undefined) => `Dernier relevé ${timeFormat(time)} NY`;
 
@@ -44,7 +36,7 @@ export function renderIbkrAccount(
   const { id, mode, snapshot } = account;
   const values = ibkrAccountValues(snapshot, id, now);
   const { displayDaily, displayUnrealized, displayRealized, pnlAt, unrealizedAt, cash, cushion } = values;
-  const money = moneyFormat(values.base);
+  const money = (amount: number | undefined) => accountMoney(amount, values.base);
   const profit = (amount: number | undefined) => (amount === undefined ? 'En attente de TWS' : money(amount));
 
   write('balance', money(values.balance), reported(values.balanceAt));
@@ -55,10 +47,10 @@ export function renderIbkrAccount(
     color(displayDaily),
   );
   const openHint =
-    joined(values.pnlSource, reported(unrealizedAt)) || 'PnL ouvert du compte en attente de TWS.';
+    sentence(values.pnlSource, reported(unrealizedAt)) || 'PnL ouvert du compte en attente de TWS.';
   write('open', profit(displayUnrealized), openHint, color(displayUnrealized));
   const realized = displayRealized !== undefined && `Réalisé ${money(displayRealized)}`;
-  write('realized', joined(realized, now - pnlAt! > ibkrAge.stream && lastReport(pnlAt)));
+  write('realized', sentence(realized, now - pnlAt! > ibkrAge.stream && lastReport(pnlAt)));
   write(
     'cash',
     cash === undefined ? 'Valeur nette TWS' : `Liquidités ${money(cash)}`,
@@ -73,7 +65,7 @@ export function renderIbkrAccount(
   );
   write(
     'account',
-    joined(id, mode === 'live' ? 'Réel' : 'Paper', values.unrealizedStale && lastReport(unrealizedAt)),
+    sentence(id, mode === 'live' ? 'Réel' : 'Paper', values.unrealizedStale && lastReport(unrealizedAt)),
   );
 
   const future = contract && relayFuture(snapshot, contract.name, now);

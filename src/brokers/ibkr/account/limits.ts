@@ -9,6 +9,7 @@ import { lastSight } from '../../lane/held-elsewhere';
 import { liquidateRisk, type RiskClosing } from '../orders/liquidation';
 import { riskSnapshot } from '../orders/read-until';
 import { isListed } from '../snapshot';
+import { ibkrEvery } from '../times';
 import type { IbkrCore } from '../types';
 import { holdingsOf, isFuture } from './holdings';
 import { isClosedNow } from './market-hours';
@@ -23,9 +24,6 @@ export interface LimitServices {
   /** Asks every watched account whether a limit is reached. */
   check(): void;
 }
-
-/** Between the starts of two liquidations of an account. */
-const retryWait = 3000;
 
 /** Puts the IBKR accounts under their risk limits. */
 export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: LimitServices) {
@@ -78,7 +76,7 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
       exposed: () => held(id).positions.some(isFuture) || held(id).orders.some(isFuture),
       busy: () => !accounts.canTrade(id) || core.lanes.exiting(key) || steadyNow() < retryAt.get(id)!,
       async exit(rule) {
-        retryAt.set(id, steadyNow() + retryWait);
+        retryAt.set(id, steadyNow() + ibkrEvery.liquidation);
         const result = await liquidateRisk(core, id, rule, ruleNow, closing);
         if (result) services.report(id, result);
         return result?.outcome === 'accepted';

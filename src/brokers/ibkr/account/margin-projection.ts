@@ -2,8 +2,8 @@ import { sameIbkrFuture } from '../../../feeds/relays/ibkr-contracts';
 import type { Contract } from '../../../feeds/types';
 import { roundToTick } from '../../../market-time/levels/price-grid';
 import { isPositive } from '../../../trading/risk/limits/limits';
-import { ibkrAge, isWithin } from '../ages';
 import type { IbkrRelaySnapshot, RelayPosition } from '../snapshot';
+import { ibkrAge, isWithin } from '../times';
 import { holdingsOf, isFuture } from './holdings';
 import type { IbkrAccountValues } from './values';
 

@@ -1,13 +1,11 @@
 import { whileClosed } from '../../../trading/market-hours';
 import type { MarketHours } from '../../lane/market-hours';
 import { Halt } from '../../lane/turn';
+import { ibkrLate } from '../times';
 import type { IbkrCore, Instrument } from '../types';
 
 /** The exchanges whose futures all pause and rest together. */
 const exchanges = ['CME', 'CBOT', 'COMEX', 'NYMEX'];
-
-/** TWS may need so many ms to cancel a position's orders, and the close has to follow before the market closes. */
-const cancelTime = 10_000;
 
 /** As much of a contract as tells its hours. */
 export type Traded = Partial<Pick<Instrument, 'secType' | 'exchange'>>;
@@ -26,7 +24,7 @@ export const mayBeClosed = ({ hours }: Pick<IbkrCore, 'hours'>, traded: Traded):
 
 /** Whether a close that waits for the cancels of its orders would come too late. */
 export const isTooLateToCancel = ({ hours }: Pick<IbkrCore, 'hours'>, traded: Traded): boolean =>
-  pauses(traded) && hours.isClosed(cancelTime);
+  pauses(traded) && hours.isClosed(ibkrLate.cancels);
 
 /** Fails while a contract can't be sold: a stop that is cancelled then can't come back. */
 export function requireMarket(core: Pick<IbkrCore, 'hours'>, traded: Traded): void {

@@ -6,8 +6,8 @@ import { isPositive } from '../../../trading/risk/limits/limits';
 import type { RiskMetrics } from '../../../trading/risk/types';
 import { firstResult } from '../../lane/day-result';
 import type { Quote } from '../../venue/types';
-import { ibkrAge, isWithin } from '../ages';
 import { type IbkrRelaySnapshot, isListed, type RelayPosition, relayFuture } from '../snapshot';
+import { ibkrAge, isWithin } from '../times';
 import { holdingsOf, isFuture } from './holdings';
 import { ibkrAccountValues } from './values';
 

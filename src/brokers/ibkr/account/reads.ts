@@ -1,6 +1,6 @@
 import { steadyNow } from '../../../shell/steady-clock';
-import { ibkrAge } from '../ages';
 import { type IbkrRelaySnapshot, isListed, type TwsMode } from '../snapshot';
+import { ibkrAge } from '../times';
 import { withAwayAccounts } from './away';
 import { withEarlierDetails } from './read-snapshot';
 

@@ -1,5 +1,4 @@
 import { isTodaysResult } from '../../lane/day-result';
-import { ibkrAge, isWithin } from '../ages';
 import {
   type IbkrAccountDetail,
   type IbkrPnl,
@@ -7,6 +6,7 @@ import {
   type IbkrValueRecord,
   isListed,
 } from '../snapshot';
+import { ibkrAge, isWithin } from '../times';
 import { holdingsOf } from './holdings';
 
 /** An amount with the time at which TWS reported it. */

@@ -2,6 +2,7 @@ import { type ActionResult, accepted, refused, unknown, unsent } from '../../../
 import { stoppedContracts } from '../../../trading/dangers/contract-holding';
 import { whileClosed } from '../../../trading/market-hours';
 import { Halt, type Turn } from '../../lane/turn';
+import { isBracketParent, parentIdOf } from '../../venue/order-rules';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
 import { isClosedNow, isTooLateToCancel } from '../account/market-hours';
@@ -12,20 +13,15 @@ import { contextChanged } from './body';
 import { post, postCancel } from './post';
 import { delays, readUntil } from './read-until';
 
-const isIbkrBracketParent = ({ owned, protectedLimit, entryBracket }: RelayOrder) =>
-  owned === true && (protectedLimit === true || entryBracket === true);
-
-const ibkrBracketParentId = (order: RelayOrder) => order.entryBracketParentId ?? order.protectedLimitParentId;
-
 /** The parents of brackets first, then the other orders; the children of these parents go with them. */
 export function ibkrCancellationOrder(orders: readonly RelayOrder[]): RelayOrder[] {
-  const parents = orders.filter(isIbkrBracketParent);
+  const parents = orders.filter(isBracketParent);
   const hasParent = (order: RelayOrder) =>
     parents.some(
       ({ id, account, conId }) =>
-        id === ibkrBracketParentId(order) && account === order.account && conId === order.conId,
+        id === parentIdOf(order) && account === order.account && conId === order.conId,
     );
-  return [...parents, ...orders.filter(order => !isIbkrBracketParent(order) && !hasParent(order))];
+  return [...parents, ...orders.filter(order => !isBracketParent(order) && !hasParent(order))];
 }
 
 /** Which orders of a contract are cancelled, and what for. */
@@ -73,8 +69,8 @@ export async function cancelContractOrders(
   const working = () => holdingIn(core.accounts.snapshot(), account, conId).orders;
   const isChosen = ({ id, owned }: RelayOrder) =>
     afterClose ? owned === true : orderId === undefined || id === orderId;
-  const parents = working().filter(order => isIbkrBracketParent(order) && isChosen(order));
-  const isChild = (order: RelayOrder) => parents.some(({ id }) => id === ibkrBracketParentId(order));
+  const parents = working().filter(order => isBracketParent(order) && isChosen(order));
+  const isChild = (order: RelayOrder) => parents.some(({ id }) => id === parentIdOf(order));
   const due = () => working().filter(order => isChosen(order) || isChild(order));
   /** Without a position there is no stop to lose. */
   const guarded = beforeClose && holdingIn(core.accounts.snapshot(), account, conId).position;

@@ -11,9 +11,9 @@ import {
   workingQuantity,
 } from '../../../trading/risk/orders/order-rules';
 import { hasTechnicalRisk } from '../../../trading/risk/technical/rules';
-import type { RiskOrder } from '../../../trading/risk/types';
 import { directionOf, fromRelaySide } from '../../../trading/sides';
 import { requireVerdict, type Turn } from '../../lane/turn';
+import { riskOrder } from '../../venue/order-rules';
 import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
 import { ibkrRiskMetrics } from '../account/metrics';
 import { contractSymbol, leadContracts, type RelayOrder, relayFuture, relayStock } from '../snapshot';
@@ -43,15 +43,6 @@ export const microOrderTypes: readonly string[] = ['MKT', 'LMT', 'STP'];
 function refuseIf(refusal: string | false | undefined): void {
   if (refusal) throw new RiskOrderBlock(refusal);
 }
-
-/** A working order as the rules on quantities see it. */
-export const riskOrder = ({ id, conId, side, remaining, quantity, type }: RelayOrder): RiskOrder => ({
-  id,
-  contractId: String(conId),
-  side: fromRelaySide(side),
-  quantity: remaining ?? quantity,
-  kind: type === 'MKT' ? undefined : type === 'LMT' ? 'limit' : 'stop',
-});
 
 /** Fails unless the order is in the contract that the chart or the ticket shows. Gives that contract. */
 function requireContract(core: IbkrCore, body: OrderBody, { context, group }: CheckOptions) {

@@ -34,7 +34,11 @@ const heldBy = ({ accounts }: IbkrCore, { account, instrument }: Target) =>
   holdingIn(accounts.snapshot(), account, instrument.conId);
 
 /** Sends the close beside the open orders; nothing when it is refused for them, and not for an outdated read. */
-async function leave(core: IbkrCore, target: Target, send: SendClose): Promise<ActionResult | undefined> {
+export async function leave(
+  core: IbkrCore,
+  target: Target,
+  send: SendClose,
+): Promise<ActionResult | undefined> {
   const { account, instrument } = target;
   const revisionNow = () => core.accounts.snapshot()?.revisions?.[account];
   for (let tries = 1; ; tries++) {

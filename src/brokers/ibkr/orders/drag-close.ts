@@ -132,7 +132,7 @@ export async function closeFromProtectiveDrag(
       const result = await closeFirst(core, turn, seen, send);
       if (result) return result;
     }
-    const closed = watchLostStop(core, account, instrument);
+    watchLostStop(core, account, instrument);
     let awaited = protections;
     for (const { id } of protections) {
       if (!awaited.some(row => row.id === id && isStanding(row))) continue;
@@ -147,8 +147,6 @@ export async function closeFromProtectiveDrag(
     const body = orderBody(account, instrument, order);
     const decision = checkIbkrOrder(core, turn, body, { context: symbol, intent: 'close' });
     if (decision.revision === undefined) return refused(positionChanged);
-    const result = await send(order, decision);
-    closed();
-    return result;
+    return send(order, decision);
   });
 }

@@ -9,7 +9,9 @@ import { ibkrRelayBroker } from '../../venue/ibkr-context';
 import type { RelayDesk } from '../../venue/relay-desk';
 import { ibkrBroker } from '../broker';
 import { always, follower, leader, openIbkr } from '../ibkr.fixture';
+import { askIbkr } from '../transport';
 import type { IbkrCore } from '../types';
+import { closingOrder, directly, orderBody } from './body';
 import { closeFromProtectiveDrag } from './drag-close';
 import { manageIbkrAccount } from './manage';
 import { sendMarketExit } from './market-exit';
@@ -139,6 +141,22 @@ test('beside an order placed in TWS a liquidation leaves the stop, and says so o
   expect([relay.quantity(leader), relay.openOrders(leader).length]).toEqual([1, 3]);
   expect(page.alarms).toEqual([expect.stringContaining('Position NON fermée')]);
   expect(core.dangers.warnings()).toHaveLength(1);
+});
+
+test('around 17:00 a limit sends no close beside the one of another window', async () => {
+  const { core, buyProtected, setRisk, relay, wait, faults, instrument, settled } =
+    await openIbkr('2026-03-05T16:58');
+  await buyProtected();
+  await setRisk(daily);
+  faults.set({ broker: { fillDelay: 6000 } });
+  const revision = core.accounts.snapshot()!.revisions![leader];
+  const close = { ...orderBody(leader, instrument, closingOrder({ quantity: 1 })), ...directly('close') };
+  const body = { ...close, reduceOnly: true, revision, confirm: true };
+  await settled(askIbkr({ path: '/ibkr-order', body, code: core.accounts.status().code }));
+  relay.lose(leader, 40);
+  await wait(20_000);
+  const closes = relay.sent.filter(({ body }) => body.intent === 'close');
+  expect([relay.quantity(leader), closes.length]).toEqual([0, 1]);
 });
 
 test.each([0, -3_600_000])(

@@ -14,7 +14,6 @@ import { orderBody, selectionChanged } from './body';
 import { checkIbkrOrder, type Decision, seemsToReduce } from './check';
 import { manageIbkrAccount } from './manage';
 import { askPreview, awaitPreview } from './margin';
-import { isMarketExit, sendMarketExit } from './market-exit';
 import { post } from './post';
 import { riskSnapshot } from './read-until';
 
@@ -62,17 +61,6 @@ function groupLeg(
       // TWS takes its time for the margin, but the reads before it belong to the checks.
       return time.aside(() => previewMargin(turn));
     });
-  if (isMarketExit(core, body)) {
-    const leg: GroupLeg = {
-      key,
-      label,
-      quantity,
-      checkedAt: Date.now(),
-      recheck: async () => undefined,
-      send: () => sendMarketExit(core, account, instrument, body, active),
-    };
-    return { leg, preview: async () => undefined };
-  }
 
   const leg: GroupLeg = {
     key,

@@ -1,23 +1,24 @@
-import { failureOf } from '../../../feeds/relays/relay-error';
 import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
-import { type ActionResult, accepted, unknown } from '../../../trading/action-result';
+import { type ActionResult, accepted, refused, unknown } from '../../../trading/action-result';
+import { whileClosed } from '../../../trading/market-hours';
 import { classifyRiskOrders } from '../../../trading/risk/orders/order-rules';
 import type { RiskLiquidation } from '../../../trading/risk/types';
-import { Halt } from '../../lane/turn';
+import type { Turn } from '../../lane/turn';
+import { riskOrder } from '../../venue/order-rules';
 import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
 import { isClosedNow, isTooLateToCancel, mayBeClosed } from '../account/market-hours';
 import { ibkrRiskPositionKey } from '../account/metrics';
-import { ibkrAge } from '../ages';
 import { runExit } from '../core';
 import { contractSymbol, type IbkrRelaySnapshot, type RelayOrder, type RelayPosition } from '../snapshot';
+import { ibkrLate, ibkrPromise } from '../times';
 import { ibkrMessage } from '../transport';
-import type { IbkrCore } from '../types';
-import { closingOrder, directly, orderBody } from './body';
+import type { IbkrCore, PlainOrder } from '../types';
+import { directly, orderBody } from './body';
 import { ibkrCancellationOrder } from './cancel';
-import { riskOrder } from './check';
+import type { Decision } from './check';
+import { closeFirst, leave } from './close-first';
 import { watchLostStop } from './lost-stop';
-import { isRefused } from './placed';
 import { post, postCancel } from './post';
 import { delays, readUntil } from './read-until';
 import { wantedExit } from './run-close';
@@ -34,17 +35,11 @@ interface Run {
   cancelled: Set<number>;
   /** The contracts of the positions that it began with. */
   contracts: Set<number>;
-  /** By contract, what to call once its close has left. */
-  closed: Map<number, () => void>;
-  /** By contract whose close leaves ahead of the cancels, what to call if it doesn't. */
-  first: Map<number, () => void>;
-  /** The contracts that TWS doesn't let go while orders are open. */
-  lastOnly: Set<number>;
-  refusals: number;
+  /** The contracts whose orders are being cancelled ahead of a close. */
+  begun: Set<number>;
+  /** The contracts for which this run has done what it can. */
+  done: Set<number>;
 }
-
-/** A close is refused when the account changed between the read and the request: a new read mends that. */
-const mostRefusals = 2;
 
 /** What a rule still wants gone, and which of the account's orders could open a position. */
 function concerned({ account, rule, contracts }: Run, snapshot: IbkrRelaySnapshot) {
@@ -73,9 +68,6 @@ function warnOfForeignOrder({ core, account, rule }: Run, { conId, symbol }: Rel
   core.dangers.watch(danger, 0);
 }
 
-/** How long a reached limit may wait for TWS before the trader hears of it. */
-const closePatience = 3900;
-
 /** A limit that can't close yet, mostly because TWS is slow to cancel, is told as a close by hand is. */
 function tellHeldLimit({ core, account, rule }: Run, position: RelayPosition): void {
   const symbol = position.symbol || contractSymbol(core.accounts.snapshot(), position.conId);
@@ -87,92 +79,79 @@ function tellHeldLimit({ core, account, rule }: Run, position: RelayPosition): v
     stands: isOpen,
     keepsTime: true,
   };
-  core.dangers.watch(danger, closePatience);
+  core.dangers.watch(danger, ibkrPromise.word);
+}
+
+const isLeaving = ({ closing }: Run, { conId }: RelayPosition) =>
+  steadyNow() - (closing.get(conId)?.time ?? Number.NaN) < ibkrLate.close;
+
+/** Closes a position, in one of the ways of a close by hand. False when it doesn't leave. */
+async function close(run: Run, position: RelayPosition, way: typeof leave): Promise<boolean> {
+  const { core, account, closing, problems } = run;
+  const { conId } = position;
+  const snapshot = core.accounts.snapshot()!;
+  const known = [snapshot.contracts, snapshot.chartContracts].flatMap(rows => Object.values(rows ?? {}));
+  const exchange = known.find(row => row.conId === conId)?.exchange ?? position.exchange ?? '';
+  const symbol = position.symbol || contractSymbol(snapshot, conId);
+  const instrument = { conId, exchange, symbol };
+  async function send(order: PlainOrder, decision: Decision): Promise<ActionResult> {
+    const record: { time: number; id?: number } = { time: steadyNow() };
+    closing.set(conId, record);
+    const request = { ...orderBody(account, instrument, order), ...directly('close'), ...decision };
+    record.id = (await post(core, request, `${symbol} · fermeture à vérifier dans TWS`)).id;
+    return accepted('', { orderId: record.id });
+  }
+  const result = exchange
+    ? await way(core, { account, instrument }, send).catch(error => refused(ibkrMessage(error)))
+    : refused(`${symbol} · position à vérifier dans TWS`);
+  if (result && result !== whileClosed && result.outcome !== 'accepted') problems.add(result.text);
+  if (!result || result.outcome === 'refused') closing.delete(conId);
+  return result !== undefined && result.outcome !== 'refused';
 }
 
 /** A stop that is cancelled while the market may soon be closed may not come back: then the close leaves first. */
-const leavesFirst = ({ core, closed, lastOnly }: Run, position: RelayPosition): boolean =>
-  !closed.has(position.conId) && !lastOnly.has(position.conId) && mayBeClosed(core, position);
-
-/** TWS has refused the close that left ahead of the cancels: they go first now, if there is time. */
-function closeLast({ closing, first, lastOnly }: Run, conId: number): void {
-  closing.delete(conId);
-  lastOnly.add(conId);
-  first.get(conId)!();
-  first.delete(conId);
-}
-
-async function close(run: Run, snapshot: IbkrRelaySnapshot, position: RelayPosition): Promise<void> {
-  const { core, account, closing, problems } = run;
-  const { conId, quantity } = position;
-  const symbol = position.symbol || contractSymbol(snapshot, conId);
-  const known = [snapshot.contracts, snapshot.chartContracts].flatMap(rows => Object.values(rows ?? {}));
-  const exchange = known.find(row => row.conId === conId)?.exchange ?? position.exchange;
-  const revision = snapshot.revisions?.[account];
-  if (!exchange || !Number.isSafeInteger(quantity) || revision === undefined)
-    return void problems.add(`${symbol} · position à vérifier dans TWS`);
-  const record: { time: number; id?: number } = { time: steadyNow() };
-  closing.set(conId, record);
-  const body = orderBody(account, { conId, exchange, symbol }, closingOrder(position));
-  try {
-    const request = { ...body, ...directly('close'), reduceOnly: true, revision };
-    record.id = (await post(core, request, `${symbol} · fermeture à vérifier dans TWS`)).id;
-    run.closed.get(conId)?.();
-  } catch (error) {
-    problems.add(ibkrMessage(error));
-    if (error instanceof Halt || !failureOf(error).rejected) return;
-    closing.delete(conId);
-    run.refusals++;
-    if (!run.first.has(conId) || run.refusals < mostRefusals) return;
-    closeLast(run, conId);
-    run.refusals = 0;
-  }
+async function closeAhead(run: Run, turn: Turn): Promise<void> {
+  const { core, done } = run;
+  const { positions, orders } = concerned(run, core.accounts.snapshot()!);
+  const isForeign = ({ conId }: RelayPosition) => orders.some(row => row.conId === conId && !row.owned);
+  const first = positions.filter(row => mayBeClosed(core, row) && !isClosedNow(core, row) && !isForeign(row));
+  await Promise.all(
+    first.map(async position => {
+      tellHeldLimit(run, position);
+      const way: typeof leave = (_, target, send) => closeFirst(core, turn, target, send);
+      if (isLeaving(run, position) || (await close(run, position, way))) done.add(position.conId);
+    }),
+  );
 }
 
 /** Does what one snapshot allows. True when a request has left, or a cancel is awaited: another read is worth it. */
 async function advance(run: Run, snapshot: IbkrRelaySnapshot): Promise<boolean> {
   const { core, account, closing, problems, cancelled } = run;
   const { entries, ...all } = concerned(run, snapshot);
-  for (const conId of run.first.keys()) {
-    const lost = snapshot.orders?.find(row => row.id === closing.get(conId)?.id && isRefused(row));
-    if (!lost) continue;
-    // TWS may yet take up an order that it holds as inactive, behind the close that follows.
-    await postCancel(core, account, lost.id).catch(() => {});
-    closeLast(run, conId);
-  }
-  const isHeld = (row: RelayPosition) =>
-    run.lastOnly.has(row.conId) ? isTooLateToCancel(core, row) : isClosedNow(core, row);
   // What can't be sold now keeps its stops. Once they are being cancelled, the close had better follow.
   const waiting = all.positions
-    .filter(row => !run.closed.has(row.conId) && isHeld(row))
+    .filter(row => !run.begun.has(row.conId) && !run.done.has(row.conId) && isTooLateToCancel(core, row))
     .map(({ conId }) => conId);
-  const [positions, orders] = [
-    all.positions.filter(({ conId }) => !waiting.includes(conId)),
-    all.orders.filter(({ conId }) => !waiting.includes(conId)),
-  ];
+  const isDue = ({ conId }: { conId: number }) => !waiting.includes(conId) && !run.done.has(conId);
+  const [positions, orders] = [all.positions.filter(isDue), all.orders.filter(isDue)];
   if (waiting.length) problems.add('Marché fermé');
   const foreign = orders.filter(({ owned }) => !owned);
   for (const { id } of foreign) problems.add(`Ordre #${id} à annuler dans TWS`);
   const stuck = positions.filter(({ conId }) => foreign.some(order => order.conId === conId));
   for (const position of stuck) warnOfForeignOrder(run, position);
-  const first = positions.filter(row => !stuck.includes(row) && leavesFirst(run, row));
-  const isFirst = (conId: number) => first.some(row => row.conId === conId);
   const stays = ({ id, conId, type, owned, protection, expectedQuantity }: RelayOrder) =>
     !owned ||
     // A close that rests at a price may never fill, and no other can leave beside it.
     (expectedQuantity === 0 && type === 'MKT') ||
     closing.get(conId)?.id === id ||
-    isFirst(conId) ||
     (stuck.some(row => row.conId === conId) && (protection || !entries.has(id)));
   const due = orders.filter(order => !stays(order));
 
   for (const position of positions) {
     const { conId } = position;
-    if (stuck.includes(position) || run.closed.has(conId) || run.first.has(conId)) continue;
-    if (isFirst(conId)) {
-      const own = orders.filter(order => order.conId === conId);
-      run.first.set(conId, core.resting.begin(account, position, own));
-    } else run.closed.set(conId, watchLostStop(core, account, position));
+    if (stuck.includes(position) || run.begun.has(conId)) continue;
+    run.begun.add(conId);
+    watchLostStop(core, account, position);
     tellHeldLimit(run, position);
   }
   for (const { id, status } of ibkrCancellationOrder(due)) {
@@ -181,13 +160,12 @@ async function advance(run: Run, snapshot: IbkrRelaySnapshot): Promise<boolean> 
     await postCancel(core, account, id).catch(error => problems.add(ibkrMessage(error)));
   }
   const next = positions.find(
-    ({ conId }) =>
-      (isFirst(conId) || !orders.some(order => order.conId === conId)) &&
-      !(steadyNow() - (closing.get(conId)?.time ?? Number.NaN) < ibkrAge.close),
+    row => !orders.some(({ conId }) => conId === row.conId) && !isLeaving(run, row),
   );
+  if (!next) return due.length > 0;
   // A close carries the account's revision, so it leaves only on a snapshot that knows of every request before it.
-  if (!next || run.refusals >= mostRefusals) return due.length > 0 || first.length > 0;
-  if (core.accounts.isFresh(account)) await close(run, core.accounts.snapshot()!, next);
+  if (!core.accounts.isFresh(account)) return true;
+  if (!(await close(run, next, leave))) run.done.add(next.conId);
   return true;
 }
 
@@ -203,32 +181,34 @@ export async function liquidateRisk(
   closing: RiskClosing,
 ): Promise<ActionResult | undefined> {
   const { accounts } = core;
-  const sets = { problems: new Set<string>(), cancelled: new Set<number>(), contracts: new Set<number>() };
   const run: Run = {
     core,
     account,
     rule,
     closing,
-    ...sets,
-    closed: new Map(),
-    first: new Map(),
-    lastOnly: new Set(),
-    refusals: 0,
+    problems: new Set(),
+    cancelled: new Set(),
+    contracts: new Set(),
+    begun: new Set(),
+    done: new Set(),
   };
   let isVoid = false;
   const result = await runExit(
     core,
     account,
     () => true,
-    async () => {
+    async turn => {
       let isFirst = true;
-      await readUntil(core, { account }, delays.close, async snapshot => {
-        const now = isFirst ? ruleNow() : rule;
-        isVoid =
-          now?.key !== rule.key || now.session !== rule.session || now.positionKey !== rule.positionKey;
-        isVoid ||= isFirst && !accounts.canTrade(account);
+      await readUntil(core, { account }, delays.close, async () => {
+        if (isFirst) {
+          const now = ruleNow();
+          isVoid =
+            now?.key !== rule.key || now.session !== rule.session || now.positionKey !== rule.positionKey;
+          if (!isVoid && accounts.canTrade(account)) await closeAhead(run, turn);
+        }
         isFirst = false;
-        return isVoid || !accounts.canTrade(account) || !(await advance(run, snapshot)) || undefined;
+        if (isVoid || !accounts.canTrade(account)) return true;
+        return !(await advance(run, accounts.snapshot()!)) || undefined;
       });
       const snapshot = accounts.snapshot()!;
       const isKnown = snapshot.positionsReady && snapshot.ordersReady;

@@ -1,5 +1,4 @@
 import { ibkrDatedMicroRoot } from '../../../feeds/relays/ibkr-contracts';
-import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { BarAction } from '../../../trading/accounts/types';
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
@@ -32,8 +31,6 @@ export interface Managed {
   progress?(text: string): void;
 }
 
-/** How long an account may stay unread once its stops are being cancelled. */
-const unreadPatience = 3900;
 const alreadyFlat = 'Position IBKR à plat.';
 
 const positionOf = ({ accounts }: IbkrCore, { account, instrument }: Managed) =>
@@ -46,17 +43,14 @@ const openElsewhere = ({ accounts }: IbkrCore, { account, instrument: { conId, s
     holdingsOf(accounts.snapshot(), account).positions.filter(row => isFuture(row) && row.conId !== conId),
   );
 
-/** Cancels the contract's orders ahead of a close. Gives what to call once that has left. */
-async function clearTheWay(core: IbkrCore, turn: Turn, { account, instrument, progress }: Managed) {
-  let closed = () => {};
-  await cancelContractOrders(core, turn, account, instrument, {
+/** Cancels the contract's orders ahead of a close. */
+const clearTheWay = (core: IbkrCore, turn: Turn, { account, instrument, progress }: Managed) =>
+  cancelContractOrders(core, turn, account, instrument, {
     beforeClose() {
       progress?.('IBKR · Annulation des ordres ouverts du contrat…');
-      closed = watchLostStop(core, account, instrument);
+      watchLostStop(core, account, instrument);
     },
   });
-  return closed;
-}
 
 async function flatten(
   core: IbkrCore,
@@ -82,7 +76,7 @@ async function flatten(
     const result = await closeFirst(core, turn, managed, send);
     if (result) return result;
   }
-  const closed = await clearTheWay(core, turn, managed);
+  await clearTheWay(core, turn, managed);
   if (!turn.active())
     return unsent(group ? 'La position ou la sélection a changé avant la fermeture.' : selectionChanged);
   const position = positionOf(core, managed);
@@ -93,12 +87,7 @@ async function flatten(
   }
   const order = closingOrder(position);
   const body = orderBody(account, instrument, order);
-  const result = await send(
-    order,
-    checkIbkrOrder(core, turn, body, { context: symbol, intent: 'close', group }),
-  );
-  closed();
-  return result;
+  return send(order, checkIbkrOrder(core, turn, body, { context: symbol, intent: 'close', group }));
 }
 
 /** The stops go only once the new position is allowed, and the order leaves only if nothing filled meanwhile. */
@@ -121,27 +110,10 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
     }
     check(true);
     requireMarket(core, instrument);
-    core.dangers.watch(
-      {
-        account: ibkrKey(account),
-        name: `unread ${instrument.conId}`,
-        text: `IBKR · ${account} · ${symbol} · Les stops ont pu être annulés, et le compte ne peut pas être lu. Vérifie la position dans TWS.`,
-        stands: () => !core.accounts.isReadSince(steadyNow() - unreadPatience, account),
-        // TWS may take its time for the cancels, and the relay fail meanwhile.
-        looms: () => positionOf(core, managed)?.quantity === quantity,
-      },
-      unreadPatience,
-    );
-    const closed = await clearTheWay(core, turn, managed);
+    await clearTheWay(core, turn, managed);
     // No question may open now that the stops are gone.
     turn.approval.signature ??= '';
-    const result = await transmit(
-      core,
-      { ...body, ...directly('reverse'), ...check(false) },
-      { symbol, clicked },
-    );
-    closed();
-    return result;
+    return transmit(core, { ...body, ...directly('reverse'), ...check(false) }, { symbol, clicked });
   });
 }
 

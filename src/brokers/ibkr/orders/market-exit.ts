@@ -9,6 +9,7 @@ import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
 import { runReduction } from '../core';
+import { ibkrPromise } from '../times';
 import type { DirectOrder, IbkrCore, Instrument, OrderBody, PlainOrder } from '../types';
 import { contextChanged, directly, orderBody } from './body';
 import { direct, transmit } from './direct';
@@ -16,8 +17,6 @@ import { manageIbkrAccount } from './manage';
 import { wantedExit } from './run-close';
 import { exitUnread, readForExit } from './unread-close';
 
-/** How long an exit waits for a read before it rests on the last one. */
-const readPatience = 1000;
 const changed = 'La position IBKR a changé : l’ordre n’est pas parti, il aurait ouvert une position.';
 
 /** Whether an order does nothing but take off the position in futures that the last snapshot shows, or a part of it. */
@@ -60,7 +59,6 @@ function exitPart(
     const decision = { revision: accounts.snapshot()?.revisions?.[account], reduceOnly: true } as const;
     left();
     const request = { ...body, ...directly('close'), ...decision };
-    core.followReduced(exit);
     return transmit(core, request, { symbol: instrument.symbol, clicked });
   }
   const run = (left: () => void) => runReduction(core, account, active, turn => send(turn, left));
@@ -82,7 +80,7 @@ export async function sendMarketExit(
   const order = { side, quantity, type: 'MKT' } as const;
   // The screen may be a read behind, and a close would then take off more than was asked for.
   const read = core.accounts.syncSnapshot(account, instrument.symbol).catch(() => {});
-  await Promise.race([read, pause(readPatience)]);
+  await Promise.race([read, pause(ibkrPromise.exitRead)]);
   const { position, orders } = holdingIn(core.accounts.snapshot(), account, instrument.conId);
   const isExit = isMarketExit(core, { ...order, account, conId: instrument.conId });
   const isWhole = isExit && quantity === Math.abs(position!.quantity);
@@ -109,7 +107,7 @@ export async function provesExit(
     isMarketExit(core, { ...order, account, conId: instrument.conId, secType: stockType(instrument) });
   if (isExit()) return true;
   const read = core.accounts.syncSnapshot(account, instrument.symbol).catch(() => {});
-  await Promise.race([read, pause(readPatience)]);
+  await Promise.race([read, pause(ibkrPromise.exitRead)]);
   return isExit();
 }
 

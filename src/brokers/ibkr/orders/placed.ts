@@ -5,11 +5,9 @@ import { tellLateRefusal } from '../../lane/refused-later';
 import { holdingIn } from '../account/holdings';
 import type { IbkrAccounts } from '../accounts';
 import { isEndedOrder, type RelayOrder } from '../snapshot';
+import { ibkrLate } from '../times';
 import type { IbkrServices } from '../types';
 import type { OrderReply, Request } from './post';
-
-/** How long an order may be missing from TWS's list before it is no longer looked for. */
-const listLag = 60_000;
 
 /** Whether TWS has refused an order that its relay had accepted. */
 export const isRefused = ({ status }: RelayOrder) =>
@@ -40,7 +38,7 @@ export function createPlacedOrders(
         const rows = ids.flatMap(id => listed.find(row => row.id === id) ?? []);
         const lost = rows.find(isRefused);
         const mayChange = rows.some(({ status }) => !isEndedOrder(status));
-        const mayCome = rows.length < ids.length && steadyNow() < answeredAt + listLag;
+        const mayCome = rows.length < ids.length && steadyNow() < answeredAt + ibkrLate.listing;
         if (lost || !(mayChange || mayCome)) placed.delete(sent);
         if (!lost) continue;
         const about = `IBKR · ${account} · ${lost.symbol}`;

@@ -1,6 +1,7 @@
 import { pause } from '../../../shell/abortable';
 import { steadyNow } from '../../../shell/steady-clock';
 import type { IbkrRelaySnapshot } from '../snapshot';
+import { ibkrPromise } from '../times';
 import type { IbkrCore } from '../types';
 
 const times = (count: number, ms: number): number[] => Array(count).fill(ms);
@@ -15,9 +16,6 @@ export const delays = {
   detail: [0, ...times(5, 200)],
 } as const;
 
-/** How long failed reads are repeated. */
-const patience = 3000;
-
 /** Reads an account after each wait until `test` gives something; nothing when it never does. */
 export async function readUntil<Value>(
   { accounts }: IbkrCore,
@@ -31,7 +29,7 @@ export async function readUntil<Value>(
     const isLast = index === waits.length - 1;
     const snapshot = await accounts.syncSnapshot(account, symbol).catch(error => {
       // Once the cancels before a close have left, a single lost read must not end it.
-      if (isLast || steadyNow() - begun > patience) throw error;
+      if (isLast || steadyNow() - begun > ibkrPromise.lostReads) throw error;
     });
     const value = snapshot && (await test(snapshot, isLast));
     if (value !== undefined) return value;

@@ -1,8 +1,7 @@
-import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { ActionResult } from '../../../trading/action-result';
-import { canTurn } from '../../../trading/dangers/contract-holding';
 import { tellHeldExit, type WantedExit } from '../../../trading/dangers/held-exits';
+import { followExit } from '../../lane/followed-exit';
 import type { Work } from '../../lane/lanes';
 import { onceBegun } from '../../lane/turn';
 import type { Active } from '../../venue/types';
@@ -17,42 +16,17 @@ export function wantedExit(
   account: string,
   instrument: Pick<Instrument, 'conId' | 'symbol'> & Traded,
 ): WantedExit {
-  const { accounts, dangers } = core;
+  const { accounts } = core;
   const { conId, symbol } = instrument;
-  const since = () => accounts.positionTime(account, conId);
-  // An order that no read has followed yet may have put another position in its place: he wants out of that one, too.
-  function sureSince(): number | undefined {
-    const isStale =
-      !accounts.knowsOrders(account) || core.sentOrders.isSince(ibkrKey(account), accounts.lastRead());
-    const known = holdingIn(accounts.snapshot(), account, conId);
-    if (isStale || !accounts.isReadSince(Number.NEGATIVE_INFINITY, account) || canTurn(known))
-      return undefined;
-    // Where nothing is open or may open, he wants out of nothing.
-    return since() ?? (known.orders.length ? undefined : 0);
-  }
-  let openedAt = sureSince();
-  let leftAt = Number.POSITIVE_INFINITY;
+  const held = () => holdingIn(accounts.snapshot(), account, conId).position;
   return {
+    ...followExit(core, ibkrKey(account), String(conId), () => held()?.quantity ?? 0),
     account: ibkrKey(account),
     contract: String(conId),
     about: `IBKR · ${account} · ${symbol}`,
     advice: 'Ferme la position dans TWS.',
-    isOpen() {
-      const quantity = holdingIn(accounts.snapshot(), account, conId).position?.quantity ?? 0;
-      const entered = core.sentOrders.entered(ibkrKey(account), String(conId), Math.sign(quantity), leftAt);
-      return (
-        Math.abs(quantity) > entered &&
-        (openedAt ?? since()) === since() &&
-        !dangers.tells(ibkrKey(account), `bare ${conId}`)
-      );
-    },
-    leaves() {
-      openedAt = sureSince();
-      leftAt = steadyNow();
-    },
     // A flat account may still have orders to cancel.
-    isMarketClosed: () =>
-      isClosedNow(core, instrument) && holdingIn(accounts.snapshot(), account, conId).position !== undefined,
+    isMarketClosed: () => isClosedNow(core, instrument) && held() !== undefined,
     isReadSince: moment => accounts.isReadSince(moment, account),
     read: accounts.pollNow,
   };

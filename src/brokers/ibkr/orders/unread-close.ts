@@ -2,6 +2,7 @@ import { pause } from '../../../shell/abortable';
 import { steadyNow } from '../../../shell/steady-clock';
 import { type ActionResult, refused } from '../../../trading/action-result';
 import { holdingIn } from '../account/holdings';
+import { ibkrPromise } from '../times';
 import type { IbkrCore, Instrument, PlainOrder } from '../types';
 import { directly, orderBody } from './body';
 import { transmit } from './direct';
@@ -12,8 +13,6 @@ interface Target {
   instrument: Instrument;
 }
 
-/** How long an exit waits for a read. It may leave without one only when no order is open. */
-const patience = { withoutOrders: 1500, withOrders: 3500 };
 const betweenReads = 300;
 
 function knownOf({ accounts }: IbkrCore, { account, instrument }: Target) {
@@ -25,7 +24,9 @@ function knownOf({ accounts }: IbkrCore, { account, instrument }: Target) {
 export async function readForExit(core: IbkrCore, target: Target): Promise<boolean> {
   const begun = steadyNow();
   const left = () => {
-    const limit = knownOf(core, target).orders.length ? patience.withOrders : patience.withoutOrders;
+    const limit = knownOf(core, target).orders.length
+      ? ibkrPromise.closeRead.withOrders
+      : ibkrPromise.closeRead.withoutOrders;
     return begun + limit - steadyNow();
   };
   while (left() > 0) {

@@ -4,7 +4,6 @@ import type { GroupOrder } from '../../../trading/groups/types';
 import { directionOf, fromRelaySide } from '../../../trading/sides';
 import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
-import { ibkrAge } from '../ages';
 import { runChange, runEntry } from '../core';
 import { contextChanged } from '../orders/body';
 import { checkIbkrOrder, seemsToReduce } from '../orders/check';
@@ -12,6 +11,7 @@ import { askPreview, isPriced, previewRow } from '../orders/margin';
 import { isMarketExit, sendMarketExit } from '../orders/market-exit';
 import { post, printable, sendUncertain, timingText } from '../orders/post';
 import { contractSymbol, type IbkrRelaySnapshot } from '../snapshot';
+import { ibkrAge } from '../times';
 import type { IbkrCore, OrderBody } from '../types';
 
 /** The order whose margin was asked for: the only one that the ticket can transmit. */

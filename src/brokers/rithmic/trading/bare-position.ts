@@ -1,13 +1,7 @@
 import type { StorageArea } from '../../../shell/host';
-import {
-  type BegunClose,
-  createBegunCloses,
-  graceLeft,
-  lacksStop,
-} from '../../../trading/dangers/begun-closes';
-import { type ContractHolding, stoppedContracts } from '../../../trading/dangers/contract-holding';
-import type { Dangers } from '../../../trading/dangers/dangers';
-import type { SentOrders } from '../../../trading/sent-orders';
+import { createBegunCloses } from '../../../trading/dangers/begun-closes';
+import { stoppedContracts } from '../../../trading/dangers/contract-holding';
+import { type CloseFollowers, watchBarePosition } from '../../lane/bare-position';
 import { type RithmicAction, rithmicExpiry } from '../rows';
 import type { Mutate } from './mutate';
 import { holding, type RithmicState } from './state';
@@ -15,8 +9,8 @@ import { holding, type RithmicState } from './state';
 /** The actions that trade against a whole position. */
 export const closes: readonly RithmicAction[] = ['flat', 'flat-protected', 'reverse'];
 
-/** A close that has just left needs this long to show in a read. */
-const grace = 3500;
+const notClosed =
+  'Position sans stop, en tout ou en partie : la fermeture n’a pas abouti. Ferme-la ou replace un stop.';
 
 /**
  * The relay cancels the stop before it closes. This has every close watched, in all windows, for a position that it
@@ -25,35 +19,12 @@ const grace = 3500;
 export function watchingCloses(
   mutate: Mutate,
   state: RithmicState,
-  dangers: Pick<Dangers, 'watch'>,
+  followers: Omit<CloseFollowers, 'begunCloses'>,
   storage: StorageArea,
-  sent: Pick<SentOrders, 'entered'>,
 ): Mutate {
-  const begunCloses = createBegunCloses(storage, 'rithmicBegunCloses', watch);
-
-  function watch(close: BegunClose): void {
-    const { account, contract, about, side, at: begun } = close;
-    const held = () => holding(state.read(account), String(contract));
-    const isOnSide = ({ position }: ContractHolding) => (position?.quantity ?? 0) * side > 0;
-    // After its end, a position on the same side is another; so is what he has entered since.
-    const isOpen = () =>
-      begunCloses.stands(close) &&
-      (held().position?.quantity ?? 0) * side > sent.entered(account, String(contract), side, begun) &&
-      state.since(account, begun).every(read => isOnSide(holding(read, String(contract))));
-    dangers.watch(
-      {
-        account,
-        name: `bare ${contract}`,
-        text: `${about} · Position sans stop, en tout ou en partie : la fermeture n’a pas abouti. Ferme-la ou replace un stop.`,
-        stands: () => isOpen() && lacksStop(close, held()),
-        looms: isOpen,
-        // Another window may not have seen the position yet.
-        isComing: () => begunCloses.stands(close) && !state.since(account, begun).length,
-        ended: () => begunCloses.end(close),
-      },
-      graceLeft(close, grace),
-    );
-  }
+  const begunCloses = createBegunCloses(storage, 'rithmicBegunCloses', close =>
+    watchBarePosition({ ...followers, begunCloses }, close, notClosed),
+  );
 
   return async (key, action, body, left) => {
     const contract = rithmicExpiry(body.symbol);

@@ -3,23 +3,15 @@ import { riskWeekStart } from '../../../trading/risk/limits/periods';
 import { checkOrder, type OrderVerdict } from '../../../trading/risk/orders/check-order';
 import { RiskOrderBlock } from '../../../trading/risk/orders/order-block';
 import { orderRiskError, reducingOrder, workingQuantity } from '../../../trading/risk/orders/order-rules';
-import type { RiskOrder } from '../../../trading/risk/types';
-import type { Side } from '../../../trading/sides';
-import { type RithmicOrder, type RithmicOrderRequest, rithmicExpiry } from '../rows';
+import { fromRelaySide } from '../../../trading/sides';
+import { riskOrder } from '../../venue/order-rules';
+import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { rithmicRiskMetrics } from './metrics';
 import { overdueText } from './overdue';
 import { hasLists, holding, type RithmicSnapshot } from './state';
 import type { RithmicCore } from './types';
 
-const sideOf = (side: string): Side => (side === 'BUY' ? 'buy' : 'sell');
 const block = (text: string): OrderVerdict => ({ block: new RiskOrderBlock(text) });
-
-const riskOrder = ({ id, conId, side, remaining, quantity }: RithmicOrder): RiskOrder => ({
-  id,
-  contractId: conId,
-  side: sideOf(side),
-  quantity: remaining ?? quantity,
-});
 
 /** Judges an order by what the account holds and by its rules; the first that refuses wins. */
 export function checkRithmicOrder(
@@ -41,7 +33,7 @@ export function checkRithmicOrder(
     quantity < 1
   )
     return block('Vérifie le contrat, le sens et la quantité Rithmic.');
-  const side = sideOf(request.side);
+  const side = fromRelaySide(request.side);
   const here = holding(snapshot, contractId);
   const position = here.position?.quantity ?? 0;
   if (entryBrackets && !snapshot.entryBrackets)

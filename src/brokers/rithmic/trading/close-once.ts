@@ -4,18 +4,11 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import { refused } from '../../../trading/action-result';
 import { newTicket } from '../relay';
 import { rithmicExpiry } from '../rows';
+import { rithmicEvery, rithmicLate, rithmicPromise } from '../times';
 import { closes } from './bare-position';
 import type { Mutate } from './mutate';
 import { createSentCloses, type SentClose } from './sent-closes';
 import { holding, type RithmicSnapshot, type RithmicState, type TradingConnection } from './state';
-
-/** An answered close that a read shows without effect so many ms later has come to nothing. */
-const effectLimit = 10_000;
-/** A relay that hasn't answered may still be at the close for so long; its first repetition asks for that answer. */
-const workLimit = 60_000;
-/** How long a close waits for the read that shows the end of what it can't repeat, and how often it looks. */
-const endPatience = 12_000;
-const lookEvery = 300;
 
 /** Why nothing else takes from a position that is being closed. */
 export const closingText = 'Cette position vient d’être fermée ou inversée. Vérifie-la avant de recommencer.';
@@ -37,7 +30,7 @@ function isUnderWay(
     now => now && Math.sign(now.quantity) === side && now.entryPrice === first!.entryPrice,
   );
   const isAtWork = answeredAt === undefined && tries < 2 && isKnown;
-  const limit = isAtWork ? workLimit : effectLimit;
+  const limit = isAtWork ? rithmicLate.unansweredClose : rithmicLate.close;
   return isSame && !shown.some(({ begun }) => begun >= (answeredAt ?? sentAt) + limit);
 }
 
@@ -68,7 +61,10 @@ export function closingOnce(
   async function afterLast(key: AccountKey, symbol: string | undefined, until: number) {
     let sent = await current(key, symbol);
     while (sent && steadyNow() < until) {
-      await Promise.all([Promise.race([state.refresh(key), pause(2 * lookEvery)]), pause(lookEvery)]);
+      await Promise.all([
+        Promise.race([state.refresh(key), pause(2 * rithmicEvery.endLook)]),
+        pause(rithmicEvery.endLook),
+      ]);
       sent = await current(key, symbol);
     }
     return sent;
@@ -80,13 +76,13 @@ export function closingOnce(
     if (before && action === 'reverse' && before.action !== action) return refused(closingText);
     if (before?.action === 'reverse' && action !== 'reverse') {
       // To repeat a reversal that the relay has taken would not close what it opens.
-      if (before.answeredAt && (await afterLast(key, symbol, steadyNow() + endPatience)))
+      if (before.answeredAt && (await afterLast(key, symbol, steadyNow() + rithmicPromise.end)))
         return refused('L’effet de l’inversion ne peut pas être lu.', { technical: true });
       before = undefined;
     }
     if (before && !isKnown(key, before)) {
       // The relay that was at it is gone, so time alone ends it where no read can.
-      await afterLast(key, symbol, (before.answeredAt ?? before.sentAt) + effectLimit);
+      await afterLast(key, symbol, (before.answeredAt ?? before.sentAt) + rithmicLate.close);
       before = undefined;
     }
 

@@ -1,8 +1,7 @@
-import { steadyNow } from '../../../shell/steady-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, unsent } from '../../../trading/action-result';
-import { canTurn } from '../../../trading/dangers/contract-holding';
 import { tellHeldExit, type WantedExit } from '../../../trading/dangers/held-exits';
+import { followExit } from '../../lane/followed-exit';
 import { heldElsewhere } from '../../lane/held-elsewhere';
 import type { Active } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
@@ -12,39 +11,15 @@ import type { RithmicCore } from './types';
 const noRelay = 'Le relais Rithmic n’est pas connecté avec accès aux ordres.';
 
 /** The exit from a contract's position, as it is told while it can't leave. */
-export function wantedExit(
-  { state, dangers, hours, sentOrders }: Pick<RithmicCore, 'state' | 'dangers' | 'hours' | 'sentOrders'>,
-  key: AccountKey,
-  symbol: string,
-): WantedExit {
+export function wantedExit(core: RithmicCore, key: AccountKey, symbol: string): WantedExit {
+  const { state, hours } = core;
   const contract = rithmicExpiry(symbol)!;
-  const position = () => holding(state.read(key), contract).position;
-  // An order that no read has followed yet may have put another position in its place: he wants out of that one, too.
-  function sureSince(): number | undefined {
-    const snapshot = state.fresh(key);
-    const known = holding(snapshot, contract);
-    if (!hasLists(snapshot) || sentOrders.isSince(key, snapshot.begun) || canTurn(known)) return undefined;
-    // Where nothing is open or may open, he wants out of nothing.
-    return known.position?.openedAt ?? (known.orders.length ? undefined : 0);
-  }
-  let openedAt = sureSince();
-  let leftAt = Number.POSITIVE_INFINITY;
   return {
+    ...followExit(core, key, contract, () => holding(state.read(key), contract).position?.quantity ?? 0),
     account: key,
     contract,
     about: `${state.account(key)?.label ?? 'Rithmic'} · ${symbol}`,
     advice: 'Ferme la position dans Rithmic Trader Pro.',
-    isOpen() {
-      const now = position();
-      if (!now) return false;
-      const entered = sentOrders.entered(key, contract, Math.sign(now.quantity), leftAt);
-      const isSame = Math.abs(now.quantity) > entered && (openedAt ?? now.openedAt) === now.openedAt;
-      return isSame && !dangers.tells(key, `bare ${contract}`);
-    },
-    leaves() {
-      openedAt = sureSince();
-      leftAt = steadyNow();
-    },
     isMarketClosed: hours.isClosed,
     isReadSince: moment => state.since(key, moment).length > 0,
     read: () => void state.reread(key),

@@ -98,15 +98,6 @@ export async function prepareRithmicOrder(
     requireApproved(checkRithmicOrder(core, key, request, snapshot), approval);
     return core.mutate(key, 'order', request);
   };
-  if (isMarketExit(core, key, request))
-    return {
-      key,
-      label,
-      quantity,
-      checkedAt: Date.now(),
-      recheck: async () => undefined,
-      send: () => sendMarketExit(core, key, request, active),
-    };
   const leg: GroupLeg = {
     key,
     label,

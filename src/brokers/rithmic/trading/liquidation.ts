@@ -3,15 +3,10 @@ import { steadyNow } from '../../../shell/steady-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, unsent } from '../../../trading/action-result';
 import type { RiskLiquidation, WatchedAccount } from '../../../trading/risk/types';
+import { rithmicEvery, rithmicLate, rithmicPromise } from '../times';
 import { rithmicRiskMetrics } from './metrics';
 import { hasLists, holding, onSameRelay, type RithmicSnapshot } from './state';
 import type { RithmicCore } from './types';
-
-const attemptPause = 5000;
-/** How long a close may take to show before the limit sends the next. */
-const closePatience = 12_000;
-/** How long a liquidation waits for a read before it acts on the last one. */
-const readPatience = 2000;
 
 /** The symbols, by expiry, in which a snapshot holds something that a rule concerns. */
 function concerned({ positions, orders }: RithmicSnapshot, rule: RiskLiquidation): Map<string, string> {
@@ -37,7 +32,10 @@ export function watchedRithmicAccount(core: RithmicCore, key: AccountKey): Watch
 
   async function liquidate(rule: RiskLiquidation, active: () => boolean): Promise<ActionResult> {
     const unread = unsent('Actualisation Rithmic nécessaire avant liquidation.');
-    const read = await Promise.race([state.refresh(key), pause(readPatience).then(() => undefined)]);
+    const read = await Promise.race([
+      state.refresh(key),
+      pause(rithmicPromise.limitRead).then(() => undefined),
+    ]);
     // The relay trades against what it reads itself: the last known lists tell which contracts to close.
     let snapshot = read ?? state.read(key);
     if (!snapshot) return unread;
@@ -48,7 +46,7 @@ export function watchedRithmicAccount(core: RithmicCore, key: AccountKey): Watch
       // What can't be sold now keeps its stops; entries must not wait for the opening.
       const isClosed = core.hours.isClosed();
       if (isClosed && (!read || holding(snapshot, expiry).position)) continue;
-      if (sentAt - (flatSentAt.get(expiry) ?? Number.NEGATIVE_INFINITY) < closePatience) continue;
+      if (sentAt - (flatSentAt.get(expiry) ?? Number.NEGATIVE_INFINITY) < rithmicLate.limitClose) continue;
       attemptAt = sentAt;
       const result = await (isClosed
         ? core.mutate(key, 'cancel-contract', { symbol })
@@ -75,7 +73,10 @@ export function watchedRithmicAccount(core: RithmicCore, key: AccountKey): Watch
     id: key,
     metrics: () => (isGuarded() && !waitingRule(core, key) ? rithmicRiskMetrics(state, key) : undefined),
     exposed,
-    busy: () => !state.account(key)?.trading || lanes.exiting(key) || steadyNow() - attemptAt < attemptPause,
+    busy: () =>
+      !state.account(key)?.trading ||
+      lanes.exiting(key) ||
+      steadyNow() - attemptAt < rithmicEvery.liquidation,
     async exit(rule) {
       const active = onSameRelay(state, key, isGuarded);
       const result = await lanes.exit(key, active, () => liquidate(rule, active));

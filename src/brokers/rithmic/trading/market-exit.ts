@@ -4,24 +4,23 @@ import { type ActionResult, refused, unsent } from '../../../trading/action-resu
 import { freeContracts } from '../../../trading/dangers/contract-holding';
 import { isUnreduced, tellHeldExit, tellRest } from '../../../trading/dangers/held-exits';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
-import type { Side } from '../../../trading/sides';
+import { fromRelaySide } from '../../../trading/sides';
 import type { Active } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
+import { rithmicPromise } from '../times';
 import { closeRithmicPosition, wantedExit } from './close';
 import { closingText } from './close-once';
 import { sendOrder } from './send-order';
 import { hasLists, holding, inTime, onSameRelay, type RithmicSnapshot } from './state';
 import type { RithmicCore } from './types';
 
-/** How long an exit waits for a read before it rests on the last one. */
-const readPatience = 1000;
 const unread =
   'Le compte Rithmic ne peut pas être lu : une sortie partielle attend sa lecture. « Flat » ferme toute la position.';
 const changed = 'La position Rithmic a changé : l’ordre n’est pas parti, il aurait ouvert une position.';
 
 function reduces(snapshot: RithmicSnapshot | undefined, { symbol, side, quantity }: RithmicOrderRequest) {
-  const way: Side = side === 'BUY' ? 'buy' : 'sell';
-  return reducingOrder(holding(snapshot, rithmicExpiry(symbol)).position?.quantity ?? 0, way, quantity);
+  const held = holding(snapshot, rithmicExpiry(symbol)).position?.quantity ?? 0;
+  return reducingOrder(held, fromRelaySide(side), quantity);
 }
 
 /** Whether an order does nothing but take off the position that the trader sees, or a part of it. */
@@ -38,7 +37,7 @@ export async function provesExit(
   order: RithmicOrderRequest,
 ): Promise<boolean> {
   if (isMarketExit(core, key, order)) return true;
-  await Promise.race([core.state.reread(key), pause(readPatience)]);
+  await Promise.race([core.state.reread(key), pause(rithmicPromise.exitRead)]);
   return isMarketExit(core, key, order);
 }
 
@@ -52,12 +51,12 @@ export async function sendMarketExit(
   order: RithmicOrderRequest,
   wanted: Active,
 ): Promise<ActionResult> {
-  const { state, lanes, dangers, followReduced, isClosing } = core;
+  const { state, lanes, dangers, isClosing } = core;
   const started = performance.now();
   const { symbol, side, quantity, auto } = order;
   const held = () => holding(state.read(key), rithmicExpiry(symbol));
   // The screen may be a read behind, and a close would then take off more than was asked for.
-  await Promise.race([state.reread(key), pause(readPatience)]);
+  await Promise.race([state.reread(key), pause(rithmicPromise.exitRead)]);
   const seen = held();
   if (isMarketExit(core, key, order) && quantity === Math.abs(seen.position!.quantity)) {
     const result = await closeRithmicPosition(core, key, symbol, wanted, auto ? { auto } : undefined);
@@ -85,7 +84,6 @@ export async function sendMarketExit(
       }
       before = held().position?.quantity;
       left();
-      followReduced(exit);
       return sendOrder(core, key, { symbol, side, type: 'MARKET', quantity, auto }, started);
     });
   // The close that is under way tells of itself.

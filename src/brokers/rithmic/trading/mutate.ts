@@ -7,6 +7,7 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, refused, unknown } from '../../../trading/action-result';
 import { isTimeout } from '../relay';
 import { type RithmicAction, type RithmicOrder, rithmicExpiry } from '../rows';
+import { rithmicPromise } from '../times';
 import { Overdue, type OverdueRequests, type Request } from './overdue';
 import type { RithmicState, TradingConnection } from './state';
 
@@ -43,17 +44,12 @@ const verdicts = [400, 404, 409, 422];
 const noAnswer =
   'Réponse du relais Rithmic indisponible. Vérifie l’état dans Rithmic Trader Pro et actualise Quorvantelis.';
 
-/** How long a cancel or a move may keep the account's closes waiting. Its late effect can't open a position. */
-const changePatience = 5000;
 const changes: readonly RithmicAction[] = ['cancel', 'cancel-contract', 'modify'];
 /** What passes a request that is still without an answer. */
 const passing: readonly RithmicAction[] = ['flat', 'flat-protected', 'cancel-contract'];
-/** How long an answered action waits for the read that shows its effect. */
-const effectPatience = 1500;
-
 function patiently<Reply>(request: Promise<Reply>): Promise<Reply> {
   return new Promise((resolve, reject) => {
-    const stop = after(changePatience, () => reject(new Error(noAnswer)));
+    const stop = after(rithmicPromise.change, () => reject(new Error(noAnswer)));
     request.then(resolve, reject).finally(stop);
   });
 }
@@ -113,7 +109,7 @@ export function createMutate(
     const read = state.wrote(key, remain);
     // The callers of the other actions go on from their effect. A relay that is silent would only hold them twice.
     if (result.outcome !== 'unknown' && action !== 'order' && !action.startsWith('cancel'))
-      await Promise.race([read, pause(effectPatience)]);
+      await Promise.race([read, pause(rithmicPromise.effect)]);
     return result;
   };
 }

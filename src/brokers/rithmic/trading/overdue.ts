@@ -8,14 +8,9 @@ import { afterEffect } from '../../../trading/dangers/unanswered';
 import type { Lanes } from '../../lane/lanes';
 import { unansweredOrder } from '../../lane/unanswered';
 import { type RithmicAction, type RithmicOrderRequest, rithmicExpiry } from '../rows';
+import { rithmicEvery, rithmicLate, rithmicPromise } from '../times';
 import { hasArrived } from './arrival';
 import { holding, type RithmicState } from './state';
-
-/** How long a request without an answer may keep the account's closes waiting: they leave within five seconds. */
-const patience = 3500;
-/** After this a read may show an order that hasn't been answered: what has arrived can't follow a close. */
-const answerPatience = 2000;
-const lookEvery = 250;
 
 /** Why nothing but a close or a cancel leaves. */
 export const overdueText =
@@ -138,7 +133,7 @@ export function createOverdue(
      */
     answer<Reply>(key: AccountKey, action: RithmicAction, body: Request, request: Promise<Reply>) {
       const giveBack = lanes.giveBack(key);
-      const passAt = steadyNow() + patience;
+      const passAt = steadyNow() + rithmicPromise.answer;
       const held = () => holding(state.fresh(key), rithmicExpiry(body.symbol));
       const before = holding(state.read(key), rithmicExpiry(body.symbol));
       return new Promise<Reply>((resolve, reject) => {
@@ -161,10 +156,10 @@ export function createOverdue(
           isAnswered: false,
           giveUp: () => reject(new Overdue()),
         };
-        let stop = after(answerPatience, look);
+        let stop = after(rithmicLate.order, look);
         function look(): void {
           if (!(action === 'order' && row.look()) && (steadyNow() < passAt || isAgainst(key, action, body))) {
-            stop = after(lookEvery, look);
+            stop = after(rithmicEvery.answerLook, look);
             return;
           }
           row.isLate = !row.isShown;
@@ -181,7 +176,7 @@ export function createOverdue(
           if (row.isLate) void state.wrote(key);
         }
         waiting.add(row);
-        warnOf(row, patience);
+        warnOf(row, rithmicPromise.answer);
         request.then(
           reply => {
             ended(true);

@@ -6,16 +6,10 @@ import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import { fromRelaySide } from '../../../trading/sides';
 import { type LateRefusal, tellLateRefusal } from '../../lane/refused-later';
 import { type RithmicAction, rithmicExpiry, rithmicStatus } from '../rows';
+import { rithmicEvery, rithmicLate } from '../times';
 import { closes } from './bare-position';
 import type { ActionBody, Mutate } from './mutate';
 import { holding, type RithmicSnapshot, type RithmicState, type TradingConnection } from './state';
-
-/** How far from its answer the history may date an order, in ms. */
-const dateSpread = 600_000;
-/** How long the history may take to tell of an order, in ms. */
-const historyLag = 30_000;
-/** While the account can't be read, the history is asked this often, in ms. */
-const unreadPause = 4000;
 
 /** What places an order at Rithmic. */
 const placing: readonly RithmicAction[] = ['order', ...closes];
@@ -67,10 +61,14 @@ export function followingPlaced(
   async function seek(order: Placed): Promise<void> {
     const begun = steadyNow();
     const { key, id, symbol, protects, time, answeredAt, isOpen } = order;
-    const { orders } = await connection.orders(key, time - dateSpread, time + dateSpread);
+    const { orders } = await connection.orders(
+      key,
+      time - rithmicLate.answerDate,
+      time + rithmicLate.answerDate,
+    );
     const row = orders?.find(row => row.id === id);
     const isRefused = rithmicStatus(row?.status) === 'refused';
-    const isOver = row?.filled || isRefused || begun > answeredAt + historyLag;
+    const isOver = row?.filled || isRefused || begun > answeredAt + rithmicLate.history;
     if ((isOver && !forget(order)) || row?.filled || !isRefused) return;
     refused(order);
     const about = `${account(key)?.label} · ${symbol}`;
@@ -115,8 +113,11 @@ export function followingPlaced(
         const isListed = read?.orders.some(({ id }) => id === order.id);
         const isClosed = isClose(order) && isFlat(read, order);
         const now = steadyNow();
-        if (isListed || isClosed || now > order.answeredAt + dateSpread) forget(order);
-        else if (!order.isSought && (read?.ordersReady || now > order.soughtAt + unreadPause)) {
+        if (isListed || isClosed || now > order.answeredAt + rithmicLate.answerDate) forget(order);
+        else if (
+          !order.isSought &&
+          (read?.ordersReady || now > order.soughtAt + rithmicEvery.unreadHistory)
+        ) {
           Object.assign(order, { soughtAt: read?.begun ?? now, isSought: true });
           const end = () => {
             order.isSought = false;

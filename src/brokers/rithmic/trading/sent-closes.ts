@@ -3,6 +3,7 @@ import { createPastMoments } from '../../../shell/past-moments';
 import { isRecord } from '../../../shell/values/records';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type RithmicAction, rithmicExpiry } from '../rows';
+import { rithmicPromise } from '../times';
 import type { ActionBody } from './mutate';
 import type { TradingConnection } from './state';
 
@@ -18,9 +19,6 @@ export interface SentClose {
   /** The code of the relay that got it: each start brings another. */
   relay?: string;
 }
-
-/** A close waits no longer than this for the session's storage. */
-const storagePatience = 300;
 
 const prefix = 'rithmicClose:';
 
@@ -58,7 +56,7 @@ export function createSentCloses({ session }: Pick<TradingConnection, 'session'>
         () => void (record.isSaved = true),
         () => {},
       );
-      await Promise.race([saved, pause(storagePatience)]);
+      await Promise.race([saved, pause(rithmicPromise.storage)]);
     },
     async last(key: AccountKey, symbol: string | undefined): Promise<SentClose | undefined> {
       const name = nameOf(key, symbol);
@@ -68,7 +66,7 @@ export function createSentCloses({ session }: Pick<TradingConnection, 'session'>
         values => parse(values[name]),
         () => known?.sent,
       );
-      return Promise.race([stored, pause(storagePatience).then(() => known?.sent)]);
+      return Promise.race([stored, pause(rithmicPromise.storage).then(() => known?.sent)]);
     },
   };
 }

@@ -15,6 +15,7 @@ import {
   toOrder,
   toPosition,
 } from '../rows';
+import { rithmicAge, rithmicEvery, rithmicLate, rithmicPromise } from '../times';
 
 /** The last read of an account. */
 export interface RithmicSnapshot {
@@ -51,17 +52,6 @@ interface Read {
   done: Promise<RithmicSnapshot | undefined>;
 }
 
-const readEvery = 1800;
-
-/** After this a read has failed. One that hung on would keep a connection from the closes, and hide a relay that is back. */
-const readLimit = 10_000;
-
-/** How old a snapshot may be for its account to trade. */
-const readyAge = 8000;
-
-/** How long in ms the reads of an account are remembered. */
-const memory = 90_000;
-
 /** The age of a snapshot. The one clock can be set, the other may stand still while the computer sleeps. */
 const ageOf = ({ time, came }: Pick<RithmicSnapshot, 'time' | 'came'> = { time: 0, came: 0 }) =>
   Math.max(Math.abs(Date.now() - time), steadyNow() - came);
@@ -76,12 +66,9 @@ export const holding = (snapshot: RithmicSnapshot | undefined, expiry: string | 
   orders: snapshot?.orders.filter(({ conId }) => conId === expiry) ?? [],
 });
 
-/** How long an operation may hold its account for a read: closes wait behind it, in all windows. */
-const holdLimit = 3500;
-
 /** What a read gives, or nothing when it takes too long. */
 export const inTime = (read: Promise<RithmicSnapshot | undefined>): Promise<RithmicSnapshot | undefined> =>
-  Promise.race([read, pause(holdLimit).then(() => undefined)]);
+  Promise.race([read, pause(rithmicPromise.heldRead).then(() => undefined)]);
 
 /** `active`, for as long as the same relay serves the account. */
 export function onSameRelay(
@@ -125,7 +112,7 @@ export function createRithmicState(connection: TradingConnection, update: () => 
       balances: reply.balances,
       entryBrackets: reply.entryBrackets === true,
     };
-    const known = (seen.get(key) ?? []).filter(({ begun }) => begun > start.begun - memory);
+    const known = (seen.get(key) ?? []).filter(({ begun }) => begun > start.begun - rithmicAge.memory);
     if (positionsReady) seen.set(key, [...known, snapshot]);
     return snapshot;
   }
@@ -143,7 +130,7 @@ export function createRithmicState(connection: TradingConnection, update: () => 
 
   function ask(key: AccountKey) {
     const limit = new AbortController();
-    const cancel = after(readLimit, () => limit.abort(new DOMException('', 'TimeoutError')));
+    const cancel = after(rithmicLate.read, () => limit.abort(new DOMException('', 'TimeoutError')));
     return askTwice(signal => connection.snapshot(key, signal), limit.signal).finally(cancel);
   }
 
@@ -192,22 +179,22 @@ export function createRithmicState(connection: TradingConnection, update: () => 
     /** The last read, also a failed one, while it is young enough to be shown. */
     recent(key: AccountKey): RithmicSnapshot | undefined {
       const snapshot = read(key);
-      return snapshot && ageOf(snapshot) <= readyAge ? snapshot : undefined;
+      return snapshot && ageOf(snapshot) <= rithmicAge.ready ? snapshot : undefined;
     },
     /** The last read failed or is too old to count, or the relay has lost the account since. */
     isUnread(key: AccountKey): boolean {
       const snapshot = read(key);
-      const isOld = snapshot?.error !== undefined || ageOf(snapshot) > readyAge;
+      const isOld = snapshot?.error !== undefined || ageOf(snapshot) > rithmicAge.ready;
       return snapshot !== undefined && (isOld || account(key)?.isAway === true);
     },
     ready(key: AccountKey): boolean {
       const snapshot = read(key);
       const { trading, isAway } = account(key) ?? {};
-      return trading === true && !isAway && hasLists(snapshot) && ageOf(snapshot) <= readyAge;
+      return trading === true && !isAway && hasLists(snapshot) && ageOf(snapshot) <= rithmicAge.ready;
     },
     /** Reads those of the accounts whose turn it is. */
     watch(keys: readonly AccountKey[]): void {
-      for (const key of keys) if (ageOf(read(key)) >= readEvery) void refresh(key);
+      for (const key of keys) if (ageOf(read(key)) >= rithmicEvery.read) void refresh(key);
     },
     /** A request has ended: no read begun before counts any more. `orders` is what it is known to have left. */
     wrote(key: AccountKey, orders?: (before: readonly RithmicOrder[]) => RithmicOrder[]) {

@@ -1,7 +1,6 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { ActionResult } from '../../../trading/action-result';
 import type { Dangers } from '../../../trading/dangers/dangers';
-import type { FollowReduced } from '../../../trading/dangers/left-orders';
 import type { RiskProfiles } from '../../../trading/risk/limits/profiles';
 import type { OrderMarket } from '../../../trading/risk/types';
 import type { SentOrders } from '../../../trading/sent-orders';
@@ -17,8 +16,6 @@ export interface RithmicCore {
   mutate: Mutate;
   overdue: Pick<OverdueRequests, 'has' | 'isElsewhere'>;
   dangers: Pick<Dangers, 'watch' | 'tells'>;
-  /** To be called before a part of a position leaves: its orders may be for more. */
-  followReduced: FollowReduced;
   /** A close of the contract's position has left, from whichever window, and may still trade. */
   isClosing(key: AccountKey, symbol: string): Promise<boolean>;
   sentOrders: Pick<SentOrders, 'isSince' | 'entered'>;
