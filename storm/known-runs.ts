@@ -792,6 +792,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ],
     ],
     [
+      'nobody told of limits without a watch while TWS no longer listed an account that had just bought',
+      ['0 daily 60 liquidate', '0 A buy 2', '10 unlist 20', '3000 fail lists 429 40'],
+    ],
+    [
       'a position left the screen with its account when TWS didn’t list that for a while',
       ['700 A buy 1', '5000 unlist 12', '1000 A close', '20000 price 0'],
     ],

@@ -131,6 +131,7 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
     isFresh: (account: string): boolean => canTrade(account) && reads.isFresh(account),
     isReadSince: reads.isReadSince,
     lastRead: reads.lastRead,
+    lastShown: reads.lastShown,
     written: reads.written,
     knowsOrders: reads.knowsOrders,
     isBusy: link.isBusy,

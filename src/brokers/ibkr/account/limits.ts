@@ -126,8 +126,7 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
           isReached: () => accounts.canTrade(id),
           lastRead: accounts.lastRead,
           isGuarded() {
-            const isStale =
-              !accounts.knowsOrders(id) || core.sentOrders.isSince(ibkrKey(id), accounts.lastRead());
+            const isStale = core.sentOrders.isSince(ibkrKey(id), accounts.lastShown(id));
             const mayHold = isStale || held(id).orders.some(isFuture);
             return isGuarded(id) || (mayHold && isActive(id));
           },

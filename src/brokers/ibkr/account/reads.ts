@@ -24,6 +24,8 @@ export function createAccountReads() {
   let accepted: AccountRead = { number: 0, begun: Number.NEGATIVE_INFINITY };
   /** By account, the last read that began before its last order had been answered. */
   const writtenAt = new Map<string, number>();
+  /** When the last read began that has shown what an account holds. */
+  const shownAt = new Map<string, number>();
   /** They outlast a relay with its code, but not a change of TWS's mode, which has other positions. */
   let standings: { mode?: TwsMode; times: Map<string, Standing> } = { times: new Map() };
 
@@ -51,6 +53,8 @@ export function createAccountReads() {
       accepted = read;
       const known = withAwayAccounts(next, snapshot);
       followPositions(known);
+      if (next.connected && next.positionsReady && next.ordersReady)
+        for (const account of next.accounts) shownAt.set(account, read.begun);
       snapshot = withEarlierDetails(known, snapshot);
       return true;
     },
@@ -72,6 +76,8 @@ export function createAccountReads() {
     knowsOrders,
     /** When the read of the snapshot began, by the steady clock. */
     lastRead: () => accepted.begun,
+    /** When the last read began that has shown what an account holds, by the steady clock; 0 when none has. */
+    lastShown: (account: string): number => shownAt.get(account) ?? 0,
     /** Since when the open position of a contract has been on its side. */
     positionTime: (account: string, conId: number) => standings.times.get(`${account}:${conId}`)?.since,
   };
