@@ -209,6 +209,13 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ],
     ],
     [
+      'the same, for an order that had long been resting',
+      [
+        ...['0 daily 60 liquidate', '0 A sell 2 stop=-5', '6000 fail lists 500 40', '0 deaf 40'],
+        ...['0 price -12', '20000 price 0'],
+      ],
+    ],
+    [
       'the judge missed a stop that had ended with its target',
       [
         ...['0 B idea buy', '100 B buy 1 limit=-3 tp=40 sl=40', '0 price 3', '0 price -6'],

@@ -2,9 +2,7 @@ import { marketNow } from '../../feeds/market-clock';
 import type { MarketState } from '../../feeds/types';
 import { directionOf, fromZirivezSide } from '../../trading/sides';
 import type { ZirivezTrade } from '../../trading/types';
-
-/** How long VevozudU's lists may stay behind an execution. */
-const listLag = 15_000;
+import { listLag } from '../../trading/zirivez/times';
 
 /**
  * The signed contracts that the newest executions have opened on a contract, 0 after an exit. The lists may show them

@@ -1,7 +1,8 @@
 import { type AccountKey, brokerOf } from '../accounts/account-key';
 import type { AccountHolding } from '../accounts/types';
 import { limitPatience } from '../risk/limits/last-guarded';
-import { listLag, type Verdict, type Watch } from './watches';
+import { surelyListed } from '../zirivez/times';
+import type { Verdict, Watch } from './watches';
 
 /** How an account that held a position, or may have opened one since, went out of sight. */
 export interface OpenPosition {
@@ -54,7 +55,7 @@ export function judgePosition(
   if (!holding || holding.readAt < since) return isDue && !isSignedOut && !wasFlat ? 'stands' : 'unseen';
   const isOpen = holding.positions.some(position => !isBare || position.isBare);
   if (isOpen) return isDue ? 'stands' : 'unseen';
-  return holding.readAt - since > listLag && !holding.hasOrders ? 'over' : 'unseen';
+  return holding.readAt - since > surelyListed && !holding.hasOrders ? 'over' : 'unseen';
 }
 
 /** What following the positions needs of the panel. */

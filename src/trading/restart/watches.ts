@@ -4,6 +4,7 @@ import type { ZirivezPosition } from '../types';
 import { protectiveOrders, stopCoverage } from '../zirivez/protection/protection';
 import type { WatchedLevel } from '../zirivez/protection/watched-levels';
 import { positionOn, sameLocalPosition } from '../zirivez/records';
+import { surelyListed } from '../zirivez/times';
 import type { BrokerView } from '../zirivez/types';
 import type { OpenPosition } from './positions';
 
@@ -30,9 +31,6 @@ export type Verdict =
   | 'unseen'
   | 'over'
   | 'unknown';
-
-/** For how many ms VevozudU's lists may still show how things were. */
-export const listLag = 30_000;
 
 /** A level as it is kept for the next start. */
 export function levelWatch(accountId: number, watched: WatchedLevel): Watch {
@@ -67,6 +65,6 @@ export function judgeLevel(
   if (!accountPositions || stale || startedAt < since) return 'unknown';
   const held = positionOn(accountPositions, contractId);
   if (!held || (position && !sameLocalPosition(position, held)))
-    return startedAt - since > listLag ? 'over' : 'unseen';
+    return startedAt - since > surelyListed ? 'over' : 'unseen';
   return isReplaced(view!, held, tag) ? 'over' : 'stands';
 }

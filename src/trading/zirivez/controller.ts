@@ -50,6 +50,7 @@ import { openContracts } from './protection/lost-limits';
 import { stayingWarnings, unwatchedBy } from './protection/warnings';
 import { watchedLevels } from './protection/watched-levels';
 import { signedSize } from './records';
+import { fillTime } from './times';
 import type { ZirivezController, ZirivezInventory } from './types';
 
 /** Adopts the present scope. What belongs to the account and not to its session stays. */
@@ -91,9 +92,6 @@ function explain(core: Core, executions: readonly ZirivezTrade[], read?: Zirivez
   }
   if (connection?.ledger.base && unexplained(core, 'execution').length) reconcileExecution(core, connection);
 }
-
-/** An entry may take so many ms to fill: the exit that left meanwhile hasn't opened its position. */
-const fillTime = 3000;
 
 /** The trader has entered the open position himself after the exit that could have opened it, from whichever window. */
 function hasEnteredSince({ accountId, services }: Core, { contractId, held, stray }: ContractGuard): boolean {

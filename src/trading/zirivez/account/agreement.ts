@@ -1,11 +1,9 @@
 import { positionPnl, zirivezTradeNet } from '../../open-pnl';
 import { signedFill, signedSize } from '../records';
+import { balanceLag, limitSleep } from '../times';
 import type { SettledReadings } from '../types';
 import { liveScope } from './availability';
 import type { Connection, Core } from './state';
-
-/** For how many ms VevozudU's balance and its executions may come apart, and for how many its list of positions. */
-const lag = { money: 1000, contracts: 8000 };
 
 /** What an account has beside the day's executions. It stays the same all day, unless one reading is ahead of another. */
 interface Carried {
@@ -65,7 +63,7 @@ export function compareReadings(core: Core, connection: Connection): void {
   const since = isSame(last.doubt?.carried) ? last.doubt!.since : now;
   const { observedAt = 0, dailyObservedAt = 0 } = stats ?? {};
   const isNew = Math.min(view?.startedAt ?? 0, observedAt, dailyObservedAt) >= since;
-  const patience = carried.contracts === last.carried.contracts ? lag.money : lag.contracts;
+  const patience = carried.contracts === last.carried.contracts ? balanceLag : limitSleep;
   const before = last.doubt?.before ?? {
     ...last.readings,
     openPnl: openPnlOf(core, connection, last.readings),

@@ -1,5 +1,6 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn } from '../records';
+import { listLag } from '../times';
 import type { ZirivezInventory } from '../types';
 import type { Core } from './state';
 
@@ -11,9 +12,6 @@ export interface HeardPosition {
   /** The lists have shown it: once they no longer do, it is gone. */
   listed?: boolean;
 }
-
-/** For how many ms VevozudU's lists may be later than its hub. */
-export const listLag = 15_000;
 
 /** The last read shows the position. */
 export const isListed = ({ known }: Core, { id }: ZirivezPosition): boolean =>

@@ -1,9 +1,10 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn, remainingSize } from '../records';
+import { listLag, readTime } from '../times';
 import type { ZirivezInventory } from '../types';
-import { heardSince, hiddenOpen, isListed, isOver, listLag, toldClosed } from './heard';
+import { heardSince, hiddenOpen, isListed, isOver, toldClosed } from './heard';
 import type { Core } from './state';
-import { isHidden, mayHaveOpened, unseenContracts } from './unseen';
+import { awaitsSight, isUnseen } from './unseen';
 
 /** The last read of an account that came back, whoever asked for it. */
 export interface KnownAccount {
@@ -13,9 +14,6 @@ export interface KnownAccount {
   /** The same of the last read whose orders have come as well. */
   completeAt: number;
 }
-
-/** The account is read every 3 s. What is older by so many ms doesn't tell that nothing is open. */
-const readTime = 5000;
 
 /** The last read that came back is too old to rely on: the next may be waiting for an answer. */
 export const isReadLate = ({ known }: Core): boolean =>
@@ -73,9 +71,7 @@ export const wasFilling = (core: Core, contractId: string): boolean =>
 
 /** The lists show no position, but an order that has just left or the hub speaks of one. */
 export const mayBeHidden = (core: Core, contractId: string): boolean =>
-  hiddenOpen(core, contractId) !== undefined ||
-  mayHaveOpened(core, contractId) ||
-  wasFilling(core, contractId);
+  hiddenOpen(core, contractId) !== undefined || awaitsSight(core, contractId) || wasFilling(core, contractId);
 
 /**
  * The last read may have come too early for a position of which the hub told before it, or which an order of this page
@@ -90,20 +86,18 @@ export function mayHideOpen({ known, heard, sent }: Core): boolean {
     sent.some(order => {
       // What the hub has said since counts alone.
       const isTold = (heard?.get(order.body.contractId)?.at ?? -Infinity) >= order.leftAt;
-      return !isTold && isHidden(order, read.startedAt);
+      return !isTold && isUnseen(order, read.startedAt);
     })
   );
 }
 
 /**
- * Whether a read, the hub or an order of this page speaks of another position than this one. What closes by itself on
- * what was last known must not take a new trade with it.
+ * Whether a read or the hub speaks of another position than this one. What closes by itself on what was last known must
+ * not take a new trade with it.
  */
 export function mayBeReplaced(core: Core, position: ZirivezPosition): boolean {
   const last = lastKnown(core, position.contractId).position;
-  if (last && (last.id !== position.id || last.type !== position.type)) return true;
-  const { off, on } = unseenContracts(core, position);
-  return off > position.size || (off === position.size && on > 0);
+  return !!last && (last.id !== position.id || last.type !== position.type);
 }
 
 /** The orders that may still work on a contract: as last read or heard of, and what this page has placed since. */
@@ -117,7 +111,8 @@ export function knownOrders(core: Core, contractId: string): number[] {
       body.type !== 2 &&
       body.contractId === contractId,
   );
-  const heard = core.guards.get(contractId)?.heardOrders?.keys() ?? [];
-  const ids = [...listed.map(({ id }) => id), ...placed.map(({ orderId }) => orderId!), ...heard];
+  const heard = [...(core.guards.get(contractId)?.heardOrders?.values() ?? [])];
+  const resting = heard.flatMap(({ order }) => (order.type === 2 ? [] : order.id));
+  const ids = [...listed.map(({ id }) => id), ...placed.map(({ orderId }) => orderId!), ...resting];
   return [...new Set(ids)].filter(id => !core.ended.has(id));
 }

@@ -151,7 +151,7 @@ export interface Connection {
 export interface Lane {
   /** The operation under way; it never rejects. */
   running?: Promise<void>;
-  /** While exits wait for their turn or run: settles when the last of them gives way. */
+  /** While exits wait for their turn or run: settles when the last of them has ended. */
   exits?: Promise<void>;
   /** Aborted, and replaced, to call back everything that hasn't left. */
   withdrawal: AbortController;
@@ -159,8 +159,6 @@ export interface Lane {
   exit?: ExitUnderWay;
   /** When the last close of this window left. */
   closedAt?: number;
-  /** When the last exit that got out was asked for, on the monotonic clock. */
-  doneSince?: number;
   /** The last exit that didn't get out. */
   failed?: FailedExit;
 }
@@ -173,8 +171,6 @@ export interface ExitUnderWay {
   left: boolean;
   /** What it has sent to take off a part of the position. */
   part?: SentOrder;
-  /** Lets the next exit begin, though this one may still wait for an answer. */
-  giveWay(): void;
   /** When the session ends before its close could leave, it starts anew with the next one. */
   readonly startsAnew: boolean;
   /** That has happened. */

@@ -2,6 +2,7 @@ import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { after } from '../../../shell/worker-clock';
 import { zirivezTradeNet } from '../../open-pnl';
 import type { ZirivezAccount, ZirivezTrade } from '../../types';
+import { balanceLag } from '../times';
 import { compareReadings } from './agreement';
 import { isRateLimit, refreshInventory } from './inventory';
 import { confirmTrades, enterLedgerSession, mergeTrades, receiveTrade } from './ledger';
@@ -11,8 +12,6 @@ import { underSession } from './under-session';
 
 const executionDelay = 250;
 const executionSpacing = 1500;
-/** For how many ms a new balance may be ahead of its executions. */
-const balanceLead = 1000;
 /** For how many ms the lists may be awaited before the statistics wait for them. */
 const listPatience = 2000;
 
@@ -39,7 +38,7 @@ function setAccount(
 ): void {
   const { balance, daily } = connection.stats ?? {};
   if (balance !== undefined && balance !== account?.balance)
-    connection.formerBalance = { balance, daily, until: performance.now() + balanceLead };
+    connection.formerBalance = { balance, daily, until: performance.now() + balanceLag };
   connection.stats = {
     ...connection.stats,
     account,

@@ -1,14 +1,15 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import type { SentOrder } from '../orders/sent-orders';
 import { exitSide, leavingSize } from '../records';
-import { contractsLeft, isListed, listLag } from './heard';
+import { listLag } from '../times';
+import { contractsLeft, isListed } from './heard';
 import type { Core } from './state';
 
 /** The Market orders of this page that VevozudU has taken, and of which neither a list nor the hub has told since. */
 const takenOrders = ({ sent, ended, accountId }: Core, contractId: string): ZirivezOrder[] =>
   sent.flatMap(({ body, orderId: id, answer, listed, untagged }) => {
-    const isUnseen = answer === 'accepted' && !listed && !untagged;
-    if (!isUnseen || id === undefined || ended.has(id) || body.contractId !== contractId) return [];
+    const isTaken = answer === 'accepted' && !listed && !untagged;
+    if (!isTaken || id === undefined || ended.has(id) || body.contractId !== contractId) return [];
     return { ...body, id, accountId };
   });
 
@@ -19,7 +20,7 @@ export function heardLeaving(core: Core, position: ZirivezPosition): boolean {
   const recent = performance.now() - listLag;
   // Lists that don't show the position yet don't show its close either.
   const since = isListed(core, position) ? Math.max(known?.completeAt ?? 0, recent) : recent;
-  const told = [...(guards.get(contractId)?.heardMarket?.values() ?? [])];
+  const told = [...(guards.get(contractId)?.heardOrders?.values() ?? [])];
   // An entry that works beside the close keeps the position open, though the last list may have come too early for it.
   const isStanding = ({ order, at }: (typeof told)[number]) =>
     at >= (order.side === exitSide(position) ? since : recent);
@@ -31,26 +32,19 @@ export function heardLeaving(core: Core, position: ZirivezPosition): boolean {
   return taken.length ? leaving === size : leaving >= size;
 }
 
-/** An order that no list had shown at a time may have opened a position. */
-export function isHidden({ body, answer, listed, recent, before }: SentOrder, time: number): boolean {
-  if (answer === 'refused' || listed || recent.ended || time >= recent.until) return false;
-  return !before || body.side !== exitSide(before) || body.size > before.size;
-}
+/** An order has left that may stand, and no list had shown it yet at a time. */
+export const isUnseen = ({ answer, listed, recent }: SentOrder, time = Date.now()): boolean =>
+  answer !== 'refused' && !listed && !recent.ended && time < recent.until;
 
-/** An order of this page that no list shows yet may have opened a position. */
-export const mayHaveOpened = ({ sent }: Core, contractId: string): boolean =>
-  sent.some(order => order.body.contractId === contractId && isHidden(order, Date.now()));
+/** An order of this page for the contract may stand, though the lists don't show it yet. */
+export const awaitsSight = ({ sent }: Core, contractId: string): boolean =>
+  sent.some(order => order.body.contractId === contractId && isUnseen(order));
 
 /** The contracts that this page has just sent against a position, and with it, without a list that shows them yet. */
 export function unseenContracts(core: Core, position: ZirivezPosition): { off: number; on: number } {
   const unseen = { off: 0, on: 0 };
-  for (const { body, answer, listed, recent } of core.sent)
-    if (
-      answer !== 'refused' &&
-      !listed &&
-      Date.now() < recent.until &&
-      body.contractId === position.contractId
-    )
-      unseen[body.side === exitSide(position) ? 'off' : 'on'] += body.size;
+  for (const sent of core.sent)
+    if (sent.body.contractId === position.contractId && isUnseen(sent))
+      unseen[sent.body.side === exitSide(position) ? 'off' : 'on'] += sent.body.size;
   return unseen;
 }

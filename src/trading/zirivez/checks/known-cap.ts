@@ -2,17 +2,16 @@ import { RiskOrderBlock } from '../../risk/orders/order-block';
 import { contractCapError } from '../../risk/orders/order-rules';
 import { fromZirivezSide } from '../../sides';
 import type { Core } from '../account/state';
+import { listLag } from '../times';
 import type { Refusal, ZirivezEntryDraft } from '../types';
 import { showBlock } from './entry-checks';
 import { riskConfig } from './metrics';
-import { pendingOrders, recentOrderLife, riskInventory } from './recent-orders';
+import { pendingOrders, riskInventory } from './recent-orders';
 
 /** The view may still show a position that an exit has just taken off, and would count it against the cap. */
 function isSettling({ services, accountId, lane }: Core): boolean {
   const now = Date.now();
-  return (
-    now - (lane.closedAt ?? 0) < recentOrderLife || pendingOrders(services.recent, accountId, now).length > 0
-  );
+  return now - (lane.closedAt ?? 0) < listLag || pendingOrders(services.recent, accountId, now).length > 0;
 }
 
 /**

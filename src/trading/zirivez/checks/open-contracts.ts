@@ -1,8 +1,6 @@
 import type { ZirivezPosition, ZirivezTrade } from '../../types';
 import { exitSide, signedFill } from '../records';
-
-/** For how many ms VevozudU's lists may go on showing what an execution has closed. A limit sleeps no longer. */
-const listLag = 8000;
+import { limitSleep } from '../times';
 
 const timeOf = ({ creationTimestamp }: ZirivezPosition | ZirivezTrade) => Date.parse(creationTimestamp ?? '');
 
@@ -16,7 +14,7 @@ export function contractsOpen(
   now: number,
 ): number {
   const exit = exitSide(position);
-  const since = Math.max(timeOf(position), now - listLag);
+  const since = Math.max(timeOf(position), now - limitSleep);
   let held = 0;
   let closed = 0;
   let hasEnded = false;

@@ -4,8 +4,6 @@ import type { ZirivezOrder, ZirivezTrade } from '../../types';
 import { positionOn, remainingSize, signedSize } from '../records';
 import type { ZirivezInventory } from '../types';
 
-/** For how many ms after its answer an order counts that VevozudU doesn't show. */
-export const recentOrderLife = 15_000;
 /** An order that has left the list may be filled: for so many ms its contracts may be yet to show. */
 const settlingTime = 1000;
 

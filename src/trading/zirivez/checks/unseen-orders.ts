@@ -1,6 +1,7 @@
 import { withLock } from '../../../shell/locks';
 import { after } from '../../../shell/worker-clock';
 import type { Core } from '../account/state';
+import { isUnseen } from '../account/unseen';
 
 const lookEvery = 250;
 /** The accounts on which this page keeps other windows back. */
@@ -8,15 +9,12 @@ const holders = new WeakSet<Core>();
 
 const nameOf = ({ accountId }: Core) => `zirivez unseen:${accountId}`;
 
-const hasUnseen = ({ sent }: Core) =>
-  sent.some(({ answer, listed, recent }) => answer !== 'refused' && !listed && Date.now() < recent.until);
-
 /** Keeps the entries of other windows back until VevozudU's lists show those of this one: no cap would count them. */
 export function keepOthersBack(core: Core): void {
   if (holders.has(core)) return;
   holders.add(core);
   async function untilSeen(): Promise<void> {
-    while (hasUnseen(core)) await new Promise<void>(next => after(lookEvery, next));
+    while (core.sent.some(order => isUnseen(order))) await new Promise<void>(next => after(lookEvery, next));
   }
   const release = () => holders.delete(core);
   withLock(nameOf(core), untilSeen, { whenTaken() {} }).then(release, release);

@@ -38,10 +38,6 @@ export async function cancelForClose(turn: Turn, order: ZirivezOrder, read: Besi
   try {
     await cancelOrder(turn, id);
     withdrawn(true);
-    // The close may have left without waiting for this answer.
-    const guard = guardFor(turn, contractId);
-    const left = guard.leftovers?.filter(order => order !== id);
-    guard.leftovers = left?.length ? left : undefined;
   } catch (error) {
     // A refusal may be the answer to a repeat of a request that went through. An unknown order protects nothing.
     if (error instanceof WriteFailure) withdrawn(error.errorCode === 2);

@@ -1,7 +1,7 @@
 import { pause } from '../../../shell/abortable';
 import { onThisContract } from '../account/elsewhere';
 import { heardOpen } from '../account/heard';
-import { mayHaveOpened } from '../account/unseen';
+import { awaitsSight } from '../account/unseen';
 import type { Done } from '../orders/lane';
 import { closePosition, type Receipt } from '../orders/transmit';
 import { type Turn, writeCode } from '../orders/turn';
@@ -27,7 +27,7 @@ export async function closeHidden(turn: Turn): Promise<Done> {
   } catch (error) {
     if (writeCode(error) !== 2) throw error;
     await cancelKnown(turn, undefined);
-    if (!mayHaveOpened(core, id))
+    if (!awaitsSight(core, id))
       return { text: `Aucune position ouverte chez VevozudU${onThisContract(core, id).text}` };
     return {
       text: 'Un ordre vient de partir et n’est pas encore visible. Vérifie la position, puis relance la fermeture.',

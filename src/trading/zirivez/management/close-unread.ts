@@ -1,7 +1,6 @@
 import type { ZirivezPosition } from '../../types';
 import { onThisContract } from '../account/elsewhere';
 import { forgetGone, lastKnown, mayBeReplaced } from '../account/last-known';
-import { isSessionEnd } from '../account/under-session';
 import type { Done } from '../orders/lane';
 import { closePosition, type Receipt } from '../orders/transmit';
 import { maybeReplaced, type Turn, writeCode } from '../orders/turn';
@@ -33,11 +32,7 @@ export async function closeUnread(
   try {
     receipt = await closePosition(turn, position, startedAt);
   } catch (error) {
-    if (writeCode(error) !== 2) {
-      // The trader's next request leaves whatever speaks against it.
-      if (position && !isSessionEnd(error)) holdClose(guard, position);
-      throw error;
-    }
+    if (writeCode(error) !== 2) throw error;
     // Levels that stayed armed would close the next position.
     disarm(guard);
     guard.exposure = guard.reopened = undefined;

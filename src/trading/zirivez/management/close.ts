@@ -72,7 +72,7 @@ export async function closeAndCancel(turn: Turn, asked: CloseRequest): Promise<D
     return alreadyLeaving;
   }
   if (rest.position && mayBeClosed(core)) return closeFirst(turn, rest.position, startedAt);
-  // The hub knows better than the lists: such a close waits for no cancellation.
+  // What late lists don't show yet waits for no cancellation: one that fails would keep the trader in his position.
   if (!rest.position && byTrader && heardOpen(core, scope.contract.id)) return closeHidden(turn);
 
   const { position, orders } = await clearOrders(turn, request, rest);

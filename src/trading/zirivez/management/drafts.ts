@@ -7,10 +7,10 @@ import { available, type Loaded, liveScope, mayExit } from '../account/availabil
 import { heardOpen, isDeaf } from '../account/heard';
 import { isReadLate, lastKnown, wasFilling } from '../account/last-known';
 import type { Connection, Core } from '../account/state';
+import { awaitsSight } from '../account/unseen';
 import { judgeOrder, showBlock } from '../checks/entry-checks';
 import { riskState } from '../checks/metrics';
 import { accountUnavailable, exitUnavailable } from '../orders/lane';
-import { awaitsSight } from '../orders/sent-orders';
 import { alignedPrice, protectivePriceFields, zirivezOrderPrice } from '../orders/wire';
 import { onItsSide, protectiveOrders } from '../protection/protection';
 import {
@@ -156,16 +156,14 @@ export function prepareAction(
 }
 
 /** The view shows no position, but can't be relied on: whoever wants to be flat gets out of what there is. */
-const mayHidePosition = (core: Core, { scope, view, stale, revision, viewRevision }: Connection): boolean =>
+const mayHidePosition = (core: Core, { scope, view }: Connection): boolean =>
   !view?.position &&
   (!view ||
     !!heardOpen(core, scope.contract.id) ||
     // The positions may have come without their orders.
     !!lastKnown(core, scope.contract.id).position ||
-    stale ||
     isReadLate(core) ||
     isDeaf(core) ||
-    revision !== viewRevision ||
     wasFilling(core, scope.contract.id) ||
     awaitsSight(core, scope.contract.id));
 

@@ -1,15 +1,17 @@
 import type { RiskLiquidation, WatchedAccount } from '../../risk/types';
 import { mayExit } from '../account/availability';
+import { withoutEnded } from '../account/heard';
 import type { Core } from '../account/state';
 import { isOverdue, riskMetrics } from '../checks/metrics';
 import { type Done, runExit } from '../orders/lane';
 import { marketClosed, mayBeClosed } from '../orders/market-hours';
 import { closePosition } from '../orders/transmit';
 import { readSoon, type Turn } from '../orders/turn';
-import { exitRetryDelay, unprotectedPosition } from '../protection/guard';
+import { unprotectedPosition } from '../protection/guard';
 import { isLeaving, sameLocalPosition } from '../records';
+import { exitRetryDelay } from '../times';
 import type { ZirivezInventory } from '../types';
-import { cancelWhatever, orderIdsOf } from './cancel-for-close';
+import { cancelWhatever } from './cancel-for-close';
 import { closeFirst } from './close-first';
 import { closeUnread } from './close-unread';
 import { limited, liquidate, passesOrders } from './liquidation';
@@ -45,11 +47,8 @@ export function enforceDuration(core: Core): void {
     if (due(read) && read.orders.length) {
       // Once its stops may be gone, the position doesn't wait long for the next attempt.
       attempt.nextAt = performance.now() + exitRetryDelay;
-      const cancelled = orderIdsOf(read);
-      for (const id of (await cancelWhatever(turn, read.orders, read)).left) cancelled.delete(id);
-      read = (await readSoon(turn)) ?? read;
-      // The lists may go on showing what VevozudU has agreed to cancel.
-      read = { ...read, orders: read.orders.filter(({ id }) => !cancelled.has(id)) };
+      await cancelWhatever(turn, read.orders, read);
+      read = (await readSoon(turn)) ?? withoutEnded(core, read);
     }
     if (!due(read)) return { text: 'Durée maximale · position ou réglage modifié.', idle: true };
     if (!passesOrders(turn, read.position!, read.orders))

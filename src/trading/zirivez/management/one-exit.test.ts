@@ -53,13 +53,54 @@ test('a click closes what a target has left of the position', async () => {
   expect([(await settled(t.chart().send(seen))).outcome, held()]).toEqual(['accepted', 0]);
 });
 
-test('a window that doesn’t know the position closes it no second time', async () => {
-  await t.enter();
-  desk.faults.set({ broker: { fillDelay: 3000 }, answers: unreadable });
-  const other = await openWindow(desk);
-  await settled(Promise.all([close(t), close(other)]));
-  await pass(4000);
+test.each(['before', 'after'])(
+  'a window that doesn’t know the position closes it once, %s another',
+  async when => {
+    await t.enter();
+    desk.faults.set({ broker: { fillDelay: 3000, loseEvents: true }, answers: unreadable });
+    const other = await openWindow(desk);
+    await settled(Promise.all((when === 'before' ? [other, t] : [t, other]).map(close)));
+    await pass(4000);
+    expect([held(), desk.writes('closeContract').length]).toEqual([0, 1]);
+  },
+);
+
+test('what the hub has left of a position leaves by a close: its target may be taking off the rest', async () => {
+  await t.enter({ quantity: 2 });
+  await pass(5000);
+  desk.faults.set({ broker: { listLag: 4000 } });
+  desk.broker.place(first, { side: 'sell' });
+  await pass(100);
+  await sell(t, 1);
   expect([held(), desk.writes('closeContract').length]).toEqual([0, 1]);
+});
+
+test('no part of a position leaves that can’t be read: a stop may have taken off the rest', async () => {
+  await t.enter({ quantity: 2 });
+  await pass(5000);
+  desk.faults.set({ answers: unreadable });
+  expect([(await sell(t, 1)).outcome, held()]).toEqual(['refused', 2]);
+});
+
+test('a position that only the hub has told of is closed though no order can be cancelled', async () => {
+  await settled(t.chart().place(made(t.draft({ type: 'limit', limit: 19_900 }))));
+  await pass(5000);
+  desk.faults.set({ broker: { listLag: 6000 }, answers: [{ path: '/Order/cancel', status: 500 }] });
+  desk.broker.place(first, { side: 'buy' });
+  await pass(100);
+  await settled(close(t));
+  expect(held()).toBe(0);
+});
+
+test('a position is told to be bare 4.7 s after its stop went, though another close has begun since', async () => {
+  await t.enter({ tp: 40, sl: 40 });
+  const slow = { path: '/Order/cancel', delay: 1400 };
+  desk.faults.set({ answers: [slow, { path: '/Position/closeContract', answer: 'silence' }] });
+  void close(t);
+  await pass(4300);
+  void close(t);
+  await pass(800);
+  expect(t.warnings().map(({ text }) => text)).toEqual([expect.stringContaining('STOP')]);
 });
 
 test.each<[string, () => unknown]>([

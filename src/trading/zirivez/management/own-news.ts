@@ -1,10 +1,11 @@
 import { steady } from '../../../shell/steady-clock';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
-import { isOver, listLag } from '../account/heard';
+import { isOver } from '../account/heard';
 import type { OwnOrder } from '../orders/own-orders';
 import type { Turn } from '../orders/turn';
 import { orderTypes } from '../orders/wire';
 import { exitSide, remainingSize } from '../records';
+import { listLag } from '../times';
 import type { ZirivezInventory } from '../types';
 import type { CloseRequest } from './close-request';
 

@@ -2,16 +2,11 @@ import { withLock } from '../../../shell/locks';
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezPosition } from '../../types';
 import { riskPositionKey } from '../records';
+import { closeEffect, closeFillTime, listLag } from '../times';
 import { type Turn, WriteFailure, writeCode } from './turn';
 
-/** For how many ms an accepted close keeps the next back: it may be waiting for its fill. */
-const fillLag = 4500;
-/** The same, from its sending, for one that nobody knows of: it may have come to nothing. */
-const closeLag = 4000;
 /** For how many ms a close waits for one that has no answer: the page that sent it may be stuck. */
 const closeWait = 5000;
-/** For how many ms VevozudU's lists may go on showing a position that was closed or reversed. */
-const endLag = 15_000;
 
 const nameOf = (what: 'close' | 'closed' | 'end', { core }: Turn, of: string) =>
   `zirivez ${what}:${core.accountId}:${of}`;
@@ -51,14 +46,14 @@ const keep = (name: string, until: Promise<void>) =>
 export const fillSpacing = 50;
 
 async function filled(isOver: () => boolean): Promise<void> {
-  for (const end = performance.now() + fillLag; performance.now() < end && !isOver(); )
+  for (const end = performance.now() + closeFillTime; performance.now() < end && !isOver(); )
     await wait(fillSpacing);
 }
 
 const isKept = (name: string): Promise<boolean> => withLock(name, () => false, { whenTaken: () => true });
 const isAnyKept = async (names: readonly string[]) => (await Promise.all(names.map(isKept))).includes(true);
 
-/** Sends, and keeps the lock for `endLag` ms after an answer that may stand. All windows share it. */
+/** Sends, and keeps the lock for `listLag` ms after an answer that may stand. All windows share it. */
 function endOnce<Value>(
   name: string,
   send: () => Promise<Value>,
@@ -69,7 +64,7 @@ function endOnce<Value>(
       const sending = send();
       sending.then(resolve, reject);
       const mayStand = await sending.then(() => true, isUnknown);
-      if (mayStand) await wait(endLag);
+      if (mayStand) await wait(listLag);
     }
     const answer = async () => resolve(await whenTaken());
     withLock(name, sendAndWait, { whenTaken: answer }).catch(reject);
@@ -84,8 +79,6 @@ export interface Follower<Value> {
   gone(): Promise<Value | undefined>;
   /** By VevozudU's word this one has filled or was cancelled: the next needn't wait for it. */
   isOver(): boolean;
-  /** It has left though another one had ended the position not long before: both may yet fill. */
-  repeated(): void;
 }
 
 /**
@@ -96,7 +89,7 @@ export function closeOnce<Value>(
   turn: Turn,
   position: ZirivezPosition | undefined,
   send: () => Promise<Value>,
-  { taken, gone, isOver, repeated }: Follower<Value>,
+  { taken, gone, isOver }: Follower<Value>,
 ): Promise<Value> {
   const closing = nameOf('close', turn, contractOf(turn, position));
   const closed = marksOf(turn, position);
@@ -106,11 +99,7 @@ export function closeOnce<Value>(
       const sending = send();
       // A position that VevozudU no longer knows has ended, too, though the lists may still show it.
       const mark = () => sending.catch(error => (writeCode(error) === 2 ? undefined : Promise.reject(error)));
-      const markAgain = async () => {
-        if (await sending.then(() => true, isUnknown)) repeated();
-        return mark();
-      };
-      endOnce(endOf(turn, position), mark, markAgain).catch(() => {});
+      endOnce(endOf(turn, position), mark, async () => undefined).catch(() => {});
       try {
         const receipt = await sending;
         const until = filled(isOver);
@@ -118,7 +107,7 @@ export function closeOnce<Value>(
         resolve(receipt);
       } catch (error) {
         reject(error);
-        if (isUnknown(error)) await wait(leftAt + closeLag - performance.now());
+        if (isUnknown(error)) await wait(leftAt + closeEffect - performance.now());
       }
     }
     async function follow(look = gone): Promise<void> {

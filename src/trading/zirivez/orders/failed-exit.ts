@@ -6,9 +6,8 @@ import { hiddenOpen, toldClosed, toldFlat } from '../account/heard';
 import { refreshInventory } from '../account/inventory';
 import { lastKnown } from '../account/last-known';
 import type { Core, ExitUnderWay, FailedExit } from '../account/state';
-import { mayHaveOpened } from '../account/unseen';
 import { isLeaving, leavingSize, positionOn, sameLocalPosition, scopeLabel } from '../records';
-import { exitTime, lateTime } from './hold';
+import { exitTime, lateTime } from '../times';
 import type { Turn } from './turn';
 
 /** So many ms before the trader hears of an exit that another close has left open, the account is read once more. */
@@ -35,25 +34,19 @@ const exitOf = (
 /** Keeps an exit that didn't get out, until another one does. `isAnswered` tells whether VevozudU has said why. */
 export function noteExit(
   turn: Turn,
-  { askedAt, part, isSignedOut: startsAnew }: ExitUnderWay,
+  { part, isSignedOut: startsAnew }: ExitUnderWay,
   { outcome, text }: ActionResult,
   isAnswered: boolean,
 ): void {
   const { core, leaveBy } = turn;
-  // One that never got its answer may end after the next, which has closed the position.
-  if (outcome === 'unsent' || askedAt < (core.lane.doneSince ?? 0)) return;
   const now = performance.now();
-  if (outcome === 'accepted') {
-    // A part that has left says nothing of another one.
-    const { failed } = core.lane;
-    if (part && failed?.part && now < failed.quietUntil) return;
-    if (!part) core.lane.doneSince = askedAt;
-  }
+  const { failed } = core.lane;
+  // A part that has left says nothing of another one.
+  const isOther = outcome === 'accepted' && part && failed?.part && now < failed.quietUntil;
+  if (outcome === 'unsent' || isOther) return;
   const left = (leaveBy ?? now) - now;
   // A warning that stands doesn't go away for a moment.
-  const quiet = core.lane.failed
-    ? 0
-    : Math.max(0, startsAnew ? left + lateTime - exitTime : Math.min(readTime, left));
+  const quiet = failed ? 0 : Math.max(0, startsAnew ? left + lateTime - exitTime : Math.min(readTime, left));
   after(quiet, core.after.guard);
   const reason = isAnswered
     ? text
@@ -96,7 +89,6 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
   const { contractId, position: before, quietUntil, seen, follows, startsAnew, part } = failed;
   const view = core.connection?.view;
   const isQuiet = performance.now() < quietUntil;
-  if (follows && before && toldClosed(core, before) && !hasTurned(failed)) return 'over';
   if (isOff(failed)) return 'over';
   // Nothing was open when it failed, and VevozudU has said so: only the lists are late.
   if (!before && toldFlat(core, contractId)) return 'over';
@@ -112,7 +104,6 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
       : { ...failed, position, isOpen: true };
   // An order that it was to cancel may have filled a moment ago, or will.
   const isEmpty = view.accountOrders.every(order => order.contractId !== contractId);
-  if (!position && !follows && mayHaveOpened(core, contractId)) return 'pending';
   if (position || isEmpty || follows) return 'over';
   // The orders of a position that has just ended may be listed for a moment longer.
   return isQuiet ? 'pending' : { ...failed, isOpen: false };

@@ -3,24 +3,12 @@ import { tell } from '../account/availability';
 import { abandonRead, refreshInventory } from '../account/inventory';
 import type { Core, InventoryRead } from '../account/state';
 import { scopeLabel } from '../records';
+import { entryPatience, holdLimit } from '../times';
 import type { Done } from './lane';
 import type { Turn } from './turn';
 
-/**
- * For how many ms an operation may keep an account from all others. In any window an exit may be waiting for it, with
- * the price on its way.
- */
-export const holdLimit = 4000;
-/** Within so many ms an exit leaves, on what was last known if need be. */
-export const exitTime = 4200;
-/** After so many ms the trader hears of one that hasn't. */
-export const lateTime = 4700;
-/** The last ms of that are for its own requests. */
+/** The last ms before an exit must leave are for its own requests. */
 const requestTime = 500;
-/** A touched level that can't leave at once is told after so many ms. */
-export const touchTime = 1000;
-/** For how many ms an entry waits for the other windows: the trader has seen another price since. */
-const entryPatience = 5000;
 const accountBusy = 'Une autre fenêtre occupe ce compte : ordre non envoyé.';
 
 /** How long an exit may still wait for others. */
@@ -89,7 +77,6 @@ async function locked(
       cancel = after(holdLimit, () => {
         turn.overtaken = true;
         free();
-        turn.exit?.giveWay();
         core.after.guard();
         // What the unanswered order has done shows at once, not at the next regular read.
         void refreshInventory(core);

@@ -7,9 +7,10 @@ import { accountLine, available, mayExit, tell } from '../account/availability';
 import type { Core, ExitUnderWay, InventoryRead } from '../account/state';
 import { isSessionEnd, signedOut } from '../account/under-session';
 import { scopeLabel } from '../records';
+import { exitTime, lateTime, touchTime } from '../times';
 import type { Refusal, ZirivezScope } from '../types';
 import { noteExit, noteFollower } from './failed-exit';
-import { exitTime, lateTime, occupy, timeLeft, touchTime } from './hold';
+import { occupy, timeLeft } from './hold';
 import { type EntryApproval, type Turn, WriteFailure } from './turn';
 
 /** What an operation has done. */
@@ -217,7 +218,6 @@ export async function runExit(
   const own: ExitUnderWay = {
     askedAt: performance.now(),
     left: false,
-    giveWay() {},
     // Inside a VevozudU page each write needs the trader's own confirmation.
     startsAnew: startsAnew && !core.services.authorizeWrite,
   };
@@ -239,8 +239,9 @@ async function exitOnce(
   const leaveBy = askedAt + exitTime;
   const { signal } = new AbortController();
   const before = lane.exits;
+  let end = () => {};
   const ended = new Promise<void>(resolve => {
-    own.giveWay = resolve;
+    end = resolve;
   });
   lane.exits = ended;
   const turn: Turn = { core, scope, protection: automatic, signal, leaveBy, askedAt: Date.now(), exit: own };
@@ -258,7 +259,7 @@ async function exitOnce(
     } finally {
       if (lane.exit === own) lane.exit = undefined;
       if (lane.exits === ended) lane.exits = undefined;
-      own.giveWay();
+      end();
       for (const cancel of alarms) cancel();
     }
   }

@@ -3,17 +3,16 @@ import { toZirivezSide } from '../../sides';
 import type { ZirivezPosition } from '../../types';
 import { mayExit } from '../account/availability';
 import { contractsLeft } from '../account/heard';
-import { lastKnown, mayBeReplaced } from '../account/last-known';
+import { lastKnown } from '../account/last-known';
 import type { Core } from '../account/state';
 import { unseenContracts } from '../account/unseen';
-import { guardOf, holdClose, wasHeld } from '../protection/guard';
 import { exitSide, leavingSize, scopeLabel } from '../records';
 import type { Active, OrderBody, ZirivezEntryDraft, ZirivezOrderRequest } from '../types';
 import { requireOpen } from './end-once';
 import { type Done, readable, runExit } from './lane';
 import { requireMarket } from './market-hours';
 import { alreadyLeaving, placeAsClose, placeOrder } from './transmit';
-import { maybeReplaced, readSoon, selectionChanged, type Turn } from './turn';
+import { readSoon, selectionChanged, type Turn } from './turn';
 import { newCustomTag, orderTypes, zirivezOrderLabel } from './wire';
 
 const positionChanged = 'La position a changé : cette sortie n’a pas été envoyée.';
@@ -43,16 +42,6 @@ export function exitDraft(
     summary: `${scopeLabel(scope!)} · ${zirivezOrderLabel(payload)}${without}`,
     reduces: position,
   };
-}
-
-/** What the order is to be taken off, without a read only for the second time when something speaks against it. */
-function unreadPosition({ core, scope }: Turn, seen: ZirivezPosition): ZirivezPosition {
-  const guard = guardOf(core.guards, scope.contract.id, scopeLabel(scope));
-  if (mayBeReplaced(core, seen) && !wasHeld(guard, seen)) {
-    holdClose(guard, seen);
-    throw new Error(maybeReplaced);
-  }
-  return lastKnown(core, scope.contract.id).position ?? seen;
 }
 
 /** The order takes off all that is left. An embedded page's permit covers no close, and what was just added is to stay. */
@@ -85,7 +74,7 @@ export function sendMarketExit(
     requireMarket(core);
     const read = await readSoon(turn);
     if (!active()) throw new Error(selectionChanged);
-    const position = read ? read.position : unreadPosition(turn, seen);
+    const position = read ? read.position : (lastKnown(core, scope.contract.id).position ?? seen);
     if (!position || payload.side !== exitSide(position) || payload.size > position.size)
       throw new Error(positionChanged);
     const leaving = read ? leavingSize(position, read.orders) : 0;

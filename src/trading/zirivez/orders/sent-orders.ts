@@ -3,14 +3,9 @@ import { fromZirivezSide } from '../../sides';
 import type { ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../types';
 import { positionMoved } from '../account/inventory';
 import type { Core, HubConnection } from '../account/state';
-import {
-  orderKind,
-  pendingOrders,
-  type RecentOrder,
-  recentOrderLife,
-  settleRecentOrders,
-} from '../checks/recent-orders';
+import { orderKind, pendingOrders, type RecentOrder, settleRecentOrders } from '../checks/recent-orders';
 import { positionOn, scopeLabel, signedSize } from '../records';
+import { listLag } from '../times';
 import type { OrderBody, ZirivezInventory, ZirivezScope } from '../types';
 import { isOwnTag, orderTypes, zirivezOrderLabel } from './wire';
 
@@ -138,7 +133,7 @@ export function recordAnswer(
   sent.orderId = orderId;
   if (orderId !== undefined && orderId === sent.rejectedId) noteRejection(sent);
   sent.recent.id = orderId ?? sent.tag;
-  sent.recent.until = sent.answeredAt + recentOrderLife;
+  sent.recent.until = sent.answeredAt + listLag;
   if (answer === 'refused') core.services.recent.delete(sent.recent);
   sent.searchFrom = performance.now() + showsWithin;
   sent.searchUntil = sent.searchFrom + searchTime;
@@ -273,13 +268,6 @@ const isWarned = ({ finding, dismissed }: SentOrder) => finding !== undefined &&
 /** An order of unknown fate has left for this contract, and nothing has been read since. */
 export const awaitsRead = (core: Core, contractId: string): boolean =>
   core.sent.some(({ answer, read, body }) => answer === 'unknown' && !read && body.contractId === contractId);
-
-/** An order that has just left for this contract may stand, though the lists don't show it yet. */
-export const awaitsSight = (core: Core, contractId: string): boolean =>
-  core.sent.some(
-    ({ answer, listed, body, recent }) =>
-      answer !== 'refused' && !listed && body.contractId === contractId && Date.now() < recent.until,
-  );
 
 /** What turned out otherwise than its answer said. */
 export function sentOrderWarnings(core: Core): StayingWarning[] {

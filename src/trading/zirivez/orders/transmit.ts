@@ -19,7 +19,7 @@ import { closeOnce, type Follower, fillSpacing } from './end-once';
 import { timeLeft } from './hold';
 import { type Done, justLeft, readable } from './lane';
 import { requireMarket } from './market-hours';
-import { awaitsSight, recordAnswer, recordSending } from './sent-orders';
+import { recordAnswer, recordSending } from './sent-orders';
 import {
   readSoon,
   requireAwake,
@@ -117,13 +117,10 @@ export interface Placement {
   reduces?: ZirivezPosition;
 }
 
-/** Has an exit without bracket watched. What an order opens once the lists have caught up is the trader's own wish. */
-function noteStray({ core, scope }: Turn, reduces: ZirivezPosition | undefined): void {
-  const { id } = scope.contract;
-  const guard = reduces ? guardOf(core.guards, id, scopeLabel(scope)) : core.guards.get(id);
-  if (!guard || guard.leftovers) return;
-  if (reduces) guard.stray = { position: reduces, since: Date.now() };
-  else if (!awaitsSight(core, id)) guard.stray = undefined;
+/** Has an exit without bracket watched. */
+function noteStray({ core, scope }: Turn, position: ZirivezPosition): void {
+  const guard = guardOf(core.guards, scope.contract.id, scopeLabel(scope));
+  if (!guard.leftovers) guard.stray = { position, since: Date.now() };
 }
 
 /** Notes a Market order that is no exit from the position. Gives what to call if it is refused. */
@@ -144,7 +141,7 @@ export async function placeOrder(
   const tagged = { ...body, customTag: tag };
   clearToSend(turn, '/Order/place', tagged);
   const before = (read ?? core.connection?.view)?.position;
-  noteStray(turn, reduces);
+  if (reduces) noteStray(turn, reduces);
   const sent = recordSending(core, scope, { tag, body, before, onFound });
   if (turn.exit) turn.exit.part = sent;
   const named = core.services.ownOrders.note(core.accountId, tag, body, signedSize(before));
@@ -215,6 +212,8 @@ export async function closePosition(
   const contractId = position?.contractId ?? scope.contract.id;
   const guard = core.guards.get(contractId);
   const endedCloses = () => core.guards.get(contractId)?.endedCloses?.size ?? 0;
+  const isFilling = () =>
+    [...(core.guards.get(contractId)?.heardOrders?.values() ?? [])].some(({ order }) => order.type === 2);
   let before = 0;
   const send = async () => {
     requireMarket(core);
@@ -231,17 +230,13 @@ export async function closePosition(
       // Without the hub nobody tells of a fill.
       if (!position || !core.connection?.inventorySocket) return justLeft;
       // An entry that fills beside the other close keeps the position open.
-      while ((await isAwaited()) || core.guards.get(contractId)?.heardMarket?.size) {
+      while ((await isAwaited()) || isFilling()) {
         if (!timeLeft(turn.leaveBy ?? 0)) return justLeft;
         await pause(fillSpacing);
       }
       return follower.gone();
     },
     isOver: () => endedCloses() > before,
-    repeated() {
-      if (position)
-        guardOf(core.guards, contractId, scopeLabel(scope)).stray = { position, since: Date.now() };
-    },
     async gone() {
       const read = await readSoon(turn);
       const held = read && (positionOn(read.accountPositions, contractId) ?? hiddenOpen(core, contractId));

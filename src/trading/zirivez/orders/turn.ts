@@ -7,6 +7,7 @@ import { isRateLimit } from '../account/inventory';
 import { readOpen } from '../account/read-open';
 import type { Core, ExitUnderWay } from '../account/state';
 import { isSessionEnd } from '../account/under-session';
+import { longestExit } from '../times';
 import type { WritePath, ZirivezInventory, ZirivezScope } from '../types';
 import { writeOutcome } from './wire';
 
@@ -84,9 +85,6 @@ export function requireScope(turn: Turn, text = 'Le compte ou le contrat a chang
   if (turn.leaveBy === undefined && !matchesScope(turn.core, turn.scope, turn.protection))
     throw new Error(text);
 }
-
-/** So many ms after it was asked for, an exit no longer knows what it would close: its page has slept. */
-const longestExit = 15_000;
 
 /** Fails when a close wakes up long after its click: another position may stand there by now. */
 export function requireAwake({ leaveBy = Infinity, askedAt = Infinity }: Turn): void {

@@ -11,10 +11,10 @@ import { type AccountRead, createReopenings } from '../../dangers/reopened';
 import { followUnreadPositions } from '../../dangers/unread-positions';
 import { tellWaitingLimit } from '../../dangers/waiting-limit';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
-import { listLag } from '../account/heard';
 import { mergeTrades } from '../account/ledger';
 import type { Core } from '../account/state';
 import { accountName, positionOn, remainingSize, sameLocalPosition, signedSize } from '../records';
+import { listLag, readTime } from '../times';
 import type { ZirivezInventory } from '../types';
 import { leftOrderFilled } from './left-orders';
 import { createUnreadPositions } from './unread-positions';
@@ -22,8 +22,6 @@ import { waitingLimit } from './warnings';
 
 /** How often, and how many ms apart, VevozudU's word on an order that is gone is looked for. */
 const [looks, lookEvery] = [10, 300];
-/** The account is read every 3 s. After so many ms without a read nobody knows whether a danger has passed. */
-const unreadAfter = 5000;
 
 const types: Record<number, HeldOrder['type']> = { 1: 'LMT', 2: 'MKT', 3: 'STP LMT', 4: 'STP', 5: 'TRAIL' };
 
@@ -96,7 +94,7 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
     warnings,
     accounts: endangered,
   } = createDangers(
-    account => !isReadSince(account, steadyNow() - unreadAfter),
+    account => !isReadSince(account, steadyNow() - readTime),
     // Each new line rings by itself.
     () => {},
   );

@@ -2,10 +2,10 @@ import type { StayingWarning } from '../../dangers/dangers';
 import { unansweredText } from '../../dangers/unanswered';
 import type { Core } from '../account/state';
 import { failedExit } from '../orders/failed-exit';
-import { holdLimit, lateTime } from '../orders/hold';
 import { unansweredOrders } from '../orders/unanswered';
 import { zirivezOrderLabel } from '../orders/wire';
 import { positionLabel, sameLocalPosition, scopeLabel } from '../records';
+import { holdLimit, lateTime } from '../times';
 import { hasUncertainStop } from './guard';
 
 /** What the trader wanted to leave and may still hold. Another line about the same contract says more. */

@@ -3,13 +3,10 @@ import { maxAge } from '../../freshness';
 import type { BracketLevel } from '../../targets/types';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn, sameLocalPosition } from '../records';
+import { exitRetryDelay, surelyListed } from '../times';
 import type { LocalLevels, OrderBody, ProtectionTag, ZirivezInventory } from '../types';
 import { stopCoverage } from './protection';
 
-/** The ms between two attempts of an automatic exit. */
-export const exitRetryDelay = 3000;
-/** For how many ms VevozudU's lists may still show how things were. */
-const listLag = 30_000;
 /** For how many ms after a close that failed on its orders the next one goes past them. */
 const insistence = 60_000;
 
@@ -111,10 +108,8 @@ export interface ContractGuard {
   /** The position and the orders of the last read. */
   held?: ZirivezPosition;
   working?: ZirivezOrder[];
-  /** The sides of the orders that work by the hub's word. */
-  heardOrders?: Map<number, number>;
-  /** The Market orders that have yet to fill by the hub's word, and when it said so, on the monotonic clock. */
-  heardMarket?: Map<number, { order: ZirivezOrder; at: number }>;
+  /** The orders that work by the hub's word, and when it said so, on the monotonic clock. */
+  heardOrders?: Map<number, { order: ZirivezOrder; at: number }>;
   /** The orders of close requests that have filled or were cancelled by VevozudU's word. */
   endedCloses?: Set<number>;
   /** The orders that have filled by VevozudU's word. */
@@ -292,7 +287,7 @@ function followStray(guard: ContractGuard, position: ZirivezPosition | undefined
     guard.exposure = { cause: 'exit', since, position, covered: false, cancelled: new Set() };
     guard.reopened = position;
   }
-  if (isNew || readAt - since > listLag) guard.stray = undefined;
+  if (isNew || readAt - since > surelyListed) guard.stray = undefined;
 }
 
 /** Keeps what a read shows of the contract. */
@@ -316,7 +311,8 @@ export function observeRead(guard: ContractGuard, read: ZirivezInventory): boole
     exposure.asked = undefined;
     exposure.doubtful = false;
     exposure.covered = !position || stopCoverage(orders, position) >= position.size;
-    if (gone || (exposure.covered && read.startedAt - exposure.since > listLag)) guard.exposure = undefined;
+    if (gone || (exposure.covered && read.startedAt - exposure.since > surelyListed))
+      guard.exposure = undefined;
   }
   const left = guard.leftovers?.filter(id => read.accountOrders.some(order => order.id === id));
   guard.leftovers = left?.length ? left : undefined;

@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { ZirivezPosition } from '../../types';
 import { first, made, openTrading, pass, settled, type Trading } from '../trading.fixture';
+import { type ContractGuard, unprotectedPosition } from './guard';
+import { leftOrderFilled } from './left-orders';
 
 let t: Trading;
 beforeEach(async () => {
@@ -69,4 +72,11 @@ test('a resting order that only reduces the position leaves without its bracket,
   await pass(1000);
   expect([t.broker.quantity(first), t.broker.openOrders(first).length]).toEqual([0, 2]);
   expect((await t.finish(t.chart().place(late))).text).toContain('La position a changé');
+});
+
+test('the line on an ended position doesn’t hide the next one, which an old order has opened', () => {
+  const position = { id: 2, contractId: 'NQ', type: 1, size: 1 } as ZirivezPosition;
+  const guard: ContractGuard = { contractId: 'NQ', label: '' };
+  for (const id of [1, 2]) leftOrderFilled(guard, { ...position, id }, 0);
+  expect(unprotectedPosition(guard)).toEqual(position);
 });

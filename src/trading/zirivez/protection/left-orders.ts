@@ -12,10 +12,9 @@ export function leftOrderFilled(
   { cause = 'leftover', doubtful = false }: Partial<Pick<Exposure, 'cause' | 'doubtful'>> = {},
 ): void {
   const covered = !doubtful && stopCoverage(guard.working ?? [], position) >= position.size;
-  const { position: exposed } = guard.exposure ?? {};
   // What is known of the position before tells nothing of this one.
-  if (exposed && !sameLocalPosition(exposed, position)) guard.exposure = undefined;
-  guard.exposure ??= { cause, since: now, position, covered, doubtful, cancelled: new Set() };
+  if (!sameLocalPosition(guard.exposure?.position, position))
+    guard.exposure = { cause, since: now, position, covered, doubtful, cancelled: new Set() };
   guard.reopened = position;
   guard.explained = position;
 }
@@ -43,13 +42,11 @@ export function noteEndedClose(
 
 /** The hub has told of an order: it works, or has ended. */
 export function hearOfOrder(guard: ContractGuard, order: ZirivezOrder): void {
-  const { id, side, type, status, fillVolume } = order;
   guard.heardOrders ??= new Map();
-  guard.heardMarket ??= new Map();
-  if (status === 1 && type === 2) guard.heardMarket.set(id, { order, at: performance.now() });
-  else guard.heardMarket.delete(id);
-  if (status !== 1) noteEndedClose(guard, order);
-  if (fillVolume) noteFill(guard, order);
-  if (status === 1 && type !== 2) guard.heardOrders.set(id, side);
-  else guard.heardOrders.delete(id);
+  if (order.status === 1) guard.heardOrders.set(order.id, { order, at: performance.now() });
+  else {
+    guard.heardOrders.delete(order.id);
+    noteEndedClose(guard, order);
+  }
+  if (order.fillVolume) noteFill(guard, order);
 }

@@ -20,6 +20,7 @@ import { placeOrder } from '../orders/transmit';
 import { type EntryApproval, WriteFailure } from '../orders/turn';
 import { newCustomTag } from '../orders/wire';
 import { sameLocalPosition, samePosition, scopeLabel } from '../records';
+import { armingTime } from '../times';
 import type { Active, ProtectionTag, ZirivezEntryDraft, ZirivezScope } from '../types';
 import {
   armLevel,
@@ -34,8 +35,6 @@ import { liesAbove } from './protection';
 
 const localBracketRetryDelays = [250, 500, 1000];
 const fillWait = 30_000;
-/** Within so many ms after the order a filled position should have its levels. */
-const armingTime = 4000;
 
 /** Why a local bracket waits for a price. */
 export const quoteNeeded = 'Attends une cotation récente pour envoyer le bracket local.';

@@ -8,8 +8,9 @@ import { closeAndCancel } from '../management/close';
 import { type Done, refuse, runExit } from '../orders/lane';
 import { marketClosed } from '../orders/market-hours';
 import { localOrdersCompatible, sameLocalPosition, samePosition, scopeLabel } from '../records';
+import { exitRetryDelay } from '../times';
 import type { LocalTargetDraft, ProtectionTag, Refusal, ZirivezInventory } from '../types';
-import { armLevel, disarm, disarmLevel, exitRetryDelay, guardOf, observePrint } from './guard';
+import { armLevel, disarm, disarmLevel, guardOf, observePrint } from './guard';
 import { onItsSide, protectiveOrders, sideWord } from './protection';
 
 /** What a level does for as long as this page watches it. */

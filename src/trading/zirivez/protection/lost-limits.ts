@@ -3,7 +3,7 @@ import { zirivezKey } from '../../accounts/account-key';
 import type { StayingWarning } from '../../dangers/dangers';
 import { lastGuarded, limitPatience } from '../../risk/limits/last-guarded';
 import type { RiskState } from '../../risk/types';
-import { heardSince, isDeaf } from '../account/heard';
+import { isDeaf } from '../account/heard';
 import { isReadLate, lastKnown, mayHideOpen } from '../account/last-known';
 import type { Core } from '../account/state';
 import { riskState } from '../checks/metrics';
@@ -45,12 +45,6 @@ export function openContracts(core: Core): string[] {
   return [...contracts].filter(contractId => lastKnown(core, contractId).position);
 }
 
-/** An order has left of which neither a read nor the hub has told since. */
-const hasUnreadOrder = (core: Core) =>
-  core.sent.some(
-    ({ answer, read, body }) => answer !== 'refused' && !read && !heardSince(core, body.contractId),
-  );
-
 /** An order has left since the last read, perhaps from another window, and no hub tells what came of it. */
 const hasUnheardOrder = (core: Core) =>
   isDeaf(core) &&
@@ -70,8 +64,7 @@ export function lostLimitWarnings(core: Core): StayingWarning[] {
   const isLimited = state?.ready !== undefined || !!state?.unenforced;
   // VevozudU may have said that all is closed though its lists can't be read: then nothing is left to guard.
   const mayHaveFilled = hasUnwatchedOrder(core);
-  const mayHold =
-    open.length > 0 || mayHaveFilled || hasUnreadOrder(core) || hasUnheardOrder(core) || mayHideOpen(core);
+  const mayHold = open.length > 0 || mayHaveFilled || hasUnheardOrder(core) || mayHideOpen(core);
   const isGuarded = mayHold && isLimited;
   const isNeedless = !mayHold || (connection !== undefined && !isLimited);
   const isRead = isJudged(core, state, open);
