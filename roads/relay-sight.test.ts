@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { type RoadOptions, walk } from './open';
-import { chooseAccount } from './steps';
+import { chooseAccount, linkedAccount } from './steps';
 
 const world: RoadOptions = { at: '2026-03-06T09:40', demoKeys: 'relays' };
 const brokers = [
@@ -40,3 +40,21 @@ it.each(brokers)('an open position at $name stays in sight', ({ name, account, k
     await reads('zirivez-warnings', /Position NON fermée/);
   }),
 );
+
+it('a click for the group sends nothing to a contract that the chart has gone on to by itself', () =>
+  walk(world, async ({ page, desk }) => {
+    const [ibkr, rithmic] = brokers;
+    desk.broker.hold();
+    await chooseAccount(page, ibkr.key);
+    await page.click('#ibkr-multi');
+    for (const { key } of brokers) await linkedAccount(page, key).getByRole('checkbox').check();
+    await page.click('#ibkr-multi-apply');
+    await page.hover('#ibkr-chart-buy');
+    await page.mouse.down();
+    desk.relayBrokers.rithmic.place(rithmic.account, { symbol: 'MNQM6', size: 2 });
+    await page.waitForFunction(() => panel.market?.contract?.name === 'MNQM6');
+    await page.mouse.up();
+    await page.locator('#risk-order-block', { hasText: /Groupe suspendu/ }).waitFor();
+    const held = brokers.map(({ name, account }) => desk.relayBrokers[name].quantity(account, 'MNQM6'));
+    expect(held).toEqual([0, 2]);
+  }));

@@ -287,9 +287,11 @@ test.each([{ status: 429 }, { answer: 'silence' }] as const)(
 test('the chart stays on the expiry of an open position until the trader chooses for himself', async () => {
   const { live, context, market } = openMarketAt('2026-03-06T10:05');
   let open: string[] = [];
-  context.openContracts = () => open;
+  const leaveContract = vi.fn();
+  Object.assign(context, { openContracts: () => open, leaveContract });
   void live.loadMarket();
   await vi.advanceTimersByTimeAsync(5 * second);
+  expect(leaveContract).not.toHaveBeenCalled();
   const june = context.state.contracts.find(({ name }) => name === 'MNQM6')!;
   open = [june.id];
   live.followPositions();
@@ -300,6 +302,8 @@ test('the chart stays on the expiry of an open position until the trader chooses
   await vi.advanceTimersByTimeAsync(5 * second);
   live.followPositions();
   expect(market().contract?.name).toBe('MNQH6');
+  // What is armed for the shown contract ends when the chart moves by itself, not at his own choice.
+  expect(leaveContract).toHaveBeenCalledOnce();
 });
 
 test.each([

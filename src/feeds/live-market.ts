@@ -61,6 +61,8 @@ export interface LiveMarketContext
   /** Takes the live contract over into the order panels. */
   syncTrading?(): void;
   closeOrderConfirmation?(): void;
+  /** The chart goes on to another contract by itself: a click meant for the one before must send nothing there. */
+  leaveContract?(): void;
   /** Gives a target plan that was made for the index the contract that is now active. */
   bindTargetPlan?(contract: Contract): void;
   /** The contracts on which the trader's accounts hold positions, as far as that is known. */
@@ -91,6 +93,8 @@ export function createLiveMarket(context: LiveMarketContext) {
   let known: Contract[] | undefined;
   /** The trader has chosen the contract in this window: no open position takes the chart elsewhere. */
   let isChosenByHand = false;
+  /** The contract that was last shown, and the choice that led to it. */
+  let shown: { choice: string; id: string } | undefined;
 
   /** Stops the live market, if any, and saves its volume. */
   function stopMarket(): void {
@@ -241,6 +245,10 @@ export function createLiveMarket(context: LiveMarketContext) {
 
   /** Makes a contract the one of the state. False when the state was replaced meanwhile. */
   async function prepare(state: LiveMarketState, contract: Contract): Promise<boolean> {
+    const before = shown;
+    shown = { choice: store.preferredContract, id: contract.id };
+    if (before?.choice === shown.choice && before.id !== shown.id)
+      guard('armed group', () => context.leaveContract?.());
     state.contract = contract;
     state.depth = emptyDepth();
     if (!isReplaying()) setPricePrecision(contract.tickSize);
@@ -276,6 +284,7 @@ export function createLiveMarket(context: LiveMarketContext) {
     guard('mini charts', () => context.rememberMiniMnq?.());
     store.preferredContract = id;
     isChosenByHand = true;
+    shown = undefined;
     const feed = id.startsWith('IBKR.') ? 'ibkr' : provider;
     if (feed !== store.selectedChartFeed) {
       store.selectedChartFeed = feed;

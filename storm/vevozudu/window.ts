@@ -72,6 +72,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
             feedReady: page.ready,
             silentSince: market.silentSince,
           },
+    hasSession: () => session.token !== undefined,
     accounts: () => session.accounts,
     chartAccount: () => page.account,
     linkedAccounts: () => (group ? [account, linkedAccount] : []),

@@ -103,9 +103,10 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
   }
 
   /** What the trader fills in here stays, but a connection that he has switched off in any window is off. */
-  function take({ enabled, mode, orders }: StoredProfile<SavedIdentity>): void {
+  function take(stored: StoredProfile<SavedIdentity>): StoredProfile<SavedIdentity> {
+    const { enabled, mode, orders } = stored;
     const isOn = enabled === true;
-    if (isOn && page.isTouched()) return;
+    if (isOn && page.isTouched()) return {};
     configured = true;
     reconnect.checked = isOn;
     if (!page.isTouched()) {
@@ -113,6 +114,7 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
       if (isMode(mode)) page.choice('mode').value = mode;
     }
     relay.enable(isOn);
+    return page.isTouched() ? { enabled: false } : stored;
   }
 
   async function readStored(): Promise<boolean | undefined> {

@@ -88,9 +88,9 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
   });
 
   /** What the trader fills in here stays, but a connection that he has switched off in any window is off. */
-  function take(stored: StoredProfile<SavedIdentity>): void {
+  function take(stored: StoredProfile<SavedIdentity>): StoredProfile<SavedIdentity> {
     const isOn = stored.enabled === true;
-    if (isOn && page.isTouched()) return;
+    if (isOn && page.isTouched()) return {};
     reconnect.checked = isOn;
     if (!page.isTouched()) {
       orders.checked = stored.orders === true;
@@ -98,6 +98,7 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
       if (knowsSystem(stored.system)) system.value = stored.system;
     }
     relay.enable(isOn);
+    return page.isTouched() ? { enabled: false } : stored;
   }
 
   /** Whether what the connector remembers, or its running relay, belongs to the name in the form. */

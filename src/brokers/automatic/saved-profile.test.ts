@@ -5,7 +5,7 @@ import { createSavedProfile } from './saved-profile';
 test('a window that links its relay anew takes back nothing, and one that switches off does so for all', async () => {
   const begun = { enabled: true, mode: 'live', orders: true };
   const area = createMemoryArea({ profile: begun });
-  const [here, there] = [1, 2].map(() => createSavedProfile<typeof begun>(area, 'profile', () => {}));
+  const [here, there] = [1, 2].map(() => createSavedProfile<typeof begun>(area, 'profile', shown => shown));
   const stored = async () => (await area.get('profile')).profile;
   await Promise.all([here.read(), there.read()]);
   here.save({ ...begun, orders: false });
@@ -14,7 +14,11 @@ test('a window that links its relay anew takes back nothing, and one that switch
   await vi.waitFor(async () =>
     expect(await stored()).toEqual({ enabled: true, mode: 'paper', orders: false }),
   );
-  here.save({ ...begun, orders: false, enabled: false });
-  there.save({ ...begun, mode: 'paper' });
-  await vi.waitFor(async () => expect(await stored()).toMatchObject({ enabled: false, orders: false }));
+  const shown = { ...begun, mode: 'paper', orders: false };
+  here.save({ ...shown, enabled: false });
+  there.save(shown);
+  await vi.waitFor(async () => expect(await stored()).toEqual({ ...shown, enabled: false }));
+  // The trader sees there that it is off.
+  there.save(shown);
+  await vi.waitFor(async () => expect(await stored()).toEqual(shown));
 });

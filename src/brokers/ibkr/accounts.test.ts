@@ -190,6 +190,23 @@ test('a relay that one window links or stops is so in the others, which miss not
   ]);
 });
 
+test('a relay that gets another code while an order runs is linked as soon as that is over', async () => {
+  const { accounts, openWindow, code, fault, wait } = openAccounts();
+  const other = openWindow();
+  await accounts.connectRelay(code());
+  await wait(100);
+  let isWorking = true;
+  other.setTrader({ isWorking: () => isWorking, ticket: () => ({}) });
+  fault.set({ now: 'recode' });
+  await accounts.connectRelay(code());
+  // The old code is refused meanwhile.
+  await wait(5000);
+  expect(other.status().code).toBe('');
+  isWorking = false;
+  await wait(1000);
+  expect(other.summary()).toMatchObject({ connected: true });
+});
+
 const trading: IbkrRelaySnapshot = {
   connected: true,
   accounts: ['DU1'],
@@ -234,11 +251,9 @@ test('no relay is restarted under an open position, and none twice at once', asy
     code: 'new-code-of-the-relay',
   }));
   let isBusy = false;
-  const relink = vi.fn(async () => {});
   const update = createIbkrRelayUpdater({
     session,
     message,
-    relink,
     isBusy: () => isBusy,
     // The last poll knew of nothing.
     snapshot: () => trading,
@@ -254,7 +269,6 @@ test('no relay is restarted under an open position, and none twice at once', asy
   await Promise.all([update('old'), update('old')]);
   expect(message).toHaveBeenCalledOnce();
   expect(await stored()).toEqual({ ibkrRelaySession: 'new-code-of-the-relay' });
-  expect(relink).toHaveBeenCalledWith('new-code-of-the-relay');
   await expect(update('new-code-of-the-relay')).rejects.toThrow('Vérification de la version');
 
   // Eight seconds later the relay is still the old one.

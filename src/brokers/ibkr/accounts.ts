@@ -73,7 +73,6 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   }
 
   async function readOnce(isCurrent: () => boolean): Promise<void> {
-    if (await link.relinkPending()) return;
     try {
       const { accept } = await read({ account: nextPolled() });
       if (isCurrent()) accept();
@@ -151,7 +150,6 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
     connectRelay: link.connect,
     stopRelay: link.stop,
     restoreRelay: link.restore,
-    relinkUpdatedRelay: link.relink,
     /** Begins to read anew at once. */
     pollNow: link.pollNow,
     /** Tells which account trades on the chart, which instrument it shows, and which accounts are linked. */

@@ -5,6 +5,7 @@ import {
   ibkrRelaySessionKey,
   isLoopbackAllowed,
 } from '../../feeds/relays/relay-http';
+import { pause } from '../../shell/abortable';
 import type { StorageArea } from '../../shell/host';
 import type { ProviderHealth } from '../provider-health';
 import type { Polls } from './account/polls';
@@ -47,6 +48,7 @@ export interface LinkServices {
 }
 
 const firstPoll = 1500;
+const busyStep = 250;
 const offline = 'TWS ou relais non connecté.';
 
 /** The link to the local IBKR relay: its code, how it is found and how it ends. */
@@ -54,8 +56,8 @@ export function createRelayLink(services: LinkServices) {
   const { session, health, changed, isTrading, polls, read, forget } = services;
   const link: LinkStatus = { code: '', online: false, linking: false, stopping: false, stopNotice: '' };
   let sharedCode: string | undefined;
-  /** The code to take, empty for none, once the link may change. */
-  let pendingCode: string | undefined;
+  /** The code that was last to be taken, empty for none. */
+  let wantedCode: string | undefined;
   const isBusy = () => link.linking || link.stopping || isTrading();
 
   function pollNow(): void {
@@ -127,10 +129,10 @@ export function createRelayLink(services: LinkServices) {
 
   /** Takes another code, or none once the relay was stopped; while an order runs, as soon as that is over. */
   async function relink(next: string): Promise<void> {
-    pendingCode = undefined;
-    if (next === link.code) return;
-    if (isBusy()) pendingCode = next;
-    else if (next) await connect(next, { automatic: true });
+    wantedCode = next;
+    while (next !== link.code && isBusy()) await pause(busyStep);
+    if (next === link.code || next !== wantedCode) return;
+    if (next) await connect(next, { automatic: true });
     else {
       polls.halt();
       forgetRelay();
@@ -217,15 +219,6 @@ export function createRelayLink(services: LinkServices) {
       if (!isIdle() || !(await isLoopbackAllowed())) return undefined;
       const stored = await ibkrRelayCode();
       return stored && isIdle() ? connect(stored, { automatic: true, profile }) : undefined;
-    },
-    relink,
-    /** Does what `relink` had to put off. True when the link is another one now. */
-    async relinkPending(): Promise<boolean> {
-      const next = isBusy() ? undefined : pendingCode;
-      if (next === undefined) return false;
-      const isOther = next !== link.code;
-      await relink(next).catch(() => {});
-      return isOther;
     },
   };
 }

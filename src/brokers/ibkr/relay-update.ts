@@ -49,8 +49,6 @@ export function ibkrRelayUpgradePlan(snapshot: IbkrRelaySnapshot | undefined): R
 export interface RelayUpdaterContext {
   session: Pick<StorageArea, 'set'>;
   message(body: ConnectorMessage): Promise<ConnectorReply>;
-  /** Links the relay under its new code. */
-  relink(code: string): Promise<void>;
   /** The trader's accounts, as far as the relay has told them. */
   snapshot(): IbkrRelaySnapshot | undefined;
   /** Reads them now from the relay of a code. */
@@ -64,7 +62,7 @@ export interface RelayUpdaterContext {
  * position and no working order may hang on it.
  */
 export function createIbkrRelayUpdater(context: RelayUpdaterContext) {
-  const { session, message, relink, snapshot, read, isBusy } = context;
+  const { session, message, snapshot, read, isBusy } = context;
   let running: Promise<void> | undefined;
   let last: { code: string; at: number; error?: RelayError } | undefined;
 
@@ -95,10 +93,9 @@ export function createIbkrRelayUpdater(context: RelayUpdaterContext) {
     try {
       const reply = await message({ action: 'update-ibkr', version: relayVersions.current, code });
       const { code: next } = validateRelaySession(reply, 'ibkr');
-      if (next !== code && (await ibkrRelayCode()) === code) {
+      // Every window links what is stored there.
+      if (next !== code && (await ibkrRelayCode()) === code)
         await session.set({ [ibkrRelaySessionKey]: next });
-        queueMicrotask(() => void relink(next).catch(() => {}));
-      }
       holder = next;
       if (reply.deferred)
         throw new RelayError('Le relais IBKR précédent a été rétabli. La mise à jour sera retentée.');

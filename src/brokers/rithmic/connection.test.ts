@@ -105,7 +105,7 @@ test('an account that leaves the list stays, as offline, until its relay is left
   answers = { ...accounts, system: 'Other' };
   await connection.connect(8766, 'x');
   expect(shown()).toEqual(['rithmic:Other:A']);
-  connection.disconnect();
+  connection.disconnect(8766);
   expect(shown()).toEqual([]);
 });
 
@@ -163,7 +163,7 @@ test('a relay that one window links, links anew or leaves is so in the others at
 
   // One that is being linked again by itself stays left.
   const relinked = there.connect(8766, 'new code');
-  here.disconnect();
+  here.disconnect(8766);
   await expect(relinked).rejects.toThrow('déconnecté dans une autre fenêtre');
   expect(await shown()).toEqual([['8767 y'], ['8767 y']]);
 });
@@ -196,7 +196,7 @@ test('the session keeps the relays of all windows, also one that is away at a st
   expect((await start()).relays()).toHaveLength(1);
   away.clear();
   expect((await start()).relays()).toHaveLength(2);
-  there.disconnect();
+  there.disconnect(8767);
   here.select(8766);
   expect(await ports()).toEqual([8766]);
 });

@@ -302,10 +302,9 @@ export function createRithmicConnection(context: RithmicContext) {
       context.accountsChanged?.();
       context.changed();
     },
-    /** Forgets the chosen relay, in all windows; its program goes on. */
-    disconnect(): void {
-      const relay = selected();
-      if (relay && !submitting) registry.leave(relay.port);
+    /** Forgets the relay behind a port, in all windows; its program goes on. */
+    disconnect(port: number): void {
+      if (!submitting) registry.leave(port);
     },
     status: () => ({ busy: isBusy(), notice }),
     /** Keeps the relays and their accounts as they are while the ticket sends. */

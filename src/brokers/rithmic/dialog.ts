@@ -87,9 +87,10 @@ export function setupRithmicDialog(
   });
   leave.addEventListener('click', async () => {
     const relay = connection.selected();
-    if (relay && trading && !(await trading.mayLeave(relay.port))) return;
+    if (!relay || (trading && !(await trading.mayLeave(relay.port)))) return;
     left();
-    connection.disconnect();
+    // Another may be the chosen one by now.
+    connection.disconnect(relay.port);
   });
 
   /** A ticket that the floating ladder asks for opens there: the panel may lie behind other windows. */

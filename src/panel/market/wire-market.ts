@@ -50,6 +50,7 @@ export function wireMarket(panel: Panel): void {
       ...(panel.relayVenues?.openContracts() ?? []),
     ],
     closeOrderConfirmation: () => panel.trading?.webOrder.close(),
+    leaveContract: () => panel.trading?.groups.suspend(),
     renderContractPicker: id => panel.picker?.renderContractPicker(id),
     disableFavorite: () => panel.picker?.disableFavorite(),
     releaseChart: () => panel.chart?.navigation.toLive(),

@@ -72,7 +72,6 @@ function wireIbkr(panel: Panel, health: ProviderHealth, changed: () => void): Pa
   const update = createIbkrRelayUpdater({
     session: panel.session,
     message: nativeRelayMessage,
-    relink: accounts.relinkUpdatedRelay,
     snapshot: accounts.snapshot,
     read: readSnapshot,
     isBusy: accounts.isBusy,

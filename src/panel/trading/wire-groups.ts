@@ -44,6 +44,8 @@ export interface Groups {
   cancelGroupedOrder(key: AccountKey, id: number | string): boolean;
   /** The order belongs to a grouped entry in the shown contract. */
   isLinked(key: AccountKey, id: number | string): boolean;
+  /** Sends no more entries to the armed group, if any, until the trader arms it again. */
+  suspend(): void;
   /** Shows a result in the group's status line. */
   groupStatus(result: ActionResult): void;
   addBroker(broker: GroupBroker): void;
@@ -166,6 +168,7 @@ export function wireGroups(panel: Panel, trading: () => Trading): Groups {
       refuse: text => bar.report(refused(text)),
     }),
     isLinked,
+    suspend: status.suspend,
     groupStatus: status.show,
     addBroker,
     addBarBroker: bar.addBroker,

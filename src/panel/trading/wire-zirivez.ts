@@ -97,6 +97,7 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
 
   const controllers = createControllers({
     market: () => tradingMarket(panel),
+    hasSession: () => panel.token !== undefined,
     accounts: () => panel.zirivezAccounts,
     chartAccount: () => accounts.zirivezAccount()?.id,
     linkedAccounts,

@@ -19,6 +19,8 @@ export type TradingMarket = Omit<ZirivezScope, 'account' | 'role'>;
 export interface ControllersNeeds {
   /** Nothing while no order may be sent on the shown contract. */
   market(): TradingMarket | undefined;
+  /** The trader is signed in, whatever the chart shows. */
+  hasSession(): boolean;
   accounts(): readonly ZirivezAccount[];
   chartAccount(): number | undefined;
   /** The accounts of the armed group. */
@@ -32,7 +34,7 @@ export interface ControllersNeeds {
     accountId: number,
   ): Omit<
     ControllerServices,
-    'context' | 'recent' | 'searchAccounts' | 'sentOrders' | 'lastClicks' | 'ownOrders'
+    'isSignedOut' | 'context' | 'recent' | 'searchAccounts' | 'sentOrders' | 'lastClicks' | 'ownOrders'
   >;
 }
 
@@ -68,10 +70,9 @@ export function createControllers(needs: ControllersNeeds) {
     let found = controllers.get(id);
     if (!found) {
       const context = () => zirivezContext(id);
-      const given = needs.services(id);
       const services = {
-        ...given,
-        expected: () => !isSignedOut && given.expected(),
+        ...needs.services(id),
+        isSignedOut: () => isSignedOut,
         context,
         recent,
         searchAccounts,
@@ -98,7 +99,7 @@ export function createControllers(needs: ControllersNeeds) {
   }
 
   function sync(): void {
-    if (needs.market()) isSignedOut = false;
+    if (needs.hasSession()) isSignedOut = false;
     chart();
     for (const id of [...needs.linkedAccounts(), ...followed()]) controller(id);
     each('account scope', one => one.sync());

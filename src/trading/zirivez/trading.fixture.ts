@@ -141,7 +141,7 @@ export async function openWindow(
   const controllers = createControllers({
     market() {
       const { token, contract, last } = page;
-      if (!token) return undefined;
+      if (!token || !contract) return undefined;
       return {
         token,
         contract,
@@ -152,6 +152,7 @@ export async function openWindow(
         feedReady: true,
       };
     },
+    hasSession: () => page.token !== undefined,
     accounts: () => broker.accounts,
     chartAccount: () => page.account,
     linkedAccounts: () => page.linked,

@@ -26,6 +26,8 @@ export interface ControllerServices {
   context(): ZirivezScope | undefined;
   /** The trader counts on this account's guards, even while its session or its market is gone. */
   expected(): boolean;
+  /** He has ended the session himself, and begun no other. */
+  isSignedOut(): boolean;
   changed(): void;
   message(text: string, tone: MessageTone): void;
   /** Sound and notification. */

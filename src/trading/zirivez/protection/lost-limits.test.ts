@@ -123,8 +123,8 @@ test('a trader who has signed out himself hears of no missing limits, but again 
   t.controllers.signedOut();
   await pass(20_000);
   expect([texts(), t.page.alarms]).toEqual([[], []]);
-  failing({ status: 500 });
-  t.page.token = t.world.tokens.issue('demo');
+  // The next session begins on a chart that VevozudU doesn't trade.
+  Object.assign(t.page, { token: t.world.tokens.issue('demo'), contract: undefined });
   await pass(12_000);
   expect(texts()).toContainEqual(expect.stringContaining('Limites de risque NON surveillées'));
 });

@@ -79,7 +79,8 @@ export function lostLimitWarnings(core: Core): StayingWarning[] {
     },
     isRead && known ? known.completeAt : now,
   );
-  if (core.guardedAt !== undefined && marketClosed(core)) core.guardedAt = now;
+  // Who has signed out was told what stays open, and counts on his limits again in the next session.
+  if (core.guardedAt !== undefined && (marketClosed(core) || services.isSignedOut())) core.guardedAt = now;
   if (core.guardedAt === undefined || now - core.guardedAt < patience) return [];
   return [
     {

@@ -19,7 +19,7 @@ export function createUnreadPositions(isListed: (accountId: number) => boolean) 
   const inSight = new Map<AccountKey, number>();
 
   function isInSight({ accountId, connection, known, services }: Core): boolean {
-    if (!services.expected()) return true;
+    if (!services.expected() || services.isSignedOut()) return true;
     // A replay or another market takes its place by the trader's choice.
     if (!connection) return isListed(accountId);
     return connection.view !== undefined && performance.now() - (known?.begunAt ?? 0) < longestPause;
