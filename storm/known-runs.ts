@@ -818,6 +818,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       'a group’s close ended when the chart went back to its contract',
       ['0 A sell 1 tp=40 sl=40', '3000 B group close', '0 B chart lead'],
     ],
+    [
+      'a limit entry that filled at once, behind a target, passed for an old order’s doing',
+      ['0 calm', '700 A sell 2 tp=40 sl=40', '3000 price -11', '700 A buy 2 limit=2'],
+    ],
   ],
   rithmic: [
     [
@@ -1012,6 +1016,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
     [
       'a close waited for a reversal that had done its work',
       ['0 calm', '0 flats 300', '0 A buy 1', '100 A reverse', '100 A close'],
+    ],
+    [
+      'a limit entry that filled at once, behind a target, passed for an old order’s doing',
+      ['0 calm', '700 A sell 2 tp=40 sl=40', '300 price -11', '0 B buy 1 limit=-8'],
     ],
   ],
 };

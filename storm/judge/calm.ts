@@ -1,3 +1,4 @@
+import type { Intent } from '../types';
 import type { Eyes } from './eyes';
 
 /** An alarm may come so many ms before the danger that it is about counts as one here. */
@@ -10,8 +11,11 @@ const exitPatience = 5000;
  * in a position that he wanted to leave.
  */
 export function judgeCalm({ court, now, held, orders, breach, wasInDanger, endanger }: Eyes) {
-  const isKept = ({ kind, results, answeredAt = 0 }: (typeof court.intents)[number]) =>
-    kind === 'exit' &&
+  /** Also a plain order against the position takes the trader out. */
+  const leaves = ({ kind, order, held }: Pick<Intent, 'kind' | 'order' | 'held'>) =>
+    kind === 'exit' || (held !== 0 && order?.startsWith(held > 0 ? 'SELL' : 'BUY'));
+  const isKept = ({ results, answeredAt = 0, ...intent }: Intent) =>
+    leaves(intent) &&
     now() - answeredAt < exitPatience &&
     results.some(({ outcome }) => outcome !== 'accepted');
   /** Two Market orders that cross may add up to a position that neither was meant to open. */

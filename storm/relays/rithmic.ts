@@ -32,7 +32,10 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
     storage: world.storage,
     guarded: () => keys,
     market: () => frame.market,
-    changed: watch.check,
+    changed() {
+      watch.check();
+      core.dangers.follow();
+    },
     dismissReview() {},
     review: async () => false,
     report: ({ text }) => say(text),

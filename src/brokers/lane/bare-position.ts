@@ -1,3 +1,4 @@
+import { steadyNow } from '../../shell/steady-clock';
 import { type BegunClose, type BegunCloses, graceLeft, lacksStop } from '../../trading/dangers/begun-closes';
 import type { Dangers } from '../../trading/dangers/dangers';
 import type { AccountReads } from '../../trading/dangers/left-orders';
@@ -5,7 +6,7 @@ import type { SentOrders } from '../../trading/sent-orders';
 
 /** What follows the closes that have begun at a broker. */
 export interface CloseFollowers {
-  dangers: Pick<Dangers, 'watch'>;
+  dangers: Pick<Dangers, 'watch' | 'tells'>;
   begunCloses: BegunCloses;
   sentOrders: Pick<SentOrders, 'entered'>;
   reads: AccountReads;
@@ -13,6 +14,8 @@ export interface CloseFollowers {
 
 /** The cancels, the close behind them and the read that shows it may take so many ms. */
 const grace = 3500;
+/** Where the cancels take longer, a position is bare for so many ms by design, until the close behind them shows. */
+const gap = 1500;
 
 /**
  * Has a line stay, should a close fail ahead of which the stops were cancelled, until the position is closed or has a
@@ -29,12 +32,18 @@ export function watchBarePosition(
   // What he has entered since is another position.
   const entered = () => sentOrders.entered(account, contract, side, begun);
   const isOpen = () => begunCloses.stands(close) && (held().position?.quantity ?? 0) * side > entered();
+  const name = `bare ${contract}`;
+  // What an earlier close left bare is so still.
+  let bareSince = dangers.tells(account, name) ? Number.NEGATIVE_INFINITY : undefined;
   dangers.watch(
     {
       account,
-      name: `bare ${contract}`,
+      name,
       text: `${about} · ${text}`,
-      stands: () => isOpen() && lacksStop(close, held()),
+      stands() {
+        bareSince = isOpen() && lacksStop(close, held()) ? (bareSince ?? steadyNow()) : undefined;
+        return bareSince !== undefined && steadyNow() - bareSince >= gap;
+      },
       looms: isOpen,
       // Another window may not have seen the position yet.
       isComing: () => begunCloses.stands(close) && !reads.isReadSince(account, begun),

@@ -4,7 +4,7 @@ import type { AccountKey } from '../../trading/accounts/account-key';
 import { createDangers } from '../../trading/dangers/dangers';
 import { type AccountReads, followReducedPositions } from '../../trading/dangers/left-orders';
 import { type AccountRead, createReopenings, type FollowedAccount } from '../../trading/dangers/reopened';
-import { createSentOrders } from '../../trading/sent-orders';
+import { createSentOrders, type PricedOrder } from '../../trading/sent-orders';
 import { createMarketHours, type MovingFigures } from './market-hours';
 
 /** A new read of an account, whose old orders are followed. */
@@ -45,8 +45,17 @@ export function followAccounts(
     /** Takes the news, also those that `others` look for. True when the lines of the dangers have changed. */
     follow(...others: (() => void)[]): boolean {
       hours.look();
-      for (const [followed, read] of reads.news())
-        take({ ...followed, entered: (...which) => sentOrders.entered(followed.account, ...which) }, read);
+      for (const [followed, read] of reads.news()) {
+        const { account } = followed;
+        const entered: FollowedAccount['entered'] = (contract, side, moment, isOld) => {
+          const rests = ({ id }: PricedOrder) =>
+            reads.held(account, contract).orders.some(row => row.id === id);
+          const hasFilled = async (order: PricedOrder) =>
+            !isOld(order) && !rests(order) && followed.mayHaveFilled(order);
+          return sentOrders.filled(hasFilled, account, contract, side, moment);
+        };
+        take({ ...followed, entered }, read);
+      }
       for (const look of others) look();
       return follow();
     },

@@ -1,5 +1,6 @@
 import type { StorageArea } from '../../shell/host';
 import type { AccountKey } from '../accounts/account-key';
+import type { PricedOrder } from '../sent-orders';
 import { type HeldOrder, type HeldPosition, remainingOf } from './contract-holding';
 import type { Dangers } from './dangers';
 import { createLastSeen, type ParseAccount, type SeenContract } from './last-seen';
@@ -21,12 +22,17 @@ export interface FollowedAccount {
   read(): Pick<AccountRead, 'positions'> | undefined;
   /** The broker may still tell of this order, open or ended. */
   knows(order: HeldOrder): boolean;
-  /** The contracts that the trader's own Market entries may have put on a side (1 or -1) since a moment. */
-  entered(contract: string, side: number, moment: number): number;
+  /** The contracts that the trader's own entries, but for the old orders, may have put on a side (1 or -1) since a moment. */
+  entered(
+    contract: string,
+    side: number,
+    moment: number,
+    isOld: (order: PricedOrder) => boolean,
+  ): number | Promise<number>;
   /** The broker has a line of its own for a position that an old order has opened: it hears of one. */
   opened?(contract: string): void;
   /** The broker can't tell that this order, which is no longer listed as it was, ended without a fill. */
-  mayHaveFilled(order: HeldOrder): Promise<boolean>;
+  mayHaveFilled(order: PricedOrder): Promise<boolean>;
 }
 
 /** For how many ms an order that is gone from the list may be yet to show in the position. */
@@ -150,14 +156,18 @@ export function createReopenings(
 
   async function judge(followed: FollowedAccount, row: LeftOrder): Promise<void> {
     row.isAsked = row.isAwaited = true;
-    const hasFilled = await followed.mayHaveFilled(row.order);
-    row.isAwaited = false;
-    if (!hasFilled) return;
     const { conId } = row.order;
     const side = row.order.side === 'BUY' ? 1 : -1;
+    const hasFilled = await followed.mayHaveFilled(row.order);
+    const left = accounts.get(followed.account)?.get(conId)?.left;
+    const isOld = ({ id }: PricedOrder) => id === row.order.id || left?.has(id) === true;
+    const since = row.seenAt - fillLag;
+    const entered = hasFilled ? await followed.entered(String(conId), side, since, isOld) : 0;
+    row.isAwaited = false;
+    if (!hasFilled) return;
     const held = Math.abs(positionOn(followed.read()?.positions ?? [], conId)?.quantity ?? 0);
     // It has only ended the position before, and he has entered anew.
-    if (held && held <= followed.entered(String(conId), side, row.seenAt - fillLag)) return;
+    if (held && held <= entered) return;
     if (followed.opened) followed.opened(String(conId));
     else tell(followed, row.order, side, row.isEarlier);
   }

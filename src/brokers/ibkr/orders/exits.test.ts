@@ -31,6 +31,15 @@ test.each([
   expect([relay.quantity(leader), relay.openOrders(leader), page.alarms]).toEqual([quantity, [], []]);
 });
 
+test('a reversal whose cancels take long rings no missing stop between them and its order', async () => {
+  const { core, target, buyProtected, settled, relay, faults, wait, page } = await openIbkr();
+  await buyProtected();
+  faults.set({ relayOrders: { cancelDelay: 3300 }, answers: [{ path: '/ibkr-account', delay: 300 }] });
+  expect((await settled(manageIbkrAccount(core, 'reverse', target, always))).outcome).toBe('accepted');
+  await wait(6000);
+  expect([relay.quantity(leader), page.alarms]).toEqual([-1, []]);
+});
+
 test('a close goes on when the chart leaves its account meanwhile', async () => {
   const { core, target, settled, relay, price, wait, faults, page } = await openIbkr();
   relay.place(follower, {});

@@ -3,7 +3,9 @@ import { decimal } from '../../../shell/formats';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import { entryLatencyText } from '../../../trading/accounts/broker-bar';
 import { unknown } from '../../../trading/action-result';
+import type { PricedOrder } from '../../../trading/sent-orders';
 import { Halt } from '../../lane/turn';
+import { holdingIn } from '../account/holdings';
 import { askIbkr } from '../transport';
 import type { IbkrCore } from '../types';
 import { tellUnanswered } from './unanswered';
@@ -54,11 +56,13 @@ export async function postCancel(core: IbkrCore, account: string, id: number, co
   }
 }
 
-/** Notes a Market order that is no exit. Gives what to call if it is refused. */
-function noteEntry(core: IbkrCore, { account, conId, type, side, quantity, intent }: Request): () => void {
-  if (type !== 'MKT' || intent === 'close') return () => {};
+/** Notes an order that is no exit, one at a price once TWS has it. Gives what to call if it is refused. */
+function noteEntry(core: IbkrCore, body: Request, priced?: PricedOrder): () => void {
+  const { account, conId, side, quantity, intent } = body;
+  const { position } = holdingIn(core.accounts.snapshot(), account, Number(conId));
   const contracts = side === 'BUY' ? Number(quantity) : -Number(quantity);
-  return core.sentOrders.enter(ibkrKey(account), String(conId), contracts);
+  if (intent === 'close' || (priced && (position?.quantity ?? 0) * contracts < 0)) return () => {};
+  return core.sentOrders.enter(ibkrKey(account), String(conId), contracts, priced);
 }
 
 /**
@@ -73,13 +77,15 @@ export async function post(
 ): Promise<OrderReply> {
   const places = !changes.includes(body.action);
   const isAnswered = places ? tellUnanswered(core, body) : () => {};
-  const withdraw = places ? noteEntry(core, body) : () => {};
+  const isMarket = body.type === 'MKT';
+  const withdraw = places && isMarket ? noteEntry(core, body) : () => {};
   try {
     const answer = request(core, { ...body, confirm: true });
     const reply = await (places ? core.sentOrders.follow(ibkrKey(body.account), answer) : answer);
     if (!reply.uncertain && hasIds(reply)) {
       isAnswered();
       if (places) core.placed.add(body, reply);
+      if (places && !isMarket && reply.id) noteEntry(core, body, { id: reply.id });
       return reply as OrderReply;
     }
   } catch (error) {

@@ -1,6 +1,6 @@
 import { ibkrKey } from '../../../trading/accounts/account-key';
+import type { PricedOrder } from '../../../trading/sent-orders';
 import type { FollowedRead } from '../../lane/followed-accounts';
-import type { VenueOrder } from '../../venue/types';
 import { holdingsOf } from '../account/holdings';
 import type { IbkrAccounts } from '../accounts';
 import { isEndedOrder, isListed } from '../snapshot';
@@ -19,15 +19,15 @@ export function createIbkrNews(accounts: Pick<IbkrAccounts, 'snapshot' | 'lastRe
     return snapshot.accounts
       .filter(id => isListed(snapshot, id))
       .map(id => {
-        const rowOf = (order: VenueOrder) =>
+        const rowOf = (order: PricedOrder) =>
           accounts.snapshot()?.orders?.find(row => row.account === id && row.id === order.id);
         const followed = {
           account: ibkrKey(id),
           about: `IBKR · ${id}`,
           read: () => holdingsOf(accounts.snapshot(), id),
           // TWS tells of today's orders only.
-          knows: (order: VenueOrder) => rowOf(order) !== undefined,
-          async mayHaveFilled(order: VenueOrder) {
+          knows: (order: PricedOrder) => rowOf(order) !== undefined,
+          async mayHaveFilled(order: PricedOrder) {
             const row = rowOf(order);
             return (
               !row || Boolean(row.filled) || !isEndedOrder(row.status) || mayBeFilled.includes(row.status)

@@ -1,16 +1,16 @@
 import { steadyNow } from '../../../shell/steady-clock';
 import type { Dangers } from '../../../trading/dangers/dangers';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
-import type { SentOrders } from '../../../trading/sent-orders';
+import type { PricedOrder, SentOrders } from '../../../trading/sent-orders';
 import { fromRelaySide } from '../../../trading/sides';
 import { type RithmicAction, rithmicExpiry } from '../rows';
 import type { ActionBody, Mutate } from './mutate';
 import { holding, type RithmicState } from './state';
 
-/** The contracts that a Market order is to open or to turn a position with, below 0 for a sale; 0 for any other. */
-function entryOf(action: RithmicAction, { type, side, quantity = 0 }: ActionBody, held: number): number {
+/** The contracts that an order is to open or to turn a position with, below 0 for a sale; 0 for an exit. */
+function entryOf(action: RithmicAction, { side, quantity = 0 }: ActionBody, held: number): number {
   if (action === 'reverse') return -2 * held;
-  if (type !== 'MARKET' || !side || reducingOrder(held, fromRelaySide(side), quantity)) return 0;
+  if (!side || reducingOrder(held, fromRelaySide(side), quantity)) return 0;
   return side === 'BUY' ? quantity : -quantity;
 }
 
@@ -30,9 +30,13 @@ export function watchingLateCloses(
     const held = () => holding(state.read(key), contract).position?.quantity ?? 0;
     if (action === 'reverse' || (action === 'order' && !protect)) {
       const quantity = entryOf(action, body, held());
-      const withdraw = quantity && contract ? sent.enter(key, contract, quantity) : () => {};
+      const isMarket = action === 'reverse' || body.type === 'MARKET';
+      const enter = (priced?: PricedOrder) =>
+        quantity && contract ? sent.enter(key, contract, quantity, priced) : () => {};
+      const withdraw = isMarket ? enter() : () => {};
       const result = await sent.follow(key, mutate(key, action, body, left));
       if (result.outcome === 'refused') withdraw();
+      if (!isMarket && result.orderId) enter({ id: result.orderId, created: Date.now() });
       return result;
     }
     if (action !== 'flat' && action !== 'flat-protected') return mutate(key, action, body, left);

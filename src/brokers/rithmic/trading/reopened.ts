@@ -1,7 +1,7 @@
 import { pause } from '../../../shell/abortable';
 import type { AccountKey } from '../../../trading/accounts/account-key';
+import type { PricedOrder } from '../../../trading/sent-orders';
 import type { FollowedRead } from '../../lane/followed-accounts';
-import type { VenueOrder } from '../../venue/types';
 import { rithmicLate, rithmicPromise } from '../times';
 import { hasLists, type RithmicState, type TradingConnection } from './state';
 
@@ -13,7 +13,7 @@ export function createRithmicNews(
   const last = new Map<AccountKey, number>();
 
   /** A list of open orders doesn't tell how those have ended that are gone from it. */
-  async function mayHaveFilled(key: AccountKey, { id, created }: VenueOrder): Promise<boolean> {
+  async function mayHaveFilled(key: AccountKey, { id, created }: PricedOrder): Promise<boolean> {
     const time = Number(created);
     if (!time) return true;
     const history = connection
@@ -32,7 +32,7 @@ export function createRithmicNews(
         read: () => read(key),
         // The history tells how each order has ended.
         knows: () => true,
-        mayHaveFilled: (order: VenueOrder) => mayHaveFilled(key, order),
+        mayHaveFilled: (order: PricedOrder) => mayHaveFilled(key, order),
       };
       const news = since(key, last.get(key) ?? 0);
       last.set(key, news.at(-1)?.begun ?? last.get(key) ?? 0);
