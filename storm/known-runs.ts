@@ -2,6 +2,20 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'nobody told that the exit of a touched local stop had left late and got no answer',
+      [
+        ...['0 A buy 1 tp=400 sl=24 local', '3000 hubs 10', '0 fail lists silence 20'],
+        ...['0 fail close silence 20', '0 price -10', '9000 A close', '9000 price 0'],
+      ],
+    ],
+    [
+      'an exit that left a new position to an older close was forgotten',
+      [
+        ...['0 lag 1500', '100 B buy 2', '1000 hubs 10', '0 A close', '0 B close', '1000 A buy 1'],
+        '50 B close',
+      ],
+    ],
+    [
       'the judge took the order of an idea for one of a group',
       ['0 A group sell 1', '0 A idea sell', '6000 price 0'],
     ],

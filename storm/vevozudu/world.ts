@@ -37,6 +37,8 @@ export function openWorld(at: string) {
         intent.window.owner === owner &&
         intent.account === String(accountId) &&
         intent.order === order &&
+        // What has its answer may have left as a close.
+        !intent.results.length &&
         !arrivals.some(arrival => arrival.intent === intent),
     );
   }

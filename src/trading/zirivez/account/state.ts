@@ -169,8 +169,8 @@ export interface Lane {
 export interface ExitUnderWay {
   /** On the monotonic clock. */
   readonly askedAt: number;
-  /** Its close is on the wire, or it found nothing to close. */
-  left: boolean;
+  /** When its close went on the wire, on the monotonic clock. */
+  leftAt?: number;
   /** What it has sent to take off a part of the position. */
   part?: SentOrder;
   /** When the session ends before its close could leave, it starts anew with the next one. */

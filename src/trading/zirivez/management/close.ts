@@ -1,6 +1,6 @@
 import { pause } from '../../../shell/abortable';
 import { onThisContract } from '../account/elsewhere';
-import { heardOpen } from '../account/heard';
+import { heardOpen, withoutEnded } from '../account/heard';
 import { abandonRead, closeReadAheadWindow, usableCloseRead, watchManualClose } from '../account/inventory';
 import { mayBeHidden } from '../account/last-known';
 import type { InventoryRead } from '../account/state';
@@ -41,7 +41,7 @@ async function readToClose(
   if (!connection || !ahead) return read();
   if (usableCloseRead(core, connection, ahead) && !ahead.snapshot)
     await Promise.race([ahead.done, pause(ahead.startedAt + closeReadAheadWindow - Date.now())]);
-  if (ahead.snapshot && usableCloseRead(core, connection, ahead)) return ahead.snapshot;
+  if (ahead.snapshot && usableCloseRead(core, connection, ahead)) return withoutEnded(core, ahead.snapshot);
   if (connection.read === ahead) abandonRead(connection);
   return read();
 }

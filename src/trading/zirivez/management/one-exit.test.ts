@@ -264,3 +264,26 @@ test('a close that finds nothing in its contract names the position in another, 
   await t.enter();
   expect(await flatten()).toMatchObject({ outcome: 'accepted', text: open });
 });
+
+test.each([
+  [300, 300, 200, 100],
+  [500, 600, 200, 350],
+])(
+  'late news of a closed position takes the next one off no second time (%#)',
+  async (eventDelay, ...waits) => {
+    desk.faults.set({ broker: { listLag: 1500, eventDelay, shuffleEvents: true, repeatEvents: true } });
+    await t.enter();
+    await pass(waits[0]);
+    void close(t);
+    await pass(600);
+    void t.chart().place(made(t.draft()));
+    await pass(60);
+    desk.faults.set({ broker: { fillDelay: 1500 } });
+    await pass(waits[1]);
+    void close(t);
+    await pass(waits[2]);
+    void close(t);
+    await pass(6000);
+    expect(held()).toBe(0);
+  },
+);

@@ -32,14 +32,18 @@ const endOf = (turn: Turn, position: ZirivezPosition | undefined) =>
 const wait = (ms: number) => new Promise<void>(end => after(Math.max(0, ms), end));
 const isUnknown = (error: unknown) => error instanceof WriteFailure && error.outcome === 'unknown';
 
-/** Keeps a lock until something has settled, unless another keeps it already. Settles as soon as it is kept. */
+/** Keeps a lock until something has settled, also beyond whoever keeps it already. Settles as soon as it is kept. */
 const keep = (name: string, until: Promise<void>) =>
   new Promise<void>((kept, failed) => {
     async function hold(): Promise<void> {
       kept();
       await until;
     }
-    withLock(name, hold, { whenTaken: kept }).catch(failed);
+    function follow(): void {
+      kept();
+      withLock(name, hold).catch(() => {});
+    }
+    withLock(name, hold, { whenTaken: follow }).catch(failed);
   });
 
 /** How often VevozudU's word on a close that has yet to fill is looked for, in ms. */

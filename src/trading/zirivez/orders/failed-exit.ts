@@ -26,7 +26,7 @@ const exitOf = (
   askedAt: askedAt - Date.now() + exchangeNow(core.services.context()?.clockAhead ?? 0),
   reason,
   quietUntil,
-  hasLeft: !!exit?.left,
+  hasLeft: exit?.leftAt !== undefined,
   part: exit?.part,
   seen: core.connection?.view,
 });
@@ -64,7 +64,11 @@ export function noteFollower(turn: Turn): void {
   after(Math.max(0, left - lastLook), () => void refreshInventory(core));
   after(left, core.after.guard);
   const reason = 'une fermeture était déjà partie. Vérifie la position, puis relance la fermeture.';
-  core.lane.failed ??= { ...exitOf(turn, reason, quietUntil), follows: true };
+  const { failed } = core.lane;
+  if (failed && !failed.follows) return;
+  // The position may have come after what the exit before this one has followed.
+  const tellAt = Math.min(quietUntil, failed?.quietUntil ?? Infinity);
+  core.lane.failed = { ...exitOf(turn, reason, tellAt), follows: true };
 }
 
 /** What the exit relied on was larger than the position: it has opened the next one. */

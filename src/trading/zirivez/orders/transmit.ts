@@ -80,7 +80,7 @@ async function request(
 ): Promise<Receipt> {
   const leftAt = performance.now();
   if (path === '/Position/closeContract') core.lane.closedAt = Date.now();
-  if (exit && path !== '/Order/cancel') exit.left = true;
+  if (exit && path !== '/Order/cancel') exit.leftAt ??= leftAt;
   let reply: Record<string, unknown>;
   try {
     // The session may have been renewed while an exit was on its way.
@@ -91,7 +91,7 @@ async function request(
       path === '/Order/place' && leaveBy === undefined ? undefined : exitPatience,
     );
   } catch (error) {
-    if (exit && isSessionEnd(error)) exit.left = false;
+    if (exit && isSessionEnd(error)) exit.leftAt = undefined;
     throw new WriteFailure(path, error);
   }
   const orderId =
@@ -211,7 +211,10 @@ export async function closePosition(
   const { core, scope } = turn;
   const contractId = position?.contractId ?? scope.contract.id;
   const guard = core.guards.get(contractId);
-  const endedCloses = () => core.guards.get(contractId)?.endedCloses?.size ?? 0;
+  // VevozudU's word on an earlier position's close may come late.
+  const openedAt = Date.parse(position?.creationTimestamp ?? '');
+  const endedCloses = () =>
+    [...(core.guards.get(contractId)?.endedCloses?.values() ?? [])].filter(at => at >= openedAt).length;
   const isFilling = () =>
     [...(core.guards.get(contractId)?.heardOrders?.values() ?? [])].some(({ order }) => order.type === 2);
   let before = 0;

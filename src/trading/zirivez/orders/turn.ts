@@ -119,7 +119,7 @@ export async function readSoon(turn: Turn): Promise<ZirivezInventory | undefined
     return await untilAborted(read().catch(again), patience.signal);
   } catch (error) {
     signal.throwIfAborted();
-    if (isSessionEnd(error) && turn.exit?.startsAnew && !turn.exit.left) throw error;
+    if (isSessionEnd(error) && turn.exit?.startsAnew && turn.exit.leftAt === undefined) throw error;
     return undefined;
   } finally {
     cancel();

@@ -25,7 +25,8 @@ export function exitWarnings(core: Core, others: readonly StayingWarning[]): Sta
     others.some(({ key }) =>
       ['touched', 'bare', 'leftovers'].some(kind => key === `${kind}:${accountId}:${contractId}`),
     );
-  if (connection && lane.exit && !lane.exit.left && performance.now() - lane.exit.askedAt >= lateTime)
+  const { askedAt = Infinity, leftAt } = lane.exit ?? {};
+  if (connection && leftAt === undefined && performance.now() - askedAt >= lateTime)
     return isTold(connection.scope.contract.id)
       ? []
       : warn(

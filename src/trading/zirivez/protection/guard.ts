@@ -110,8 +110,8 @@ export interface ContractGuard {
   working?: ZirivezOrder[];
   /** The orders that work by the hub's word, and when it said so, on the monotonic clock. */
   heardOrders?: Map<number, { order: ZirivezOrder; at: number }>;
-  /** The orders of close requests that have filled or were cancelled by VevozudU's word. */
-  endedCloses?: Set<number>;
+  /** When each order of a close request was created that has filled or was cancelled by VevozudU's word. */
+  endedCloses?: Map<number, number>;
   /** The orders that have filled by VevozudU's word. */
   filled?: Map<number, FilledOrder>;
   /** The position of which it is known whether a left order has opened it. */

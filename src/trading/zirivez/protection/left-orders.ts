@@ -33,11 +33,11 @@ export function noteFill(
 /** An order is over. A Market order without a tag of this extension comes from a close request. */
 export function noteEndedClose(
   guard: ContractGuard | undefined,
-  { id, type, customTag }: Pick<ZirivezOrder, 'id' | 'type' | 'customTag'>,
+  { id, type, customTag, creationTimestamp }: ZirivezOrder,
 ): void {
   if (!guard || type !== 2 || isOwnTag(customTag)) return;
-  guard.endedCloses ??= new Set();
-  guard.endedCloses.add(id);
+  guard.endedCloses ??= new Map();
+  guard.endedCloses.set(id, Date.parse(creationTimestamp ?? ''));
 }
 
 /** The hub has told of an order: it works, or has ended. */

@@ -4,6 +4,7 @@ import { type ActionResult, accepted } from '../../action-result';
 import type { ZirivezPosition } from '../../types';
 import { available, freshPrice, liveScope, mayExit, tell } from '../account/availability';
 import type { Core } from '../account/state';
+import { isSessionEnd } from '../account/under-session';
 import { closeAndCancel } from '../management/close';
 import { type Done, refuse, runExit } from '../orders/lane';
 import { marketClosed } from '../orders/market-hours';
@@ -162,6 +163,10 @@ export function triggerLocalTarget(core: Core): Promise<ActionResult> | undefine
         insists,
         judge,
         requireActive() {},
+      }).catch(error => {
+        // The line on a late exit stays while its end is told.
+        exit.failed ||= !isSessionEnd(error);
+        throw error;
       });
       return done.idle ? done : { text: `${plan.hit} local déclenché · ${done.text}` };
     },

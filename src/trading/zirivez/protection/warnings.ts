@@ -22,9 +22,9 @@ import { reopenedWarnings } from './reopened';
 /** For how many ms levels may go unwatched without a sound: a renewed session is over by then. */
 const quietBreak = 2900;
 
-/** The exit of a touched level should have left long ago. */
+/** The exit under way hasn't left in time for a touched level, or has done so late and awaits its answer. */
 const isHeldUp = ({ lane: { exit } }: Core) =>
-  !!exit && !exit.left && performance.now() - exit.askedAt >= touchTime;
+  !!exit && (exit.leftAt ?? performance.now()) - exit.askedAt >= touchTime;
 
 /** Prints of the contract arrive, and a close could be sent. */
 function isWatched(core: Core, contractId: string): boolean {
@@ -56,7 +56,8 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
     plan && !watched ? Math.min(guard.unwatchedSince ?? Infinity, silentSince) : undefined;
   const lasting = performance.now() - (guard.unwatchedSince ?? Infinity) > quietBreak;
   if (plan?.hit && closed) warn('touched', true, `${plan.hit} local touché, ${closedMarketWait}`, disarm);
-  else if (plan?.hit && plan.exit?.running && plan.exit.attempts === 1 && isHeldUp(core))
+  // The trader's own exit may be the one that keeps the level's back.
+  else if (plan?.hit && (plan.exit?.attempts ?? 1) === 1 && isHeldUp(core) && !core.lane.exit?.leftAt)
     warn(
       'touched',
       true,
@@ -66,7 +67,10 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   // An exit that the end of the session has cut off waits for the next one.
   else if (
     plan?.hit &&
-    (plan.exit?.failed || (plan.exit?.attempts ?? 0) > 1 || (!watched && (lasting || !plan.exit)))
+    (plan.exit?.failed ||
+      (plan.exit?.attempts ?? 0) > 1 ||
+      isHeldUp(core) ||
+      (!watched && (lasting || !plan.exit)))
   )
     warn(
       'touched',
