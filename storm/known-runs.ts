@@ -590,6 +590,39 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       'a silent linked account kept the other in its position',
       ['0 A group buy 1', '4000 hush 30', '500 A group sell 1', '12000 price 0'],
     ],
+    [
+      'the groups of two windows passed a cap together',
+      ['0 contracts 2', '0 A group buy 2', '10 B group buy 1'],
+    ],
+    [
+      'a group’s order passed a cap beside one that another window had just sent',
+      ['0 contracts 1', '0 B group sell 1', '10 A sell 1'],
+    ],
+    [
+      'nobody told of what an old stop had opened as the market closed',
+      [
+        ...['0 at 2026-03-05T16:59', '48000 A buy 2 limit=-3 tp=400 sl=60', '6000 price -6'],
+        ...['2110 A sell 2', '0 B buy 2 tp=80 sl=40', '3000 price -12'],
+      ],
+    ],
+    [
+      'the judge took a group’s order for the exit that had left as a close',
+      ['0 A group buy 1', '700 B group sell 1', '100 B group sell 1'],
+    ],
+    [
+      'exits were left to a close that had filled beside an entry',
+      [
+        ...['0 lag 1000', '0 parts 1', '0 way 200', '3000 A sell 2 tp=40 sl=40 local', '1000 A flatten'],
+        ...['1500 A leave 2', '1000 A close'],
+      ],
+    ],
+    [
+      'the judge took a position that late lists still showed for the next one',
+      [
+        ...['1000 lag 4000', '100 A buy 1 tp=40 sl=40', '3100 parts 1', '3000 price 12'],
+        ...['3000 A group buy 2'],
+      ],
+    ],
   ],
   ibkr: [
     [

@@ -7,9 +7,10 @@ import type { Connection, Ledger } from './state';
 /** For how many ms the hub's word on an execution holds against reads that say otherwise. */
 const updateLife = 30_000;
 
-function inSession(trade: ZirivezTrade, { start, end }: Span): boolean {
+/** VevozudU may date the last fills of a day a moment after its close: they belong to it until the next one opens. */
+function inSession(trade: ZirivezTrade, { start }: Span): boolean {
   const time = Date.parse(trade.creationTimestamp ?? '');
-  return time >= start && time < end;
+  return Number.isFinite(time) && globexBounds(time).start === start;
 }
 
 /** Turns the ledger to the Globex day of a time. A live hub has missed nothing, so the new day starts at 0. */

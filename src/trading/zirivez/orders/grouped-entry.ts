@@ -1,4 +1,6 @@
 import { pause } from '../../../shell/abortable';
+import { steadyNow } from '../../../shell/steady-clock';
+import { zirivezKey } from '../../accounts/account-key';
 import { type ActionResult, refused } from '../../action-result';
 import { type CheckTime, tooSlow } from '../../check-time';
 import { RiskOrderBlock } from '../../risk/orders/order-block';
@@ -62,9 +64,16 @@ export async function prepareGrouped(
   const approval: EntryApproval = { aside: time.aside };
   let read: ZirivezInventory | undefined;
   let checkedAt = -Infinity;
+  /** On the clock that all windows share. */
+  let checkedFrom = 0;
   let spent = false;
+  // What any window has sent since then counts against the caps, too.
+  const holds = () =>
+    Date.now() - checkedAt <= checkLife &&
+    !core.services.sentOrders.isSince(zirivezKey(core.accountId), checkedFrom);
   async function check(): Promise<void> {
-    if (Date.now() - checkedAt <= checkLife) return turn.signal.throwIfAborted();
+    if (holds()) return turn.signal.throwIfAborted();
+    checkedFrom = steadyNow();
     read = await entryGate(turn, payload, approval);
     checkedAt = Date.now();
   }
