@@ -33,9 +33,10 @@ test('an IBKR order is previewed, sent and cancelled from the ticket, and the lo
     await page.click('#ibkr-ticket-send');
     await page.locator('#ibkr-ticket-dialog').waitFor({ state: 'hidden' });
     await reads('ibkr-chart-status', /^Ticket #\d+ transmis au relais · DU4100112/);
-    await expect.poll(() => relay.quantity(account)).toBe(-1);
+    await reads('replay-position-size', /Short 1$/);
+    // Closed in TWS: until the panel has read it, a purchase would be an exit.
     relay.place(account, { size: 1 });
-    await expect.poll(() => relay.quantity(account)).toBe(0);
+    await reads('replay-position-size', /^$/);
 
     await page.click('#open-ibkr-risk');
     await page.fill('#risk-daily', '200');
