@@ -2,6 +2,17 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'an entry at a price passed for the doing of the exit before it',
+      ['0 calm', '300 A buy 1', '700 A leave 1', '1000 A sell 1 limit=8', '0 price 10'],
+    ],
+    [
+      'an exit without anything left to take rang while the lists still showed the last order',
+      [
+        ...['0 calm', '0 way 150', '0 lag 300', '0 slow 200', '0 A sell 2', '3000 A sell 1'],
+        ...['1400 A leave 1', '0 A leave 3', '0 A buy 1'],
+      ],
+    ],
+    [
       'nobody told that the exit of a touched local stop had left late and got no answer',
       [
         ...['0 A buy 1 tp=400 sl=24 local', '3000 hubs 10', '0 fail lists silence 20'],
@@ -1055,6 +1066,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
     [
       'a close in the next contract was called a success beside an open position',
       ['700 A buy 2', '5000 A chart next', '1000 A close', '3000 A group close', '3000 price 0'],
+    ],
+    [
+      'the same, when the relay had not listed the account for a moment',
+      ['0 A group buy 1 tp=400 sl=60', '100 unlist 3', '0 A chart next', '3000 A close'],
     ],
     [
       'a position that was entered right after a close passed for one that it had left bare',

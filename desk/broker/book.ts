@@ -1,4 +1,5 @@
 import { globexBounds } from '../../src/market-time/time/clock';
+import { isTrading } from '../market/trading-days';
 import { afterFill, cents, direction, fillPrice, onGrid, reachesStop, trailedStop } from './matching';
 import type {
   BookAccount,
@@ -60,6 +61,9 @@ export class Book {
         this.matched.set(symbol, time);
         for (const order of [...this.working]) if (order.symbol === symbol) this.meet(order, price, time);
       }
+    // Whoever takes the market's price waits for his delay, not for the next trade of others.
+    if (this.pace.fillDelay && isTrading(this.market.now()))
+      for (const order of [...this.working]) if (order.kind === 'market') this.meetQuote(order);
   }
 
   /** Takes an order and fills what the market allows at once. A `rejected` one gets its id and never works. */

@@ -5,7 +5,7 @@ import { followExit } from '../../lane/followed-exit';
 import { heldElsewhere } from '../../lane/held-elsewhere';
 import type { Active } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
-import { hasLists, holding, onSameRelay } from './state';
+import { holding, onSameRelay } from './state';
 import type { RithmicCore } from './types';
 
 const noRelay = 'Le relais Rithmic n’est pas connecté avec accès aux ordres.';
@@ -49,8 +49,10 @@ export async function closeRithmicPosition(
         : unsent('Le compte ou l’échéance Rithmic a changé.');
     });
   const contract = rithmicExpiry(symbol);
-  const known = state.fresh(key);
-  const isFlatHere = hasLists(known) && !holding(known, contract).position;
+  // Also of an account that can't be read just now, the last good read tells where its position is.
+  const known = state.since(key, Number.NEGATIVE_INFINITY).at(-1);
+  const isFlatHere =
+    known !== undefined && !core.sentOrders.isSince(key, known.begun) && !holding(known, contract).position;
   // The close that is under way tells of itself.
   const result = await (lanes.exiting(key)
     ? close()

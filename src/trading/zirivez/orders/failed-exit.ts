@@ -2,7 +2,7 @@ import { exchangeNow } from '../../../feeds/market-clock';
 import { after } from '../../../shell/worker-clock';
 import type { ActionResult } from '../../action-result';
 import type { ZirivezPosition } from '../../types';
-import { hiddenOpen, toldClosed, toldFlat } from '../account/heard';
+import { hiddenOpen, isOver, toldClosed, toldFlat } from '../account/heard';
 import { refreshInventory } from '../account/inventory';
 import { lastKnown } from '../account/last-known';
 import type { Core, ExitUnderWay, FailedExit } from '../account/state';
@@ -107,7 +107,7 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
       ? 'pending'
       : { ...failed, position, isOpen: true };
   // An order that it was to cancel may have filled a moment ago, or will.
-  const isEmpty = view.accountOrders.every(order => order.contractId !== contractId);
+  const isEmpty = view.accountOrders.every(order => order.contractId !== contractId || isOver(core, order));
   if (position || isEmpty || follows) return 'over';
   // The orders of a position that has just ended may be listed for a moment longer.
   return isQuiet ? 'pending' : { ...failed, isOpen: false };

@@ -9,7 +9,7 @@ import { forgetGone } from '../account/last-known';
 import { inTime } from '../account/read-open';
 import type { Core } from '../account/state';
 import { isSessionEnd, underSession } from '../account/under-session';
-import { heardLeaving } from '../account/unseen';
+import { awaitsSight, heardLeaving } from '../account/unseen';
 import { keepOthersBack } from '../checks/unseen-orders';
 import { closeRequested, guardOf } from '../protection/guard';
 import { noteEndedClose } from '../protection/left-orders';
@@ -117,10 +117,13 @@ export interface Placement {
   reduces?: ZirivezPosition;
 }
 
-/** Has an exit without bracket watched. */
-function noteStray({ core, scope }: Turn, position: ZirivezPosition): void {
-  const guard = guardOf(core.guards, scope.contract.id, scopeLabel(scope));
-  if (!guard.leftovers) guard.stray = { position, since: Date.now() };
+/** Has an exit without bracket watched. What an order opens once the lists have caught up is the trader's own wish. */
+function noteStray({ core, scope }: Turn, reduces: ZirivezPosition | undefined): void {
+  const { id } = scope.contract;
+  const guard = reduces ? guardOf(core.guards, id, scopeLabel(scope)) : core.guards.get(id);
+  if (!guard || guard.leftovers) return;
+  if (reduces) guard.stray = { position: reduces, since: Date.now() };
+  else if (!awaitsSight(core, id)) guard.stray = undefined;
 }
 
 /** Notes a Market order that is no exit from the position. Gives what to call if it is refused. */
@@ -141,7 +144,7 @@ export async function placeOrder(
   const tagged = { ...body, customTag: tag };
   clearToSend(turn, '/Order/place', tagged);
   const before = (read ?? core.connection?.view)?.position;
-  if (reduces) noteStray(turn, reduces);
+  noteStray(turn, reduces);
   const sent = recordSending(core, scope, { tag, body, before, onFound });
   if (turn.exit) turn.exit.part = sent;
   const named = core.services.ownOrders.note(core.accountId, tag, body, signedSize(before));
