@@ -637,6 +637,13 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   ],
   ibkr: [
     [
+      'nobody told of a close that had waited for its cancels in vain, since another window had added to the position',
+      [
+        ...['0 A buy 1 limit=-3 tp=400 sl=60', '0 price -6', '0 cancels 5000', '0 A open', '3000 A close'],
+        '0 B buy 1',
+      ],
+    ],
+    [
       'a close in the last moments before 17:00 took a stop away and was then refused',
       ['0 at 2026-03-04T16:59', '50000 B sell 2 tp=400 sl=60', '8970 B close', '30000 A open'],
     ],

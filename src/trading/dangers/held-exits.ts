@@ -80,7 +80,9 @@ export async function tellHeldExit(
   const isWaiting = leftAt === undefined;
   const isHeld =
     outcome === 'refused' || (isWaiting && outcome !== 'accepted' && (outcome !== 'unsent' || technical));
-  left();
+  // One that never left still means the position, whatever is added to that.
+  if (isHeld && isOpen()) leftAt ??= steadyNow();
+  else left();
   if (isHeld) tell('exit', `Position NON fermée : ${text}`, mayBeOpen);
   else if (outcome !== 'unsent') {
     const look = () => mayBeOpen() && read();
