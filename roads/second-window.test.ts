@@ -74,6 +74,8 @@ test('a Rithmic relay that is left in one window is left in the other, and comes
     await page.click('#risk-save');
     desk.relayBrokers.rithmic.place(account, { size: 1 });
     await reads('replay-position-size', /Long 1/);
+    // A window notes each second what it would leave behind.
+    await page.waitForTimeout(3000);
 
     // The other window has never read the account.
     const other = roadOf(desk, second);
@@ -87,9 +89,11 @@ test('a Rithmic relay that is left in one window is left in the other, and comes
     expect(await page.evaluate(relink)).toBe('left');
 
     // He was told what stays open: no line says that his limits are missing, also after a start.
+    const onlyLine = /^[^.]* Long 1 MNQH6 SANS STOP à la dernière lecture[^.]*\.Compris$/;
+    await reads('zirivez-warnings', onlyLine);
     await reload();
     await page.waitForTimeout(12_000);
-    await reads('zirivez-warnings', /^[^.]* Long 1 MNQH6 SANS STOP à la dernière lecture[^.]*\.Compris$/);
+    await reads('zirivez-warnings', onlyLine);
     desk.relayBrokers.rithmic.place(account, { side: 'sell', size: 1 });
     await press('open-accounts-menu');
     await press('open-rithmic');
