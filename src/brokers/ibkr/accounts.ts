@@ -21,7 +21,7 @@ export interface IbkrAccountsContext {
   changed(): void;
 }
 
-/** What ibkrEvery.trading tells the client of itself. */
+/** What trading tells the client of itself. */
 export interface IbkrTrader {
   /** An order operation runs. */
   isWorking(): boolean;
