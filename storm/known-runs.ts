@@ -2,6 +2,10 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'an order that the browser had sent twice was told late, since the search for it had met the end of a session',
+      ['0 repeat', '0 B sell 1', '0 deaf 40', '1000 sign-out'],
+    ],
+    [
       'an entry at a price passed for the doing of the exit before it',
       ['0 calm', '300 A buy 1', '700 A leave 1', '1000 A sell 1 limit=8', '0 price 10'],
     ],

@@ -3,7 +3,7 @@ import type { ZirivezOrder } from '../../types';
 import { inTime, rowsOf } from '../account/read-open';
 import type { Core } from '../account/state';
 import { clockDoubt } from '../account/stats';
-import { underSession } from '../account/under-session';
+import { isSessionEnd, underSession } from '../account/under-session';
 import { unexplained } from '../protection/executions';
 import { noteFill } from '../protection/left-orders';
 import { adoptRepeats, findOrders, type SentOrder } from './sent-orders';
@@ -75,7 +75,9 @@ export async function searchSentOrders(core: Core): Promise<void> {
     const from = now - connection.scope.clockAhead - pastTime;
     const recent = rows.filter(({ creationTimestamp }) => Date.parse(creationTimestamp ?? '') >= from);
     adoptRepeats(core, connection.scope, recent);
-  } catch {
-    core.nextSearchAt = performance.now() + retryDelay;
+  } catch (error) {
+    // One that ended with its session goes on in the next.
+    const hasEnded = connection.ended.signal.aborted || isSessionEnd(error);
+    core.nextSearchAt = hasEnded ? 0 : performance.now() + retryDelay;
   }
 }
