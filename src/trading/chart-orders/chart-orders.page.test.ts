@@ -66,7 +66,7 @@ const venue: ChartVenue = {
 beforeEach(async () => {
   vi.clearAllMocks();
   isReplay = holdsElsewhere = false;
-  position = { source: 'ibkr', quantity: -2, average: 210, usd: true, canClose: false };
+  position = { source: 'ibkr', quantity: -2, average: 210, canClose: false };
   await page.viewport(700, 600);
   document.body.innerHTML = `<style>[hidden] { display: none !important } body { margin: 0 }</style>
     <div style="position: relative; width: 600px; height: 400px">
@@ -217,7 +217,7 @@ const positionLine = () =>
   [...$('replay-position-line')!.querySelectorAll(':not([hidden])')].map(node => node.textContent);
 
 test('a position says of when an old price is, and stays named where the chart doesn’t show it', () => {
-  const held: ChartPosition = { source: 'zirivez', quantity: 1, average: 210, usd: true, canClose: true };
+  const held: ChartPosition = { source: 'zirivez', quantity: 1, average: 210, canClose: true };
   const last = { price: 200, time: Date.parse('2026-03-06T14:41:07Z') };
   const market = { feedReady: true, last, contract: { name: 'MNQH6' } };
   const draw = (feedReady: boolean, shown?: ChartPosition, elsewhere = false) => {

@@ -3,14 +3,13 @@ import { targetStopLevels } from '../../market-time/levels/price-levels';
 import { number } from '../../shell/formats';
 import { allocateBracket, bracketQuantities } from '../risk/orders/bracket-allocation';
 import { directionOf } from '../sides';
+import { levelTags } from '../targets/distances';
 import type { BracketLevel } from '../targets/types';
 import { tagColor } from './colors';
 import type { EntryBracket, LineDrag, OrderBoard, OrderLevel } from './types';
 
 const withLevel = (levels: readonly BracketLevel[], level: BracketLevel) =>
-  [...levels.filter(({ tag }) => tag !== level.tag), level].sort(
-    (first, second) => second.tag[0].localeCompare(first.tag[0]) || first.tag.localeCompare(second.tag),
-  );
+  levelTags.flatMap(tag => (tag === level.tag ? level : levels.filter(other => other.tag === tag)));
 
 /** The prices of a drafted entry's levels that get contracts. */
 export function chartEntryTargetLevels({ order, price, levels, contract }: EntryBracket) {

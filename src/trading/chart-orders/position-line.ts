@@ -97,7 +97,7 @@ export function createPositionLine() {
       line.removeAttribute('data-old-price');
       return;
     }
-    const { source, quantity, average = Number.NaN, usd, openNet = Number.NaN } = shown;
+    const { source, quantity, average = Number.NaN, openNet = Number.NaN } = shown;
     const text = holdingText(shown);
     paintNote(size, text);
     paintAttribute(line, 'data-side', quantity ? (quantity > 0 ? 'buy' : 'sell') : '');
@@ -116,7 +116,7 @@ export function createPositionLine() {
     if (quantity && source === 'ibkr' && !Number.isFinite(mark)) {
       paintHidden(result, false);
       paint(result, 'Cours IBKR en attente');
-    } else paintValue(result, usd && quantity ? openNet : Number.NaN, value => pnlUSD(value) + suffix);
+    } else paintValue(result, quantity ? openNet : Number.NaN, value => pnlUSD(value) + suffix);
     const isAtLast = quantity !== 0 && source !== 'ibkr' && mark !== undefined;
     paintNote(priceTime, isAtLast ? notes.oldPrice : undefined);
     line.toggleAttribute('data-old-price', isAtLast && notes.oldPrice !== undefined);

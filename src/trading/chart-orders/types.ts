@@ -143,8 +143,7 @@ export interface ChartPosition {
   average?: number;
   /** IBKR's verified price, which stands in for the last one. */
   mark?: number;
-  /** `openNet` is in dollars. */
-  usd: boolean;
+  /** In dollars; absent when the contract's value isn't known. */
   openNet?: number;
   closing?: boolean;
   canClose: boolean;

@@ -2,28 +2,23 @@ import type { ChartVenue, VenueId } from './types';
 
 const routeOrder: readonly VenueId[] = ['replay', 'group', 'rithmic', 'ibkr', 'zirivez'];
 
-/** The destinations of the chart's orders. */
-export interface Venues {
-  readonly all: readonly ChartVenue[];
-  add(venue: ChartVenue): void;
-  /** The one that has the chart now. */
-  active(): ChartVenue | undefined;
-  /** The one of the chart's own account, also while a group stands before it. */
-  account(): ChartVenue | undefined;
-}
-
 /** An empty register. While a replay is shown no live venue is ever answered, whatever it says of itself. */
-export function createVenues(replaying: () => boolean): Venues {
+export function createVenues(replaying: () => boolean) {
   const all: ChartVenue[] = [];
   const isActive = (venue: ChartVenue) => (venue.id === 'replay') === replaying() && venue.active();
   return {
-    all,
-    add(venue) {
+    all: all as readonly ChartVenue[],
+    add(venue: ChartVenue): void {
       if (all.some(({ id }) => id === venue.id)) throw new Error(`Chart venue ${venue.id} is there already`);
       all.push(venue);
       all.sort((first, second) => routeOrder.indexOf(first.id) - routeOrder.indexOf(second.id));
     },
+    /** The one that has the chart now. */
     active: () => all.find(isActive),
+    /** The one of the chart's own account, also while a group stands before it. */
     account: () => all.find(venue => venue.id !== 'group' && isActive(venue)),
   };
 }
+
+/** The destinations of the chart's orders. */
+export type Venues = ReturnType<typeof createVenues>;

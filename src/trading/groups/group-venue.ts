@@ -90,7 +90,7 @@ export function createGroupVenue(context: GroupContext, services: GroupVenueServ
     position(last) {
       const { keys = [], leader } = context.state.current() ?? {};
       return {
-        ...(own()?.position(last) ?? { source: 'zirivez', quantity: 0, usd: true, canClose: true }),
+        ...(own()?.position(last) ?? { source: 'zirivez', quantity: 0, canClose: true }),
         group: {
           accounts: keys.length,
           busy: context.operations.exiting(),

@@ -39,12 +39,16 @@ export function buildTargetRows(container: HTMLElement, allowPrice = false): Tar
   });
 }
 
-/** Shows levels in the rows; a row without one is empty and counts in points. */
-export function fillTargetRows(rows: readonly TargetRow[], levels: readonly BracketLevel[] = []): void {
+/** Shows levels in the rows; a row without one is empty and counts in `unit`. */
+export function fillTargetRows(
+  rows: readonly TargetRow[],
+  levels: readonly BracketLevel[],
+  unit: LevelUnit = 'points',
+): void {
   for (const { tag, input, select } of rows) {
     const level = levels.find(level => level.tag === tag);
     input.value = level ? String(level.value) : '';
-    select.value = level?.unit ?? 'points';
+    select.value = level?.unit ?? unit;
   }
 }
 

@@ -1,7 +1,7 @@
 import { number } from '../../../shell/formats';
 import { sideColor, tagColor } from '../../../trading/chart-orders/colors';
-import { cancelTexts } from '../../../trading/chart-orders/rows/exit-estimate';
-import type { LineCancel, LineExit, OrderLevel } from '../../../trading/chart-orders/types';
+import { cancelTexts, exitOf } from '../../../trading/chart-orders/rows/exit-estimate';
+import type { LineCancel, OrderLevel } from '../../../trading/chart-orders/types';
 import { exitSideOf, remainingOf } from '../../../trading/dangers/contract-holding';
 import { fromRelaySide } from '../../../trading/sides';
 import { cancelIbkrChartOrder } from '../cancel-order';
@@ -85,19 +85,10 @@ function ibkrChartProtectionKey(context: BrokerChartContext, order: VenueOrder):
   ]);
 }
 
-function exitOf(
-  { position, scope }: BrokerChartContext,
-  order: VenueOrder,
-  count: number,
-): LineExit | undefined {
+function orderExit({ position, scope }: BrokerChartContext, order: VenueOrder, count: number) {
   if (!position?.entryPrice || order.side !== exitSideOf(position.quantity)) return undefined;
-  return {
-    quantity: Math.min(Math.abs(position.quantity), count),
-    position: { quantity: position.quantity, average: position.entryPrice },
-    contract: scope?.state.contract,
-    since: 'average',
-    stopMarket: order.type === 'STP',
-  };
+  const { quantity, entryPrice: average } = position;
+  return exitOf({ quantity, average }, count, scope?.state.contract, order.type === 'STP');
 }
 
 function controlsOf(desk: RelayDesk, context: BrokerChartContext, order: VenueOrder) {
@@ -118,7 +109,7 @@ function singleLine(desk: RelayDesk, context: BrokerChartContext, order: VenueOr
     ...line,
     ...controlsOf(desk, context, order),
     tag: desk.grouped() ? `#${order.id}` : line.tag,
-    exit: exitOf(context, order, remainingOf(order)),
+    exit: orderExit(context, order, remainingOf(order)),
   };
 }
 
@@ -139,7 +130,7 @@ function mergedLines(
   const merged: OrderLevel = {
     ...line,
     id: key,
-    exit: exitOf(context, members[0], line.contracts!.count),
+    exit: orderExit(context, members[0], line.contracts!.count),
     cancel: {
       text: 'Annuler…',
       title: 'Choisir l’ordre à annuler sur cette ligne.',

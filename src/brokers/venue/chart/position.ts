@@ -1,4 +1,3 @@
-import { dollarsPerPoint } from '../../../market-time/levels/price-grid';
 import { accepted, unsent } from '../../../trading/action-result';
 import type { ChartPosition } from '../../../trading/chart-orders/types';
 import { positionPnl } from '../../../trading/open-pnl';
@@ -19,15 +18,13 @@ export function ibkrChartPosition(
   if (!context || !quantity || average === undefined || !Number.isFinite(average)) return undefined;
   const isIbkr = context.provider === 'IBKR';
   const mark = isIbkr ? ibkrPositionMark(context) : context.isUnread ? undefined : last;
-  const contract = context.scope?.state.contract;
   return {
     source: isIbkr ? 'ibkr' : 'rithmic',
     quantity,
     isOld: context.isUnread,
     average,
     mark,
-    usd: dollarsPerPoint(contract) !== undefined,
-    openNet: positionPnl(quantity, average, mark, contract),
+    openNet: positionPnl(quantity, average, mark, context.scope?.state.contract),
     canClose: isClosable(context),
   };
 }

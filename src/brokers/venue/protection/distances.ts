@@ -9,8 +9,7 @@ import type { EntryLot, Planned } from '../types';
 const unitSuffixes: Record<string, string> = { points: 'pts', ticks: 'ticks', percent: '%', usd: '$ US' };
 
 /** A number of ticks that the relays can hold. */
-export const fitsTicks = (ticks: number): boolean =>
-  Number.isInteger(ticks) && Math.abs(ticks) <= 2_147_483_647;
+const fitsTicks = (ticks: number): boolean => Number.isInteger(ticks) && Math.abs(ticks) <= 2_147_483_647;
 
 /** TP1 20 ticks · SL1 10 pts. */
 export const brokerEntryProtectionText = (levels: readonly BracketLevel[]): string =>

@@ -5,7 +5,7 @@ import { levelTags } from '../../../trading/targets/distances';
 import type { BracketLevel } from '../../../trading/targets/types';
 import { scopeKey } from '../scope';
 import type { RelayResult } from '../types';
-import { fitsTicks } from './distances';
+import { checkDistances } from './distances';
 import { type BracketPlan, isLocked, levelPrice } from './position-brackets';
 
 /** Where the distances are kept. */
@@ -14,10 +14,7 @@ export type DistanceStore = Pick<StorageArea, 'get' | 'set'>;
 const keyOf = ({ scope, quantity }: BracketPlan) =>
   `ibkrPositionProtection:${scopeKey(scope)}:${Math.sign(quantity)}`;
 
-const isDistance = ({ value, unit }: BracketLevel) =>
-  Number.isFinite(value) &&
-  value > 0 &&
-  (unit === 'ticks' ? fitsTicks(value) : unit === 'points' || unit === 'usd');
+const isDistance = (level: BracketLevel) => !checkDistances([level], new Map()).error;
 
 function validLevels(stored: unknown): BracketLevel[] {
   const levels: BracketLevel[] = Array.isArray(stored)

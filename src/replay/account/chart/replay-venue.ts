@@ -66,7 +66,8 @@ export function createReplayVenue(host: ChartHost, typedLimit: () => number | un
 
     position() {
       const { quantity, average, usd, openNet } = replayNetPnl(running()!);
-      return quantity ? { source: 'replay', quantity, average, usd, openNet, canClose: true } : undefined;
+      if (!quantity) return undefined;
+      return { source: 'replay', quantity, average, openNet: usd ? openNet : undefined, canClose: true };
     },
 
     lossLevels() {

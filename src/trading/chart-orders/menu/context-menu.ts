@@ -14,15 +14,6 @@ export interface MenuContext {
   onPreviewChange(): void;
 }
 
-/** The menu of order types at a price of the chart. */
-export interface OrderMenu {
-  open(event: MouseEvent, price: number, offer: MenuOffer): void;
-  close(): void;
-  isOpen(): boolean;
-  /** The order under the pointer. */
-  preview(): OrderPreview | undefined;
-}
-
 function menuButton(text: string, press: (event: MouseEvent) => void, side?: string): HTMLButtonElement {
   const button = Object.assign(document.createElement('button'), { type: 'button', textContent: text });
   if (side) button.dataset.side = side;
@@ -34,8 +25,8 @@ const atPrice = (price: number | undefined) => (price === undefined ? '' : ` @ $
 const sizeOf = (pane: HTMLElement) => ({ width: pane.offsetWidth, height: pane.offsetHeight });
 const fieldOf = (input: HTMLElement) => input.closest('label')!;
 
-/** Connects the markup of the chart's order menu: that of live orders, too, despite the name. */
-export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: MenuContext): OrderMenu {
+/** Connects the menu of order types at a price of the chart: that of live orders, too, despite the name. */
+export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: MenuContext) {
   const [menu, types, options, sizes, status] = ['menu', 'types', 'options', 'quantities', 'status'].map(
     name => $(`replay-context-${name}`)!,
   );
@@ -197,7 +188,8 @@ export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: Me
     open,
     close,
     isOpen: () => !menu.hidden,
-    preview() {
+    /** The order under the pointer. */
+    preview(): OrderPreview | undefined {
       if (!selected?.previewed) return undefined;
       const { choice, typesPrice, previewed } = selected;
       const price = typesPrice ? priceInput.valueAsNumber : (choice.stop ?? choice.limit);

@@ -1,11 +1,8 @@
-/** How much of an element's upper and lower part is out of sight or covered, in pixels of the screen. */
-export interface CoveredEdges {
-  above: number;
-  below: number;
-}
-
-/** Reads them from the boxes in which the element scrolls. Its scroll margin tells what lies over the page's edges. */
-export function coveredEdges(element: HTMLElement): CoveredEdges {
+/**
+ * How much of an element's upper and lower part is out of sight or covered, in pixels of the screen. It is read from the
+ * boxes in which the element scrolls, and its scroll margin tells what lies over the page's edges.
+ */
+export function coveredEdges(element: HTMLElement) {
   const { scrollMarginTop, scrollMarginBottom } = getComputedStyle(element);
   let top = Number.parseFloat(scrollMarginTop);
   let bottom = document.documentElement.clientHeight - Number.parseFloat(scrollMarginBottom);

@@ -1,8 +1,9 @@
+import type { Contract } from '../../../feeds/types';
 import { dollarsPerPoint } from '../../../market-time/levels/price-grid';
 import { number, replaySignedNumber } from '../../../shell/formats';
 import { color } from '../../../shell/paint';
 import type { PointValue, ReplayCosts } from '../../simulated/types';
-import type { OrderLevel } from '../types';
+import type { LineExit, OrderLevel } from '../types';
 
 /** A result as it is shown: what rounds to nothing has neither sign nor colour. */
 export const shownResult = (value: number): number => (Math.abs(value) < 0.005 ? 0 : value);
@@ -12,6 +13,20 @@ export function moveSince(price: number, { quantity, average }: { quantity: numb
   const points = (price - average) * Math.sign(quantity);
   return { points, percent: average ? (points / Math.abs(average)) * 100 : Number.NaN };
 }
+
+/** What so many contracts would close of a position. */
+export const exitOf = (
+  position: LineExit['position'],
+  contracts: number,
+  contract: Contract | undefined,
+  stopMarket: boolean,
+): LineExit => ({
+  quantity: Math.min(Math.abs(position.quantity), contracts),
+  position,
+  contract,
+  since: 'average',
+  stopMarket,
+});
 
 /** What closing so many contracts at a price would bring. */
 export function orderExitEstimate(

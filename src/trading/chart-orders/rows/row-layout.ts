@@ -1,17 +1,13 @@
 const gap = 4;
 
-/** Where a row stands, and the stroke from its middle to its price. */
-export interface RowPlace {
-  top: number;
-  leaderTop: number;
-  leaderHeight: number;
-}
-
-/** Stacks rows beside their prices so that none covers another; the places come in the order of the rows. */
+/**
+ * Stacks rows beside their prices so that none covers another. Gives in their order where each stands, and the stroke from
+ * its middle to its price.
+ */
 export function layoutOrderLineControls(
   rows: readonly { y: number; height: number }[],
   plot: { top: number; bottom: number },
-): RowPlace[] {
+) {
   const stack = rows.map(row => ({ ...row, top: 0 }));
   const downwards = stack.toSorted((first, second) => first.y - second.y);
   let next = plot.top;

@@ -5,12 +5,6 @@ import { lineEstimate } from './exit-estimate';
 /** Starts the drag of a line from its grip. */
 export type GripPress = (event: PointerEvent, grip: HTMLElement, drag: LineDrag) => void;
 
-/** The controls beside one line. Its nodes stay: they may hold the pointer or the focus. */
-export interface OrderRow {
-  readonly element: HTMLElement;
-  show(level: OrderLevel): void;
-}
-
 function make<Name extends keyof HTMLElementTagNameMap>(name: Name, className: string) {
   return Object.assign(document.createElement(name), { className });
 }
@@ -38,8 +32,8 @@ function paintBadge(badge: HTMLElement, { contracts }: OrderLevel): void {
   );
 }
 
-/** A row for a line. */
-export function createOrderRow(first: OrderLevel, pressGrip: GripPress): OrderRow {
+/** The controls beside one line. Their nodes stay: they may hold the pointer or the focus. */
+export function createOrderRow(first: OrderLevel, pressGrip: GripPress) {
   const element = make('div', 'order-line-row');
   const picker = make('select', 'order-line-members');
   const cancel = make('button', 'order-line-cancel');

@@ -3,7 +3,7 @@ import { $ } from '../../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../../shell/paint';
 import { draftColor } from '../colors';
 import type { ChartDraft, OrderLevel } from '../types';
-import { createOrderRow, type GripPress, type OrderRow } from './row';
+import { createOrderRow, type GripPress } from './row';
 import { layoutOrderLineControls } from './row-layout';
 
 interface ShownRow {
@@ -23,7 +23,7 @@ export function createOrderRows(view: ChartView, pressGrip: GripPress) {
   const layer = $('replay-line-orders')!;
   const confirmation = $('replay-line-confirmation')!;
   const confirm = $('replay-line-buy')!;
-  const rows = new Map<string, OrderRow>();
+  const rows = new Map<string, ReturnType<typeof createOrderRow>>();
   const heights = new WeakMap<HTMLElement, { content: string; height: number }>();
 
   /** Measuring makes the browser lay the page out: only after a row's content or room has changed. */
@@ -53,7 +53,7 @@ export function createOrderRows(view: ChartView, pressGrip: GripPress) {
     });
   }
 
-  function rowOf(level: OrderLevel): OrderRow {
+  function rowOf(level: OrderLevel) {
     let row = rows.get(level.id!);
     if (!row) {
       row = createOrderRow(level, pressGrip);

@@ -5,8 +5,9 @@ import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { zirivezOrderLabel, zirivezOrderPrice } from '../../zirivez/orders/wire';
 import { remainingSize, signedSize } from '../../zirivez/records';
 import { sideColor, tagColor } from '../colors';
+import { exitOf } from '../rows/exit-estimate';
 import { shortTag } from '../target-buttons';
-import type { LineExit, OrderLevel } from '../types';
+import type { OrderLevel } from '../types';
 
 /** What the line of an order is known by. */
 export const orderLineId = ({ accountId, id }: ZirivezOrder): string => `zirivez:${accountId}:${id}`;
@@ -33,21 +34,11 @@ export function groupLine(level: OrderLevel, account: string): OrderLevel {
   return { ...level, tag, cancel: level.cancel && { ...level.cancel, text: tag } };
 }
 
-/** What so many contracts would close of a position. */
-export function exitOf(
-  position: ZirivezPosition,
-  contracts: number,
-  contract: Contract,
-  stopMarket: boolean,
-): LineExit {
-  return {
-    quantity: Math.min(position.size, contracts),
-    position: { quantity: signedSize(position), average: position.averagePrice },
-    contract,
-    since: 'average',
-    stopMarket,
-  };
-}
+/** A position as the chart's lines count with it. */
+export const heldOf = (position: ZirivezPosition) => ({
+  quantity: signedSize(position),
+  average: position.averagePrice,
+});
 
 /** The line of a level that this page watches. Either kind closes at the market. */
 export function localTargetLine(
@@ -66,6 +57,6 @@ export function localTargetLine(
     price,
     color: tagColor(tag),
     contracts: { count: position.size, prefix: name },
-    exit: exitOf(position, position.size, contract, true),
+    exit: exitOf(heldOf(position), position.size, contract, true),
   };
 }

@@ -1,14 +1,13 @@
-import { dollarsPerPoint } from '../../../market-time/levels/price-grid';
 import { $ } from '../../../shell/lookup';
 import { paintHidden, paintText } from '../../../shell/paint';
 import { positionPnl } from '../../open-pnl';
-import { exitSide, remainingSize, signedSize } from '../../zirivez/records';
+import { exitSide, remainingSize } from '../../zirivez/records';
 import type { BrokerView } from '../../zirivez/types';
-import { cancelTexts } from '../rows/exit-estimate';
+import { cancelTexts, exitOf } from '../rows/exit-estimate';
 import type { ChartPosition, ChartVenue, OrderLevel } from '../types';
 import type { ZirivezVenueContext } from './context';
 import { localTargetDrag, zirivezOrderDrag } from './drags';
-import { exitOf, localTargetLine, zirivezOrderLine } from './order-lines';
+import { heldOf, localTargetLine, zirivezOrderLine } from './order-lines';
 import { createTargetPress, grabPositionTarget, positionTargetButton } from './position-targets';
 import { routeZirivezOrder } from './route';
 
@@ -26,7 +25,7 @@ function orderLines(context: ZirivezVenueContext, view: BrokerView): OrderLevel[
     return {
       ...line,
       drag: drag && (() => drag),
-      exit: closes ? exitOf(position, remainingSize(order), contract, order.type === 4) : undefined,
+      exit: closes ? exitOf(heldOf(position), remainingSize(order), contract, order.type === 4) : undefined,
       cancel: {
         ...cancelTexts(`#${order.id}`, line.price),
         enabled: canSend && !stale,
@@ -62,11 +61,9 @@ function chartPosition(view: BrokerView | undefined, last: number | undefined): 
   const position = openPosition(view);
   if (!view || !position) return undefined;
   const { contract, stale, closing, canClose } = view;
-  const quantity = signedSize(position);
-  const average = position.averagePrice;
+  const { quantity, average } = heldOf(position);
   const openNet = stale ? undefined : positionPnl(quantity, average, last, contract);
-  const usd = dollarsPerPoint(contract) !== undefined;
-  return { source: 'zirivez', quantity, average, usd, openNet, closing, canClose };
+  return { source: 'zirivez', quantity, average, openNet, closing, canClose };
 }
 
 function localStatus({ localExitRequested, stale }: BrokerView, feedReady = false): string {
