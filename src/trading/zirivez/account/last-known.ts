@@ -1,4 +1,5 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import { workingOrders } from '../protection/left-orders';
 import { positionOn, remainingSize } from '../records';
 import { listLag, readTime } from '../times';
 import type { ZirivezInventory } from '../types';
@@ -111,7 +112,7 @@ export function knownOrders(core: Core, contractId: string): number[] {
       body.type !== 2 &&
       body.contractId === contractId,
   );
-  const heard = [...(core.guards.get(contractId)?.heardOrders?.values() ?? [])];
+  const heard = workingOrders(core.guards.get(contractId));
   const resting = heard.flatMap(({ order }) => (order.type === 2 ? [] : order.id));
   const ids = [...listed.map(({ id }) => id), ...placed.map(({ orderId }) => orderId!), ...resting];
   return [...new Set(ids)].filter(id => !core.ended.has(id));

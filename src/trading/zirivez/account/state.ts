@@ -231,6 +231,8 @@ export interface Core {
   pacedReads: number[];
   /** The account as the texts name it. */
   label?: string;
+  /** When the account was last in sight, or not wanted there, on the monotonic clock. */
+  inSightAt?: number;
   /** When the account's limits were last seen to guard an open position, on the monotonic clock. */
   guardedAt?: number;
   /** By contract id. */

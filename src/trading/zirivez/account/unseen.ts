@@ -1,5 +1,6 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import type { SentOrder } from '../orders/sent-orders';
+import { workingOrders } from '../protection/left-orders';
 import { exitSide, leavingSize } from '../records';
 import { listLag } from '../times';
 import { contractsLeft, isListed } from './heard';
@@ -20,11 +21,10 @@ export function heardLeaving(core: Core, position: ZirivezPosition): boolean {
   const recent = performance.now() - listLag;
   // Lists that don't show the position yet don't show its close either.
   const since = isListed(core, position) ? Math.max(known?.completeAt ?? 0, recent) : recent;
-  const told = [...(guards.get(contractId)?.heardOrders?.values() ?? [])];
   // An entry that works beside the close keeps the position open, though the last list may have come too early for it.
-  const isStanding = ({ order, at }: (typeof told)[number]) =>
-    at >= (order.side === exitSide(position) ? since : recent);
-  const heard = told.filter(isStanding).map(({ order }) => order);
+  const heard = workingOrders(guards.get(contractId))
+    .filter(({ order, at }) => at >= (order.side === exitSide(position) ? since : recent))
+    .map(({ order }) => order);
   const taken = takenOrders(core, contractId).filter(({ id }) => heard.every(order => order.id !== id));
   const size = Math.max(1, contractsLeft(core, position));
   const leaving = leavingSize(position, [...heard, ...taken]);

@@ -12,7 +12,7 @@ import { isSessionEnd, underSession } from '../account/under-session';
 import { awaitsSight, heardLeaving } from '../account/unseen';
 import { keepOthersBack } from '../checks/unseen-orders';
 import { closeRequested, guardOf } from '../protection/guard';
-import { noteEndedClose } from '../protection/left-orders';
+import { endedCloses, hearOfOrder, workingOrders } from '../protection/left-orders';
 import { exitSide, isLeaving, positionOn, sameLocalPosition, scopeLabel, signedSize } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
 import { closeOnce, type Follower, fillSpacing } from './end-once';
@@ -173,10 +173,14 @@ export async function modifyOrder(turn: Turn, body: { orderId: number } & PriceF
   return request(turn, '/Order/modify', body);
 }
 
+/** VevozudU's status of a cancelled order. */
+const cancelled = 3;
+
 function noteCancelled(core: Core, orderId: number): void {
   const order = core.known?.read.accountOrders.find(({ id }) => id === orderId);
+  const guard = core.guards.get(order?.contractId ?? '');
   noteEnd(core, orderId);
-  if (order) noteEndedClose(core.guards.get(order.contractId), order);
+  if (order && guard) hearOfOrder(guard, { ...order, status: cancelled });
 }
 
 /** Cancels an order. */
@@ -216,15 +220,13 @@ export async function closePosition(
   const guard = core.guards.get(contractId);
   // VevozudU's word on an earlier position's close may come late.
   const openedAt = Date.parse(position?.creationTimestamp ?? '');
-  const endedCloses = () =>
-    [...(core.guards.get(contractId)?.endedCloses?.values() ?? [])].filter(at => at >= openedAt).length;
-  const isFilling = () =>
-    [...(core.guards.get(contractId)?.heardOrders?.values() ?? [])].some(({ order }) => order.type === 2);
+  const ended = () => endedCloses(core.guards.get(contractId), openedAt);
+  const isFilling = () => workingOrders(core.guards.get(contractId)).some(({ order }) => order.type === 2);
   let before = 0;
   const send = async () => {
     requireMarket(core);
     clearToSend(turn, '/Position/closeContract', { contractId });
-    before = endedCloses();
+    before = ended();
     return request(turn, '/Position/closeContract', { contractId }, startedAt);
   };
   if (position && heardLeaving(core, position)) {
@@ -242,7 +244,7 @@ export async function closePosition(
       }
       return follower.gone();
     },
-    isOver: () => endedCloses() > before,
+    isOver: () => ended() > before,
     async gone() {
       const read = await readSoon(turn);
       const held = read && (positionOn(read.accountPositions, contractId) ?? hiddenOpen(core, contractId));

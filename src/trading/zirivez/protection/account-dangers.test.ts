@@ -103,11 +103,12 @@ test('what another window has read before tells nothing of the exits', async () 
 });
 
 test('a position is followed only while its account is listed, and records that make no sense are left out', async () => {
-  const positions = [{ contractId: desk.broker.mnq, size: 1 }];
+  const { mnq } = desk.broker;
+  const held = { [mnq]: { conId: mnq, quantity: 1, orders: [] } };
   await desk.storage.set({
     zirivezFittedPositions: {
-      [second]: { begun: 1, positions },
-      4199: { begun: 1, positions },
+      [second]: held,
+      4199: held,
       4103: [null],
     },
   });

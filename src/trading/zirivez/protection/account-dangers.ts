@@ -1,7 +1,6 @@
 import { pause } from '../../../shell/abortable';
 import type { StorageArea } from '../../../shell/host';
 import { steadyNow } from '../../../shell/steady-clock';
-import { fieldsOf, isRecord } from '../../../shell/values/records';
 import { type AccountKey, zirivezKey } from '../../accounts/account-key';
 import type { HeldOrder, HeldPosition } from '../../dangers/contract-holding';
 import type { StayingWarning } from '../../dangers/dangers';
@@ -17,7 +16,7 @@ import { accountName, positionOn, remainingSize, sameLocalPosition, signedSize }
 import { listLag, readTime } from '../times';
 import type { ZirivezInventory } from '../types';
 import { leftOrderFilled } from './left-orders';
-import { createUnreadPositions } from './unread-positions';
+import { unreadPositions } from './unread-positions';
 import { waitingLimit } from './warnings';
 
 /** How often, and how many ms apart, VevozudU's word on an order that is gone is looked for. */
@@ -41,20 +40,6 @@ const toPosition = (core: Core, position: ZirivezPosition): HeldPosition => ({
   quantity: signedSize(position),
   entryPrice: position.averagePrice,
 });
-
-/**
- * Earlier versions have kept the open positions alone, and whether their exits rest for more: such a position counts as
- * one of which a part leaves now.
- */
-function fromFitted(stored: unknown): unknown {
-  const { positions } = fieldsOf(stored);
-  if (!Array.isArray(positions)) return stored;
-  const contracts = positions.filter(isRecord).map(({ contractId, type, size, isExceeded }) => {
-    const contracts = Number(size) + (isExceeded ? 1 : 0);
-    return [contractId, { conId: contractId, quantity: type === 1 ? contracts : -contracts, orders: [] }];
-  });
-  return Object.fromEntries(contracts);
-}
 
 /** VevozudU can't tell that the order, which a list no longer shows, ended without a fill. */
 async function mayHaveFilled(core: Core, { id }: HeldOrder): Promise<boolean> {
@@ -111,10 +96,9 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
       opened,
     },
   );
-  const readUnread = createUnreadPositions(isListed);
-  // Only those come here that can't be read.
+  // Only those positions come here that can't be read.
   const followUnread = followUnreadPositions({ watch }, () => true);
-  const reopenings = createReopenings({ watch }, followReduced, area, 'zirivezFittedPositions', fromFitted);
+  const reopenings = createReopenings({ watch }, followReduced, area, 'zirivezFittedPositions');
 
   return {
     /** Takes a read of an account that began at `begun` of the steady clock. */
@@ -144,7 +128,7 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
     },
     /** To be called every second. */
     follow(): void {
-      followUnread([...cores.values()].flatMap(readUnread));
+      followUnread([...cores.values()].flatMap(core => unreadPositions(core, isListed(core.accountId))));
       for (const [account, core] of cores) {
         const { label = account } = core;
         tellWaitingLimit({ watch }, account, label, () => waitingLimit(core));

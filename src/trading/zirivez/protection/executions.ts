@@ -1,7 +1,8 @@
-import type { ZirivezPosition, ZirivezTrade } from '../../types';
+import type { ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../types';
 import type { Core } from '../account/state';
+import { isOwnTag } from '../orders/wire';
 import { sameLocalPosition, signedFill, signedSize } from '../records';
-import type { ContractGuard, FilledOrder } from './guard';
+import type { ContractGuard } from './guard';
 import { leftOrderFilled } from './left-orders';
 
 const dateOf = ({ creationTimestamp }: { creationTimestamp?: string }) => Date.parse(creationTimestamp ?? '');
@@ -48,14 +49,10 @@ function lastOpening(fills: readonly ZirivezTrade[]): Opening {
  * A Market order came for no more contracts than were held then: it was to take them off, and another was quicker. A
  * close request leaves such a one; those that were placed from here are followed by themselves.
  */
-function wasExit(
-  fills: readonly ZirivezTrade[],
-  orderId: number,
-  { quantity, createdAt }: FilledOrder,
-): boolean {
-  const before = fills.filter(fill => fill.orderId !== orderId && dateOf(fill) <= createdAt);
+function wasExit(fills: readonly ZirivezTrade[], order: ZirivezOrder): boolean {
+  const before = fills.filter(fill => fill.orderId !== order.id && dateOf(fill) <= dateOf(order));
   const held = before.reduce((sum, fill) => sum + signedFill(fill), 0);
-  return held * quantity < 0 && Math.abs(quantity) <= Math.abs(held);
+  return held !== 0 && held > 0 === (order.side === 1) && order.size <= Math.abs(held);
 }
 
 /**
@@ -65,17 +62,17 @@ function wasExit(
 function causeOf(
   fills: readonly ZirivezTrade[],
   { opening, ending, isTurned }: Opening,
-  filled: ContractGuard['filled'],
+  order: ZirivezOrder | undefined,
 ): 'leftover' | 'exit' | 'asked' | undefined {
   if (!ending && !isTurned) return 'asked';
   // Orders are numbered as they come.
   if (!isTurned && opening.orderId < ending!.orderId) return 'leftover';
-  const order = filled?.get(opening.orderId);
   if (!order) return undefined;
-  if (order.isMarket) return !order.isOwn && wasExit(fills, opening.orderId, order) ? 'exit' : 'asked';
+  const isOwn = isOwnTag(order.customTag);
+  if (order.type === 2) return !isOwn && wasExit(fills, order) ? 'exit' : 'asked';
   // What was placed from here for a position may turn it by the trader's wish.
-  if (isTurned && !order.isOwn) return 'leftover';
-  const isLeft = ending && order.createdAt < dateOf(ending) + (order.isOwn ? 0 : bracketSpread);
+  if (isTurned && !isOwn) return 'leftover';
+  const isLeft = ending && dateOf(order) < dateOf(ending) + (isOwn ? 0 : bracketSpread);
   return isLeft ? 'leftover' : 'asked';
 }
 
@@ -100,7 +97,7 @@ export function findLeftOrders(
   executions: readonly ZirivezTrade[],
   heard?: ZirivezPosition,
 ): void {
-  const { contractId, doubt, filled } = guard;
+  const { contractId, doubt, toldOrders } = guard;
   const held = heard ?? guard.held;
   guard.doubt = undefined;
   if (!held || sameLocalPosition(guard.explained, held)) return;
@@ -113,12 +110,14 @@ export function findLeftOrders(
     return;
   }
   const opening = lastOpening(fills);
-  const cause = causeOf(fills, opening, filled);
-  if (cause === undefined) guard.doubt = { position: held, since, openedBy: opening.opening.orderId };
+  const openedBy = opening.opening.orderId;
+  const order = toldOrders?.get(openedBy)?.order;
+  const cause = causeOf(fills, opening, order);
+  if (cause === undefined) guard.doubt = { position: held, since, openedBy };
   else if (cause !== 'asked') leftOrderFilled(guard, held, Date.now(), { cause, doubtful: held === heard });
   else {
     guard.explained = held;
     // Exits are Market orders: none of them has opened it.
-    if (filled?.get(opening.opening.orderId)?.isMarket === false) guard.stray = undefined;
+    if (order && order.type !== 2) guard.stray = undefined;
   }
 }

@@ -1,4 +1,4 @@
-import type { StayingWarning } from '../../dangers/dangers';
+import { type StayingWarning, understood } from '../../dangers/dangers';
 import { unansweredText } from '../../dangers/unanswered';
 import type { Core } from '../account/state';
 import { failedExit } from '../orders/failed-exit';
@@ -51,13 +51,10 @@ export function exitWarnings(core: Core, others: readonly StayingWarning[]): Sta
     failed.isOpen && failed.position
       ? `Position ${positionLabel(failed.position)} TOUJOURS OUVERTE`
       : 'Fermeture NON confirmée';
-  const dismiss = {
-    label: 'Compris',
-    run() {
-      lane.failed = undefined;
-      core.services.changed();
-    },
-  };
+  const dismiss = understood(() => {
+    lane.failed = undefined;
+    core.services.changed();
+  });
   // Another reason rings again, the same one doesn't, whatever is left of the position.
   const text = `${failed.label} · ${state} : ${failed.reason}`;
   return warn(`failed exit ${failed.reason}`, failed.contractId, text, dismiss);

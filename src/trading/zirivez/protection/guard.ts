@@ -73,14 +73,10 @@ export interface StrayOrder {
   since: number;
 }
 
-/** An order that has filled, and may have opened a position. */
-export interface FilledOrder {
-  isMarket: boolean;
-  /** Below 0 for a sale. */
-  quantity: number;
-  /** It was placed by this extension. */
-  isOwn: boolean;
-  createdAt: number;
+/** An order as VevozudU has told of it. */
+export interface ToldOrder {
+  order: ZirivezOrder;
+  at: number;
 }
 
 /** A position of which nobody knows yet how it came about. */
@@ -108,12 +104,8 @@ export interface ContractGuard {
   /** The position and the orders of the last read. */
   held?: ZirivezPosition;
   working?: ZirivezOrder[];
-  /** The orders that work by the hub's word, and when it said so, on the monotonic clock. */
-  heardOrders?: Map<number, { order: ZirivezOrder; at: number }>;
-  /** When each order of a close request was created that has filled or was cancelled by VevozudU's word. */
-  endedCloses?: Map<number, number>;
-  /** The orders that have filled by VevozudU's word. */
-  filled?: Map<number, FilledOrder>;
+  /** What VevozudU has told last of each order, working or over, and when, on the monotonic clock. */
+  toldOrders?: Map<number, ToldOrder>;
   /** The position of which it is known whether a left order has opened it. */
   explained?: ZirivezPosition;
   /** The position of which that is yet to be found out. */
@@ -170,17 +162,20 @@ export function disarm(guard: ContractGuard | undefined): void {
   if (guard) guard.plan = guard.bracket = undefined;
 }
 
+/** Begins to follow a position that may have no stop. */
+export const exposed = (
+  cause: Exposure['cause'],
+  position: ZirivezPosition | undefined,
+  since: number,
+  known?: Partial<Exposure>,
+): Exposure => ({ cause, position, since, covered: false, cancelled: new Set(), ...known });
+
 /** A reversal was accepted: the levels end, and the position that had a stop is followed until it is gone. */
 export function reversalSent(guard: ContractGuard | undefined, now: number): void {
-  if (guard?.plan?.levels.SL1 !== undefined)
-    guard.exposure = {
-      cause: 'reversal',
-      since: now,
-      position: guard.plan.position,
-      covered: false,
-      cancelled: new Set(),
-      quietUntil: performance.now() + exitRetryDelay,
-    };
+  if (guard?.plan?.levels.SL1 !== undefined) {
+    const quietUntil = performance.now() + exitRetryDelay;
+    guard.exposure = exposed('reversal', guard.plan.position, now, { quietUntil });
+  }
   disarm(guard);
 }
 
@@ -218,16 +213,7 @@ export function stopWithdrawn(
     cancelled.add(id);
     asked.delete(id);
   } else asked.add(id);
-  guard.exposure = {
-    cause: 'close',
-    since: now,
-    position,
-    covered: false,
-    cancelled,
-    asked,
-    told,
-    bareSince,
-  };
+  guard.exposure = exposed('close', position, now, { cancelled, asked, told, bareSince });
 }
 
 /** A close of the position was held up, by its orders or by lists that can't be read. */
@@ -262,8 +248,7 @@ export function bracketOverdue(guard: ContractGuard, position: ZirivezPosition, 
   const { bracket } = guard;
   if (!bracket || bracket.overdue) return;
   bracket.overdue = true;
-  const levels = bracket.localLevels;
-  guard.exposure ??= { cause: 'bracket', since: now, position, covered: false, cancelled: new Set(), levels };
+  guard.exposure ??= exposed('bracket', position, now, { levels: bracket.localLevels });
 }
 
 /** The levels that an entry asked for won't be armed by themselves. */
@@ -274,7 +259,7 @@ export function bracketLost(
   now: number,
 ): void {
   guard.bracket = undefined;
-  guard.exposure = { cause: 'bracket', since: now, position, covered: false, cancelled: new Set(), levels };
+  guard.exposure = exposed('bracket', position, now, { levels });
 }
 
 /** Takes a position that a stray order may have opened for an exposure, until the lists have had their time. */
@@ -284,7 +269,7 @@ function followStray(guard: ContractGuard, position: ZirivezPosition | undefined
   const { since, position: own } = stray;
   const isNew = position && position.type !== own.type;
   if (isNew) {
-    guard.exposure = { cause: 'exit', since, position, covered: false, cancelled: new Set() };
+    guard.exposure = exposed('exit', position, since);
     guard.reopened = position;
   }
   if (isNew || readAt - since > surelyListed) guard.stray = undefined;
@@ -297,26 +282,25 @@ export function noteContract(guard: ContractGuard, read: ZirivezInventory): void
   if (guard.reopened && !sameLocalPosition(guard.reopened, guard.held)) guard.reopened = undefined;
 }
 
-/** Follows a read. True when it ended a plan because another position has taken the place of its own. */
-export function observeRead(guard: ContractGuard, read: ZirivezInventory): boolean {
-  const position = positionOn(read.accountPositions, guard.contractId);
-  followStray(guard, position, read.startedAt);
-  const { plan, exposure, contractId } = guard;
-  if (exposure && read.startedAt >= exposure.since) {
-    const orders = read.accountOrders.filter(
-      order => order.contractId === contractId && !exposure.cancelled.has(order.id),
-    );
+/**
+ * Follows a read that `noteContract` has taken. True when it ended a plan because another position has taken the place of
+ * its own.
+ */
+export function observeRead(guard: ContractGuard, { startedAt, accountOrders }: ZirivezInventory): boolean {
+  const { held: position, working = [] } = guard;
+  followStray(guard, position, startedAt);
+  const { plan, exposure } = guard;
+  if (exposure && startedAt >= exposure.since) {
     const gone = exposure.position && !sameLocalPosition(exposure.position, position);
     exposure.position = position;
     exposure.asked = undefined;
     exposure.doubtful = false;
-    exposure.covered = !position || stopCoverage(orders, position) >= position.size;
-    if (gone || (exposure.covered && read.startedAt - exposure.since > surelyListed))
-      guard.exposure = undefined;
+    exposure.covered = !position || isCovered(guard, position, working);
+    if (gone || (exposure.covered && startedAt - exposure.since > surelyListed)) guard.exposure = undefined;
   }
-  const left = guard.leftovers?.filter(id => read.accountOrders.some(order => order.id === id));
+  const left = guard.leftovers?.filter(id => accountOrders.some(order => order.id === id));
   guard.leftovers = left?.length ? left : undefined;
-  if (!plan || read.startedAt < plan.since) return false;
+  if (!plan || startedAt < plan.since) return false;
   if (position && sameLocalPosition(plan.position, position)) plan.position = position;
   else guard.plan = undefined;
   return !guard.plan && !!position;

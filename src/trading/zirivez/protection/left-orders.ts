@@ -1,7 +1,7 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { isOwnTag } from '../orders/wire';
 import { sameLocalPosition } from '../records';
-import type { ContractGuard, Exposure } from './guard';
+import { type ContractGuard, type Exposure, exposed, type ToldOrder } from './guard';
 import { stopCoverage } from './protection';
 
 /** An order that a position has left behind has opened the next: nobody may know of it, even when a stop covers it. */
@@ -14,39 +14,29 @@ export function leftOrderFilled(
   const covered = !doubtful && stopCoverage(guard.working ?? [], position) >= position.size;
   // What is known of the position before tells nothing of this one.
   if (!sameLocalPosition(guard.exposure?.position, position))
-    guard.exposure = { cause, since: now, position, covered, doubtful, cancelled: new Set() };
+    guard.exposure = exposed(cause, position, now, { covered, doubtful });
   guard.reopened = position;
   guard.explained = position;
 }
 
-/** An order has filled. */
-export function noteFill(
-  guard: ContractGuard,
-  { id, type, side, size, customTag, creationTimestamp }: ZirivezOrder,
-): void {
-  guard.filled ??= new Map();
-  const createdAt = Date.parse(creationTimestamp ?? '');
-  const quantity = side === 0 ? size : -size;
-  guard.filled.set(id, { isMarket: type === 2, quantity, isOwn: isOwnTag(customTag), createdAt });
-}
-
-/** An order is over. A Market order without a tag of this extension comes from a close request. */
-export function noteEndedClose(
-  guard: ContractGuard | undefined,
-  { id, type, customTag, creationTimestamp }: ZirivezOrder,
-): void {
-  if (!guard || type !== 2 || isOwnTag(customTag)) return;
-  guard.endedCloses ??= new Map();
-  guard.endedCloses.set(id, Date.parse(creationTimestamp ?? ''));
-}
-
-/** The hub has told of an order: it works, or has ended. */
+/** VevozudU has told of an order: it works, or is over. */
 export function hearOfOrder(guard: ContractGuard, order: ZirivezOrder): void {
-  guard.heardOrders ??= new Map();
-  if (order.status === 1) guard.heardOrders.set(order.id, { order, at: performance.now() });
-  else {
-    guard.heardOrders.delete(order.id);
-    noteEndedClose(guard, order);
-  }
-  if (order.fillVolume) noteFill(guard, order);
+  guard.toldOrders ??= new Map();
+  guard.toldOrders.set(order.id, { order, at: performance.now() });
 }
+
+const toldOf = (guard: ContractGuard | undefined) => [...(guard?.toldOrders?.values() ?? [])];
+
+/** The orders of a contract that work by VevozudU's word. */
+export const workingOrders = (guard: ContractGuard | undefined): ToldOrder[] =>
+  toldOf(guard).filter(({ order }) => order.status === 1);
+
+/**
+ * How many close requests since a moment are over by VevozudU's word: a Market order without a tag of this extension comes
+ * from one.
+ */
+export const endedCloses = (guard: ContractGuard | undefined, since: number): number =>
+  toldOf(guard).filter(
+    ({ order: { status, type, customTag, creationTimestamp } }) =>
+      status !== 1 && type === 2 && !isOwnTag(customTag) && Date.parse(creationTimestamp ?? '') >= since,
+  ).length;

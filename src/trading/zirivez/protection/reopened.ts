@@ -1,4 +1,4 @@
-import type { StayingWarning } from '../../dangers/dangers';
+import { type StayingWarning, understood } from '../../dangers/dangers';
 import type { Core } from '../account/state';
 import { positionLabel } from '../records';
 import { unprotectedPosition } from './guard';
@@ -12,13 +12,10 @@ export function reopenedWarnings(core: Core): StayingWarning[] {
     const { contractId, label, reopened } = guard;
     // A position without a stop has a line of its own.
     if (!reopened || unprotectedPosition(guard)) return [];
-    const dismiss = {
-      label: 'Compris',
-      run() {
-        guard.reopened = undefined;
-        core.services.changed();
-      },
-    };
+    const dismiss = understood(() => {
+      guard.reopened = undefined;
+      core.services.changed();
+    });
     return {
       // That of the line on its missing stop: whoever has just heard of the position isn't rung for again.
       key: `bare:${core.accountId}:${contractId}`,

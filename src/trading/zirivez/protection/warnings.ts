@@ -13,7 +13,7 @@ import { accountName, positionLabel } from '../records';
 import { lateTime, touchTime } from '../times';
 import type { AccountDangers } from './account-dangers';
 import { exitWarnings, unansweredWarnings } from './exit-warnings';
-import { type ContractGuard, stopState, unprotectedPosition } from './guard';
+import { type ContractGuard, type Exposure, type LocalPlan, stopState, unprotectedPosition } from './guard';
 import { armLostBracket } from './local-bracket';
 import { clearLocalTargets } from './local-targets';
 import { lostLimitWarnings, openContracts } from './lost-limits';
@@ -36,6 +36,29 @@ function isWatched(core: Core, contractId: string): boolean {
   );
 }
 
+/** What keeps the exit of a touched level back; `isBlind` while nobody could tell whether it gets out. */
+function touchedText(core: Core, { hit, exit }: LocalPlan, isBlind: boolean): string | undefined {
+  if (!hit) return undefined;
+  const { attempts = 0, failed } = exit ?? {};
+  if (marketClosed(core)) return `${hit} local touché, ${closedMarketWait}`;
+  // The trader's own exit may be the one that keeps the level's back.
+  if (attempts <= 1 && isHeldUp(core) && !core.lane.exit?.leftAt)
+    return `${hit} local touché, mais sa fermeture n’a pas pu partir : VevozudU ne répond pas. Vérifie la position.`;
+  if (failed || attempts > 1 || isHeldUp(core) || isBlind)
+    return `${hit} local touché, fermeture non confirmée. Nouvel essai toutes les 3 s : vérifie VevozudU.`;
+  return undefined;
+}
+
+/** Why a position has no stop that was meant to have one, and what to do. */
+const bareTexts: Record<Exposure['cause'], string> = {
+  close:
+    'l’annulation de ses stops est demandée et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.',
+  reversal: 'son SL local est désarmé et l’inversion n’est pas confirmée. Vérifie VevozudU.',
+  leftover: 'un ordre resté ouvert a pu l’ouvrir. Ferme-la ou protège-la.',
+  exit: 'une sortie a pu l’ouvrir. Ferme-la ou protège-la.',
+  bracket: 'le bracket local n’a pas été armé.',
+};
+
 function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   const { contractId, label, plan, exposure, leftovers } = guard;
   const warnings: StayingWarning[] = [];
@@ -50,35 +73,14 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
 
   const disarm = { label: 'Désarmer', disarms: true, run: () => clearLocalTargets(core, contractId) };
   const watched = isWatched(core, contractId);
-  const closed = marketClosed(core);
   const { silentSince = performance.now() } = core.services.context() ?? {};
   guard.unwatchedSince =
     plan && !watched ? Math.min(guard.unwatchedSince ?? Infinity, silentSince) : undefined;
   const lasting = performance.now() - (guard.unwatchedSince ?? Infinity) > quietBreak;
-  if (plan?.hit && closed) warn('touched', true, `${plan.hit} local touché, ${closedMarketWait}`, disarm);
-  // The trader's own exit may be the one that keeps the level's back.
-  else if (plan?.hit && (plan.exit?.attempts ?? 1) === 1 && isHeldUp(core) && !core.lane.exit?.leftAt)
-    warn(
-      'touched',
-      true,
-      `${plan.hit} local touché, mais sa fermeture n’a pas pu partir : VevozudU ne répond pas. Vérifie la position.`,
-      disarm,
-    );
   // An exit that the end of the session has cut off waits for the next one.
-  else if (
-    plan?.hit &&
-    (plan.exit?.failed ||
-      (plan.exit?.attempts ?? 0) > 1 ||
-      isHeldUp(core) ||
-      (!watched && (lasting || !plan.exit)))
-  )
-    warn(
-      'touched',
-      true,
-      `${plan.hit} local touché, fermeture non confirmée. Nouvel essai toutes les 3 s : vérifie VevozudU.`,
-      disarm,
-    );
-  else if (plan && !watched && !closed)
+  const touched = plan && touchedText(core, plan, !watched && (lasting || !plan.exit));
+  if (touched) warn('touched', true, touched, disarm);
+  else if (plan && !watched && !marketClosed(core))
     warn(
       lasting ? 'abandoned' : 'unwatched',
       lasting,
@@ -101,29 +103,15 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   const closing = exit
     ? performance.now() - Math.min(exit.askedAt, exposure?.bareSince ?? Infinity) < lateTime
     : core.connection?.manualClose || performance.now() < (exposure?.quietUntil ?? 0);
-  if (!bare || toldClosed(core, bare) || (closing && !exposure?.told)) return warnings;
-  const position = `Position ${positionLabel(bare)} ${stopState(guard, bare)}`;
-  if (exposure?.cause === 'close')
-    warn(
-      'bare',
-      true,
-      `${position} : l’annulation de ses stops est demandée et sa fermeture n’est pas confirmée. Ferme-la ou protège-la.`,
-    );
-  else if (exposure?.cause === 'reversal')
-    warn(
-      'bare',
-      true,
-      `${position} : son SL local est désarmé et l’inversion n’est pas confirmée. Vérifie VevozudU.`,
-    );
-  else if (exposure?.cause === 'leftover' || exposure?.cause === 'exit') {
-    const order = exposure.cause === 'exit' ? 'une sortie' : 'un ordre resté ouvert';
-    warn('bare', true, `${position} : ${order} a pu l’ouvrir. Ferme-la ou protège-la.`);
-  } else
-    warn('bare', true, `${position} : le bracket local n’a pas été armé.`, {
-      label: 'Armer TP1 et SL1',
-      run: () => armLostBracket(core, guard),
-    });
-  if (exposure) exposure.told = true;
+  if (!exposure || !bare || toldClosed(core, bare) || (closing && !exposure.told)) return warnings;
+  const arm = { label: 'Armer TP1 et SL1', run: () => armLostBracket(core, guard) };
+  warn(
+    'bare',
+    true,
+    `Position ${positionLabel(bare)} ${stopState(guard, bare)} : ${bareTexts[exposure.cause]}`,
+    ...(exposure.cause === 'bracket' ? [arm] : []),
+  );
+  exposure.told = true;
   return warnings;
 }
 
