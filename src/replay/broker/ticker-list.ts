@@ -1,5 +1,6 @@
 import { $ } from '../../shell/lookup';
-import { offer, showLine } from '../dialog/controls';
+import { offerChoices } from '../../shell/offer-choices';
+import { showLine } from '../dialog/controls';
 import { replayBrokerInstruments } from './instruments';
 import type { Watchlist } from './watchlist';
 
@@ -10,7 +11,7 @@ export const needsIbkrReplay = (symbol: string): string =>
 /** The list "Actif du Replay" with its status, and the choice of an instrument from anywhere. */
 export function setupTickerList(watchlist: () => Watchlist | undefined, barCount: () => number) {
   const list = $<HTMLSelectElement>('replay-ticker')!;
-  offer(
+  offerChoices(
     list,
     replayBrokerInstruments('ibkr').map(name => [name, name]),
   );

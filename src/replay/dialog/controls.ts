@@ -12,15 +12,6 @@ export function showLine(id: string, text: string): void {
   line.hidden = !text;
 }
 
-/** Gives a list other choices, as label and value; the chosen one stays while it is offered. */
-export function offer(list: HTMLSelectElement, choices: readonly (readonly [string, string])[]): void {
-  const { value, options } = list;
-  const isKept = ([label, key]: readonly [string, string], at: number) =>
-    options[at].value === key && options[at].text === label;
-  if (options.length === choices.length && choices.every(isKept)) return;
-  list.replaceChildren(...choices.map(([label, key]) => new Option(label, key, false, key === value)));
-}
-
 /** Disables some choices of a list; when the chosen one is among them, `fallback` takes its place. */
 export function limitChoices(
   list: HTMLSelectElement,

@@ -1,11 +1,12 @@
 import { $ } from '../../shell/lookup';
 import { messageOf } from '../../shell/net/failures';
+import { offerChoices } from '../../shell/offer-choices';
 import { canonicalReplayContract, fileLeadRange } from '../data/replay-contract';
 import { saveReplayFiles, tickFileKey } from '../data/ticks/replay-files';
 import { replayTickRange } from '../data/ticks/replay-local';
 import { tickFileContract } from '../data/ticks/tick-line';
 import { type TickZone, tickZones } from '../data/ticks/types';
-import { offer, showField, showLine } from './controls';
+import { showField, showLine } from './controls';
 import { coverageText, type FileSelection, loadSelection, reachOf, rolloverText } from './file-selection';
 import { buildCatalog, nextFileContract, type TickCatalog, type TickGroup } from './tick-catalog';
 import type { ReplaySource } from './types';
@@ -48,7 +49,7 @@ export function createFilePanel(changed: (step: 'began' | 'ended') => void) {
   function listGroups({ groups }: TickCatalog, preferred: string): void {
     const labelOf = ({ code, entries }: TickGroup) =>
       `${code ?? entries[0].file.name} · ${entries.length} fichier(s)`;
-    offer(
+    offerChoices(
       groupList,
       groups.length ? groups.map(one => [labelOf(one), one.key]) : [['Aucun contrat disponible', '']],
     );

@@ -1,9 +1,10 @@
 import { sessionClock } from '../../market-time/time/clock';
 import { nyInputTime, replayStart } from '../../market-time/time/wall-time';
 import { $ } from '../../shell/lookup';
+import { offerChoices } from '../../shell/offer-choices';
 import { replayFrames, replaySecondKeys, secondReplayLimit } from '../data/frames';
 import { replaySessions } from '../data/times';
-import { limitChoices, offer, showField, showLine } from './controls';
+import { limitChoices, showField, showLine } from './controls';
 import { type AskedRange, endPreview, rangeEndLimit, selectedDuration } from './range';
 import type { FileReach, ReplayRequest, ReplaySource } from './types';
 
@@ -52,7 +53,7 @@ export function createReplayForm(sources: readonly ReplaySource[], fileReach: ()
     showLine('replay-connect-provider', broker?.connect ? `Connexion ${broker.name}` : '');
     if (broker) {
       $('replay-connect-provider')!.setAttribute('aria-controls', broker.dialogId);
-      offer(
+      offerChoices(
         fields.instrument,
         broker.instruments.map(name => [name, name]),
       );
@@ -60,7 +61,7 @@ export function createReplayForm(sources: readonly ReplaySource[], fileReach: ()
     const lacksSeconds = broker !== undefined && !bySecond();
     limitChoices(fields.frame, key => lacksSeconds && replaySecondKeys.has(key), '1m');
     const choices = source().expiries(fields.instrument.value, range().start);
-    offer(fields.expiry, [
+    offerChoices(fields.expiry, [
       ['Automatique selon la date', ''],
       ...choices.map(({ label, id }) => [label, id] as const),
     ]);

@@ -1,22 +1,13 @@
 import { after } from '../../shell/worker-clock';
 
-/** Runs one close of the page at a time, at whichever broker: a second one would meet the same position. */
-export interface OneClose {
-  /** Gives nothing while another has just begun. */
-  run<Result>(close: () => Promise<Result>): Promise<Result | undefined>;
-  busy(): boolean;
-  /** Hears at once when a close starts and ends. */
-  onChange(listener: () => void): void;
-}
-
 /**
  * For how many ms a close keeps the next one back. One that hangs, perhaps at another broker, must not hold the trader
  * in his position, and each broker has its own guard against two.
  */
 const longestHold = 3000;
 
-/** The one close of a page. */
-export function createOneClose(): OneClose {
+/** Runs one close of the page at a time, at whichever broker: a second one would meet the same position. */
+export function createOneClose() {
   const listeners: (() => void)[] = [];
   let current: object | undefined;
   function hold(next: object | undefined): void {
@@ -25,8 +16,10 @@ export function createOneClose(): OneClose {
   }
   return {
     busy: () => current !== undefined,
-    onChange: listener => void listeners.push(listener),
-    async run(close) {
+    /** Hears at once when a close starts and ends. */
+    onChange: (listener: () => void) => void listeners.push(listener),
+    /** Gives nothing while another has just begun. */
+    async run<Result>(close: () => Promise<Result>): Promise<Result | undefined> {
       if (current) return undefined;
       const own = {};
       const free = () => current === own && hold(undefined);
@@ -41,3 +34,6 @@ export function createOneClose(): OneClose {
     },
   };
 }
+
+/** The one close of a page. */
+export type OneClose = ReturnType<typeof createOneClose>;

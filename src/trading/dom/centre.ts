@@ -5,20 +5,11 @@ import { $ } from '../../shell/lookup';
 import { paintAttribute, paintText } from '../../shell/paint';
 import { parseDomPrice } from './prices';
 
-/** The price around which the ladder stands: a locked one, else a chosen one, else the market's. */
-export interface Centre {
-  tick(): number | undefined;
-  lockedTick(): number | undefined;
-  /** Follows the market of a redraw and draws the controls. */
-  follow(contract: Contract | undefined, referenceTick: number | undefined, byVolume: boolean): void;
-  /** Drops the chosen price; a lock stays. */
-  dropChoice(): void;
-  /** Back to the market's price. */
-  reset(): void;
-}
-
-/** Connects the controls that move and lock the centre. `moved` redraws and scrolls to it. */
-export function createCentre(calls: { rowCount(): number; moved(): void; recenter(): void }): Centre {
+/**
+ * The price around which the ladder stands, with the controls that move and lock it: a locked one, else a chosen one,
+ * else the market's. `moved` redraws and scrolls to it.
+ */
+export function createCentre(calls: { rowCount(): number; moved(): void; recenter(): void }) {
   const field = $<HTMLInputElement>('dom-jump-price')!;
   const status = $('dom-jump-status')!;
   const [go, lockButton, up, down, center] = [
@@ -63,10 +54,12 @@ export function createCentre(calls: { rowCount(): number; moved(): void; recente
   up.addEventListener('click', () => page(1));
   down.addEventListener('click', () => page(-1));
 
+  /** Drops the chosen price; a lock stays. */
   function dropChoice(): void {
     centerTick = undefined;
     paintText(status, '');
   }
+  /** Back to the market's price. */
   function reset(): void {
     lock = undefined;
     dropChoice();
@@ -75,7 +68,8 @@ export function createCentre(calls: { rowCount(): number; moved(): void; recente
   return {
     tick: () => lock?.tick ?? centerTick ?? latestTick,
     lockedTick: () => lock?.tick,
-    follow(shown, referenceTick, byVolume) {
+    /** Follows the market of a redraw and draws the controls. */
+    follow(shown: Contract | undefined, referenceTick: number | undefined, byVolume: boolean): void {
       contract = shown;
       latestTick = referenceTick;
       // A market that is loading again has no contract yet: that is no other contract.

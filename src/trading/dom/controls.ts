@@ -20,17 +20,8 @@ export interface ControlCalls {
   volumeChosen(): void;
 }
 
-/** The trader's choices for the ladder. */
-export interface LadderControls {
-  rows(): Pick<RowOptions, 'frames' | 'byVolume' | 'minPrice' | 'maxPrice' | 'indicator'> & { count: number };
-  volume(): VolumeChoice;
-}
-
-/** Connects the ladder's filters, volume choices and text size. */
-export function createLadderControls(
-  settings: Pick<Settings, 'add' | 'save'>,
-  calls: ControlCalls,
-): LadderControls {
+/** Connects the ladder's filters, volume choices and text size. Gives the trader's choices. */
+export function createLadderControls(settings: Pick<Settings, 'add' | 'save'>, calls: ControlCalls) {
   const select = (id: string) => $<HTMLSelectElement>(id)!;
   const input = (id: string) => $<HTMLInputElement>(id)!;
   const content = $('dom-content')!;
@@ -112,7 +103,7 @@ export function createLadderControls(
       byVolume: sort.value === 'volume',
       indicator: indicator.value,
     }),
-    volume: () => ({
+    volume: (): VolumeChoice => ({
       opening: newYorkWallTime(session.value, sessionOpenMinute),
       estimates: estimates.checked,
       native: native.checked,

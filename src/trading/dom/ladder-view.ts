@@ -1,8 +1,8 @@
 import type { MarketState } from '../../feeds/types';
-import { dollarsPerPoint } from '../../market-time/levels/price-grid';
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import type { Settings } from '../../shell/settings';
+import { positionPnl } from '../open-pnl';
 import { createCentre } from './centre';
 import { createLadderControls } from './controls';
 import { domRows } from './model';
@@ -10,9 +10,10 @@ import { createNotes } from './notes';
 import { domLastPrice, domLastTick, domReferenceTick } from './prices';
 import { type ActiveRoute, isSameAccount, type Routes } from './routes';
 import { createRowPointer } from './row-pointer';
+import type { PnlAt } from './row-view';
 import { createRowTable } from './rows';
 import { createScroller } from './scroller';
-import type { DomRow, PnlBasis } from './types';
+import type { DomRow } from './types';
 import { ladderVolume } from './volume';
 
 /** What the ladder's view works on. */
@@ -99,16 +100,18 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
       state.wantsCentre = true;
     }
     state.drawn = active;
-    const basis = { ...active?.context.position, factor: dollarsPerPoint(market?.contract) };
+    const { quantity = 0, average = Number.NaN } = active?.context.position ?? {};
+    const pnlAt: PnlAt = price =>
+      quantity ? positionPnl(quantity, average, price, market?.contract) : undefined;
     centre.follow(market?.contract, domReferenceTick(market), Boolean(controls.rows().byVolume));
     dialog.classList.toggle('dom-replay', Boolean(active));
     content.classList.toggle('dom-order-entry', Boolean(active));
-    content.classList.toggle('dom-in-position', Boolean(basis.quantity));
-    if (state.frozenAt === undefined) drawLive(basis);
-    else drawFrozen(basis);
+    content.classList.toggle('dom-in-position', Boolean(quantity));
+    if (state.frozenAt === undefined) drawLive(pnlAt);
+    else drawFrozen(pnlAt);
   }
 
-  function drawLive(basis: PnlBasis): void {
+  function drawLive(pnlAt: PnlAt): void {
     const { market } = state;
     const context = state.drawn?.context;
     const now = market?.replayTime ?? Date.now();
@@ -132,7 +135,7 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
     });
     table.take(state.rows, {
       context,
-      basis,
+      pnlAt,
       byVolume,
       lockedTick: centre.lockedTick(),
       nativeVolume: volume.nativeShown,
@@ -157,10 +160,10 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
     else scroller.keep(byVolume || isFiltered ? undefined : centre.tick());
   }
 
-  function drawFrozen(basis: PnlBasis): void {
+  function drawFrozen(pnlAt: PnlAt): void {
     const { canPlace = false, orders = [] } = state.drawn?.context ?? {};
     const lastTick = domLastTick(state.market);
-    table.amend(view => view.drawFrozen(view.tick === lastTick, basis, canPlace, orders));
+    table.amend(view => view.drawFrozen(view.tick === lastTick, pnlAt, canPlace, orders));
   }
 
   function drawLevels(): void {

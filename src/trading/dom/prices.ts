@@ -1,5 +1,4 @@
 import type { MarketState } from '../../feeds/types';
-import type { PnlBasis } from './types';
 
 /** The newest price known of a market, from a trade, a quote or a bar. */
 export function domLastPrice(market: MarketState | undefined): number | undefined {
@@ -19,12 +18,6 @@ export function domLastTick(market: MarketState | undefined): number | undefined
 export function domReferenceTick(market: MarketState | undefined): number | undefined {
   const { bid, ask } = (market?.replayTime === undefined && market?.depth?.best) || {};
   return domLastTick(market) ?? (bid && ask ? Math.round((bid.tick + ask.tick) / 2) : (bid ?? ask)?.tick);
-}
-
-/** The gross dollars of a position that is closed at a price; nothing while flat. */
-export function domPricePnl(price: number, { average, quantity, factor }: PnlBasis): number | undefined {
-  const amount = (price - average!) * quantity! * factor!;
-  return quantity && factor! > 0 && Number.isFinite(amount) ? amount : undefined;
 }
 
 /** The number that the trader typed, with blanks between thousands and a comma or a point. */

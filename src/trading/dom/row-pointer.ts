@@ -12,18 +12,6 @@ export interface RowCalls {
   released(): void;
 }
 
-/** What the pointer is doing over the rows. */
-export interface RowPointer {
-  /** An order button is held down. */
-  isPressing(): boolean;
-  /** The pointer moves, or has just moved, over the columns from which orders are placed. */
-  isAiming(): boolean;
-  /** Ends a press at each release in this window, and when it loses the focus. */
-  follow(view: Window): void;
-  /** The rows have gone elsewhere, away from the pointer. */
-  forget(): void;
-}
-
 /** From the buy column to the sell column: the pointer crosses the sizes and the price on its way between them. */
 const tradingCells = '.dom-order-entry :is(.dom-buy, .dom-bid, .dom-price, .dom-ask, .dom-sell)';
 
@@ -31,7 +19,7 @@ const tradingCells = '.dom-order-entry :is(.dom-buy, .dom-bid, .dom-price, .dom-
 const restingTime = 2500;
 
 /** Turns the pointer's events on the rows into orders, and knows when the rows must hold still. */
-export function createRowPointer(body: HTMLElement, calls: RowCalls): RowPointer {
+export function createRowPointer(body: HTMLElement, calls: RowCalls) {
   let pressingLimit = false;
   let aiming = false;
   let rest: ReturnType<typeof setTimeout> | undefined;
@@ -90,14 +78,18 @@ export function createRowPointer(body: HTMLElement, calls: RowCalls): RowPointer
   });
 
   return {
+    /** An order button is held down. */
     isPressing: () => pressingLimit,
+    /** The pointer moves, or has just moved, over the columns from which orders are placed. */
     isAiming: () => aiming,
-    follow(view) {
+    /** Ends a press at each release in this window, and when it loses the focus. */
+    follow(view: Window): void {
       view.document.addEventListener('pointerup', release, true);
       view.document.addEventListener('pointercancel', release, true);
       view.addEventListener('blur', release);
     },
-    forget() {
+    /** The rows have gone elsewhere, away from the pointer. */
+    forget(): void {
       pressingLimit = aiming = false;
     },
   };

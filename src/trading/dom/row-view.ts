@@ -2,8 +2,7 @@ import { decimal, missing, number, whole } from '../../shell/formats';
 import { makeElement } from '../../shell/make-element';
 import { color, paint, paintAttribute, paintText } from '../../shell/paint';
 import type { Side } from '../sides';
-import { domPricePnl } from './prices';
-import type { DomRow, LadderContext, OwnOrder, PnlBasis } from './types';
+import type { DomRow, LadderContext, OwnOrder } from './types';
 
 const signedDollars = decimal({ style: 'currency', currency: 'USD', signDisplay: 'exceptZero' });
 
@@ -11,26 +10,19 @@ const nativeTitle = 'Volume affiché dans le profil VevozudU. La période du pro
 const estimateTitle =
   'Volume estimé par prix à partir des bougies historiques, plus les transactions reçues.';
 
+/** The gross dollars of the position when it is closed at a price; nothing while flat. */
+export type PnlAt = (price: number) => number | undefined;
+
 /** What all rows of one redraw share. */
 export interface RowScene {
   context?: Pick<LadderContext, 'canPlace' | 'unavailable' | 'sellMark'>;
-  basis: PnlBasis;
+  pnlAt: PnlAt;
   lockedTick?: number;
   byVolume: boolean;
   nativeVolume: boolean;
   /** The volume and the size that fill a cell's whole width. */
   largestVolume: number;
   largestSize: number;
-}
-
-/** The table row of one price. It never stands for another price, so a click on it can't land elsewhere. */
-export interface RowView {
-  readonly tick: number;
-  readonly element: HTMLTableRowElement;
-  /** `afterGap`: prices are left out between this row and the one above. */
-  draw(row: DomRow, scene: RowScene, index: number, afterGap: boolean): void;
-  /** What a frozen row still follows: the last price, the P&L and what may be clicked. */
-  drawFrozen(last: boolean, basis: PnlBasis, canPlace: boolean, orders: readonly OwnOrder[]): void;
 }
 
 /** Runs `write` only when the value differs from the last: comparing is cheaper than reading the page. */
@@ -154,8 +146,8 @@ function levelCell(priceText: string) {
   return { element, draw: (labels: string[]) => list(labels.length ? labels.join('\n') : '') };
 }
 
-/** Makes the row of a price. */
-export function createRowView({ tick, price }: DomRow): RowView {
+/** Makes the table row of a price. It never stands for another one, so a click on it can't land elsewhere. */
+export function createRowView({ tick, price }: DomRow) {
   const priceText = number(price);
   const [buy, sell] = [orderCell('buy', priceText), orderCell('sell', priceText)];
   const [bid, ask] = [depthCell('dom-bid'), depthCell('dom-ask')];
@@ -190,7 +182,8 @@ export function createRowView({ tick, price }: DomRow): RowView {
   return {
     tick,
     element,
-    draw(row, scene, index, afterGap) {
+    /** `afterGap`: prices are left out between this row and the one above. */
+    draw(row: DomRow, scene: RowScene, index: number, afterGap: boolean): void {
       last(row.last);
       locked(tick === scene.lockedTick);
       gap(afterGap);
@@ -198,15 +191,19 @@ export function createRowView({ tick, price }: DomRow): RowView {
       sell.draw(row, scene.context);
       bid.draw(row.bidDepth, scene.largestSize);
       ask.draw(row.askDepth, scene.largestSize);
-      pnl(domPricePnl(price, scene.basis));
+      pnl(scene.pnlAt(price));
       volume.draw(row, scene, index);
       levels.draw(row.labels);
     },
-    drawFrozen(isLast, basis, canPlace, orders) {
+    /** What a frozen row still follows: the last price, the P&L and what may be clicked. */
+    drawFrozen(isLast: boolean, pnlAt: PnlAt, canPlace: boolean, orders: readonly OwnOrder[]): void {
       last(isLast);
-      pnl(domPricePnl(price, basis));
+      pnl(pnlAt(price));
       buy.drawFrozen(canPlace, orders);
       sell.drawFrozen(canPlace, orders);
     },
   };
 }
+
+/** The row of one price. */
+export type RowView = ReturnType<typeof createRowView>;

@@ -1,21 +1,6 @@
 import { createRowView, type RowScene, type RowView } from './row-view';
 import type { DomRow } from './types';
 
-/** The body of the ladder's table: as high as all its rows, of which only those asked for are on the page. */
-export interface RowTable {
-  count(): number;
-  /** The place of a tick's row from the top, -1 without one. */
-  indexOf(tick: number | undefined): number;
-  /** Takes new rows; the next `show` draws them. */
-  take(rows: readonly DomRow[], scene: Omit<RowScene, 'largestVolume' | 'largestSize'>): void;
-  /** Puts the rows from one place to before another on the page. */
-  show(from: number, to: number): void;
-  /** Runs `draw` on the rows of the page, and on those that come into it until new rows are taken. */
-  amend(draw: (view: RowView) => void): void;
-  /** Forgets all rows, as their ticks mean other prices in another market. */
-  clear(): void;
-}
-
 /** The rows of one redraw. */
 interface Taken {
   rows: readonly DomRow[];
@@ -26,7 +11,7 @@ interface Taken {
 }
 
 /** Keeps one table row for each tick shown, and adds, moves or removes only those that differ from the last drawing. */
-export function createRowTable(body: HTMLElement): RowTable {
+export function createRowTable(body: HTMLElement) {
   let byTick = new Map<number, RowView>();
   let taken: Taken = { rows: [], drawn: new WeakSet() };
 
@@ -47,6 +32,7 @@ export function createRowTable(body: HTMLElement): RowTable {
     if (body.style[side] !== length) body.style[side] = length;
   }
 
+  /** Puts the rows from one place to before another on the page. */
   function show(from: number, to: number): void {
     const { rows, scene, drawn, amendment } = taken;
     const first = Math.max(0, Math.min(from, rows.length - (to - from)));
@@ -64,8 +50,10 @@ export function createRowTable(body: HTMLElement): RowTable {
 
   return {
     count: () => taken.rows.length,
-    indexOf: tick => taken.rows.findIndex(row => row.tick === tick),
-    take(rows, shared) {
+    /** The place of a tick's row from the top, -1 without one. */
+    indexOf: (tick: number | undefined): number => taken.rows.findIndex(row => row.tick === tick),
+    /** Takes new rows; the next `show` draws them. */
+    take(rows: readonly DomRow[], shared: Omit<RowScene, 'largestVolume' | 'largestSize'>): void {
       const scene = { ...shared, largestVolume: 1, largestSize: 1 };
       for (const { volume = 0, bidDepth = 0, askDepth = 0 } of rows) {
         scene.largestVolume = Math.max(scene.largestVolume, volume);
@@ -74,13 +62,18 @@ export function createRowTable(body: HTMLElement): RowTable {
       taken = { rows, scene, drawn: new WeakSet() };
     },
     show,
-    amend(draw) {
+    /** Runs `draw` on the rows of the page, and on those that come into it until new rows are taken. */
+    amend(draw: (view: RowView) => void): void {
       taken.amendment = draw;
       for (const view of byTick.values()) draw(view);
     },
-    clear() {
+    /** Forgets all rows, as their ticks mean other prices in another market. */
+    clear(): void {
       taken = { rows: [], drawn: new WeakSet() };
       show(0, 0);
     },
   };
 }
+
+/** The body of the ladder's table: as high as all its rows, of which only those asked for are on the page. */
+export type RowTable = ReturnType<typeof createRowTable>;

@@ -4,31 +4,15 @@ import type { RowTable } from './rows';
 /** Rows beyond each edge of the box: few while it stands still, many while the trader scrolls faster than frames come. */
 const spareRows = { still: 6, scrolling: 50 };
 
-/** The ladder's scrolling, which tells its own moves from the trader's and keeps the rows in sight on the page. */
-export interface Scroller {
-  /** After a drawing: shows the rows in sight. */
-  fill(): void;
-  /** The rows may have another height. */
-  measure(): void;
-  /** Brings the row of a tick to the middle. False when there is no such row to be seen. */
-  centerOn(tick: number | undefined): boolean;
-  /** The row of a tick is in the box. */
-  shows(tick: number | undefined): boolean;
-  toTop(): void;
-  /** After a drawing: keeps the centre at its height on the screen when distant rows came or went above it. */
-  keep(centerTick: number | undefined): void;
-  /** Notes where the rows are on the screen. */
-  pin(): void;
-  /** Brings them back there when something above the ladder has grown or shrunk. */
-  holdPinned(): void;
-}
-
-/** Connects the scrolling container. `scrolled` runs when the trader scrolls, `resized` when its height changed. */
+/**
+ * The ladder's scrolling, which tells its own moves from the trader's and keeps the rows in sight on the page.
+ * `scrolled` runs when the trader scrolls, `resized` when the container's height changed.
+ */
 export function createScroller(
   container: HTMLElement,
   table: RowTable,
   calls: { scrolled(): void; resized(): void },
-): Scroller {
+) {
   let scrollTop = 0;
   let height = 0;
   let centerIndex = -1;
@@ -40,6 +24,7 @@ export function createScroller(
     table.show(Math.floor(top / rowHeight) - spare, Math.ceil((top + boxHeight) / rowHeight) + spare);
   }
 
+  /** The rows may have another height. */
   function measure(): void {
     rowHeight = Number.parseFloat(getComputedStyle(container).getPropertyValue('--dom-row')) || rowHeight;
     showAt(container.scrollTop, spareRows.still, container.clientHeight);
@@ -74,10 +59,11 @@ export function createScroller(
   for (const box of [container, $('replay-dom-mount')!]) observer.observe(box);
 
   return {
-    // The observer tells nothing of the ladder's own window while this one is hidden.
+    /** After a drawing: shows the rows in sight, of whose height the observer tells nothing while this window is hidden. */
     fill: () => (container.ownerDocument === document ? showAt(scrollTop) : measure()),
     measure,
-    centerOn(tick) {
+    /** Brings the row of a tick to the middle. False when there is no such row to be seen. */
+    centerOn(tick: number | undefined): boolean {
       centerIndex = table.indexOf(tick);
       // The body gets the height of its new rows before the box is scrolled.
       showAt(scrollTop);
@@ -91,23 +77,27 @@ export function createScroller(
       scrollTo(container.scrollTop + rowsTop + (centerIndex + 0.5) * rowHeight - middle);
       return true;
     },
-    shows(tick) {
+    /** The row of a tick is in the box. */
+    shows(tick: number | undefined): boolean {
       const top = table.indexOf(tick) * rowHeight - scrollTop;
       return top >= 0 && top <= height - rowHeight;
     },
-    toTop() {
+    toTop(): void {
       centerIndex = -1;
       scrollTo(0);
     },
-    pin() {
+    /** Notes where the rows are on the screen. */
+    pin(): void {
       pinnedTop = container.getBoundingClientRect().top;
     },
-    holdPinned() {
+    /** Brings them back there when something above the ladder has grown or shrunk. */
+    holdPinned(): void {
       const { top } = container.getBoundingClientRect();
       if (top !== pinnedTop) scrollTo(container.scrollTop + top - pinnedTop);
       pinnedTop = top;
     },
-    keep(centerTick) {
+    /** After a drawing: keeps the centre at its height on the screen when distant rows came or went above it. */
+    keep(centerTick: number | undefined): void {
       const index = table.indexOf(centerTick);
       const moved = index < 0 || centerIndex < 0 ? 0 : index - centerIndex;
       // Reading the position lays the page out, so it is done only when the position may have changed.

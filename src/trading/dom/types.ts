@@ -1,5 +1,6 @@
 import type { MarketState } from '../../feeds/types';
 import type { Side } from '../sides';
+import type { ReplayNetPnl } from '../simulated/types';
 
 /** A working order of the trader, as a route hands it to the ladder. */
 export interface OwnOrder {
@@ -12,15 +13,6 @@ export interface OwnOrder {
   canCancel: boolean;
   /** Placed by another program. */
   external?: boolean;
-}
-
-/** The open position that the P&L column is computed from. */
-export interface PnlBasis {
-  average?: number;
-  /** Contracts, negative when short. */
-  quantity?: number;
-  /** Dollars per point. */
-  factor?: number;
 }
 
 /** One price of the ladder. */
@@ -59,8 +51,8 @@ export interface LadderContext {
   /** What an empty sell button shows in place of "+". */
   sellMark?: string;
   orders: OwnOrder[];
-  /** Absent when flat or not known. */
-  position?: Pick<PnlBasis, 'average' | 'quantity'>;
+  /** Absent when flat or not known. The quantity is negative when short. */
+  position?: { average?: number; quantity?: number };
   /** Places the quantity of the route's ticket. The route checks, confirms and tells the outcome. */
   place(side: Side, type: PriceOrderType, price: number, event: Event): void;
   /** `order` is one of this context's `orders`. */
@@ -83,14 +75,8 @@ export interface LadderRoute {
 export const routeRank = { replay: 10, relay: 20, zirivez: 30 } as const;
 
 /** What the replay ticket shows of the simulated account. */
-export interface ReplayLadderAccount {
-  /** Contracts, negative when short. */
-  quantity: number;
-  average?: number;
-  openNet?: number;
-  daily?: number;
-  /** The amounts are dollars, not points × contracts. */
-  usd: boolean;
+export interface ReplayLadderAccount
+  extends Pick<ReplayNetPnl, 'quantity' | 'average' | 'openNet' | 'daily' | 'usd'> {
   bracketEnabled: boolean;
   /** The pending orders, each at its active limit, else at its stop. */
   orders: Pick<OwnOrder, 'id' | 'side' | 'price' | 'quantity'>[];

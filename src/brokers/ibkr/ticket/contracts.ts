@@ -1,5 +1,6 @@
 import type { IbkrContractRow } from '../../../feeds/relays/ibkr-contracts';
 import { equityConId } from '../../../feeds/relays/ibkr-equities';
+import type { OfferedChoice } from '../../../shell/offer-choices';
 import { type IbkrRelaySnapshot, leadContracts, relayFuture, relayStock } from '../snapshot';
 
 /** What the ticket is about. */
@@ -15,7 +16,7 @@ export interface TicketContracts {
   /** The symbol of a stock or a fund. */
   stock?: string;
   instrument?: IbkrContractRow;
-  options: { value: string; text: string }[];
+  options: OfferedChoice[];
   /** The picker's value. */
   value: string;
   /** Why no order can be made yet. */
@@ -26,9 +27,9 @@ export interface TicketContracts {
 
 const stockOf = (symbol: string | undefined) => (symbol && equityConId(symbol) ? symbol : undefined);
 
-function futureOption({ root = '', symbol, expiry = '' }: IbkrContractRow) {
+function futureOption({ root = '', symbol, expiry = '' }: IbkrContractRow): OfferedChoice {
   const date = `${expiry.slice(6, 8)}/${expiry.slice(4, 6)}/${expiry.slice(0, 4)}`;
-  return { value: root, text: `${root} · ${symbol} · échéance ${date}` };
+  return [`${root} · ${symbol} · échéance ${date}`, root];
 }
 
 /** Resolves the ticket's contract. `chartAsset` is the stock that the chart shows now. */
@@ -41,9 +42,8 @@ export function ticketContracts(
   if (stock) {
     const instrument = relayStock(snapshot, stock);
     const isOutdated = chartAsset !== stock;
-    const options = [{ value: '', text: 'Vérification auprès d’IBKR…' }];
-    if (instrument)
-      options.push({ value: stock, text: `${stock} · ${instrument.exchange} · ${instrument.currency}` });
+    const options: OfferedChoice[] = [['Vérification auprès d’IBKR…', '']];
+    if (instrument) options.push([`${stock} · ${instrument.exchange} · ${instrument.currency}`, stock]);
     let status = instrument
       ? ''
       : 'Vérification du titre auprès de TWS. Utilise le relais IBKR de cette version.';
@@ -55,7 +55,7 @@ export function ticketContracts(
   const missing = chartSymbol
     ? 'Résolution de l’échéance du graphique auprès d’IBKR…'
     : 'En attente des échéances NQ / MNQ. Utilise le relais IBKR fourni avec la mise à jour.';
-  const options = [{ value: '', text: 'Saisie manuelle' }, ...offered.map(futureOption)];
+  const options: OfferedChoice[] = [['Saisie manuelle', ''], ...offered.map(futureOption)];
   return {
     instrument,
     options,

@@ -1,20 +1,10 @@
 import { ibkrDatedMicroRoot } from '../../../feeds/relays/ibkr-contracts';
 import { $ } from '../../../shell/lookup';
+import { offerChoices } from '../../../shell/offer-choices';
 import { paintDisabled, paintHidden, paintText } from '../../../shell/paint';
 import { microOrderTypes } from '../orders/check';
 import type { OrderBody, PlainOrder } from '../types';
 import type { TicketContracts, TicketSubject } from './contracts';
-
-/** Rebuilds a choice only when its entries have changed: an open list must not close at each poll. */
-function offer(select: HTMLSelectElement, options: { value: string; text: string }[], value: string): void {
-  const signature = JSON.stringify(options);
-  if (select.dataset.options !== signature) {
-    select.dataset.options = signature;
-    select.replaceChildren(...options.map(({ value, text }) => new Option(text, value)));
-  }
-  const offered = options.some(option => option.value === value) ? value : '';
-  if (select.value !== offered) select.value = offered;
-}
 
 /** The fields of the IBKR order ticket. */
 export function ticketForm() {
@@ -43,10 +33,10 @@ export function ticketForm() {
     element,
     picker,
     accountField: select('account'),
-    syncPrice,
     offerAccounts(ids: readonly string[], chosen: string): void {
-      const options = ids.map(id => ({ value: id, text: id }));
-      offer(select('account'), [{ value: '', text: 'Choisir un compte IBKR' }, ...options], chosen);
+      const listed = ids.map(id => [id, id] as const);
+      offerChoices(select('account'), [['Choisir un compte IBKR', ''], ...listed]);
+      select('account').value = ids.includes(chosen) ? chosen : '';
     },
     fill({ side, type, quantity, price, limit }: PlainOrder): void {
       for (const [name, value] of Object.entries({ side, type, quantity, price, limit }))
@@ -64,7 +54,8 @@ export function ticketForm() {
         );
       if (type.selectedOptions[0]?.disabled) type.value = 'LMT';
       syncPrice();
-      offer(picker, options, value);
+      offerChoices(picker, options);
+      picker.value = value;
       paintDisabled(picker, chartSymbol !== undefined);
       paintText($('ibkr-ticket-title')!, stock ? `Ordre IBKR · ${stock}` : 'Comptes IBKR');
       caption(picker, stock ? 'Titre IBKR' : 'Échéance IBKR');

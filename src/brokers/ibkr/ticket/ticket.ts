@@ -3,6 +3,7 @@ import { $ } from '../../../shell/lookup';
 import { paintAttribute, paintDisabled, paintHidden, paintText } from '../../../shell/paint';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
+import { paintMessage } from '../../../trading/desk/message-line';
 import type { GroupOrder } from '../../../trading/groups/types';
 import type { IbkrDialog } from '../dialog';
 import { contextChanged } from '../orders/body';
@@ -67,11 +68,6 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
     return mayAct() && !isOutdated && (!state.chartSymbol || instrument !== undefined);
   }
 
-  function line(id: string, text: string): void {
-    paintText($(id)!, text);
-    paintHidden($(id)!, !text);
-  }
-
   function draw(): void {
     const snapshot = accounts.snapshot();
     const { online, code } = accounts.status();
@@ -79,15 +75,15 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
     if (link !== state.link) Object.assign(state, { link, preview: undefined });
     if (!dialog.element.open) return;
     paintHidden($('ibkr-ticket-account')!, !snapshot?.accounts.length);
-    line('ibkr-ticket-access', snapshot ? accounts.tradeMessage(state.account) : '');
+    paintMessage($('ibkr-ticket-access'), { text: snapshot ? accounts.tradeMessage(state.account) : '' });
     form.offerAccounts(snapshot?.accounts ?? [], state.account);
     const offered = contracts();
     form.syncContracts(offered, state);
     if (state.preview && previewOf(form.read(offered), state.preview).ticket !== state.preview.ticket)
       state.preview = undefined;
-    line('ibkr-ticket-contract-status', offered.status);
+    paintMessage($('ibkr-ticket-contract-status'), { text: offered.status });
     paintHidden($('ibkr-ticket-group')!, !routes.groupInForce() || form.read(offered).symbol !== undefined);
-    line('ibkr-ticket-hint', contractHint(state.chartSymbol));
+    paintMessage($('ibkr-ticket-hint'), { text: contractHint(state.chartSymbol) });
     const margin = previewState(snapshot, state.preview, Date.now());
     paintText($('ibkr-ticket-margin')!, margin.text);
     const [ask, transmit] = ['ibkr-ticket-preview', 'ibkr-ticket-send'].map(id => $<HTMLButtonElement>(id)!);
@@ -143,8 +139,7 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
     const market = services.market();
     if (relayFuture(accounts.snapshot(), market?.contract?.name ?? '')?.conId !== body.conId)
       return refused(otherContract);
-    const result = await routes.placeGroupedOrder(groupOrderOf(body, market?.last?.price));
-    return result;
+    return routes.placeGroupedOrder(groupOrderOf(body, market?.last?.price));
   }
 
   async function send(): Promise<void> {

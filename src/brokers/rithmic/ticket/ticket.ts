@@ -1,5 +1,6 @@
 import { render } from 'lit-html';
 import { $ } from '../../../shell/lookup';
+import { type OfferedChoice, offerChoices } from '../../../shell/offer-choices';
 import { paintDisabled, paintHidden, paintText } from '../../../shell/paint';
 import { type AccountKey, rithmicKey } from '../../../trading/accounts/account-key';
 import { resultMessage } from '../../../trading/desk/message-line';
@@ -34,17 +35,6 @@ export function setupRithmicTicket(
   const form = createOrderForm(element);
   const say = (text: string) => paintText($('rithmic-order-status')!, text);
   let shown: AccountKey | undefined;
-  let listed = '';
-
-  function drawChoice(accounts: RithmicAccountRow[], chosen: string): void {
-    const rows = [
-      ...(chosen ? [] : [['Choisir un compte', '']]),
-      ...accounts.map(row => [accountText(row), row.id]),
-    ];
-    if (rows.join() !== listed) choice.replaceChildren(...rows.map(([text, id]) => new Option(text, id)));
-    listed = rows.join();
-    choice.value = chosen;
-  }
 
   function draw(): void {
     if (!dialog.open) return;
@@ -55,7 +45,9 @@ export function setupRithmicTicket(
     shown = key;
     const { busy } = connection.status();
     const trades = relay !== undefined && takesOrders(relay);
-    drawChoice(relay?.accounts ?? [], id);
+    const accounts = relay?.accounts.map((row): OfferedChoice => [accountText(row), row.id]) ?? [];
+    offerChoices(choice, id ? accounts : [['Choisir un compte', ''], ...accounts]);
+    choice.value = id;
     paintDisabled(choice, busy);
     paintDisabled(element.querySelector('fieldset')!, busy);
     paintHidden(element, !key || !trades);

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
 import { $ } from '../../../shell/lookup';
 import { paintHidden, paintText } from '../../../shell/paint';
 import { paintMessage } from '../../../trading/desk/message-line';
@@ -47,7 +48,6 @@ export function createRelayTicket(desk: RelayDesk, services: LadderServices) {
   const direct = part<HTMLInputElement>('direct');
   const barDirect = $<HTMLInputElement>('ibkr-direct')!;
   const quantity = createLadderQuantity(services.redraw);
-  let listed = '';
 
   function place(order: Omit<LadderOrder, 'quantity'>): void {
     const size = quantity.show(Boolean(desk.context()?.equity));
@@ -61,29 +61,15 @@ export function createRelayTicket(desk: RelayDesk, services: LadderServices) {
     if (context && order) void cancelIbkrDomOrder(desk, context, order);
   }
 
-  function drawOrders(context: BrokerChartContext): void {
-    const rows = context.orders.map(order => ({
-      id: order.id,
-      text: orderText(context, order),
-      label:
-        order.owned &&
-        !isAttached(order, context.orders) &&
-        `Annuler l’ordre ${context.provider} #${order.id}`,
-      enabled: canCancel(desk, context, order),
-    }));
-    const signature = JSON.stringify(rows);
-    if (signature === listed) return;
-    listed = signature;
-    const items = rows.map(
-      ({ id, text, label, enabled }) =>
-        html`<li><span>${text}</span>${
-          label
-            ? html`<button type="button" aria-label=${label} ?disabled=${!enabled} @click=${() => cancel(id)}>×</button>`
-            : nothing
-        }</li>`,
-    );
-    render(items, part('orders'));
-  }
+  const orderItem = (context: BrokerChartContext) => (order: VenueOrder) => {
+    const label = `Annuler l’ordre ${context.provider} #${order.id}`;
+    const isEnabled = canCancel(desk, context, order);
+    return html`<li><span>${orderText(context, order)}</span>${
+      order.owned && !isAttached(order, context.orders)
+        ? html`<button type="button" aria-label=${label} ?disabled=${!isEnabled} @click=${() => cancel(order.id)}>×</button>`
+        : nothing
+    }</li>`;
+  };
 
   function drawActions(context: BrokerChartContext): void {
     const possible = possibleActions(context, desk.grouped());
@@ -132,7 +118,11 @@ export function createRelayTicket(desk: RelayDesk, services: LadderServices) {
         linked.length ? !desk.exiting() : canPlace(desk, context),
       );
       drawActions(context);
-      drawOrders(context);
+      // Kept by order: a button that is being pressed never comes to stand for another one.
+      render(
+        repeat(context.orders, ({ id }) => id, orderItem(context)),
+        part('orders'),
+      );
     },
   };
 }
