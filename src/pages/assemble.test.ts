@@ -15,6 +15,12 @@ test('fragments stand in their region, ordered, also in regions of other fragmen
   );
 });
 
+test('a closable header becomes that of a dialog, with the button that closes it', () => {
+  expect(assemblePage('<header data-closable><h2>A</h2></header>', new Map())).toMatch(
+    /^<div class="options-header">\s*<h2>A<\/h2>\s*<form method="dialog"><button>Fermer<\/button><\/form>\s*<\/div>$/,
+  );
+});
+
 test('a fragment without a region and an id given twice stop the build', () => {
   expect(() => assemblePage('<main></main>', collectFragments(files))).toThrow('main');
   expect(() => assemblePage('<b id="x"></b><!-- region main -->', collectFragments(files))).toThrow('id x');

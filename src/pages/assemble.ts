@@ -4,6 +4,7 @@ import type { Plugin } from 'vite';
 
 const marker = /<!-- region ([\w-]+) -->/g;
 const block = /<template region="([\w-]+)"(?: order="(\d+)")?>\n?([\s\S]*?)<\/template>/g;
+const dialogHeader = /<header data-closable>\s*([\s\S]*?)\s*<\/header>/g;
 
 /** Markup of the features by the region of the page where it stands, in order. */
 export function collectFragments(files: { path: string; text: string }[]): Map<string, string> {
@@ -21,6 +22,16 @@ export function collectFragments(files: { path: string; text: string }[]): Map<s
   return regions;
 }
 
+/** Writes out the headers of the dialogs: what stands in them, and the button that closes the dialog. */
+const withHeaders = (page: string): string =>
+  page.replace(
+    dialogHeader,
+    `<div class="options-header">
+    $1
+    <form method="dialog"><button>Fermer</button></form>
+  </div>`,
+  );
+
 /** Puts the fragments into the regions of a page. A fragment may open regions of its own. */
 export function assemblePage(page: string, regions: Map<string, string>): string {
   const used = new Set<string>();
@@ -30,7 +41,7 @@ export function assemblePage(page: string, regions: Map<string, string>): string
       used.add(name);
       return expand(regions.get(name) ?? '');
     });
-  const result = expand(page);
+  const result = withHeaders(expand(page));
   const homeless = [...regions.keys()].filter(name => !used.has(name));
   if (homeless.length) throw new Error(`No page has the region ${homeless.join(', ')}.`);
   const ids = new Set<string>();

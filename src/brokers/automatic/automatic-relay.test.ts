@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RelayError } from '../../feeds/relays/relay-error';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import type { HealthState } from '../provider-health';
 import { createAutomaticRelay } from './automatic-relay';
 import { validateRelaySession } from './relay-session';
@@ -18,7 +19,7 @@ const code = 'a-code-of-the-relay';
 
 /** The automatic start of IBKR for a form that says `mode`. */
 function openRelay() {
-  const form = { mode: 'paper', wanted: true };
+  const form = { mode: 'paper', checked: true };
   const world = { health: 'disconnected' as HealthState, code, fails: false };
   const said: string[] = [];
   const link = vi.fn(async () => {});
@@ -29,16 +30,21 @@ function openRelay() {
   const relay = createAutomaticRelay({
     provider: 'ibkr',
     message,
+    local: createMemoryArea(),
+    key: 'automatic',
+    page: {
+      field: () => form as unknown as HTMLInputElement,
+      say: text => said.push(text),
+      setBusy() {},
+      isTouched: () => false,
+    },
+    show() {},
     identity: () => ({ mode: form.mode }),
     isComplete: () => true,
-    isWanted: () => form.wanted,
-    health: () => world.health,
+    health: { read: () => ({ state: world.health, detail: '', verified: false }) },
     credentials: () => ({ remember: false, password: '' }),
     takesRunning: () => true,
     link,
-    store() {},
-    say: text => said.push(text),
-    setBusy() {},
   });
   return { relay, form, world, said, link, message };
 }

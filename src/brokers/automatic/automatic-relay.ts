@@ -1,21 +1,32 @@
 import { failureOf, RelayError } from '../../feeds/relays/relay-error';
 import { askForLoopback, isLoopbackAllowed } from '../../feeds/relays/relay-http';
+import type { StorageArea } from '../../shell/host';
 import { messageOf } from '../../shell/net/failures';
 import type { ConnectorMessage, ConnectorReply } from '../connector';
-import type { HealthState } from '../provider-health';
+import type { ProviderHealth } from '../provider-health';
+import type { RelayForm } from './form';
 import { type RelayProvider, type RelaySession, validateRelaySession } from './relay-session';
+import { createSavedProfile, type StoredProfile } from './saved-profile';
+
+/** What the automatic start of a relay needs of the window. */
+export interface RelayWindow {
+  local: StorageArea;
+  message(body: ConnectorMessage): Promise<ConnectorReply>;
+  health: Pick<ProviderHealth, 'read'>;
+}
 
 /** What the automatic start of one broker's relay needs. */
-export interface AutomaticRelayContext<Identity extends object> {
+export interface AutomaticRelayContext<Identity extends object> extends RelayWindow {
   provider: RelayProvider;
-  message(body: ConnectorMessage): Promise<ConnectorReply>;
+  page: Pick<RelayForm, 'field' | 'say' | 'setBusy' | 'isTouched'>;
+  /** Where the local area keeps the choices of the form. */
+  key: string;
+  /** Fills in what was stored. */
+  show(stored: StoredProfile): void;
   /** For whom the relay runs: what now stands in the form. */
   identity(): Identity;
   /** The form names someone. */
   isComplete(): boolean;
-  /** The trader wants the relay linked without asking. */
-  isWanted(): boolean;
-  health(): HealthState;
   /** What a start sends beside the identity. */
   credentials(manual: boolean): object;
   /** A start by hand, too, takes a relay that already runs for this identity. */
@@ -24,10 +35,6 @@ export interface AutomaticRelayContext<Identity extends object> {
   discover?(): Promise<RelaySession>;
   /** Links the relay; `discovered` tells that it may run for somebody else than the form says. */
   link(session: RelaySession, identity: Identity, discovered: boolean): Promise<void>;
-  /** Stores the choices of the form. */
-  store(enabled: boolean): void;
-  say(text: string): void;
-  setBusy(busy: boolean): void;
 }
 
 const firstWait = 30_000;
@@ -36,10 +43,14 @@ const signatureOf = ({ port, code }: RelaySession) => `${port}:${code}`;
 
 /**
  * Starts one broker's relay through the desktop connector and links it, one start at a time. What it gets for one
- * identity is never linked for another.
+ * identity is never linked for another. The choices of its form are remembered.
  */
 export function createAutomaticRelay<Identity extends object>(context: AutomaticRelayContext<Identity>) {
-  const { provider } = context;
+  const { provider, page } = context;
+  const reconnect = page.field('reconnect');
+  const saved = createSavedProfile(context.local, context.key, take);
+  /** The trader, or a relay that was found, has settled whom to connect. */
+  let configured = false;
   /** Automatic work is allowed, and for whom. */
   let enabled = false;
   let authorized: string | undefined;
@@ -54,7 +65,7 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
   let checking = false;
 
   const identityText = () => JSON.stringify(context.identity());
-  const isAuthorized = () => enabled && context.isWanted() && authorized === identityText();
+  const isAuthorized = () => enabled && reconnect.checked && authorized === identityText();
 
   async function running(identity: Identity): Promise<RelaySession> {
     const reply = await context.message({ action: 'relay-session', provider, ...identity });
@@ -79,8 +90,8 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
     const identity = context.identity();
     const text = identityText();
     const isSame = () => started === generation && text === identityText();
-    context.setBusy(true);
-    context.say('Démarrage du relais et récupération du code…');
+    page.setBusy(true);
+    page.say('Démarrage du relais et récupération du code…');
     try {
       if (!(await (manual ? askForLoopback() : isLoopbackAllowed())))
         throw new RelayError(
@@ -88,7 +99,7 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
         );
       if (!isSame()) return false;
       // TWS may still be opening: the choice must outlive a first start that fails.
-      if (manual && provider === 'ibkr' && context.isWanted()) save();
+      if (manual && provider === 'ibkr' && reconnect.checked) save();
       const session = discovers ? await context.discover!() : await obtain(manual, identity);
       blocked = false;
       if (!isSame())
@@ -104,10 +115,10 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
       const wait = Math.min(longestWait, firstWait * 2 ** Math.min(failures, 4));
       failures++;
       retryAfter = Date.now() + wait;
-      context.say(messageOf(error, 'Connexion automatique indisponible.'));
+      page.say(messageOf(error, 'Connexion automatique indisponible.'));
       return false;
     } finally {
-      context.setBusy(false);
+      page.setBusy(false);
     }
   }
 
@@ -126,16 +137,28 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
     if (value) authorized = identityText();
   }
 
-  function save(value = context.isWanted()): void {
-    context.store(value);
+  function save(value = reconnect.checked): void {
+    configured = true;
+    saved.save({ enabled: value, ...context.identity() });
     enable(value);
+  }
+
+  /** What the trader fills in here stays, but a connection that he has switched off in any window is off. */
+  function take(stored: StoredProfile): StoredProfile {
+    const isOn = stored.enabled === true;
+    if (isOn && page.isTouched()) return {};
+    configured = true;
+    reconnect.checked = isOn;
+    if (!page.isTouched()) context.show(stored);
+    enable(isOn);
+    return page.isTouched() ? { enabled: false } : stored;
   }
 
   const isDue = () => !starting && !blocked && Date.now() >= retryAfter && context.isComplete();
 
   /** Links the relay that now runs when its code or port has changed, or starts it again. */
   async function resync(force = false): Promise<void> {
-    if (checking || !isDue() || !isAuthorized() || context.health() === 'stable') return;
+    if (checking || !isDue() || !isAuthorized() || context.health.read(provider).state === 'stable') return;
     checking = true;
     const isActive = () => !starting && isAuthorized();
     try {
@@ -149,7 +172,7 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
     } catch (error) {
       if (failureOf(error).setupRequired) blocked = true;
       if (!blocked && isAuthorized()) void start();
-      else context.say(messageOf(error, 'Connexion automatique indisponible.'));
+      else page.say(messageOf(error, 'Connexion automatique indisponible.'));
     } finally {
       checking = false;
     }
@@ -160,10 +183,14 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
     save,
     enable,
     resync,
-    /** Calls off what is under way; nothing happens by itself any more. */
+    stored: saved.read,
+    isConfigured: () => configured,
+    /** The trader has left the relay: calls off what is under way, and nothing happens by itself any more. */
     turnOff(): void {
+      reconnect.checked = false;
       generation++;
       save(false);
+      page.say('');
     },
     starting: () => starting,
     /** The time for an automatic start has come. */
@@ -178,7 +205,7 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
     postpone(error: unknown): void {
       blocked ||= Boolean(failureOf(error).setupRequired);
       retryAfter = Date.now() + firstWait;
-      context.say(messageOf(error, 'Connexion automatique indisponible.'));
+      page.say(messageOf(error, 'Connexion automatique indisponible.'));
     },
   };
 }

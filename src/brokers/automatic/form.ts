@@ -1,20 +1,7 @@
 import { host } from '../../shell/host';
 
-/** The fields of one form of the automatic connection. */
-export interface RelayForm {
-  form: HTMLFormElement;
-  field(name: string): HTMLInputElement;
-  choice(name: string): HTMLSelectElement;
-  say(text: string): void;
-  /** What was last said; the help that the page opens with is no answer. */
-  told(): string;
-  setBusy(busy: boolean): void;
-  /** The trader has begun to fill it in: what was stored no longer replaces his input. */
-  isTouched(): boolean;
-}
-
 /** Connects the parts that both forms have: the status line and what the installation of the connector needs. */
-export function setupRelayForm(form: HTMLFormElement): RelayForm {
+export function setupRelayForm(form: HTMLFormElement) {
   const section = form.parentElement!;
   const line = section.querySelector<HTMLElement>('[data-native-status]')!;
   const id = section.querySelector<HTMLInputElement>('[data-extension-id]')!;
@@ -35,18 +22,22 @@ export function setupRelayForm(form: HTMLFormElement): RelayForm {
   });
   const named = (name: string) => form.elements.namedItem(name);
   return {
-    form,
-    field: name => named(name) as HTMLInputElement,
-    choice: name => named(name) as HTMLSelectElement,
-    say(text) {
+    field: (name: string) => named(name) as HTMLInputElement,
+    choice: (name: string) => named(name) as HTMLSelectElement,
+    say(text: string): void {
       told = text;
       line.textContent = text;
       line.hidden = !text;
     },
+    /** What was last said; the help that the page opens with is no answer. */
     told: () => told,
-    setBusy(busy) {
+    setBusy(busy: boolean): void {
       for (const button of form.querySelectorAll('button')) button.disabled = busy;
     },
+    /** The trader has begun to fill it in: what was stored no longer replaces his input. */
     isTouched: () => touched,
   };
 }
+
+/** One form of the automatic connection. */
+export type RelayForm = ReturnType<typeof setupRelayForm>;

@@ -1,42 +1,27 @@
 import { failureOf, RelayError } from '../../feeds/relays/relay-error';
 import { ibkrAutomaticKey } from '../../feeds/relays/replay-reader';
-import type { StorageArea } from '../../shell/host';
 import { messageOf } from '../../shell/net/failures';
-import type { ConnectorMessage, ConnectorReply } from '../connector';
 import type { IbkrAccounts } from '../ibkr/accounts';
-import type { TwsMode } from '../ibkr/snapshot';
-import type { ProviderHealth } from '../provider-health';
-import { createAutomaticRelay } from './automatic-relay';
+import { isTwsMode, type TwsMode } from '../ibkr/snapshot';
+import type { IbkrProfile } from '../ibkr/transport';
+import { createAutomaticRelay, type RelayWindow } from './automatic-relay';
 import { type RelayForm, setupRelayForm } from './form';
 import { type RelaySession, validateRelaySession } from './relay-session';
-import { createSavedProfile, type StoredProfile } from './saved-profile';
 
 /** What the automatic connection of IBKR needs. */
-export interface AutomaticIbkrContext {
+export interface AutomaticIbkrContext extends RelayWindow {
   form: HTMLFormElement;
-  local: StorageArea;
-  message(body: ConnectorMessage): Promise<ConnectorReply>;
   accounts: IbkrAccounts;
-  health: Pick<ProviderHealth, 'read'>;
 }
 
-interface Identity {
-  mode: TwsMode;
-  orders: boolean;
-}
-
-type SavedIdentity = Identity & { enabled: boolean };
-
-const isMode = (mode: unknown): mode is TwsMode => mode === 'paper' || mode === 'live';
-
-function readIdentity({ choice, field }: RelayForm): Identity {
+function readIdentity({ choice, field }: RelayForm): IbkrProfile {
   return { mode: choice('mode').value as TwsMode, orders: field('orders').checked };
 }
 
 /** Finds a running relay of either mode; without one the connector starts a new relay that takes no orders. */
 async function discoverRelay(
   message: AutomaticIbkrContext['message'],
-  { mode }: Identity,
+  { mode }: IbkrProfile,
 ): Promise<RelaySession> {
   try {
     return validateRelaySession(await message({ action: 'connect-ibkr-chart' }), 'ibkr');
@@ -60,19 +45,20 @@ async function discoverRelay(
 /** Starts and links the IBKR relay without a code to type, and keeps it linked. */
 export function createAutomaticIbkr(context: AutomaticIbkrContext) {
   const { accounts, health, message } = context;
-  const saved = createSavedProfile<SavedIdentity>(context.local, ibkrAutomaticKey, take);
   const page = setupRelayForm(context.form);
   const reconnect = page.field('reconnect');
-  /** The trader, or a relay that was found, has settled whom to connect. */
-  let configured = false;
 
-  const relay = createAutomaticRelay<Identity>({
+  const relay = createAutomaticRelay<IbkrProfile>({
+    ...context,
     provider: 'ibkr',
-    message,
+    page,
+    key: ibkrAutomaticKey,
+    show({ mode, orders }) {
+      page.field('orders').checked = orders === true;
+      if (isTwsMode(mode)) page.choice('mode').value = mode;
+    },
     identity: () => readIdentity(page),
     isComplete: () => true,
-    isWanted: () => reconnect.checked,
-    health: () => health.read('ibkr').state,
     credentials: () => ({}),
     discover: () => discoverRelay(message, readIdentity(page)),
     async link({ code }, identity, discovered) {
@@ -87,38 +73,17 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
         `Connecté · IBKR · ${count} compte(s) vérifié(s) · port 8765 · code du relais relié automatiquement.`,
       );
     },
-    store(enabled) {
-      configured = true;
-      saved.save({ enabled, ...readIdentity(page) });
-    },
-    say: page.say,
-    setBusy: page.setBusy,
   });
 
   /** A relay that was found may be used, but never gives a later start the right to orders. */
   function adopt(mode: unknown): void {
-    if (!isMode(mode)) return;
+    if (!isTwsMode(mode)) return;
     page.choice('mode').value = mode;
     page.field('orders').checked = false;
   }
 
-  /** What the trader fills in here stays, but a connection that he has switched off in any window is off. */
-  function take(stored: StoredProfile<SavedIdentity>): StoredProfile<SavedIdentity> {
-    const { enabled, mode, orders } = stored;
-    const isOn = enabled === true;
-    if (isOn && page.isTouched()) return {};
-    configured = true;
-    reconnect.checked = isOn;
-    if (!page.isTouched()) {
-      page.field('orders').checked = orders === true;
-      if (isMode(mode)) page.choice('mode').value = mode;
-    }
-    relay.enable(isOn);
-    return page.isTouched() ? { enabled: false } : stored;
-  }
-
   async function readStored(): Promise<boolean | undefined> {
-    const stored = await saved.read();
+    const stored = await relay.stored();
     return stored && !page.isTouched() ? stored.enabled === true : undefined;
   }
 
@@ -129,7 +94,7 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
     try {
       const snapshot = await accounts.restoreRelay(enabled ? readIdentity(page) : undefined);
       if (!snapshot) return;
-      if (!page.isTouched() && enabled === undefined && isMode(snapshot.mode) && !snapshot.ordersEnabled) {
+      if (!page.isTouched() && enabled === undefined && isTwsMode(snapshot.mode) && !snapshot.ordersEnabled) {
         adopt(snapshot.mode);
         relay.save();
       }
@@ -151,23 +116,18 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
 
   return {
     resync: () => relay.resync(),
-    /** The trader has stopped the relay: it isn't started again by itself. */
-    turnOff(): void {
-      reconnect.checked = false;
-      relay.turnOff();
-      page.say('');
-    },
+    turnOff: relay.turnOff,
     /** Ends when a relay is linked; fails with what the trader can do. `force` asks for a new link. */
     async ensureIbkr({ force = false } = {}): Promise<void> {
       await preference;
-      if (configured && !reconnect.checked)
+      if (relay.isConfigured() && !reconnect.checked)
         throw new RelayError('La reconnexion IBKR est désactivée. Active-la dans Comptes IBKR.');
       await restored;
       const starting = relay.starting();
       if (!starting && !force && health.read('ibkr').state === 'stable') return;
       if (starting) {
         if (await starting) return;
-      } else if (relay.isRetryDue() && (await relay.start({ discovers: !configured }))) return;
+      } else if (relay.isRetryDue() && (await relay.start({ discovers: !relay.isConfigured() }))) return;
       throw new RelayError(page.told() || 'En attente de la connexion TWS.');
     },
   };

@@ -1,20 +1,13 @@
 import { RelayError } from '../../feeds/relays/relay-error';
-import type { StorageArea } from '../../shell/host';
 import { messageOf } from '../../shell/net/failures';
-import type { ConnectorMessage, ConnectorReply } from '../connector';
-import type { ProviderHealth } from '../provider-health';
 import type { RithmicConnection } from '../rithmic/connection';
-import { createAutomaticRelay } from './automatic-relay';
+import { createAutomaticRelay, type RelayWindow } from './automatic-relay';
 import { setupRelayForm } from './form';
-import { createSavedProfile, type StoredProfile } from './saved-profile';
 
 /** What the automatic connection of Rithmic needs. */
-export interface AutomaticRithmicContext {
+export interface AutomaticRithmicContext extends RelayWindow {
   form: HTMLFormElement;
-  local: StorageArea;
-  message(body: ConnectorMessage): Promise<ConnectorReply>;
   connection: Pick<RithmicConnection, 'connect' | 'connected'>;
-  health: Pick<ProviderHealth, 'read'>;
 }
 
 interface Identity {
@@ -22,8 +15,6 @@ interface Identity {
   username: string;
   orders: boolean;
 }
-
-type SavedIdentity = Identity & { enabled: boolean };
 
 /** What the connector remembers and which relay runs. */
 interface ConnectorStatus {
@@ -43,7 +34,6 @@ const askAgain = ' Saisis à nouveau ton mot de passe puis reconnecte Rithmic.';
 /** Starts and links the Rithmic relay without a code to type, and keeps it linked. */
 export function createAutomaticRithmic(context: AutomaticRithmicContext) {
   const { connection, health, message } = context;
-  const saved = createSavedProfile<SavedIdentity>(context.local, storageKey, take);
   const page = setupRelayForm(context.form);
   const [username, password, remember, reconnect, orders] = [
     'username',
@@ -62,12 +52,17 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
   });
 
   const relay = createAutomaticRelay<Identity>({
+    ...context,
     provider: 'rithmic',
-    message,
+    page,
+    key: storageKey,
+    show(stored) {
+      orders.checked = stored.orders === true;
+      if (typeof stored.username === 'string') username.value = stored.username || username.value;
+      if (knowsSystem(stored.system)) system.value = stored.system;
+    },
     identity,
     isComplete: () => username.value.trim() !== '',
-    isWanted: () => reconnect.checked,
-    health: () => health.read('rithmic').state,
     // Without a password the connector takes the one that it remembers.
     credentials: manual => ({ remember: remember.checked, password: manual ? password.value : '' }),
     takesRunning: () => !password.value,
@@ -80,26 +75,7 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
         `Relais local${version} relié · ${linked.system} · port ${port}. Consulte l’état des comptes ci-dessous.`,
       );
     },
-    store(enabled) {
-      saved.save({ enabled, ...identity() });
-    },
-    say: page.say,
-    setBusy: page.setBusy,
   });
-
-  /** What the trader fills in here stays, but a connection that he has switched off in any window is off. */
-  function take(stored: StoredProfile<SavedIdentity>): StoredProfile<SavedIdentity> {
-    const isOn = stored.enabled === true;
-    if (isOn && page.isTouched()) return {};
-    reconnect.checked = isOn;
-    if (!page.isTouched()) {
-      orders.checked = stored.orders === true;
-      if (typeof stored.username === 'string') username.value = stored.username || username.value;
-      if (knowsSystem(stored.system)) system.value = stored.system;
-    }
-    relay.enable(isOn);
-    return page.isTouched() ? { enabled: false } : stored;
-  }
 
   /** Whether what the connector remembers, or its running relay, belongs to the name in the form. */
   function isKnown(status: ConnectorStatus): boolean {
@@ -128,7 +104,7 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
   }
 
   async function restore(): Promise<void> {
-    const stored = await saved.read();
+    const stored = await relay.stored();
     try {
       const status = await readStatus();
       const isWanted = stored ? stored.enabled === true : Boolean(status.remembered || status.active);
@@ -153,7 +129,7 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
     password.value = '';
   });
   reconnect.addEventListener('change', () => relay.save());
-  page.form.querySelector('[data-forget]')!.addEventListener('click', async () => {
+  context.form.querySelector('[data-forget]')!.addEventListener('click', async () => {
     try {
       await message({ action: 'forget-rithmic' });
       remember.checked = reconnect.checked = false;
@@ -167,12 +143,7 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
 
   return {
     resync: () => relay.resync(!connection.connected),
-    /** The trader has left the relay: it isn't linked again by itself. */
-    turnOff(): void {
-      reconnect.checked = false;
-      relay.turnOff();
-      page.say('');
-    },
+    turnOff: relay.turnOff,
     /** The trader looks at the dialog: says what the connector knows, or links the relay at once. */
     async opened(): Promise<void> {
       try {

@@ -5,7 +5,7 @@ import { createSavedProfile } from './saved-profile';
 test('a window that links its relay anew takes back nothing, and one that switches off does so for all', async () => {
   const begun = { enabled: true, mode: 'live', orders: true };
   const area = createMemoryArea({ profile: begun });
-  const [here, there] = [1, 2].map(() => createSavedProfile<typeof begun>(area, 'profile', shown => shown));
+  const [here, there] = [1, 2].map(() => createSavedProfile(area, 'profile', shown => shown));
   const stored = async () => (await area.get('profile')).profile;
   await Promise.all([here.read(), there.read()]);
   here.save({ ...begun, orders: false });

@@ -3,48 +3,41 @@ import { createSharedValue } from '../../shell/shared-value';
 import { rebase } from '../../shell/values/rebase';
 import { isRecord } from '../../shell/values/records';
 
-/** What an automatic connection remembers; the rest names whom it connects. */
-interface Profile {
-  enabled: boolean;
-}
-
-/** A profile as it was stored. */
-export type StoredProfile<Saved> = Partial<Record<keyof Saved, unknown>>;
+/** What an automatic connection remembers, as it was stored: `enabled`, and whom it connects. */
+export type StoredProfile = Record<string, unknown>;
 
 /**
  * Keeps the profile of an automatic connection for all windows. A window that links its relay anew by itself takes back
  * nothing that another has chosen since, and a connection that is switched off in one stays off. `take` gets what is
  * stored once it is read, and whenever a window changes it; it gives back what of this the form now shows.
  */
-export function createSavedProfile<Saved extends Profile>(
+export function createSavedProfile(
   local: StorageArea,
   key: string,
-  take: (stored: StoredProfile<Saved>) => StoredProfile<Saved>,
+  take: (stored: StoredProfile) => StoredProfile,
 ) {
-  const profileIn = (stored: unknown) => (isRecord(stored) ? (stored as StoredProfile<Saved>) : undefined);
-  const shared = createSharedValue<unknown>(
+  const shared = createSharedValue<StoredProfile | undefined>(
     local,
     key,
-    stored => stored,
+    stored => (isRecord(stored) ? stored : undefined),
     () => {
-      const stored = profileIn(shared.value);
-      if (stored) known = { ...known, ...take(stored) };
+      if (shared.value) known = { ...known, ...take(shared.value) };
     },
   );
   /** What is stored, as far as the form has shown it: whatever else it says is the trader's choice. */
-  let known: StoredProfile<Saved> | undefined;
+  let known: StoredProfile | undefined;
   return {
-    async read(): Promise<StoredProfile<Saved> | undefined> {
+    async read(): Promise<StoredProfile | undefined> {
       await shared.load();
-      known = profileIn(shared.value);
+      known = shared.value;
       return known;
     },
-    save(profile: Saved): void {
+    save<Profile extends { enabled: boolean }>(profile: Profile): void {
       const before = known;
       known = profile;
       void shared.change(stored => {
-        const next = rebase(stored, before, profile);
-        return profile.enabled || !isRecord(next) ? next : { ...next, enabled: false };
+        const next = rebase<StoredProfile | undefined>(stored, before, profile);
+        return profile.enabled || !next ? next : { ...next, enabled: false };
       });
     },
   };

@@ -1,8 +1,9 @@
 import { failureOf } from '../../feeds/relays/relay-error';
 import { newYorkDate } from '../../market-time/time/clock';
 import type { StorageArea } from '../../shell/host';
+import { isTwsMode } from '../ibkr/snapshot';
 import { ibkrMessage } from '../ibkr/transport';
-import { createIbkrCache, isIbkrMode } from './ibkr-cache';
+import { createIbkrCache } from './ibkr-cache';
 import { type LoadedMonths, loadMonths } from './months';
 import { addExecutions, isWithin, rangesOf } from './ranges';
 import type { ExecutionAccount, ExecutionContext, ExecutionRange, ExecutionRow } from './types';
@@ -58,7 +59,7 @@ export function createExecutionQuery(
 
   function ibkrRanges({ abort, mode, ranges }: Run): ExecutionRange[] {
     const now = context();
-    if (abort.signal.aborted || !isIbkrMode(mode) || mode !== now.mode) return [];
+    if (abort.signal.aborted || !isTwsMode(mode) || mode !== now.mode) return [];
     return listed(ranges, now).filter(({ account }) => account.broker === 'ibkr');
   }
 
@@ -91,9 +92,9 @@ export function createExecutionQuery(
   function rowsOf(range: ExecutionRange, { session, mode }: ExecutionContext): Iterable<ExecutionRow> {
     const { key, broker } = range.account;
     if (broker === 'ibkr')
-      return [...cache.rows()].filter(
-        row => row.mode === mode && row.accountKey === key && isWithin(range, row.time),
-      );
+      return cache
+        .rows()
+        .filter(row => row.mode === mode && row.accountKey === key && isWithin(range, row.time));
     const today = (session?.accountKey === key && session.trades) || [];
     return addExecutions(new Map(months.get(range.key)?.rows), range, today).values();
   }

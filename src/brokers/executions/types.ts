@@ -1,6 +1,6 @@
 import type { ZirivezTrade } from '../../trading/types';
 import type { IbkrExecutions } from '../ibkr/transport';
-import type { RithmicFillRow } from '../rithmic/rows';
+import type { RithmicConnection } from '../rithmic/connection';
 
 /** An account whose executions can be listed. */
 export interface ExecutionAccount {
@@ -21,12 +21,7 @@ export interface ExecutionContext {
   /** That of the IBKR relay. */
   mode?: string;
   executions(): Promise<Partial<IbkrExecutions>>;
-  rithmicFills(
-    key: string,
-    start: number,
-    end: number,
-    signal: AbortSignal,
-  ): Promise<{ fills?: RithmicFillRow[] }>;
+  rithmicFills: RithmicConnection['fills'];
 }
 
 /** One account in one New York calendar month. */

@@ -7,7 +7,7 @@ import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { withAwayAccounts } from './account/away';
 import { ibkrRiskMetrics } from './account/metrics';
 import { createIbkrAccounts } from './accounts';
-import { createIbkrRelayUpdater, createRelayMaintenance, ibkrRelayUpgradePlan } from './relay-update';
+import { createIbkrRelayUpdater, ibkrRelayUpgradePlan } from './relay-update';
 import type { IbkrRelaySnapshot } from './snapshot';
 
 const at = '2026-03-06T10:05';
@@ -251,13 +251,14 @@ test('no relay is restarted under an open position, and none twice at once', asy
     code: 'new-code-of-the-relay',
   }));
   let isBusy = false;
-  const update = createIbkrRelayUpdater({
+  const { update, observe } = createIbkrRelayUpdater({
     session,
     message,
     isBusy: () => isBusy,
     // The last poll knew of nothing.
     snapshot: () => trading,
     read: async () => snapshot,
+    changed() {},
   });
   await expect(update('old')).rejects.toThrow('quand les positions seront à plat');
   snapshot = trading;
@@ -272,7 +273,6 @@ test('no relay is restarted under an open position, and none twice at once', asy
   await expect(update('new-code-of-the-relay')).rejects.toThrow('Vérification de la version');
 
   // Eight seconds later the relay is still the old one.
-  const observe = createRelayMaintenance(update, () => {});
   const look = () => observe(trading, 'new-code-of-the-relay', true);
   for (const updates of [1, 2, 3]) {
     look();

@@ -39,15 +39,13 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   let followers: readonly string[] = [];
   let trader: IbkrTrader | undefined;
   let turns = 0;
-  const reads = createAccountReads();
+  const { begin, accept: take, forget, isRecent, ...reads } = createAccountReads();
   const polls = createPolls({ readOnce, nextWait });
   const link = createRelayLink({
-    session: context.session,
-    health: context.health,
-    changed: context.changed,
+    ...context,
     polls,
     read,
-    forget: reads.forget,
+    forget,
     isTrading: () => trader?.isWorking() === true,
   });
 
@@ -56,12 +54,12 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   async function read(subject: Subject = {}) {
     const account = subject.account ?? ticket().account ?? watched.account;
     const instrument = subject.instrument ?? ticket().instrument ?? watched.instrument;
-    const begun = reads.begin();
+    const begun = begin();
     const next = await readSnapshot(link.status.code, { account, instrument }, reads.snapshot());
     return {
       next,
       accept(): void {
-        if (reads.accept(next, begun)) link.reached(next);
+        if (take(next, begun)) link.reached(next);
       },
     };
   }
@@ -116,23 +114,16 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   }
 
   const canTrade = (account: string | undefined): boolean =>
-    account !== undefined &&
-    reads.isRecent() &&
-    !tradeMessage(account) &&
-    isListed(reads.snapshot(), account);
+    account !== undefined && isRecent() && !tradeMessage(account) && isListed(reads.snapshot(), account);
 
   return {
+    ...reads,
     syncSnapshot,
     canTrade,
     isUnread,
     tradeMessage,
     /** The snapshot is recent and knows of every order that this window sent for the account. */
     isFresh: (account: string): boolean => canTrade(account) && reads.isFresh(account),
-    isReadSince: reads.isReadSince,
-    lastRead: reads.lastRead,
-    lastShown: reads.lastShown,
-    written: reads.written,
-    knowsOrders: reads.knowsOrders,
     isBusy: link.isBusy,
     setTrader(given: IbkrTrader): void {
       trader = given;
@@ -160,9 +151,6 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
       turns = 0;
       link.pollNow();
     },
-    positionTime: reads.positionTime,
-    /** The last snapshot, whether or not the relay still answers. */
-    snapshot: reads.snapshot,
     status: () => link.status,
   };
 }

@@ -24,7 +24,7 @@ function movingPrices({ snapshot }: Pick<IbkrAccounts, 'snapshot'>): MovingFigur
 }
 
 /** Makes what the IBKR operations of a window share. */
-export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices): IbkrCore {
+export function createIbkrCore(accounts: IbkrAccounts, services: IbkrServices) {
   const lanes = createLanes({ ...services, busyText: ibkrBusy, describe: ibkrMessage });
   const reads: RelayReads = {
     held: (key, conId) => holdingIn(accounts.snapshot(), ibkrAccountId(key), Number(conId)),

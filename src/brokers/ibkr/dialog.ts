@@ -3,7 +3,7 @@ import { $ } from '../../shell/lookup';
 import { paintHidden, paintText } from '../../shell/paint';
 import { sentence } from '../venue/sentence';
 import type { IbkrAccounts } from './accounts';
-import type { RelayUpgradePlan } from './relay-update';
+import type { createIbkrRelayUpdater } from './relay-update';
 import type { IbkrRelaySnapshot } from './snapshot';
 
 /** What the dialog of the IBKR accounts needs. */
@@ -11,11 +11,7 @@ export interface IbkrDialogContext {
   accounts: IbkrAccounts;
   /** The version of this program. */
   version?: string;
-  observeUpdate(
-    snapshot: IbkrRelaySnapshot | undefined,
-    code: string,
-    mayStart: boolean,
-  ): RelayUpgradePlan | undefined;
+  observeUpdate: ReturnType<typeof createIbkrRelayUpdater>['observe'];
   /** The trader has stopped the relay. */
   stopped(): void;
 }

@@ -6,9 +6,8 @@ import {
   isLoopbackAllowed,
 } from '../../feeds/relays/relay-http';
 import { pause } from '../../shell/abortable';
-import type { StorageArea } from '../../shell/host';
-import type { ProviderHealth } from '../provider-health';
 import type { Polls } from './account/polls';
+import type { IbkrAccountsContext } from './accounts';
 import type { IbkrRelaySnapshot } from './snapshot';
 import { askIbkr, checkIbkrProfile, type IbkrProfile, ibkrMessage } from './transport';
 import { waitForIbkrAccounts } from './wait-for-accounts';
@@ -34,10 +33,7 @@ export interface LinkStatus {
 }
 
 /** What a link needs of the client of the accounts. */
-export interface LinkServices {
-  session: Pick<StorageArea, 'set' | 'remove' | 'onChanged'>;
-  health: Pick<ProviderHealth, 'set'>;
-  changed(): void;
+export interface LinkServices extends Pick<IbkrAccountsContext, 'session' | 'health' | 'changed'> {
   /** An order operation runs: the link stays as it is. */
   isTrading(): boolean;
   polls: Pick<Polls, 'halt' | 'resume' | 'now'>;
@@ -58,6 +54,7 @@ export function createRelayLink(services: LinkServices) {
   let sharedCode: string | undefined;
   /** The code that was last to be taken, empty for none. */
   let wantedCode: string | undefined;
+  /** An order operation, a link or a stop runs. */
   const isBusy = () => link.linking || link.stopping || isTrading();
 
   function pollNow(): void {

@@ -5,6 +5,7 @@ import type { StorageArea } from '../../shell/host';
 import { messageOf } from '../../shell/net/failures';
 import { validateRelaySession } from '../automatic/relay-session';
 import type { ConnectorMessage, ConnectorReply } from '../connector';
+import type { IbkrAccounts } from './accounts';
 import { type IbkrRelaySnapshot, pendingIbkrOrder } from './snapshot';
 
 /** Where the update of an old relay stands. */
@@ -46,15 +47,13 @@ export function ibkrRelayUpgradePlan(snapshot: IbkrRelaySnapshot | undefined): R
 }
 
 /** What an update of the relay needs. */
-export interface RelayUpdaterContext {
+export interface RelayUpdaterContext extends Pick<IbkrAccounts, 'snapshot' | 'isBusy'> {
   session: Pick<StorageArea, 'set'>;
   message(body: ConnectorMessage): Promise<ConnectorReply>;
-  /** The trader's accounts, as far as the relay has told them. */
-  snapshot(): IbkrRelaySnapshot | undefined;
-  /** Reads them now from the relay of a code. */
+  /** Reads the accounts now from the relay of a code. */
   read(code: string): Promise<IbkrRelaySnapshot>;
-  /** An order operation, a link or a stop runs. */
-  isBusy(): boolean;
+  /** An update that began by itself has ended. */
+  changed(): void;
 }
 
 /**
@@ -62,9 +61,11 @@ export interface RelayUpdaterContext {
  * position and no working order may hang on it.
  */
 export function createIbkrRelayUpdater(context: RelayUpdaterContext) {
-  const { session, message, snapshot, read, isBusy } = context;
-  let running: Promise<void> | undefined;
-  let last: { code: string; at: number; error?: RelayError } | undefined;
+  const { session, message, snapshot, read, isBusy, changed } = context;
+  let running: { code: string; end: Promise<void> } | undefined;
+  /** How the last attempt ended; one that was held back never reached the relay. */
+  let last: { code: string; at: number; error?: RelayError; isHeldBack?: boolean } | undefined;
+  const isSince = (code: string, wait: number) => last?.code === code && Date.now() - last.at < wait;
 
   function failureFor(error: unknown): RelayError {
     const text = messageOf(error, 'Mise à jour du relais IBKR indisponible.');
@@ -87,7 +88,7 @@ export function createIbkrRelayUpdater(context: RelayUpdaterContext) {
     if (obstacle !== 'ready') throw new RelayError(planTexts[obstacle], { action: 'connect' });
   }
 
-  async function update(code: string): Promise<void> {
+  async function attempt(code: string): Promise<void> {
     await requireIdle(code);
     let holder = code;
     try {
@@ -107,66 +108,46 @@ export function createIbkrRelayUpdater(context: RelayUpdaterContext) {
     }
   }
 
-  /** `patient`: the caller asks again only once the updated relay has had its time to show. */
-  return async function updateIbkrRelay(code: string, patient = false): Promise<void> {
-    if (running) return running;
-    // Whoever asks again just after an update would restart the relay again and again.
-    const wait = patient && !last?.error ? checkWait : attemptWait;
-    if (last?.code === code && Date.now() - last.at < wait)
-      throw last.error ?? new RelayError(checking, { action: 'connect' });
-    running = update(code).finally(() => {
+  function begin(code: string): Promise<void> {
+    const end = attempt(code).finally(() => {
       running = undefined;
     });
-    return running;
-  };
-}
-
-/** Starts the update of an old relay as soon as nothing hangs on it, and tells where it stands. */
-export function createRelayMaintenance(
-  update: (code: string, patient: boolean) => Promise<void>,
-  changed: () => void,
-) {
-  let scope = '';
-  let attempt: string | undefined;
-  let failure: { until: number; message: string } | undefined;
-
-  async function start(code: string): Promise<void> {
-    let wait = checkWait;
-    let message = checking;
-    try {
-      await update(code, true);
-    } catch (error) {
-      message = messageOf(error, 'Mise à jour du relais IBKR indisponible.');
-      if (message !== checking) wait = attemptWait;
-    }
-    if (scope === code) failure = { until: Date.now() + wait, message };
-    if (attempt === code) attempt = undefined;
-    changed();
+    running = { code, end };
+    return end;
   }
 
-  return function observe(
-    snapshot: IbkrRelaySnapshot | undefined,
-    code: string,
-    mayStart: boolean,
-  ): RelayUpgradePlan | undefined {
-    const plan = ibkrRelayUpgradePlan(snapshot);
-    if (!plan || !code) {
-      scope = '';
-      failure = undefined;
-      return plan;
-    }
-    if (scope !== code) {
-      scope = code;
-      failure = undefined;
-    }
-    if (plan.state !== 'ready') return plan;
-    const updating = { ...plan, state: 'updating' as const, message: 'Mise à jour du relais IBKR en cours.' };
-    if (attempt === code) return updating;
-    if (failure && Date.now() < failure.until) return { ...plan, state: 'retry', message: failure.message };
-    if (!mayStart || attempt) return plan;
-    attempt = code;
-    // After the caller has its answer: the update may report at once.
-    queueMicrotask(() => void start(code));
-    return updating;
+  return {
+    /** Updates the relay for a feature that it is too old for. */
+    async update(code: string): Promise<void> {
+      if (running) return running.end;
+      // Whoever asks again just after an update would restart the relay again and again.
+      if (isSince(code, attemptWait) && !last?.isHeldBack)
+        throw last?.error ?? new RelayError(checking, { action: 'connect' });
+      return begin(code);
+    },
+    /** Starts the update of an old relay as soon as nothing hangs on it, and tells where it stands. */
+    observe(
+      told: IbkrRelaySnapshot | undefined,
+      code: string,
+      mayStart: boolean,
+    ): RelayUpgradePlan | undefined {
+      const plan = ibkrRelayUpgradePlan(told);
+      if (!code || plan?.state !== 'ready') return plan;
+      const updating = {
+        ...plan,
+        state: 'updating' as const,
+        message: 'Mise à jour du relais IBKR en cours.',
+      };
+      if (running?.code === code) return updating;
+      if (isSince(code, last?.error ? attemptWait : checkWait))
+        return { ...plan, state: 'retry', message: last?.error?.message ?? checking };
+      if (!mayStart || running) return plan;
+      begin(code)
+        .catch(error => {
+          if (last?.error !== error) last = { code, at: Date.now(), error, isHeldBack: true };
+        })
+        .finally(changed);
+      return updating;
+    },
   };
 }

@@ -11,6 +11,9 @@ import { leadIndexMonth } from '../../market-time/time/lead-month';
 /** The mode in which the trader's TWS runs. */
 export type TwsMode = 'live' | 'paper';
 
+/** Whether a value is a mode of TWS. */
+export const isTwsMode = (mode: unknown): mode is TwsMode => mode === 'paper' || mode === 'live';
+
 /** One value of an account; the currency "BASE" is the account's own. */
 export interface IbkrValueRecord {
   value: number;

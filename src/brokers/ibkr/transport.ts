@@ -1,6 +1,7 @@
 import { RelayError } from '../../feeds/relays/relay-error';
 import { askRelay, errorText, ibkrPorts, type RelayCall, readRecord } from '../../feeds/relays/relay-http';
-import { messageOf } from '../../shell/net/failures';
+import { isTimeout, messageOf } from '../../shell/net/failures';
+import type { TwsMode } from './snapshot';
 import { ibkrLate } from './times';
 
 const unreachable =
@@ -14,7 +15,7 @@ export async function askIbkr<Reply extends object>(
   try {
     answer = await askRelay({ ...call, port: ibkrPorts.main, signal: AbortSignal.timeout(ibkrLate.answer) });
   } catch (error) {
-    const isNetwork = error instanceof TypeError || (error as Error)?.name === 'TimeoutError';
+    const isNetwork = error instanceof TypeError || isTimeout(error);
     throw isNetwork ? new RelayError(unreachable, { unreachable: true }) : error;
   }
   const { status, ok } = answer;
@@ -34,7 +35,7 @@ export async function askIbkr<Reply extends object>(
 
 /** The relay that the trader asked for: one in another mode, or with other rights, is not adopted. */
 export interface IbkrProfile {
-  mode: 'live' | 'paper';
+  mode: TwsMode;
   orders: boolean;
 }
 
@@ -54,7 +55,7 @@ export const ibkrMessage = (error: unknown) => messageOf(error, 'Relais IBKR ind
 
 /** The executions that TWS has told the relay of. The trade history checks each row. */
 export interface IbkrExecutions {
-  mode: 'live' | 'paper';
+  mode: TwsMode;
   executions: Record<string, unknown>[];
 }
 

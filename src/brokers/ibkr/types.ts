@@ -1,17 +1,10 @@
 import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
 import type { ActionResult } from '../../trading/action-result';
-import type { BegunCloses } from '../../trading/dangers/begun-closes';
-import type { Dangers } from '../../trading/dangers/dangers';
 import type { RiskProfiles } from '../../trading/risk/limits/profiles';
 import type { OrderMarket, ReviewBias } from '../../trading/risk/types';
-import type { SentOrders } from '../../trading/sent-orders';
 import type { FollowServices } from '../lane/followed-accounts';
-import type { Lanes } from '../lane/lanes';
-import type { MarketHours } from '../lane/market-hours';
 import type { PricedBracket, Quote } from '../venue/types';
-import type { IbkrAccounts } from './accounts';
-import type { PlacedOrders } from './orders/placed';
-import type { RestingOrders } from './orders/resting';
+import type { createIbkrCore } from './core';
 import type { RelayOrder } from './snapshot';
 
 /** The contract of an order; of a micro future, the relay's whole row. */
@@ -70,14 +63,4 @@ export interface IbkrServices extends FollowServices {
 }
 
 /** What every IBKR operation works on. */
-export interface IbkrCore {
-  readonly accounts: IbkrAccounts;
-  readonly services: IbkrServices;
-  readonly lanes: Lanes;
-  readonly dangers: Dangers;
-  readonly hours: Pick<MarketHours, 'isClosed' | 'mayBeClosed'>;
-  readonly begunCloses: BegunCloses;
-  readonly placed: PlacedOrders;
-  readonly resting: Pick<RestingOrders, 'begin'>;
-  readonly sentOrders: SentOrders;
-}
+export type IbkrCore = ReturnType<typeof createIbkrCore>;

@@ -25,7 +25,7 @@ function orderLine(row: OrderJournalRow, account: string | undefined) {
 }
 
 /** The dialog "Journal des ordres", over the fetched orders and those that were kept. */
-export function setupOrderJournalDialog(current: () => OrderSources, kept: () => OrderJournalRow[]) {
+export function setupOrderJournalDialog(current: () => OrderSources, kept: () => readonly OrderJournalRow[]) {
   const dialog = $<HTMLDialogElement>('order-journal-dialog')!;
   const form = $<HTMLFormElement>('order-journal-filters')!;
   const field = (name: keyof OrderFilter) => form.elements.namedItem(name) as HTMLInputElement;

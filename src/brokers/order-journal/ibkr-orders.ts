@@ -37,67 +37,43 @@ function withNews(stored: readonly OrderJournalRow[], news: readonly OrderJourna
 
 /** Keeps the IBKR orders as the snapshots of all windows pass: the relay has no history of them, nor their times. */
 export function createIbkrOrders(storage: StorageArea, changed: () => void) {
-  const rows = new Map<string, OrderJournalRow>();
-  const unsaved = new Map<string, OrderJournalRow>();
   let latest: IbkrRelaySnapshot | undefined;
-  let isLoaded = false;
-
-  const dropEarliest = () => {
-    for (const id of [...rows.keys()].slice(0, -mostRows)) rows.delete(id);
-  };
+  let unsaved: readonly OrderJournalRow[] = [];
   const shared = createSharedValue(storage, storageKey, storedRows, () => {
-    const news = shared.value.filter(row => !unsaved.has(row.id!));
-    if (news.every(row => isSame(rows.get(row.id!), row))) return;
-    rows.clear();
-    for (const row of [...shared.value, ...unsaved.values()]) rows.set(row.id!, row);
-    dropEarliest();
-    changed();
+    if (shared.value.length) changed();
   });
+  const rows = () => withNews(shared.value, unsaved);
 
-  function saveSoon(): void {
-    after(saveDelay, () => {
-      const news = [...unsaved.values()];
-      unsaved.clear();
-      void shared.change(stored => withNews(stored, news));
-    });
-  }
-
-  function keep({ mode, accounts, contracts, chartContracts, orders = [] }: IbkrRelaySnapshot): void {
-    const listed = [contracts, chartContracts].flatMap(each => Object.values(each ?? {}));
-    const names = new Map(listed.map(({ conId, symbol }) => [conId, symbol]));
-    const real = orders.filter(
-      ({ preview, id, account }) => !preview && Number.isInteger(id) && accounts.includes(account),
-    );
-    let isChanged = false;
-    // More than can be kept would push each other out, and come back as new with every snapshot.
-    for (const order of real.slice(-mostRows)) {
-      const id = [mode, 'ibkr', order.account, order.conId, order.id, order.created].join(':');
-      const known = rows.get(id);
-      const row = { ...ibkrRow(order, names.get(order.conId)), id, time: known?.time ?? Date.now() };
-      if (isSame(known, row)) continue;
-      rows.set(id, row);
-      if (!unsaved.size) saveSoon();
-      unsaved.set(id, row);
-      isChanged = true;
-    }
-    if (!isChanged) return;
-    dropEarliest();
-    changed();
-  }
-
-  async function load(): Promise<void> {
-    await shared.load().catch(() => {});
-    isLoaded = true;
-    if (latest) keep(latest);
+  function save(): void {
+    const news = unsaved;
+    unsaved = [];
+    void shared.change(stored => withNews(stored, news));
   }
 
   return {
-    loaded: load(),
-    rows: () => [...rows.values()],
+    loaded: shared.load().catch(() => {}),
+    rows,
     capture(snapshot: IbkrRelaySnapshot | undefined): void {
       if (!snapshot?.connected || snapshot === latest) return;
       latest = snapshot;
-      if (isLoaded) keep(snapshot);
+      const { mode, accounts, contracts, chartContracts, orders = [] } = snapshot;
+      const listed = [contracts, chartContracts].flatMap(each => Object.values(each ?? {}));
+      const names = new Map(listed.map(({ conId, symbol }) => [conId, symbol]));
+      const real = orders.filter(
+        ({ preview, id, account }) => !preview && Number.isInteger(id) && accounts.includes(account),
+      );
+      const known = new Map(rows().map(row => [row.id, row]));
+      // More than can be kept would push each other out, and come back as new with every snapshot.
+      const news = real.slice(-mostRows).flatMap(order => {
+        const id = [mode, 'ibkr', order.account, order.conId, order.id, order.created].join(':');
+        const time = known.get(id)?.time ?? Date.now();
+        const row = { ...ibkrRow(order, names.get(order.conId)), id, time };
+        return isSame(known.get(id), row) ? [] : row;
+      });
+      if (!news.length) return;
+      if (!unsaved.length) after(saveDelay, save);
+      unsaved = withNews(unsaved, news);
+      changed();
     },
   };
 }

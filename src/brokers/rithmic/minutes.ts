@@ -1,8 +1,8 @@
 import { failureOf, RelayError } from '../../feeds/relays/relay-error';
 import { calendarDay as day, minute } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
-import { messageOf } from '../../shell/net/failures';
-import { askRithmic, isTimeout, type RithmicRelay } from './relay';
+import { isTimeout, messageOf } from '../../shell/net/failures';
+import { askRithmic, type RithmicRelay } from './relay';
 
 const longest = 6 * day;
 

@@ -1,7 +1,7 @@
 import { failureOf, RelayError } from '../../feeds/relays/relay-error';
 import { askRelay, errorText, type RelayCall, readRecord } from '../../feeds/relays/relay-http';
 import { relayVersionText } from '../../feeds/relays/relay-versions';
-import { messageOf } from '../../shell/net/failures';
+import { isTimeout, messageOf } from '../../shell/net/failures';
 
 /** One account row of a relay; it may carry more than what is read here. */
 export interface RithmicAccountRow {
@@ -59,9 +59,6 @@ export const isRithmicPort = (port: unknown): port is number =>
 
 /** Names one request: by it the relay knows a repeated one. */
 export const newTicket = (): string => crypto.randomUUID().replaceAll('-', '');
-
-/** A request that outlasted its limit. */
-export const isTimeout = (error: unknown) => (error as Error | undefined)?.name === 'TimeoutError';
 
 /** Asks a relay for a record; with a body it is a POST. A failure tells whether the relay refused. */
 export async function askRithmic<Reply extends object>(

@@ -33,16 +33,6 @@ const digestPattern = /^[\da-f]{64}$/i;
 export const isReleaseVersion = (value: unknown): value is string =>
   typeof value === 'string' && versionPattern.test(value);
 
-/** Above 0 when the first version is the newer one, below 0 when it is the older one. */
-export function compareVersions(first: string, second: string): number {
-  const [a, b] = [first, second].map(version => version.split('.').map(Number));
-  for (let place = 0; place < Math.max(a.length, b.length); place++) {
-    const difference = (a[place] ?? 0) - (b[place] ?? 0);
-    if (difference) return difference;
-  }
-  return 0;
-}
-
 function isFingerprint(value: unknown, largest: number): value is Fingerprint {
   const { bytes, sha256 } = fieldsOf(value);
   const fits = typeof bytes === 'number' && Number.isInteger(bytes) && bytes >= 1 && bytes <= largest;

@@ -8,8 +8,9 @@ import { createRelease, nextVersion } from '../../../desk/releases/release';
 import { createReleases } from '../../../desk/releases/serve';
 import { createWorld } from '../../../desk/world';
 import { version } from '../../../package.json';
+import { compareVersions } from '../../feeds/relays/relay-versions';
 import { setEndpoints } from '../../shell/endpoints';
-import { checkedManifest, compareVersions } from './manifest';
+import { checkedManifest } from './manifest';
 import { findRecentQuorvantelisDownload, localReleasePath } from './saved-file';
 import { createUpdater, type UpdaterNeeds, type UpdateState } from './updater';
 

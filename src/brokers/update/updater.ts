@@ -1,11 +1,12 @@
 import { RelayError } from '../../feeds/relays/relay-error';
+import { compareVersions } from '../../feeds/relays/relay-versions';
 import { withLock } from '../../shell/locks';
 import { messageOf } from '../../shell/net/failures';
 import { after } from '../../shell/worker-clock';
 import type { ConnectorMessage, ConnectorReply } from '../connector';
 import { downloadQuorvantelisRelease } from './download';
 import { bootstrapMessage, needsConnector } from './failures';
-import { compareVersions, isReleaseVersion, ReleaseDownloadError } from './manifest';
+import { isReleaseVersion, ReleaseDownloadError } from './manifest';
 import { validVersion } from './receipt';
 import { readReleaseManifest } from './release-site';
 

@@ -14,7 +14,15 @@ export const relayVersions = {
   boundPages: '2.20.451',
 } as const;
 
-const numbers = (version: string) => version.split('.').map(Number);
+/** Above 0 when the first version is the newer one, below 0 when it is the older one. */
+export function compareVersions(first: string, second: string): number {
+  const [a, b] = [first, second].map(version => version.split('.').map(Number));
+  for (let place = 0; place < Math.max(a.length, b.length); place++) {
+    const difference = (a[place] ?? 0) - (b[place] ?? 0);
+    if (difference) return difference;
+  }
+  return 0;
+}
 
 /** A version as the relays write it: three whole numbers joined by dots; anything else counts as none. */
 export function relayVersionText(version: unknown): string | undefined {
@@ -24,9 +32,5 @@ export function relayVersionText(version: unknown): string | undefined {
 /** Whether a relay is older than a version; one that tells none never counts as older. */
 export function ibkrRelayOutdated(version: unknown, target: string = relayVersions.current): boolean {
   const known = relayVersionText(version);
-  if (!known) return false;
-  const wanted = numbers(target);
-  const found = numbers(known);
-  const place = found.findIndex((part, index) => part !== wanted[index]);
-  return place >= 0 && found[place] < wanted[place];
+  return known !== undefined && compareVersions(known, target) < 0;
 }

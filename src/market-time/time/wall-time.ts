@@ -36,3 +36,34 @@ export function replayStart(value: string): number | null {
   const time = date ? newYorkWallTime(date, Number(hours) * 60 + Number(minutes)) : undefined;
   return time === undefined ? null : time + Number(seconds) * 1000;
 }
+
+/**
+ * Finds the time at which the clocks of a zone show a wall time, written as if it were UTC; undefined when they never do.
+ * Nothing for a zone that the platform doesn't know.
+ */
+export function zoneClock(timeZone: string): ((wall: number) => number | undefined) | undefined {
+  let format: Intl.DateTimeFormat;
+  try {
+    format = new Intl.DateTimeFormat('en-US', {
+      timeZone,
+      hourCycle: 'h23',
+      year: 'numeric',
+      month: 'numeric',
+      day: 'numeric',
+      hour: 'numeric',
+      minute: 'numeric',
+      second: 'numeric',
+    });
+  } catch {
+    return undefined;
+  }
+  const shown = (time: number) => {
+    const [month, day, year, hours, minutes, seconds] = format.format(time).match(/\d+/g)!.map(Number);
+    return Date.UTC(year, month - 1, day, hours, minutes, seconds);
+  };
+  return wall => {
+    let time = wall;
+    for (let attempt = 0; attempt < 3 && shown(time) !== wall; attempt++) time += wall - shown(time);
+    return shown(time) === wall ? time : undefined;
+  };
+}

@@ -5,7 +5,7 @@ import { nativeRelayMessage } from '../../brokers/connector';
 import { readSnapshot } from '../../brokers/ibkr/account/read-snapshot';
 import { createIbkrAccounts, type IbkrAccounts } from '../../brokers/ibkr/accounts';
 import { type IbkrDialog, setupIbkrDialog } from '../../brokers/ibkr/dialog';
-import { createIbkrRelayUpdater, createRelayMaintenance } from '../../brokers/ibkr/relay-update';
+import { createIbkrRelayUpdater } from '../../brokers/ibkr/relay-update';
 import { createProviderHealth, type ProviderHealth } from '../../brokers/provider-health';
 import { createRithmicConnection, type RithmicConnection } from '../../brokers/rithmic/connection';
 import { type DialogTrading, setupRithmicDialog } from '../../brokers/rithmic/dialog';
@@ -69,17 +69,18 @@ function wireIbkr(panel: Panel, health: ProviderHealth, changed: () => void): Pa
       changed();
     },
   });
-  const update = createIbkrRelayUpdater({
+  const updater = createIbkrRelayUpdater({
     session: panel.session,
     message: nativeRelayMessage,
     snapshot: accounts.snapshot,
     read: readSnapshot,
     isBusy: accounts.isBusy,
+    changed: () => view.draw(),
   });
   const view = setupIbkrDialog({
     accounts,
     version: panel.mode.version,
-    observeUpdate: createRelayMaintenance(update, () => view.draw()),
+    observeUpdate: updater.observe,
     stopped: () => automatic.turnOff(),
   });
   const automatic = createAutomaticIbkr({
@@ -95,7 +96,7 @@ function wireIbkr(panel: Panel, health: ProviderHealth, changed: () => void): Pa
     dialog: view,
     open: view.open,
     ensure: automatic.ensureIbkr,
-    update,
+    update: updater.update,
     microTransport: createMicroChartTransport(message => nativeRelayMessage(message as { action: string })),
   };
 }

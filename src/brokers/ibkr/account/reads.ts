@@ -62,6 +62,7 @@ export function createAccountReads() {
     forget(): void {
       snapshot = undefined;
     },
+    /** The last snapshot, whether or not the relay still answers. */
     snapshot: () => snapshot,
     /** An order of the account has been answered, or never will be: what was read before doesn't know of it. */
     written: (account: string): void => void writtenAt.set(account, last),

@@ -58,6 +58,3 @@ export function createPlacedOrders(
     },
   };
 }
-
-/** The orders that this window has placed at IBKR. */
-export type PlacedOrders = ReturnType<typeof createPlacedOrders>;

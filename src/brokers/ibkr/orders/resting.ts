@@ -76,6 +76,3 @@ export function followRestingOrders(
     },
   };
 }
-
-/** The orders that IBKR positions leave which are closed ahead of them. */
-export type RestingOrders = ReturnType<typeof followRestingOrders>;

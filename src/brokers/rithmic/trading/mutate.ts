@@ -1,11 +1,10 @@
 import { failureOf } from '../../../feeds/relays/relay-error';
 import { pause } from '../../../shell/abortable';
-import { messageOf } from '../../../shell/net/failures';
+import { isTimeout, messageOf } from '../../../shell/net/failures';
 import { steadyNow } from '../../../shell/steady-clock';
 import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, refused, unknown } from '../../../trading/action-result';
-import { isTimeout } from '../relay';
 import { type RithmicAction, type RithmicOrder, rithmicExpiry } from '../rows';
 import { rithmicPromise } from '../times';
 import { Overdue, type OverdueRequests, type Request } from './overdue';

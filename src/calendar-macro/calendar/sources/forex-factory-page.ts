@@ -1,4 +1,5 @@
 import { calendarDay } from '../../../market-time/time/clock';
+import { zoneClock } from '../../../market-time/time/wall-time';
 import type { CalendarRow, Impact } from '../types';
 import { CalendarSourceError } from './source-error';
 
@@ -56,37 +57,6 @@ function readMinute(text: string): number | 'all day' | undefined {
   return hour * 60 + Number(minutes);
 }
 
-function isTimeZone(name: string): boolean {
-  try {
-    return Boolean(name && new Intl.DateTimeFormat('en-US', { timeZone: name }));
-  } catch {
-    return false;
-  }
-}
-
-/** Finds the time at which clocks of a zone show a wall time, written as if it were UTC; undefined if they never do. */
-function wallClock(timeZone: string): (wall: number) => number | undefined {
-  const format = new Intl.DateTimeFormat('en-US', {
-    timeZone,
-    year: 'numeric',
-    month: 'numeric',
-    day: 'numeric',
-    hour: 'numeric',
-    minute: 'numeric',
-    hourCycle: 'h23',
-  });
-  const shown = (time: number) => {
-    const part: Record<string, number> = {};
-    for (const { type, value } of format.formatToParts(time)) part[type] = Number(value);
-    return Date.UTC(part.year, part.month - 1, part.day, part.hour, part.minute);
-  };
-  return wall => {
-    let time = wall;
-    for (let attempt = 0; attempt < 3 && shown(time) !== wall; attempt++) time += wall - shown(time);
-    return shown(time) === wall ? time : undefined;
-  };
-}
-
 /** The publications of a calendar page that shows the dates from `start` to `end`. */
 export function parseForexFactoryPage(
   page: Document,
@@ -94,8 +64,8 @@ export function parseForexFactoryPage(
   end = start + 7 * calendarDay,
 ): CalendarRow[] {
   const [, zone = ''] = page.body.textContent.match(/calendar\s*time\s*zone\s*:\s*([\w+/-]+)/i) ?? [];
-  if (!isTimeZone(zone)) throw new CalendarSourceError('Fuseau horaire Forex Factory introuvable.');
-  const timeOfWall = wallClock(zone);
+  const timeOfWall = zoneClock(zone);
+  if (!timeOfWall) throw new CalendarSourceError('Fuseau horaire Forex Factory introuvable.');
   const rows: CalendarRow[] = [];
   let date: number | undefined;
   let minute: number | 'all day' | undefined;
