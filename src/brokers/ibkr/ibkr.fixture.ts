@@ -113,8 +113,9 @@ export async function openIbkr(at = '2026-03-06T10:00') {
   accounts.watchAccount(leader, relay.mnq, [follower]);
   await settled(accounts.connectRelay(relays.state.running.get(8765)!.code));
   const instrument = relayFuture(accounts.snapshot(), relay.mnq)!;
+  const target = { account: leader, instrument };
   const send = (order: Partial<DirectOrder> = {}) =>
-    direct(core, leader, instrument, { side: 'BUY', type: 'MKT', quantity: 1, ...order }, always, 'open');
+    direct(core, target, { side: 'BUY', type: 'MKT', quantity: 1, ...order }, always, 'open');
   const quote = () => ({ price, time: Date.now() });
 
   return {
@@ -132,12 +133,12 @@ export async function openIbkr(at = '2026-03-06T10:00') {
     profiles,
     faults: world.faults,
     broker: world.broker,
-    target: { account: leader, instrument },
+    target,
     held: () => holdingIn(accounts.snapshot(), leader, instrument.conId),
     /** Buys one contract with a target 20 points above and a stop 30 below. */
     async buyProtected() {
-      const exits = { bracket: true, entryBracket: true, target: price + 20, stop: price - 30 };
-      const result = await settled(send({ ...exits, readReference: quote }));
+      const tier = { quantity: 1, target: price + 20, stop: price - 30 };
+      const result = await settled(send({ entryBrackets: [tier], readReference: quote }));
       await wait(900);
       return result;
     },

@@ -22,18 +22,17 @@ import {
   relayHoldings,
 } from '../venue/idea-routes';
 import { modeLabel } from '../venue/scope';
-import type { RelayScope } from '../venue/types';
 import { holdingsOf } from './account/holdings';
 import { ibkrRiskMetrics } from './account/metrics';
 import { ibkrAccountValues } from './account/values';
+import { targetOf } from './broker';
 import { direct } from './orders/direct';
 import { manageIbkrAccount } from './orders/manage';
 import { ideaMargin } from './orders/margin';
 import { type IbkrRelaySnapshot, isListed, relayFuture } from './snapshot';
-import type { DirectOrder, IbkrCore, Instrument } from './types';
+import type { DirectOrder, IbkrCore } from './types';
 
 const noFuture = 'Échéance IBKR du graphique indisponible.';
-const instrumentOf = ({ contract }: RelayScope) => contract as Instrument;
 const sideOf = (side: number) => (side > 0 ? 'BUY' : 'SELL');
 
 /** An account's money in dollars. */
@@ -158,39 +157,26 @@ export function ibkrIdeaSource(core: IbkrCore, needs: RelayIdeaNeeds): IdeaSourc
       const order: DirectOrder = {
         side: sideOf(side),
         quantity,
-        stop,
-        target,
-        bracket: true,
+        exits: { stop, target },
         ...(type === 'market' ? { type: 'MKT', price: null } : { type: 'LMT', price: entry }),
       };
-      return enterFlat(needs, scope, still, active =>
-        direct(core, scope.id, instrumentOf(scope), order, active, 'open'),
-      );
+      return enterFlat(needs, scope, still, active => direct(core, targetOf(scope), order, active, 'open'));
     },
     sendStrategyOrder(_scope, { side, quantity, close }, _time, still) {
       const scope = needs.context()?.scope;
       const isReady = scope && (close || (isQuoted(scope) && !needs.busy()));
       if (!isReady) return needs.refuse('Cotation IBKR du graphique indisponible ou action en cours.');
-      const instrument = instrumentOf(scope);
       if (close)
         return closeHeld(needs, scope, still, active =>
-          manageIbkrAccount(core, 'flat', { account: scope.id, instrument }, active),
+          manageIbkrAccount(core, 'flat', targetOf(scope), active),
         );
       const order: DirectOrder = { side: toRelaySide(side), quantity, type: 'MKT', price: null };
-      return enterFlat(needs, scope, still, active =>
-        direct(core, scope.id, instrument, order, active, 'open'),
-      );
+      return enterFlat(needs, scope, still, active => direct(core, targetOf(scope), order, active, 'open'));
     },
     async margin(_scope, { side, entry }, quantity, still) {
       const scope = needs.context()?.scope;
       if (!scope) return { error: noFuture };
-      return ideaMargin(
-        core,
-        scope.id,
-        instrumentOf(scope),
-        { side: sideOf(side), price: entry, quantity },
-        still,
-      );
+      return ideaMargin(core, targetOf(scope), { side: sideOf(side), price: entry, quantity }, still);
     },
   };
 }

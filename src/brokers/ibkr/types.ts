@@ -1,14 +1,21 @@
 import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
 import type { ActionResult } from '../../trading/action-result';
 import type { RiskProfiles } from '../../trading/risk/limits/profiles';
-import type { OrderMarket, ReviewBias } from '../../trading/risk/types';
+import type { OrderMarket } from '../../trading/risk/types';
 import type { FollowServices } from '../lane/followed-accounts';
+import type { LaneServices } from '../lane/lanes';
 import type { PricedBracket, Quote } from '../venue/types';
 import type { createIbkrCore } from './core';
 import type { RelayOrder } from './snapshot';
 
 /** The contract of an order; of a micro future, the relay's whole row. */
 export type Instrument = Pick<IbkrContractRow, 'symbol' | 'conId' | 'exchange'> & Partial<IbkrContractRow>;
+
+/** A contract of an account. */
+export interface Target<Contract = Instrument> {
+  account: string;
+  instrument: Contract;
+}
 
 /** What the caller means by an order. */
 export type Intent = 'open' | 'close' | 'reverse';
@@ -26,11 +33,9 @@ export interface PlainOrder {
 
 /** An order that leaves without the ticket's preview. */
 export interface DirectOrder extends PlainOrder {
-  /** Exits are attached: those of an idea, or with `entryBracket` those prepared on the chart. */
-  bracket?: boolean;
-  entryBracket?: boolean;
-  stop?: number | null;
-  target?: number | null;
+  /** The exits of an idea. */
+  exits?: { stop: number; target: number };
+  /** The exits that were prepared on the chart. */
   entryBrackets?: PricedBracket[];
   /** The latest quote, which an entry with exits needs at market and on a stop. */
   readReference?(): Quote | undefined;
@@ -47,10 +52,10 @@ export interface OrderBody extends PlainOrder {
 }
 
 /** What IBKR trading needs of the panel. Accounts are named by their ids. */
-export interface IbkrServices extends FollowServices {
+export interface IbkrServices
+  extends FollowServices,
+    Pick<LaneServices, 'review' | 'dismissReview' | 'changed'> {
   profiles: Pick<RiskProfiles, 'profile' | 'load' | 'live' | 'runEntry'>;
-  review: ReviewBias;
-  dismissReview(key: string): void;
   /** That market as the order rules read it; with `false`, a market of which nothing is known. */
   orderMarket(known: boolean): OrderMarket;
   chartAccount(): string | undefined;
@@ -58,8 +63,6 @@ export interface IbkrServices extends FollowServices {
   microObjection(body: OrderBody): string | undefined;
   /** Shows a result that no click has just asked for. */
   report(account: string, result: ActionResult): void;
-  /** An operation has begun or ended. */
-  changed(): void;
 }
 
 /** What every IBKR operation works on. */

@@ -47,7 +47,7 @@ async function ibkr() {
       flat: manage('flat'),
       reverse: manage('reverse'),
       cancel: manage('cancel'),
-      market: () => placeIbkrOrder(core, leader, target.instrument, { ...sale, type: 'MKT' }, always),
+      market: () => placeIbkrOrder(core, target, { ...sale, type: 'MKT' }, always),
       drag: () => closeFromProtectiveDrag(core, seen, orders[0], always, always),
     },
   };
@@ -181,9 +181,8 @@ test('while the market is closed, the button that closes still cancels what a fl
 
 test('at IBKR the answer says which stops are left when the market closes behind the first cancels', async () => {
   const { core, send, target, price, quote, faults, wait } = await openIbkr(opening);
-  const exits = { bracket: true, entryBracket: true, readReference: quote };
   const tier = { quantity: 1, target: price + 20, stop: price - 30 };
-  await settled(send({ ...exits, quantity: 2, entryBrackets: [tier, tier] }));
+  await settled(send({ quantity: 2, entryBrackets: [tier, tier], readReference: quote }));
   await wait(900);
   setClock('16:59:48');
   faults.set({ answers: [{ path: '/ibkr-order:cancel', delay: 4900 }] });

@@ -1,16 +1,10 @@
 import { unsent } from '../../trading/action-result';
 import { remainingOf } from '../../trading/dangers/contract-holding';
 import { canCancelIbkrChartOrder, findUnchanged, parentIdOf } from './order-rules';
-import type { RelayDesk } from './relay-desk';
-import { sameIbkrChartScope } from './scope';
+import { contextOf, type RelayDesk } from './relay-desk';
 import type { BrokerChartContext, RelayScope, VenueOrder } from './types';
 
 const stale = unsent('Le compte ou l’ordre a changé. L’annulation n’a pas été envoyée.');
-
-function cancellable(desk: RelayDesk, scope: RelayScope): BrokerChartContext | undefined {
-  const context = desk.context();
-  return context?.canCancel && sameIbkrChartScope(scope, context.scope) ? context : undefined;
-}
 
 /** The orders that TWS may take away with this one. */
 function siblingsOf(context: BrokerChartContext, order: VenueOrder): string {
@@ -34,7 +28,7 @@ export async function cancelIbkrDomOrder(desk: RelayDesk, context: BrokerChartCo
   const { scope } = context;
   if (!scope) return desk.report(stale);
   if (order.owned && !context.equity && desk.cancelLinked(scope.key, order.id)) return;
-  await send(desk, scope, order, () => cancellable(desk, scope) !== undefined);
+  await send(desk, scope, order, () => contextOf(desk, scope, 'canCancel') !== undefined);
 }
 
 /** Cancels from a line of the chart. The trader is told first when an IBKR protection takes others along. */
@@ -55,7 +49,7 @@ export async function cancelIbkrChartOrder(desk: RelayDesk, context: BrokerChart
     if (!agrees) return;
   }
   await send(desk, scope, order, () => {
-    const now = cancellable(desk, scope);
+    const now = contextOf(desk, scope, 'canCancel');
     const fresh = findUnchanged(now, order);
     return Boolean(
       now &&

@@ -4,10 +4,11 @@ import type { Contract, LiveMarketState } from '../../feeds/types';
 import { ibkrAccountId, ibkrEligibleAccounts, ibkrKey } from '../../trading/accounts/account-key';
 import { microText } from '../../trading/groups/linked-group';
 import { holdingsOf, isFuture } from '../ibkr/account/holdings';
+import type { IbkrBroker } from '../ibkr/broker';
 import type { RelayOrder, RelayPosition } from '../ibkr/snapshot';
 import { modeLabel } from './scope';
 import { sentence } from './sentence';
-import type { BrokerChartContext, IbkrBroker, RelayBroker, RelayScope } from './types';
+import type { BrokerChartContext, RelayBroker, RelayScope } from './types';
 
 /** A micro future is traded only from IBKR's own chart of the very contract that the trading relay has. */
 function isShownMicro(market: LiveMarketState, shown: Contract, row: IbkrContractRow): boolean {

@@ -14,6 +14,10 @@ function recent(quote: Quote | undefined, longest: number, now: number): Quote |
   return isRecent && Number.isFinite(quote.price) ? { price: quote.price, time: quote.time } : undefined;
 }
 
+/** Whether a quote is recent enough to be sent as the reference of exits. */
+export const freshIbkrExecutionMark = (mark: Quote | undefined, now = Date.now()): mark is Quote =>
+  Number.isSafeInteger(mark?.time) && recent(mark, quoteAges.entry, now) !== undefined;
+
 /** How far a price may be dated ahead although both clocks agree. */
 const leastSkew = 500;
 
@@ -33,12 +37,9 @@ export const lastPrice = (market: LiveMarketState, now = Date.now()): number | u
   recentPrice(undefined, 0, market, now);
 
 /** The price against which protections and stops are judged. */
-export function ibkrProtectionPrice(
-  context: BrokerChartContext | undefined,
-  now = Date.now(),
-): number | undefined {
+export function ibkrProtectionPrice(context: BrokerChartContext | undefined): number | undefined {
   const scope = context?.scope;
-  return scope && recentPrice(context.snapshot, Number(scope.contract.conId), scope.state, now);
+  return scope && recentPrice(context.snapshot, Number(scope.contract.conId), scope.state, Date.now());
 }
 
 /** The quote from which IBKR's brackets are priced. */
@@ -47,8 +48,7 @@ export function ibkrEntryReference(
   now = Date.now(),
 ): Quote | undefined {
   if (!context?.scope) return undefined;
-  const dated = (quote?: Quote) =>
-    Number.isSafeInteger(quote?.time) ? recent(quote, quoteAges.entry, now) : undefined;
+  const dated = (quote?: Quote) => (freshIbkrExecutionMark(quote, now) ? quote : undefined);
   const relay = dated(relayQuote(context, now));
   if (relay && now - relay.time <= quoteAges.preferred) return relay;
   const { feedReady, executionMark } = context.scope.state;

@@ -2,10 +2,11 @@ import { vi } from 'vitest';
 import type { LiveMarketState } from '../../feeds/types';
 import { accepted } from '../../trading/action-result';
 import type { ChartDraft } from '../../trading/chart-orders/types';
+import type { IbkrBroker } from '../ibkr/broker';
 import type { IbkrRelaySnapshot, RelayOrder } from '../ibkr/snapshot';
 import { ibkrRelayBroker } from './ibkr-context';
 import type { RelayDesk } from './relay-desk';
-import type { IbkrBroker, RelayResult, VenueOrder } from './types';
+import type { RelayResult, VenueOrder } from './types';
 
 const account = 'DU1';
 const future = { conId: 7, symbol: 'MNQH6', secType: 'FUT', exchange: 'CME', currency: 'USD' } as const;

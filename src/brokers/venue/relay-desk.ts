@@ -4,8 +4,9 @@ import type { OneClose } from '../../trading/desk/one-close';
 import type { Question } from '../../trading/desk/question';
 import type { OperationKind } from '../../trading/groups/operations';
 import type { BracketLevel } from '../../trading/targets/types';
+import type { IbkrBroker } from '../ibkr/broker';
 import { sameIbkrChartScope, scopeKey } from './scope';
-import type { Active, BrokerChartContext, IbkrBroker, RelayBroker, RelayResult, RelayScope } from './types';
+import type { Active, BrokerChartContext, RelayBroker, RelayResult, RelayScope } from './types';
 
 /** What the orders at the relays work on. */
 export interface RelayDesk {
@@ -43,16 +44,14 @@ export interface RelayDesk {
 export const pauseOf = (desk: Pick<RelayDesk, 'paused'>): string | undefined =>
   desk.paused() ? 'Reviens au graphique actuel pour placer un TP ou un SL.' : undefined;
 
-/** The chart's context, provided that it is still about this scope and can send. */
-export function contextOf(desk: Pick<RelayDesk, 'context'>, scope: RelayScope) {
+/** The chart's context, provided that it is still about this scope and has this right. */
+export function contextOf(
+  desk: Pick<RelayDesk, 'context'>,
+  scope: RelayScope,
+  right: 'canSend' | 'canCancel' | 'canClose' = 'canSend',
+) {
   const context = desk.context();
-  return context?.canSend && sameIbkrChartScope(scope, context.scope) ? context : undefined;
-}
-
-/** The chart's context, provided that it is still about this scope and a close may be tried. */
-export function closableContext(desk: Pick<RelayDesk, 'context'>, scope: RelayScope) {
-  const context = desk.context();
-  return context?.canClose && sameIbkrChartScope(scope, context.scope) ? context : undefined;
+  return context?.[right] && sameIbkrChartScope(scope, context.scope) ? context : undefined;
 }
 
 /** The chart still trades this scope, and can. */

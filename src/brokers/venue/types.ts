@@ -1,4 +1,3 @@
-import type { IbkrContractRow } from '../../feeds/relays/ibkr-contracts';
 import type { LiveMarketState } from '../../feeds/types';
 import type { AccountKey } from '../../trading/accounts/account-key';
 import type { BarAction } from '../../trading/accounts/types';
@@ -220,29 +219,6 @@ export interface ProtectedAddPlan {
   price?: number;
   /** TP and SL keep their distance to the new average. */
   rebase: boolean;
-}
-
-/** IBKR behind the venue. Its accounts and contexts are read off the snapshot. */
-export interface IbkrBroker extends RelayOperations {
-  snapshot(): IbkrRelaySnapshot | undefined;
-  /** The last read reached the relay and TWS. */
-  isConnected(): boolean;
-  canTrade(id: string): boolean;
-  /** Why the account can't trade; empty when it can. */
-  tradeMessage(id: string): string;
-  chartFuture(symbol: string): IbkrContractRow | undefined;
-  chartStock(symbol: string): IbkrContractRow | undefined;
-  openRelayUpdate(id: string): void;
-  /** Where the chart's account would be called for margin in the shown contract. */
-  marginCallPrice(): number | undefined;
-  addProtected(scope: RelayScope, plan: ProtectedAddPlan, active: Active): Promise<RelayResult>;
-  /** Protects a position without orders in tiers. */
-  setPositionBrackets(
-    position: ProtectionContext,
-    brackets: PricedBracket[],
-    active: Active,
-    reference: () => Quote | undefined,
-  ): Promise<RelayResult>;
 }
 
 /** A plan, or in French why there is none. */

@@ -1,3 +1,4 @@
+import type { IbkrBroker } from '../../brokers/ibkr/broker';
 import { routeTicketAdd, type TicketEntry } from '../../brokers/ibkr/protection/add-contract';
 import { relayBarBroker } from '../../brokers/venue/bar-broker';
 import { setupChartControls } from '../../brokers/venue/chart/controls';
@@ -10,7 +11,7 @@ import { setupProtectionButtons } from '../../brokers/venue/protection/buttons';
 import { createProtectionDialog } from '../../brokers/venue/protection/dialog';
 import type { RelayDesk } from '../../brokers/venue/relay-desk';
 import { scopeKey } from '../../brokers/venue/scope';
-import type { BrokerChartContext, IbkrBroker, RelayBroker, RelayScope } from '../../brokers/venue/types';
+import type { BrokerChartContext, RelayBroker, RelayScope } from '../../brokers/venue/types';
 import type { ChartNavigation } from '../../chart/history/navigation';
 import { externalFeedContracts } from '../../feeds/contracts/relay-contracts';
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';

@@ -1,4 +1,5 @@
 import { type IbkrRelaySnapshot, pendingIbkrOrder, type RelayOrder, type RelayPosition } from '../snapshot';
+import type { IbkrCore, Instrument, Target } from '../types';
 
 /** The open positions and the working orders of an account. */
 export interface Holdings {
@@ -31,6 +32,10 @@ export function holdingIn(snapshot: IbkrRelaySnapshot | undefined, account: stri
     orders: orders.filter(row => row.conId === conId),
   };
 }
+
+/** What an account holds in a contract, as it was last read. */
+export const heldBy = ({ accounts }: IbkrCore, { account, instrument }: Target<Pick<Instrument, 'conId'>>) =>
+  holdingIn(accounts.snapshot(), account, instrument.conId);
 
 /** Whether a position or an order is no stock: only those are liquidated. */
 export const isFuture = ({ secType }: Pick<RelayPosition, 'secType'>): boolean => secType !== 'STK';

@@ -24,10 +24,8 @@ export interface IbkrAccountValues {
   cashAt?: number;
   availableFunds?: number;
   marginAt?: number;
-  /** These three are recent enough to decide a limit. */
+  /** Recent enough to decide a limit. */
   daily?: number;
-  unrealized?: number;
-  realized?: number;
   displayDaily?: number;
   displayUnrealized?: number;
   displayRealized?: number;
@@ -93,8 +91,6 @@ function profits(
   const openSource = open === streamOpen ? 'PnL TWS' : 'Fenêtre de compte TWS';
   return {
     daily: recent(daily)?.value,
-    unrealized: recent(streamed('unrealized'))?.value,
-    realized: recent(streamed('realized'))?.value,
     displayDaily: daily?.value,
     displayUnrealized: open?.value ?? (isFlat ? 0 : undefined),
     displayRealized: ((isToday ? streamed('realized') : undefined) ?? windowPnl('RealizedPnL'))?.value,

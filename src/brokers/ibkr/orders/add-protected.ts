@@ -6,7 +6,7 @@ import type { Active, ProtectedAddPlan } from '../../venue/types';
 import { ibkrProtectedAddCapability, ibkrProtectedAddLevelsValid } from '../account/readiness';
 import { runEntry } from '../core';
 import type { IbkrRelaySnapshot } from '../snapshot';
-import type { IbkrCore, Instrument } from '../types';
+import type { IbkrCore, Instrument, Target } from '../types';
 import { checkIbkrOrder } from './check';
 import { isCount, nativeIbkrBracketIds, post, printable } from './post';
 import { exitsLabel, isOnGrid } from './tranches';
@@ -79,8 +79,7 @@ function successText(id: number, symbol: string, plan: ProtectedAddPlan): string
 /** Adds one contract to a position that the relay protects; the relay then covers the larger position. */
 export async function addProtected(
   core: IbkrCore,
-  account: string,
-  instrument: Instrument,
+  { account, instrument }: Target,
   plan: ProtectedAddPlan,
   active: Active,
 ): Promise<ActionResult> {

@@ -1,6 +1,6 @@
 import { ibkrDatedMicroRoot } from '../../../feeds/relays/ibkr-contracts';
 import type { RelayPosition } from '../snapshot';
-import type { Instrument, OrderBody, PlainOrder } from '../types';
+import type { OrderBody, PlainOrder, Target } from '../types';
 
 /** Why an operation stops when its account or contract is no longer the one it began with. */
 export const contextChanged = 'Le contexte IBKR a changé.';
@@ -9,7 +9,7 @@ export const contextChanged = 'Le contexte IBKR a changé.';
 export const selectionChanged = 'La sélection des comptes a changé.';
 
 /** An order as it goes to the relay for an account. */
-export function orderBody(account: string, instrument: Instrument, order: PlainOrder): OrderBody {
+export function orderBody({ account, instrument }: Target, order: PlainOrder): OrderBody {
   const { conId, exchange, symbol } = instrument;
   const { side, type, quantity, price = null, limit = null } = order;
   return {

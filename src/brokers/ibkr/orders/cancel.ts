@@ -4,11 +4,11 @@ import { whileClosed } from '../../../trading/market-hours';
 import { Halt, type Turn } from '../../lane/turn';
 import { isBracketParent, parentIdOf } from '../../venue/order-rules';
 import type { Active } from '../../venue/types';
-import { holdingIn } from '../account/holdings';
+import { heldBy, holdingIn } from '../account/holdings';
 import { isClosedNow, isTooLateToCancel } from '../account/market-hours';
 import { runChange } from '../core';
 import type { RelayOrder } from '../snapshot';
-import type { IbkrCore, Instrument } from '../types';
+import type { IbkrCore, Target } from '../types';
 import { contextChanged } from './body';
 import { post, postCancel } from './post';
 import { delays, readUntil } from './read-until';
@@ -35,16 +35,12 @@ export interface Cancellation {
 }
 
 /** What a read shows of a position's stops, once the market has closed behind the first cancels. */
-async function closedMeanwhile(
-  { accounts }: IbkrCore,
-  account: string,
-  { conId, symbol }: Instrument,
-): Promise<ActionResult> {
-  const isRead = await accounts.syncSnapshot(account, symbol).then(
+async function closedMeanwhile(core: IbkrCore, target: Target): Promise<ActionResult> {
+  const isRead = await core.accounts.syncSnapshot(target.account, target.instrument.symbol).then(
     () => true,
     () => false,
   );
-  const { position, orders } = holdingIn(accounts.snapshot(), account, conId);
+  const { position, orders } = heldBy(core, target);
   const size = Math.abs(position?.quantity ?? 0);
   const kept = stoppedContracts({
     position,
@@ -61,19 +57,18 @@ async function closedMeanwhile(
 export async function cancelContractOrders(
   core: IbkrCore,
   turn: Turn,
-  account: string,
-  instrument: Instrument,
+  target: Target,
   { orderId, beforeClose, afterClose }: Cancellation = {},
 ): Promise<void> {
-  const { conId, symbol } = instrument;
-  const working = () => holdingIn(core.accounts.snapshot(), account, conId).orders;
+  const { account, instrument } = target;
+  const working = () => heldBy(core, target).orders;
   const isChosen = ({ id, owned }: RelayOrder) =>
     afterClose ? owned === true : orderId === undefined || id === orderId;
   const parents = working().filter(order => isBracketParent(order) && isChosen(order));
   const isChild = (order: RelayOrder) => parents.some(({ id }) => id === parentIdOf(order));
   const due = () => working().filter(order => isChosen(order) || isChild(order));
   /** Without a position there is no stop to lose. */
-  const guarded = beforeClose && holdingIn(core.accounts.snapshot(), account, conId).position;
+  const guarded = beforeClose && heldBy(core, target).position;
   const handled = new Set<number>();
 
   function requireContext(orders: RelayOrder[] = []): void {
@@ -86,8 +81,7 @@ export async function cancelContractOrders(
     for (const order of orders.filter(({ id }) => !handled.has(id))) {
       requireContext([order]);
       // The market may have closed since the first cancel.
-      if (guarded && isClosedNow(core, instrument))
-        throw new Halt(await closedMeanwhile(core, account, instrument));
+      if (guarded && isClosedNow(core, instrument)) throw new Halt(await closedMeanwhile(core, target));
       handled.add(order.id);
       // The exit of a pair may have gone with the other one: only the next read tells what is left.
       if (order.status !== 'PendingCancel') await postCancel(core, account, order.id).catch(keep);
@@ -104,7 +98,7 @@ export async function cancelContractOrders(
   beforeClose?.();
   await cancel(ibkrCancellationOrder(due()));
   const waits = beforeClose ? delays.close : delays.cancel;
-  const isDone = await readUntil(core, { account, symbol }, waits, async (_, isLast) => {
+  const isDone = await readUntil(core, { account, symbol: instrument.symbol }, waits, async (_, isLast) => {
     requireContext();
     if (!due().length) return true;
     // A parent that filled first has woken its exits.

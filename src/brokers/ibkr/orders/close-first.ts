@@ -4,21 +4,15 @@ import { type ActionResult, accepted } from '../../../trading/action-result';
 import { freeContracts } from '../../../trading/dangers/contract-holding';
 import { whileClosed } from '../../../trading/market-hours';
 import { Halt, type Turn } from '../../lane/turn';
-import { holdingIn } from '../account/holdings';
+import { heldBy } from '../account/holdings';
 import { isTooLateToCancel } from '../account/market-hours';
-import type { IbkrCore, Instrument, PlainOrder } from '../types';
+import type { IbkrCore, PlainOrder, Target } from '../types';
 import { closingOrder } from './body';
 import { cancelContractOrders } from './cancel';
 import type { Decision } from './check';
 import { isRefused } from './placed';
 import { postCancel } from './post';
 import { restingText } from './resting';
-
-/** The position that is to go. */
-interface Target {
-  account: string;
-  instrument: Instrument;
-}
 
 /** Sends the order that closes a position, and words the answer. */
 export type SendClose = (order: PlainOrder, decision: Decision) => Promise<ActionResult>;
@@ -29,9 +23,6 @@ const fillDelays = [0, 200, 400, 800, 1600, 2000];
 const mostTries = 3;
 const gone = accepted('Position IBKR à plat.');
 const leaving = accepted('Une fermeture est déjà en cours dans TWS.');
-
-const heldBy = ({ accounts }: IbkrCore, { account, instrument }: Target) =>
-  holdingIn(accounts.snapshot(), account, instrument.conId);
 
 /** Sends the close beside the open orders; nothing when it is refused for them, and not for an outdated read. */
 export async function leave(
@@ -106,7 +97,7 @@ export async function closeFirst(
     return left().length ? { ...result, text, disarm: true } : result;
   }
   // Whatever keeps an order open, the position has gone: what is left is told.
-  await cancelContractOrders(core, turn, account, instrument, { afterClose: true }).catch(() => {});
+  await cancelContractOrders(core, turn, target, { afterClose: true }).catch(() => {});
   const done = result.outcome === 'accepted' ? result : gone;
   return left().length ? { ...done, text: `${done.text} · ${restingText(left())}`, disarm: true } : done;
 }

@@ -1,7 +1,7 @@
 import { refused } from '../../../trading/action-result';
 import { Halt, type Turn } from '../../lane/turn';
 import { pendingIbkrOrder, type RelayOrder } from '../snapshot';
-import type { IbkrCore, Instrument } from '../types';
+import type { IbkrCore, Target } from '../types';
 import { delays, readUntil } from './read-until';
 
 /** An order that was just placed or changed, with what its row must come to show. */
@@ -43,8 +43,7 @@ const isAsExpected = (row: RelayOrder | undefined, expected: ExpectedOrder) =>
 export async function confirmProtectionUpdate(
   core: IbkrCore,
   turn: Turn,
-  account: string,
-  { conId, symbol }: Instrument,
+  { account, instrument: { conId, symbol } }: Target,
   expected: readonly ExpectedOrder[],
 ): Promise<boolean> {
   const reads = readUntil(core, { account, symbol }, delays.confirmation, ({ orders = [] }) => {

@@ -4,8 +4,8 @@ import { type ActionResult, accepted, refused, unsent } from '../../../trading/a
 import { biasChanged } from '../../../trading/risk/orders/order-block';
 import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
-import { runEntry, runExit } from '../core';
-import type { DirectOrder, IbkrCore, Instrument, OrderBody } from '../types';
+import { runEntry } from '../core';
+import type { DirectOrder, IbkrCore, Instrument, OrderBody, Target } from '../types';
 import { contextChanged, directly, orderBody } from './body';
 import { checkIbkrOrder, type Decision, microOrderTypes, seemsToReduce } from './check';
 import { sendEntryBracket } from './entry-bracket';
@@ -17,18 +17,14 @@ import { entryBracketError } from './tranches';
 export const microOrdersOnly =
   'Le microcontrat IBKR accepte les ordres individuels Market, Limit et Stop Market.';
 
-function objection(
-  instrument: Instrument,
-  order: DirectOrder,
-  intent: string | undefined,
-): string | undefined {
+function objection(instrument: Instrument, order: DirectOrder): string | undefined {
   const { symbol, secType, conId, exchange } = instrument;
-  const { bracket, entryBracket, entryBrackets, type } = order;
-  const isPlain = microOrderTypes.includes(type) && !bracket && !entryBracket && !entryBrackets;
+  const { exits, entryBrackets, type } = order;
+  const isPlain = microOrderTypes.includes(type) && !exits && !entryBrackets;
   if (ibkrDatedMicroRoot(symbol) && !(isPlain && sameIbkrMicroFuture(symbol, instrument)))
     return microOrdersOnly;
-  if (!entryBracket) return entryBrackets && 'Vérifie la configuration TP/SL de l’entrée IBKR.';
-  const error = entryBracketError(order, intent === 'open' && secType !== 'STK');
+  if (!entryBrackets) return undefined;
+  const error = entryBracketError(order, entryBrackets, secType !== 'STK');
   return error ?? (symbol && isConId(conId) && exchange ? undefined : contextChanged);
 }
 
@@ -48,40 +44,34 @@ export async function transmit(
 /** Sends an order without the ticket's preview: from the chart, the ladder, an idea or a strategy. */
 export async function direct(
   core: IbkrCore,
-  account: string,
-  instrument: Instrument,
+  target: Target,
   order: DirectOrder,
   active: Active,
-  intent?: 'open' | 'close',
+  intent?: 'open',
 ): Promise<ActionResult> {
   const clicked = performance.now();
-  const refusal = objection(instrument, order, intent);
+  const { account, instrument } = target;
+  const refusal = objection(instrument, order);
   if (refusal) return refused(refusal);
   if (!active()) return unsent(contextChanged);
   const { symbol } = instrument;
-  const body = orderBody(account, instrument, order);
+  const body = orderBody(target, order);
 
   async function send(turn: Turn): Promise<ActionResult> {
-    if (intent !== 'close') await core.services.profiles.load(ibkrKey(account));
-    if (order.entryBracket) return sendEntryBracket(core, turn, { account, instrument, clicked }, order);
+    await core.services.profiles.load(ibkrKey(account));
+    if (order.entryBrackets) return sendEntryBracket(core, turn, target, order, order.entryBrackets, clicked);
     const wasAsked = turn.approval.signature !== undefined;
     if (wasAsked || !core.accounts.isFresh(account)) await core.accounts.syncSnapshot(account, symbol);
     const check = () => checkIbkrOrder(core, turn, body, { context: symbol, intent });
     const decision = check();
-    if (!order.bracket)
+    if (!order.exits)
       return transmit(core, { ...body, ...directly(intent), ...decision }, { symbol, clicked });
-    const preview = await previewIdeaMargin(core, turn, account, instrument, order);
+    const preview = await previewIdeaMargin(core, turn, target, order);
     if (!preview?.fits)
       throw new Error(turn.active() ? 'Marge initiale IBKR insuffisante. Relance l’analyse.' : biasChanged);
-    const exits = {
-      action: 'bracket',
-      stop: order.stop,
-      target: order.target,
-      previewTicket: preview.ticket,
-    };
+    const exits = { action: 'bracket', ...order.exits, previewTicket: preview.ticket };
     return transmit(core, { ...body, ...directly(intent), ...exits, ...check() }, { symbol, clicked });
   }
 
-  if (intent === 'close') return runExit(core, account, active, send);
   return runEntry(core, account, active, send, { reduces: seemsToReduce(core, body) });
 }

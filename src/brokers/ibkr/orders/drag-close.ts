@@ -92,7 +92,7 @@ export async function closeFromProtectiveDrag(
   const { conId, symbol } = instrument;
   const isOwn = dragged.protection && dragged.owned && dragged.account === account && dragged.conId === conId;
   if (!isOwn || !isCount(Math.abs(quantity)) || !active()) return unsent(positionChanged);
-  return runClose(core, account, instrument, active, async (turn, left) => {
+  return runClose(core, seen, active, async (turn, left) => {
     function requireUnchanged(snapshot: IbkrRelaySnapshot): void {
       const { position } = holdingIn(snapshot, account, conId);
       const isSame = position?.quantity === quantity && position.entryPrice === entryPrice;
@@ -124,7 +124,7 @@ export async function closeFromProtectiveDrag(
       'Résultat de la clôture incertain. Vérifie la position et les ordres dans TWS avant de réessayer.';
     async function send(order: PlainOrder, decision: Decision): Promise<ActionResult> {
       left();
-      const request = { ...orderBody(account, instrument, order), ...directly('close'), ...decision };
+      const request = { ...orderBody(seen, order), ...directly('close'), ...decision };
       const { id } = await post(core, request, uncertain);
       return accepted(`Clôture IBKR au marché transmise · #${id} · ${symbol}`, { orderId: id });
     }
@@ -132,7 +132,7 @@ export async function closeFromProtectiveDrag(
       const result = await closeFirst(core, turn, seen, send);
       if (result) return result;
     }
-    watchLostStop(core, account, instrument);
+    watchLostStop(core, seen);
     let awaited = protections;
     for (const { id } of protections) {
       if (!awaited.some(row => row.id === id && isStanding(row))) continue;
@@ -144,7 +144,7 @@ export async function closeFromProtectiveDrag(
       return refused('Annulation en attente dans TWS. La clôture au marché n’a pas été envoyée.');
 
     const order = closingOrder(seen);
-    const body = orderBody(account, instrument, order);
+    const body = orderBody(seen, order);
     const decision = checkIbkrOrder(core, turn, body, { context: symbol, intent: 'close' });
     if (decision.revision === undefined) return refused(positionChanged);
     return send(order, decision);

@@ -66,10 +66,18 @@ test.each([false, true])('an order without an answer rings, unless a read shows 
   expect(core.dangers.warnings().map(({ text }) => text)).toEqual(told);
 });
 
+test('an idea leaves with its stop and its target', async () => {
+  const { send, settled, price, relay } = await openIbkr();
+  const exits = { stop: price - 30, target: price + 20 };
+  expect((await settled(send({ exits }))).text).toContain('avec TP/SL');
+  expect(relay.sent.at(-1)!.body).toMatchObject({ action: 'bracket', ...exits });
+  expect([relay.quantity(leader), relay.openOrders(leader).length]).toEqual([1, 2]);
+});
+
 test('an entry leaves with its tiers, and brackets that come back wrong are unknown', async () => {
   const { send, settled, price, quote, relay, faults } = await openIbkr();
   const entryBrackets = [10, 20, 30].map(far => ({ quantity: 1, target: price + far, stop: price - 30 }));
-  const order = { quantity: 3, bracket: true, entryBracket: true, entryBrackets, readReference: quote };
+  const order = { quantity: 3, entryBrackets, readReference: quote };
   const old = await settled(send({ ...order, readReference: () => ({ price, time: Date.now() - 14_001 }) }));
   expect(old).toMatchObject({
     technical: true,
@@ -97,8 +105,10 @@ test.each<[Partial<DirectOrder>, string | undefined]>([
   [{ entryBrackets: [tier(1, 110)], side: 'SELL' }, 'Vérifie le sens'],
 ])('the tiers %j', (change, error) => {
   const quantity = change.entryBrackets!.reduce((sum, { quantity }) => sum + quantity, 0);
-  const order: DirectOrder = { side: 'BUY', type: 'LMT', price: 100, bracket: true, quantity, ...change };
-  expect(entryBracketError(order, true)).toEqual(error && expect.stringContaining(error));
+  const order: DirectOrder = { side: 'BUY', type: 'LMT', price: 100, quantity, ...change };
+  expect(entryBracketError(order, change.entryBrackets!, true)).toEqual(
+    error && expect.stringContaining(error),
+  );
 });
 
 test('a warning of the bias that is accepted after a long while still sends', async () => {
@@ -121,7 +131,7 @@ test('a pause refuses entries and lets a reduction through', async () => {
 });
 
 test('a protected add grows the position, and not on a plan that is out of date', async () => {
-  const { core, buyProtected, instrument, settled, held, price, relay } = await openIbkr();
+  const { core, buyProtected, target, settled, held, price, relay } = await openIbkr();
   await buyProtected();
   const levels = {
     stop: price - 30,
@@ -130,16 +140,15 @@ test('a protected add grows the position, and not on a plan that is out of date'
     entryPrice: held().position!.entryPrice!,
   };
   const plan = { ...levels, positionQuantity: 1, side: 'BUY', type: 'MKT', rebase: true } as const;
-  const add = () => settled(addProtected(core, leader, instrument, plan, always));
+  const add = () => settled(addProtected(core, target, plan, always));
   expect((await add()).text).toContain('Ajout protégé de 1 contrat transmis');
   expect((await add()).text).toContain('La position ou ses protections ont changé');
   expect(relay.quantity(leader)).toBe(2);
 });
 
 test('an idea is sized by the margin that TWS tells', async () => {
-  const { core, instrument, settled, price, faults } = await openIbkr();
-  const size = () =>
-    settled(ideaMargin(core, leader, instrument, { side: 'BUY', price, quantity: 80 }, always));
+  const { core, target, settled, price, faults } = await openIbkr();
+  const size = () => settled(ideaMargin(core, target, { side: 'BUY', price, quantity: 80 }, always));
   const { maximum } = await size();
   expect(maximum! > 1 && maximum! < 80).toBe(true);
   faults.set({ relayOrders: { noMargin: true } });

@@ -1,28 +1,21 @@
 import { type ActionResult, accepted, refused } from '../../../trading/action-result';
-import { isPositive } from '../../../trading/risk/limits/limits';
 import { biasChanged } from '../../../trading/risk/orders/order-block';
 import { Halt, type Turn } from '../../lane/turn';
-import type { Quote } from '../../venue/types';
+import { freshIbkrExecutionMark } from '../../venue/quotes';
+import type { PricedBracket } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
 import { relayFuture } from '../snapshot';
-import { ibkrAge } from '../times';
-import type { DirectOrder, IbkrCore, Instrument } from '../types';
+import type { DirectOrder, IbkrCore, Target } from '../types';
 import { orderBody } from './body';
 import { checkIbkrOrder } from './check';
 import { previewIdeaMargin } from './margin';
 import { nativeIbkrBracketIds, post, sendUncertain, timingText } from './post';
-import { bracketSizes, exitsLabel, lieAround, tranchesOf } from './tranches';
+import { bracketSizes, exitsLabel, lieAround } from './tranches';
 
 const notFlat = 'Le TP/SL d’entrée IBKR exige une position à plat et aucun ordre actif sur l’échéance.';
 
-/** Whether a quote is recent enough to be sent as the reference of exits. */
-export function freshIbkrExecutionMark(mark: Quote | undefined, now = Date.now()): mark is Quote {
-  if (!isPositive(mark?.price) || !Number.isSafeInteger(mark.time)) return false;
-  return now >= mark.time && now - mark.time <= ibkrAge.reference;
-}
-
 /** The quote against which an entry at market or on a stop leaves; it fails when there is none or it has crossed. */
-function requireReference(order: DirectOrder) {
+function requireReference(order: DirectOrder, tranches: readonly PricedBracket[]) {
   if (order.type === 'LMT') return {};
   const stop = (text: string) => new Halt(refused(text, { technical: true }));
   const quote = order.readReference?.();
@@ -30,7 +23,7 @@ function requireReference(order: DirectOrder) {
   const direction = order.side === 'BUY' ? 1 : -1;
   const isAhead =
     order.type === 'MKT'
-      ? lieAround(tranchesOf(order), quote.price, direction)
+      ? lieAround(tranches, quote.price, direction)
       : (order.price! - quote.price) * direction > 0;
   if (!isAhead)
     throw stop('Le prix IBKR a franchi un niveau d’entrée ou de TP/SL. Vérifie les prix préparés.');
@@ -41,24 +34,27 @@ function requireReference(order: DirectOrder) {
 export async function sendEntryBracket(
   core: IbkrCore,
   turn: Turn,
-  { account, instrument, clicked }: { account: string; instrument: Instrument; clicked: number },
+  target: Target,
   order: DirectOrder,
+  tranches: readonly PricedBracket[],
+  clicked: number,
 ): Promise<ActionResult> {
   const { accounts } = core;
+  const { account, instrument } = target;
   const { symbol, conId, exchange } = instrument;
-  const tranches = tranchesOf(order);
-  const body = orderBody(account, instrument, order);
+  // The relay takes the exits of a single contract by themselves, but for those of a stop.
+  const isSingle = order.quantity === 1 && order.type !== 'STP';
+  const body = orderBody(target, order);
 
   function judge() {
     const snapshot = accounts.snapshot();
-    const isSimple = !order.entryBrackets && order.type !== 'STP';
-    if (snapshot?.entryBrackets !== true || !(isSimple || snapshot.multiEntryBrackets === true))
+    if (snapshot?.entryBrackets !== true || !(isSingle || snapshot.multiEntryBrackets === true))
       throw new Error('Le TP/SL d’entrée IBKR exige un relais à jour.');
     const future = relayFuture(snapshot, symbol);
     const { position, orders } = holdingIn(snapshot, account, conId);
     const isSame = turn.active() && accounts.canTrade(account) && future?.conId === conId;
     if (!isSame || future.exchange !== exchange || position || orders.length) throw new Error(notFlat);
-    const reference = requireReference(order);
+    const reference = requireReference(order, tranches);
     const { revision } = checkIbkrOrder(core, turn, body, { context: symbol, intent: 'open' });
     if (revision === undefined) throw new Error(notFlat);
     return { ...reference, revision };
@@ -66,13 +62,13 @@ export async function sendEntryBracket(
 
   await accounts.syncSnapshot(account, symbol);
   judge();
-  const preview = await previewIdeaMargin(core, turn, account, instrument, { ...order, price: body.price });
+  const preview = await previewIdeaMargin(core, turn, target, { ...order, price: body.price });
   if (!preview?.fits) throw new Error(turn.active() ? 'Marge initiale IBKR insuffisante.' : biasChanged);
-  const { stop, target } = tranches[0];
+  const [{ stop, target: profit }] = tranches;
   const request = {
     ...body,
     ...judge(),
-    ...(order.entryBrackets ? { entryBrackets: tranches } : { stop, target }),
+    ...(isSingle ? { stop, target: profit } : { entryBrackets: tranches }),
     action: 'bracket',
     entryBracket: true,
     intent: 'open',
@@ -81,10 +77,7 @@ export async function sendEntryBracket(
   };
   const sent = performance.now();
   const { id } = await post(core, request, sendUncertain, reply => {
-    const ids = nativeIbkrBracketIds(
-      order.entryBrackets ? reply.brackets : [reply.ids],
-      bracketSizes(tranches),
-    );
+    const ids = nativeIbkrBracketIds(isSingle ? [reply.ids] : reply.brackets, bracketSizes(tranches));
     return ids !== undefined && ids[0] === reply.id;
   });
   const exits = ` avec ${exitsLabel(tranches[0])}`;

@@ -76,7 +76,7 @@ test('three clicks at once take two from a long 2, though none has filled yet', 
   await wait(2000);
   faults.set({ broker: { fillDelay: 3000 } });
   const sale = { side: 'SELL', type: 'MKT', quantity: 1 } as const;
-  const leave = () => sendMarketExit(core, leader, target.instrument, sale, always);
+  const leave = () => sendMarketExit(core, target, sale, always);
   const results = await settled(Promise.all([leave(), leave(), leave()]));
   expect(results.map(({ outcome }) => outcome)).toEqual(['accepted', 'accepted', 'unsent']);
   await wait(5000);
@@ -153,13 +153,13 @@ test('beside an order placed in TWS a liquidation leaves the stop, and says so o
 });
 
 test('around 17:00 a limit sends no close beside the one of another window', async () => {
-  const { core, buyProtected, setRisk, relay, wait, faults, instrument, settled } =
+  const { core, buyProtected, setRisk, relay, wait, faults, target, settled } =
     await openIbkr('2026-03-05T16:58');
   await buyProtected();
   await setRisk(daily);
   faults.set({ broker: { fillDelay: 6000 } });
   const revision = core.accounts.snapshot()!.revisions![leader];
-  const close = { ...orderBody(leader, instrument, closingOrder({ quantity: 1 })), ...directly('close') };
+  const close = { ...orderBody(target, closingOrder({ quantity: 1 })), ...directly('close') };
   const body = { ...close, reduceOnly: true, revision, confirm: true };
   await settled(askIbkr({ path: '/ibkr-order', body, code: core.accounts.status().code }));
   relay.lose(leader, 40);

@@ -29,7 +29,7 @@ function groupLeg(
 ) {
   const account = ibkrAccountId(key);
   const context = instrument.symbol;
-  const body = { ...orderBody(account, instrument, { ...order, quantity }), ticket: crypto.randomUUID() };
+  const body = { ...orderBody({ account, instrument }, { ...order, quantity }), ticket: crypto.randomUUID() };
   const approval: BiasApproval = { aside: time.aside };
   let approved: { turn: Turn; decision: Decision } | undefined;
 
@@ -124,13 +124,8 @@ export async function manageGroup(core: IbkrCore, task: GroupTask): Promise<Grou
     const orderId = link?.orders.get(ibkrKey(account));
     if (link && typeof orderId !== 'number') return refused('Aucun ordre groupé associé à ce compte.');
     const what = ({ 'cancel-all': 'cancel', flatten: 'flat', reverse: 'reverse' } as const)[action];
-    return manageIbkrAccount(
-      core,
-      what,
-      { account, instrument, group },
-      active,
-      orderId as number | undefined,
-    );
+    const managed = { account, instrument, group, orderId: orderId as number | undefined };
+    return manageIbkrAccount(core, what, managed, active);
   }
 
   const results: ActionResult[] = action === 'reverse' ? [] : await Promise.all(group.map(manage));

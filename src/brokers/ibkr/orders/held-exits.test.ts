@@ -64,32 +64,32 @@ test.each([
   ['a stop has just filled', 2, 0],
   ['a stop has just filled', 1, 0],
 ] as const)('%s: a sale of %i on a long 2 opens nothing', async (_, quantity, left) => {
-  const { core, instrument, send, settled, relay, wait } = await openIbkr();
+  const { core, target, send, settled, relay, wait } = await openIbkr();
   await settled(send({ quantity: 2 }));
   await wait(2000);
   relay.place(leader, { side: 'sell', size: 2 });
   const sale = { side: 'SELL', type: 'MKT', quantity } as const;
-  await settled(placeIbkrOrder(core, leader, instrument, sale, always));
+  await settled(placeIbkrOrder(core, target, sale, always));
   expect(relay.quantity(leader)).toBe(left);
 });
 
 test('a sale that finds a short in place of the long it was to take off doesn’t buy', async () => {
-  const { core, instrument, send, settled, relay, wait } = await openIbkr();
+  const { core, target, send, settled, relay, wait } = await openIbkr();
   await settled(send());
   await wait(2000);
   relay.place(leader, { side: 'sell', size: 2 });
   const sale = { side: 'SELL', type: 'MKT', quantity: 1 } as const;
-  await settled(placeIbkrOrder(core, leader, instrument, sale, always));
+  await settled(placeIbkrOrder(core, target, sale, always));
   expect(relay.quantity(leader)).toBe(-1);
 });
 
 test('a market exit passes a pause and a reached limit, beside its stop too', async () => {
-  const { core, instrument, buyProtected, settled, relay, wait, profiles, setRisk } = await openIbkr();
+  const { core, target, buyProtected, settled, relay, wait, profiles, setRisk } = await openIbkr();
   await buyProtected();
   await setRisk({ contracts: 1, biasHorizon: '5m' });
   await settled(profiles.lock(ibkrKey(leader), 'pauseUntil', Date.now() + 60_000));
   const sale = { side: 'SELL', type: 'MKT', quantity: 1 } as const;
-  const result = await settled(placeIbkrOrder(core, leader, instrument, sale, always));
+  const result = await settled(placeIbkrOrder(core, target, sale, always));
   await wait(1000);
   expect([result.outcome, relay.quantity(leader), relay.openOrders(leader)]).toEqual(['accepted', 0, []]);
 });

@@ -26,20 +26,22 @@ import { wantedExit } from './run-close';
 /** By contract, the last close that a liquidation of an account has sent, by the steady clock. It outlives a run. */
 export type RiskClosing = Map<number, { time: number; id?: number }>;
 
-interface Run {
-  core: IbkrCore;
-  account: string;
-  rule: RiskLiquidation;
-  closing: RiskClosing;
-  problems: Set<string>;
-  cancelled: Set<number>;
+const startRun = (core: IbkrCore, account: string, rule: RiskLiquidation, closing: RiskClosing) => ({
+  core,
+  account,
+  rule,
+  closing,
+  problems: new Set<string>(),
+  cancelled: new Set<number>(),
   /** The contracts of the positions that it began with. */
-  contracts: Set<number>;
+  contracts: new Set<number>(),
   /** The contracts whose orders are being cancelled ahead of a close. */
-  begun: Set<number>;
+  begun: new Set<number>(),
   /** The contracts for which this run has done what it can. */
-  done: Set<number>;
-}
+  done: new Set<number>(),
+});
+
+type Run = ReturnType<typeof startRun>;
 
 /** What a rule still wants gone, and which of the account's orders could open a position. */
 function concerned({ account, rule, contracts }: Run, snapshot: IbkrRelaySnapshot) {
@@ -71,7 +73,8 @@ function warnOfForeignOrder({ core, account, rule }: Run, { conId, symbol }: Rel
 /** A limit that can't close yet, mostly because TWS is slow to cancel, is told as a close by hand is. */
 function tellHeldLimit({ core, account, rule }: Run, position: RelayPosition): void {
   const symbol = position.symbol || contractSymbol(core.accounts.snapshot(), position.conId);
-  const { about, advice, contract, isOpen } = wantedExit(core, account, { ...position, symbol });
+  const target = { account, instrument: { ...position, symbol } };
+  const { about, advice, contract, isOpen } = wantedExit(core, target);
   const danger = {
     account: ibkrKey(account),
     name: `exit ${contract}`,
@@ -93,16 +96,16 @@ async function close(run: Run, position: RelayPosition, way: typeof leave): Prom
   const known = [snapshot.contracts, snapshot.chartContracts].flatMap(rows => Object.values(rows ?? {}));
   const exchange = known.find(row => row.conId === conId)?.exchange ?? position.exchange ?? '';
   const symbol = position.symbol || contractSymbol(snapshot, conId);
-  const instrument = { conId, exchange, symbol };
+  const target = { account, instrument: { conId, exchange, symbol } };
   async function send(order: PlainOrder, decision: Decision): Promise<ActionResult> {
     const record: { time: number; id?: number } = { time: steadyNow() };
     closing.set(conId, record);
-    const request = { ...orderBody(account, instrument, order), ...directly('close'), ...decision };
+    const request = { ...orderBody(target, order), ...directly('close'), ...decision };
     record.id = (await post(core, request, `${symbol} · fermeture à vérifier dans TWS`)).id;
     return accepted('', { orderId: record.id });
   }
   const result = exchange
-    ? await way(core, { account, instrument }, send).catch(error => refused(ibkrMessage(error)))
+    ? await way(core, target, send).catch(error => refused(ibkrMessage(error)))
     : refused(`${symbol} · position à vérifier dans TWS`);
   if (result && result !== whileClosed && result.outcome !== 'accepted') problems.add(result.text);
   if (!result || result.outcome === 'refused') closing.delete(conId);
@@ -151,7 +154,7 @@ async function advance(run: Run, snapshot: IbkrRelaySnapshot): Promise<boolean> 
     const { conId } = position;
     if (stuck.includes(position) || run.begun.has(conId)) continue;
     run.begun.add(conId);
-    watchLostStop(core, account, position);
+    watchLostStop(core, { account, instrument: position });
     tellHeldLimit(run, position);
   }
   for (const { id, status } of ibkrCancellationOrder(due)) {
@@ -181,17 +184,7 @@ export async function liquidateRisk(
   closing: RiskClosing,
 ): Promise<ActionResult | undefined> {
   const { accounts } = core;
-  const run: Run = {
-    core,
-    account,
-    rule,
-    closing,
-    problems: new Set(),
-    cancelled: new Set(),
-    contracts: new Set(),
-    begun: new Set(),
-    done: new Set(),
-  };
+  const run = startRun(core, account, rule, closing);
   let isVoid = false;
   const result = await runExit(
     core,

@@ -2,10 +2,10 @@ import { ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
 import type { BegunClose } from '../../../trading/dangers/begun-closes';
 import { stoppedContracts } from '../../../trading/dangers/contract-holding';
 import { type CloseFollowers, watchBarePosition } from '../../lane/bare-position';
-import { holdingIn } from '../account/holdings';
+import { heldBy } from '../account/holdings';
 import type { IbkrAccounts } from '../accounts';
 import { ibkrPromise } from '../times';
-import type { IbkrCore, Instrument } from '../types';
+import type { IbkrCore, Instrument, Target } from '../types';
 
 /** Has a line stay, should a close fail whose cancels leave, and another while nobody can read what became of it. */
 export function watchBegunClose(
@@ -31,15 +31,12 @@ export function watchBegunClose(
 }
 
 /** To be called before the cancels that lead to a close: every window then watches for a position that they leave bare. */
-export function watchLostStop(
-  core: IbkrCore,
-  account: string,
-  { conId, symbol }: Pick<Instrument, 'conId' | 'symbol'>,
-): void {
-  const held = holdingIn(core.accounts.snapshot(), account, conId);
+export function watchLostStop(core: IbkrCore, target: Target<Pick<Instrument, 'conId' | 'symbol'>>): void {
+  const held = heldBy(core, target);
   const stopped = stoppedContracts(held);
   if (!stopped) return;
-  const about = `IBKR · ${account} · ${symbol}`;
+  const { account, instrument } = target;
+  const about = `IBKR · ${account} · ${instrument.symbol}`;
   const side = Math.sign(held.position!.quantity);
-  core.begunCloses.begin({ account: ibkrKey(account), contract: conId, about, side, stopped });
+  core.begunCloses.begin({ account: ibkrKey(account), contract: instrument.conId, about, side, stopped });
 }

@@ -6,10 +6,10 @@ import { biasChanged } from '../../../trading/risk/orders/order-block';
 import { heldElsewhere } from '../../lane/held-elsewhere';
 import type { Turn } from '../../lane/turn';
 import type { Active } from '../../venue/types';
-import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
+import { heldBy, holdingsOf, isFuture } from '../account/holdings';
 import { mayBeClosed, requireMarket } from '../account/market-hours';
 import { runEntry, runReduction } from '../core';
-import type { IbkrCore, Instrument, PlainOrder } from '../types';
+import type { IbkrCore, PlainOrder, Target } from '../types';
 import { closingOrder, directly, orderBody, selectionChanged } from './body';
 import { cancelContractOrders } from './cancel';
 import { checkIbkrOrder, type Decision } from './check';
@@ -22,19 +22,16 @@ import { runClose } from './run-close';
 import { exitUnread, readForExit } from './unread-close';
 
 /** The position and orders of one account in one contract. */
-export interface Managed {
-  account: string;
-  instrument: Instrument;
+export interface Managed extends Target {
   /** The IBKR accounts of the group for which it is done. */
   group?: readonly string[];
+  /** Only this order is cancelled. */
+  orderId?: number;
   /** Says what is under way. */
   progress?(text: string): void;
 }
 
 const alreadyFlat = 'Position IBKR à plat.';
-
-const positionOf = ({ accounts }: IbkrCore, { account, instrument }: Managed) =>
-  holdingIn(accounts.snapshot(), account, instrument.conId).position;
 
 /** What the account holds, in words, when an operation has found nothing in its contract. */
 const openElsewhere = ({ accounts }: IbkrCore, { account, instrument: { conId, symbol } }: Managed) =>
@@ -44,11 +41,11 @@ const openElsewhere = ({ accounts }: IbkrCore, { account, instrument: { conId, s
   );
 
 /** Cancels the contract's orders ahead of a close. */
-const clearTheWay = (core: IbkrCore, turn: Turn, { account, instrument, progress }: Managed) =>
-  cancelContractOrders(core, turn, account, instrument, {
+const clearTheWay = (core: IbkrCore, turn: Turn, managed: Managed) =>
+  cancelContractOrders(core, turn, managed, {
     beforeClose() {
-      progress?.('IBKR · Annulation des ordres ouverts du contrat…');
-      watchLostStop(core, account, instrument);
+      managed.progress?.('IBKR · Annulation des ordres ouverts du contrat…');
+      watchLostStop(core, managed);
     },
   });
 
@@ -58,18 +55,18 @@ async function flatten(
   managed: Managed,
   left?: () => void,
 ): Promise<ActionResult> {
-  const { account, instrument, group, progress } = managed;
+  const { instrument, group, progress } = managed;
   const { symbol } = instrument;
   const clicked = performance.now();
   async function send(order: PlainOrder, decision: Decision): Promise<ActionResult> {
     progress?.('IBKR · Transmission de la fermeture au marché…');
-    const request = { ...orderBody(account, instrument, order), ...directly('close'), ...decision };
+    const request = { ...orderBody(managed, order), ...directly('close'), ...decision };
     left?.();
     if (!group) return transmit(core, request, { symbol, clicked });
     const { id } = await post(core, request, 'Fermeture à vérifier dans TWS.');
     return accepted(`Fermeture transmise à TWS · #${id}.`, { orderId: id });
   }
-  const { position: open, orders } = holdingIn(core.accounts.snapshot(), account, instrument.conId);
+  const { position: open, orders } = heldBy(core, managed);
   // The market may have closed during the read.
   if (open) requireMarket(core, instrument);
   if (open && orders.length && mayBeClosed(core, instrument)) {
@@ -79,14 +76,14 @@ async function flatten(
   await clearTheWay(core, turn, managed);
   if (!turn.active())
     return unsent(group ? 'La position ou la sélection a changé avant la fermeture.' : selectionChanged);
-  const position = positionOf(core, managed);
+  const position = heldBy(core, managed).position;
   if (!position) {
     const elsewhere = openElsewhere(core, managed);
     if (elsewhere) return unsent(elsewhere);
     return accepted(group ? 'Position à plat et aucun ordre ouvert.' : alreadyFlat);
   }
   const order = closingOrder(position);
-  const body = orderBody(account, instrument, order);
+  const body = orderBody(managed, order);
   return send(order, checkIbkrOrder(core, turn, body, { context: symbol, intent: 'close', group }));
 }
 
@@ -101,11 +98,11 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
     await core.services.profiles.load(ibkrKey(account));
     await riskSnapshot(core, account);
     if (!turn.active()) return unsent(selectionChanged);
-    quantity ??= positionOf(core, managed)?.quantity;
+    quantity ??= heldBy(core, managed).position?.quantity;
     if (!quantity) return unsent(openElsewhere(core, managed) ?? alreadyFlat);
-    const body = orderBody(account, instrument, closingOrder({ quantity }, 2));
+    const body = orderBody(managed, closingOrder({ quantity }, 2));
     function check(cancelsFirst: boolean) {
-      if (positionOf(core, managed)?.quantity !== quantity) throw new Error(biasChanged);
+      if (heldBy(core, managed).position?.quantity !== quantity) throw new Error(biasChanged);
       return checkIbkrOrder(core, turn, body, { context: symbol, intent: 'reverse', group, cancelsFirst });
     }
     check(true);
@@ -119,12 +116,12 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
 
 /** Closes a position with its orders cancelled first; while the account can't be read, only one without orders. */
 function close(core: IbkrCore, managed: Managed, active: Active): Promise<ActionResult> {
-  const { account, instrument, progress } = managed;
+  const { account, progress } = managed;
   const { accounts } = core;
-  return runClose(core, account, instrument, active, async (turn, left) => {
+  return runClose(core, managed, active, async (turn, left) => {
     progress?.('IBKR · Vérification de la position dans TWS…');
     if (!(await readForExit(core, managed)))
-      return exitUnread(core, managed, closingOrder(positionOf(core, managed) ?? { quantity: 0 }), left);
+      return exitUnread(core, managed, closingOrder(heldBy(core, managed).position ?? { quantity: 0 }), left);
     if (!turn.active()) return unsent(selectionChanged);
     if (!accounts.canTrade(account))
       return refused(accounts.tradeMessage(account) || 'Compte IBKR indisponible.', { technical: true });
@@ -138,18 +135,16 @@ export function manageIbkrAccount(
   action: BarAction,
   managed: Managed,
   active: Active,
-  orderId?: number,
 ): Promise<ActionResult> {
   if (action === 'reverse') return reverse(core, managed, active);
   if (action === 'flat') return close(core, managed, active);
-  const { account, instrument, group, progress } = managed;
+  const { account, instrument, group, orderId } = managed;
   // A close goes ahead of it.
   return runReduction(core, account, active, async turn => {
-    progress?.('IBKR · Vérification de la position dans TWS…');
     await core.accounts.syncSnapshot(account, instrument.symbol);
     if (group && !(turn.active() && core.accounts.canTrade(account)))
       return refused('Compte IBKR indisponible ou sélection modifiée.');
-    await cancelContractOrders(core, turn, account, instrument, { orderId });
+    await cancelContractOrders(core, turn, managed, { orderId });
     return accepted(group ? 'Annulations confirmées.' : 'Ordres IBKR du contrat annulés.');
   });
 }

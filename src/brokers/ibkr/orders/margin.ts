@@ -4,7 +4,7 @@ import type { Active } from '../../venue/types';
 import { ibkrAccountValues } from '../account/values';
 import { ibkrBusy, runChange } from '../core';
 import type { IbkrRelaySnapshot, RelayOrder } from '../snapshot';
-import type { IbkrCore, Instrument, OrderBody, PlainOrder } from '../types';
+import type { DirectOrder, IbkrCore, OrderBody, PlainOrder, Target } from '../types';
 import { isCount, request } from './post';
 import { delays, readUntil } from './read-until';
 
@@ -50,17 +50,16 @@ export async function awaitPreview(
 export async function previewIdeaMargin(
   core: IbkrCore,
   turn: Turn,
-  account: string,
-  { conId, exchange, symbol }: Instrument,
-  order: Omit<PlainOrder, 'type'> & { type?: PlainOrder['type']; entryBracket?: boolean },
+  { account, instrument: { conId, exchange, symbol } }: Target,
+  order: Omit<DirectOrder, 'type'> & Partial<Pick<DirectOrder, 'type'>>,
 ): Promise<{ ticket: string; fits: boolean } | undefined> {
   const { accounts } = core;
-  const { side, price, quantity, entryBracket } = order;
-  const isOffered = accounts.snapshot()?.[entryBracket ? 'entryBrackets' : 'ideaBrackets'];
+  const { side, price, quantity, entryBrackets } = order;
+  const isOffered = accounts.snapshot()?.[entryBrackets ? 'entryBrackets' : 'ideaBrackets'];
   if (!turn.active() || !accounts.canTrade(account) || !isOffered) return undefined;
   const ticket = crypto.randomUUID();
   // An order without a price can't be previewed as a limit.
-  const type = (entryBracket || !price ? order.type : undefined) ?? 'LMT';
+  const type = (entryBrackets || !price ? order.type : undefined) ?? 'LMT';
   const body = { account, conId, exchange, side, price, quantity, type, ticket };
   const id = await askPreview(core, body, 'Aperçu de marge IBKR incertain.');
   const row = await awaitPreview(core, turn, { account, symbol }, id);
@@ -76,15 +75,14 @@ export async function previewIdeaMargin(
 /** The most contracts, up to the order's own, whose initial margin fits the account's funds. */
 export async function ideaMargin(
   core: IbkrCore,
-  account: string,
-  instrument: Instrument,
+  target: Target,
   order: Pick<PlainOrder, 'side' | 'price' | 'quantity'>,
   active: Active,
 ): Promise<{ maximum?: number; error?: string }> {
   let maximum: number | undefined;
-  const { text } = await runChange(core, account, active, async turn => {
+  const { text } = await runChange(core, target.account, active, async turn => {
     for (let quantity = order.quantity; quantity >= 1; quantity--) {
-      const preview = await previewIdeaMargin(core, turn, account, instrument, { ...order, quantity });
+      const preview = await previewIdeaMargin(core, turn, target, { ...order, quantity });
       if (!preview) break;
       if (!preview.fits) continue;
       maximum = quantity;

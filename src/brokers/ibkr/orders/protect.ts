@@ -1,18 +1,16 @@
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
+import { freshIbkrExecutionMark } from '../../venue/quotes';
 import type { Active, PricedBracket, ProtectionLevels, Quote, VenueOrder } from '../../venue/types';
 import { holdingIn } from '../account/holdings';
 import { runChange } from '../core';
 import { relayFuture } from '../snapshot';
-import type { IbkrCore, Instrument } from '../types';
+import type { IbkrCore, Target } from '../types';
 import { confirmProtectionUpdate, type ExpectedOrder } from './confirm-change';
-import { freshIbkrExecutionMark } from './entry-bracket';
 import { nativeIbkrBracketIds, post, printable } from './post';
 import { coverQuantity, exitCount, haveEvenLevels, lieAround } from './tranches';
 
 /** A position as the trader saw it. */
-export interface SeenPosition {
-  account: string;
-  instrument: Instrument;
+export interface SeenPosition extends Target {
   quantity: number;
   entryPrice: number;
 }
@@ -24,11 +22,12 @@ const orderNumbers = (ids: number[]) => `#${ids.join(' / #')}`;
 /** Places or changes the target or the stop of a whole position. */
 export function changePositionProtection(
   core: IbkrCore,
-  { account, instrument, quantity }: SeenPosition,
+  seen: SeenPosition,
   levels: ProtectionLevels,
   active: Active,
   readReference: () => number | undefined,
 ): Promise<ActionResult> {
+  const { account, instrument, quantity } = seen;
   const { conId, symbol } = instrument;
   return runChange(core, account, active, async turn => {
     const snapshot = await core.accounts.syncSnapshot(account, symbol);
@@ -54,7 +53,7 @@ export function changePositionProtection(
     const orders = `${symbol} · ${orderNumbers(ids)}`;
     if (!snapshot.protectionUpdates) return accepted(`Protection IBKR transmise · ${orders}`);
     const expected = ids.map(id => ({ id, displayPrice: changedPrice ?? undefined }));
-    const confirmed = await confirmProtectionUpdate(core, turn, account, instrument, expected);
+    const confirmed = await confirmProtectionUpdate(core, turn, seen, expected);
     return accepted(`Protection IBKR ${confirmed ? 'confirmée par TWS' : awaited} · ${orders}`, {
       confirmed,
     });
@@ -73,11 +72,12 @@ function tierOrders(tiers: PricedBracket[], position: number, ids: number[]): Ex
 /** Protects a position that has no working order with tiers of targets and stops. */
 export async function setPositionBrackets(
   core: IbkrCore,
-  { account, instrument, quantity, entryPrice }: SeenPosition,
+  seen: SeenPosition,
   tiers: PricedBracket[],
   active: Active,
   readReference: () => Quote | undefined,
 ): Promise<ActionResult> {
+  const { account, instrument, quantity, entryPrice } = seen;
   const { conId, symbol, exchange } = instrument;
   const changed = unsent('Le compte, l’échéance, la position ou ses ordres ont changé. Rouvre Régler TP/SL.');
   if (!quantity || !(entryPrice > 0) || !active()) return changed;
@@ -124,7 +124,7 @@ export async function setPositionBrackets(
       return placed !== undefined && JSON.stringify(placed) === JSON.stringify(reply.ids);
     });
     const confirmed = snapshot.protectionUpdates
-      ? await confirmProtectionUpdate(core, turn, account, instrument, tierOrders(tiers, quantity, ids))
+      ? await confirmProtectionUpdate(core, turn, seen, tierOrders(tiers, quantity, ids))
       : undefined;
     const status = confirmed === undefined ? 'transmis' : confirmed ? 'confirmés par TWS' : awaited;
     return accepted(`TP/SL par paliers IBKR ${status} · ${symbol} · ${orderNumbers(ids)}`, { confirmed });
@@ -134,12 +134,13 @@ export async function setPositionBrackets(
 /** Moves a working order, provided it still is what the trader saw. */
 export function moveChartOrder(
   core: IbkrCore,
-  { account, instrument }: Pick<SeenPosition, 'account' | 'instrument'>,
+  target: Target,
   seen: VenueOrder,
   price: number,
   active: Active,
   readReference: () => number | undefined,
 ): Promise<ActionResult> {
+  const { account, instrument } = target;
   const { conId, symbol } = instrument;
   return runChange(core, account, active, async turn => {
     const snapshot = await core.accounts.syncSnapshot(account, symbol);
@@ -161,9 +162,7 @@ export function moveChartOrder(
     const { id } = await post(core, request, 'Déplacement incertain. Vérifie l’ordre dans TWS.');
     const moved = `#${id} @ ${printable(price)}`;
     if (!snapshot.protectionUpdates) return accepted(`Déplacement demandé à IBKR · ${moved}`);
-    const confirmed = await confirmProtectionUpdate(core, turn, account, instrument, [
-      { id, displayPrice: price },
-    ]);
+    const confirmed = await confirmProtectionUpdate(core, turn, target, [{ id, displayPrice: price }]);
     return accepted(`Déplacement ${confirmed ? 'confirmé par TWS' : awaited} · ${moved}`, { confirmed });
   });
 }

@@ -5,20 +5,20 @@ import { followExit } from '../../lane/followed-exit';
 import type { Work } from '../../lane/lanes';
 import { onceBegun } from '../../lane/turn';
 import type { Active } from '../../venue/types';
-import { holdingIn } from '../account/holdings';
+import { heldBy } from '../account/holdings';
 import { isClosedNow, type Traded } from '../account/market-hours';
 import { runExit } from '../core';
-import type { IbkrCore, Instrument } from '../types';
+import type { IbkrCore, Instrument, Target } from '../types';
 
 /** The exit from a contract's position, as it is told while it can't leave. */
 export function wantedExit(
   core: IbkrCore,
-  account: string,
-  instrument: Pick<Instrument, 'conId' | 'symbol'> & Traded,
+  target: Target<Pick<Instrument, 'conId' | 'symbol'> & Traded>,
 ): WantedExit {
   const { accounts } = core;
+  const { account, instrument } = target;
   const { conId, symbol } = instrument;
-  const held = () => holdingIn(accounts.snapshot(), account, conId).position;
+  const held = () => heldBy(core, target).position;
   return {
     ...followExit(core, ibkrKey(account), String(conId), () => held()?.quantity ?? 0),
     account: ibkrKey(account),
@@ -35,13 +35,13 @@ export function wantedExit(
 /** Runs the close of a position in its lane, and has it told when it can't leave. `left` is to hear that it has. */
 export function runClose(
   core: IbkrCore,
-  account: string,
-  instrument: Instrument,
+  target: Target,
   active: Active,
   work: (turn: Parameters<Work>[0], left: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {
-  const run = (left: () => void) => runExit(core, account, onceBegun(active), turn => work(turn, left));
+  const run = (left: () => void) =>
+    runExit(core, target.account, onceBegun(active), turn => work(turn, left));
   // The close that is under way tells of itself.
-  if (core.lanes.exiting(ibkrKey(account))) return run(() => {});
-  return tellHeldExit(core.dangers, wantedExit(core, account, instrument), run);
+  if (core.lanes.exiting(ibkrKey(target.account))) return run(() => {});
+  return tellHeldExit(core.dangers, wantedExit(core, target), run);
 }

@@ -1,7 +1,7 @@
 import { isPositive } from '../../../trading/risk/limits/limits';
 import type { PricedBracket } from '../../venue/types';
 import { ibkrProtectedAddLevelsValid } from '../account/readiness';
-import type { DirectOrder } from '../types';
+import type { PlainOrder } from '../types';
 import { isCount } from './post';
 
 /** Whether a price lies on the grid of the index futures. */
@@ -32,23 +32,20 @@ export const haveEvenLevels = (tranches: readonly PricedBracket[]): boolean =>
 export const lieAround = (tranches: readonly PricedBracket[], price: number, direction: number): boolean =>
   tranches.every(({ stop, target }) => ibkrProtectedAddLevelsValid(stop, target, price, direction));
 
-/** The tranches of an entry with exits. */
-export const tranchesOf = ({ entryBrackets, stop = null, target = null }: DirectOrder): PricedBracket[] =>
-  entryBrackets ?? [{ quantity: 1, stop, target }];
-
 /** The number of orders in each of the relay's brackets: it makes one a contract. */
 export const bracketSizes = (tranches: readonly PricedBracket[]): number[] =>
   tranches.flatMap(tranche => Array(tranche.quantity).fill(exitCount(tranche) + 1));
 
 /** Why an entry can't leave with its exits. `isPlain` tells that it opens a future on one account. */
-export function entryBracketError(order: DirectOrder, isPlain: boolean): string | undefined {
-  const { side, type, quantity, price } = order;
+export function entryBracketError(
+  { side, type, quantity, price }: PlainOrder,
+  tranches: readonly PricedBracket[],
+  isPlain: boolean,
+): string | undefined {
   if (quantity > 16) return 'L’entrée protégée IBKR accepte jusqu’à 16 contrats par envoi.';
-  const tranches = tranchesOf(order);
   const isPriced = ['LMT', 'STP'].includes(type) && isOnGrid(price);
   const isValid =
     isPlain &&
-    order.bracket &&
     isCount(quantity) &&
     coverQuantity(tranches, quantity) &&
     (type === 'MKT' || (isPriced && lieAround(tranches, price, side === 'BUY' ? 1 : -1)));

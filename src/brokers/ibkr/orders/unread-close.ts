@@ -1,30 +1,19 @@
 import { pause } from '../../../shell/abortable';
 import { steadyNow } from '../../../shell/steady-clock';
 import { type ActionResult, refused } from '../../../trading/action-result';
-import { holdingIn } from '../account/holdings';
+import { heldBy } from '../account/holdings';
 import { ibkrPromise } from '../times';
-import type { IbkrCore, Instrument, PlainOrder } from '../types';
+import type { IbkrCore, PlainOrder, Target } from '../types';
 import { directly, orderBody } from './body';
 import { transmit } from './direct';
 
-/** A contract of an account. */
-interface Target {
-  account: string;
-  instrument: Instrument;
-}
-
 const betweenReads = 300;
-
-function knownOf({ accounts }: IbkrCore, { account, instrument }: Target) {
-  const snapshot = accounts.snapshot();
-  return { ...holdingIn(snapshot, account, instrument.conId), revision: snapshot?.revisions?.[account] };
-}
 
 /** Reads an account ahead of an exit, again after a failure. False when it can't be read in time. */
 export async function readForExit(core: IbkrCore, target: Target): Promise<boolean> {
   const begun = steadyNow();
   const left = () => {
-    const limit = knownOf(core, target).orders.length
+    const limit = heldBy(core, target).orders.length
       ? ibkrPromise.closeRead.withOrders
       : ibkrPromise.closeRead.withoutOrders;
     return begun + limit - steadyNow();
@@ -39,7 +28,7 @@ export async function readForExit(core: IbkrCore, target: Target): Promise<boole
       pause(left()).then(() => false),
     ]);
     if (isRead) return true;
-    if (!knownOf(core, target).orders.length) return false;
+    if (!heldBy(core, target).orders.length) return false;
     await pause(Math.min(betweenReads, Math.max(0, left())));
   }
   return false;
@@ -55,8 +44,8 @@ export async function exitUnread(
   order: PlainOrder,
   left?: () => void,
 ): Promise<ActionResult> {
-  const { account, instrument } = target;
-  const { position, orders, revision } = knownOf(core, target);
+  const { position, orders } = heldBy(core, target);
+  const revision = core.accounts.snapshot()?.revisions?.[target.account];
   if (!position || revision === undefined)
     return refused('Le compte IBKR ne peut pas être lu.', { technical: true });
   if (orders.length)
@@ -64,7 +53,7 @@ export async function exitUnread(
       technical: true,
     });
   const decision = { reduceOnly: true, revision } as const;
-  const request = { ...orderBody(account, instrument, order), ...directly('close'), ...decision };
+  const request = { ...orderBody(target, order), ...directly('close'), ...decision };
   left?.();
-  return transmit(core, request, { symbol: instrument.symbol, clicked: performance.now() });
+  return transmit(core, request, { symbol: target.instrument.symbol, clicked: performance.now() });
 }

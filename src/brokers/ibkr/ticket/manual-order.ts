@@ -82,7 +82,7 @@ export function requestPreview(
   active: Active,
 ) {
   const { body, ticket } = preview;
-  preview.isExit = isMarketExit(core, body);
+  preview.isExit = isMarketExit(core, { account: body.account, instrument: body }, body);
   return runChecked(core, body, active, async turn => {
     const decision = checkIbkrOrder(core, turn, body, { context, preview: true });
     const orderId = await askPreview(
@@ -103,7 +103,7 @@ export function sendPreviewed(
 ) {
   if (isExit) {
     const symbol = context ?? body.symbol ?? contractSymbol(core.accounts.snapshot(), body.conId);
-    return sendMarketExit(core, body.account, { ...body, symbol }, body, active);
+    return sendMarketExit(core, { account: body.account, instrument: { ...body, symbol } }, body, active);
   }
   const clicked = performance.now();
   return runChecked(core, body, active, async turn => {

@@ -3,10 +3,10 @@ import { type ActionResult, refused } from '../../../trading/action-result';
 import type { Operation } from '../../../trading/groups/operations';
 import type { GroupOrder } from '../../../trading/groups/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
+import type { RithmicCore } from '../trading/core';
 import { transmitRithmicOrder } from '../trading/entries';
 import { cancelRithmicOrder } from '../trading/management';
 import { isMarketExit } from '../trading/market-exit';
-import type { RithmicCore } from '../trading/types';
 
 /** What decides where an order of the ticket goes. */
 export interface TicketSurroundings {

@@ -1,10 +1,5 @@
-import type { RithmicOrder, RithmicOrderRequest, RithmicPosition } from '../rows';
-
-/** What an account holds in one expiry. */
-interface Holding {
-  position?: Pick<RithmicPosition, 'quantity'>;
-  orders: readonly Pick<RithmicOrder, 'id' | 'side' | 'quantity'>[];
-}
+import type { ContractHolding, HeldOrder } from '../../../trading/dangers/contract-holding';
+import type { RithmicOrderRequest } from '../rows';
 
 /**
  * Whether an order that hasn't been answered shows in what the account holds: it rests, or it has filled. A position
@@ -12,10 +7,11 @@ interface Holding {
  */
 export function hasArrived(
   { side, quantity = 0 }: Partial<Pick<RithmicOrderRequest, 'side' | 'quantity'>>,
-  before: Holding,
-  now: Holding,
+  before: ContractHolding,
+  now: ContractHolding,
 ): boolean {
-  const isListed = (id: string, { orders }: Holding) => orders.some(order => order.id === id);
+  const isListed = (id: HeldOrder['id'], { orders }: ContractHolding) =>
+    orders.some(order => order.id === id);
   if (
     now.orders.some(
       order => !isListed(order.id, before) && order.side === side && order.quantity === quantity,

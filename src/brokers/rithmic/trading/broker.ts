@@ -3,11 +3,11 @@ import type { GroupLeg, GroupTask } from '../../../trading/groups/types';
 import type { RelayBroker, RelayScope } from '../../venue/types';
 import { awayText } from '../connection';
 import { rithmicExpiry, rithmicSymbol } from '../rows';
+import type { RithmicCore } from './core';
 import { prepareRithmicOrder, rithmicRequest, transmitRithmicOrder } from './entries';
 import { cancelRithmicOrder, manageRithmicAccount, rithmicLineOperations } from './management';
 import { provesExit, sendMarketExit } from './market-exit';
 import { holding, type TradingConnection } from './state';
-import type { RithmicCore } from './types';
 
 const barActions = { 'cancel-all': 'cancel', flatten: 'flat', reverse: 'reverse' } as const;
 

@@ -6,10 +6,10 @@ import { orderRiskError, reducingOrder, workingQuantity } from '../../../trading
 import { fromRelaySide } from '../../../trading/sides';
 import { riskOrder } from '../../venue/order-rules';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
+import type { RithmicCore } from './core';
 import { rithmicRiskMetrics } from './metrics';
 import { overdueText } from './overdue';
 import { hasLists, holding, type RithmicSnapshot } from './state';
-import type { RithmicCore } from './types';
 
 const block = (text: string): OrderVerdict => ({ block: new RiskOrderBlock(text) });
 

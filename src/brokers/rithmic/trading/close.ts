@@ -5,8 +5,8 @@ import { followExit } from '../../lane/followed-exit';
 import { heldElsewhere } from '../../lane/held-elsewhere';
 import type { Active } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
+import type { RithmicCore } from './core';
 import { holding, onSameRelay } from './state';
-import type { RithmicCore } from './types';
 
 const noRelay = 'Le relais Rithmic n’est pas connecté avec accès aux ordres.';
 

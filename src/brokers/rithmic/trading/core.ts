@@ -1,4 +1,8 @@
 import { messageOf } from '../../../shell/net/failures';
+import type { AccountKey } from '../../../trading/accounts/account-key';
+import type { ActionResult } from '../../../trading/action-result';
+import type { RiskProfiles } from '../../../trading/risk/limits/profiles';
+import type { OrderMarket } from '../../../trading/risk/types';
 import { type FollowServices, followAccounts, type RelayReads } from '../../lane/followed-accounts';
 import { createLanes, type LaneServices } from '../../lane/lanes';
 import { watchingCloses } from './bare-position';
@@ -10,15 +14,19 @@ import { createOverdue } from './overdue';
 import { followingPlaced } from './placed';
 import { createRithmicNews } from './reopened';
 import { createRithmicState, hasLists, holding, type TradingConnection } from './state';
-import type { RithmicCore } from './types';
 
 /** What trading at Rithmic needs of the page. */
 export interface RithmicServices
   extends Pick<LaneServices, 'review' | 'dismissReview' | 'changed'>,
-    FollowServices,
-    Pick<RithmicCore, 'orderMarket' | 'guarded' | 'report'> {
+    FollowServices {
   connection: TradingConnection;
-  profiles: RithmicCore['profiles'] & LaneServices['profiles'];
+  profiles: Pick<RiskProfiles, 'profile' | 'live' | 'runEntry'>;
+  /** The market of an expiry; it knows nothing unless the live chart shows that one. */
+  orderMarket(expiry: string): OrderMarket;
+  /** The accounts whose limits this page enforces now. */
+  guarded(): readonly AccountKey[];
+  /** Shows a result that no click has just asked for. */
+  report(result: ActionResult): void;
 }
 
 /** Puts snapshots, lanes and the way to the relay together. */
@@ -50,15 +58,13 @@ export function createRithmicCore(services: RithmicServices) {
     report,
     refused: ({ key, symbol, id }) => void once.forget(key, symbol, id),
   });
-  const { mutate } = placed;
-  const { isClosing } = once;
   return {
     state,
     lanes,
     dangers,
     hours,
-    mutate,
-    isClosing,
+    mutate: placed.mutate,
+    isClosing: once.isClosing,
     sentOrders,
     overdue,
     profiles,
@@ -67,3 +73,6 @@ export function createRithmicCore(services: RithmicServices) {
     report,
   };
 }
+
+/** What every operation on a Rithmic account works with. */
+export type RithmicCore = ReturnType<typeof createRithmicCore>;

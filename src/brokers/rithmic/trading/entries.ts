@@ -11,11 +11,11 @@ import type { Active, EntryLot, RelayEntry } from '../../venue/types';
 import type { RithmicOrderRequest } from '../rows';
 import { checkRithmicOrder } from './check';
 import { closingText } from './close-once';
+import type { RithmicCore } from './core';
 import { isMarketExit, sendMarketExit } from './market-exit';
 import { overdueText } from './overdue';
 import { sendOrder } from './send-order';
 import { inTime, onSameRelay } from './state';
-import type { RithmicCore } from './types';
 
 const types = { MKT: 'MARKET', LMT: 'LIMIT', STP: 'STOP', 'STP LMT': 'STOP_LIMIT', TRAIL: 'TRAIL' } as const;
 const tick = 0.25;

@@ -6,10 +6,10 @@ import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
 import { askQuestion } from '../../../trading/desk/question';
 import { lastSight } from '../../lane/held-elsewhere';
 import { awayText } from '../connection';
+import type { RithmicCore } from './core';
 import { waitingRule } from './liquidation';
 import { rithmicRiskMetrics } from './metrics';
 import { inTime } from './state';
-import type { RithmicCore } from './types';
 
 /** What the trader must know before the watch over these accounts ends. */
 export function unwatchedLimits({ state, profiles }: RithmicCore, keys: readonly AccountKey[]): string[] {

@@ -23,10 +23,10 @@ import {
   relayHoldings,
 } from '../../venue/idea-routes';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
+import type { RithmicCore } from './core';
 import { transmitRithmicOrder } from './entries';
 import { manageRithmicAccount } from './management';
 import { rithmicRiskMetrics } from './metrics';
-import type { RithmicCore } from './types';
 
 const syncing = 'Compte Rithmic en cours de synchronisation.';
 const oneAccountOnly = 'Sélectionne un compte Rithmic individuel pour envoyer ce bracket.';

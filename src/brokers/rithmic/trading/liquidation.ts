@@ -4,9 +4,9 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, unsent } from '../../../trading/action-result';
 import type { RiskLiquidation, WatchedAccount } from '../../../trading/risk/types';
 import { rithmicEvery, rithmicLate, rithmicPromise } from '../times';
+import type { RithmicCore } from './core';
 import { rithmicRiskMetrics } from './metrics';
 import { hasLists, holding, onSameRelay, type RithmicSnapshot } from './state';
-import type { RithmicCore } from './types';
 
 /** The symbols, by expiry, in which a snapshot holds something that a rule concerns. */
 function concerned({ positions, orders }: RithmicSnapshot, rule: RiskLiquidation): Map<string, string> {

@@ -7,9 +7,9 @@ import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { checkRithmicOrder } from './check';
 import { closeRithmicPosition } from './close';
 import { closingText } from './close-once';
+import type { RithmicCore } from './core';
 import { overdueText } from './overdue';
 import { holding, inTime, onSameRelay } from './state';
-import type { RithmicCore } from './types';
 
 const changed = 'Le compte, l’échéance ou les ordres Rithmic ont changé.';
 const unread = 'Le compte Rithmic ne peut pas être lu. Rien n’a été envoyé.';
@@ -78,8 +78,6 @@ export function rithmicLineOperations({
 
     protect: ({ scope: { key, contract }, quantity }, { stop, target }, active) =>
       lanes.change(key, active, async turn => {
-        if (Number.isFinite(stop) === Number.isFinite(target))
-          return refused('Sélectionne une seule protection pour la position ouverte.');
         if (overdue.has(key)) return unsent(overdueText);
         // Filled ahead of the close, it would leave that one to open the other side.
         if (await isClosing(key, contract.symbol)) return refused(closingText, { technical: true });

@@ -10,9 +10,9 @@ import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { rithmicPromise } from '../times';
 import { closeRithmicPosition, wantedExit } from './close';
 import { closingText } from './close-once';
+import type { RithmicCore } from './core';
 import { sendOrder } from './send-order';
 import { hasLists, holding, inTime, onSameRelay, type RithmicSnapshot } from './state';
-import type { RithmicCore } from './types';
 
 const unread =
   'Le compte Rithmic ne peut pas être lu : une sortie partielle attend sa lecture. « Flat » ferme toute la position.';
@@ -24,15 +24,12 @@ function reduces(snapshot: RithmicSnapshot | undefined, { symbol, side, quantity
 }
 
 /** Whether an order does nothing but take off the position that the trader sees, or a part of it. */
-export const isMarketExit = (
-  { state }: Pick<RithmicCore, 'state'>,
-  key: AccountKey,
-  order: RithmicOrderRequest,
-) => order.type === 'MARKET' && reduces(state.read(key), order);
+export const isMarketExit = ({ state }: RithmicCore, key: AccountKey, order: RithmicOrderRequest) =>
+  order.type === 'MARKET' && reduces(state.read(key), order);
 
 /** Whether an order is sent as an exit. The position may have come since the last read: then a new one tells. */
 export async function provesExit(
-  core: Pick<RithmicCore, 'state'>,
+  core: RithmicCore,
   key: AccountKey,
   order: RithmicOrderRequest,
 ): Promise<boolean> {

@@ -2,7 +2,7 @@ import type { AccountKey } from '../../../trading/accounts/account-key';
 import { entryLatencyText } from '../../../trading/accounts/broker-bar';
 import type { ActionResult } from '../../../trading/action-result';
 import type { RithmicOrderRequest } from '../rows';
-import type { RithmicCore } from './types';
+import type { RithmicCore } from './core';
 
 /** Sends an order that may leave. The result tells how long it took since the click at `started`. */
 export async function sendOrder(

@@ -3,7 +3,7 @@ import type { ChartPosition } from '../../../trading/chart-orders/types';
 import { positionPnl } from '../../../trading/open-pnl';
 import { holds } from '../order-rules';
 import { ibkrPositionMark } from '../quotes';
-import { closableContext, type RelayDesk } from '../relay-desk';
+import { contextOf, type RelayDesk } from '../relay-desk';
 import type { BrokerChartContext } from '../types';
 
 const isClosable = ({ canClose, orders }: BrokerChartContext) =>
@@ -40,7 +40,7 @@ export async function closeIbkrChartPosition(desk: RelayDesk): Promise<void> {
   const title = `Fermer la position ${scope.provider} et annuler les ordres · ${scope.contract.symbol} ?`;
   if (!desk.sendsDirectly() && !(await desk.ask({ title, lines: [context.label], yes: 'Confirmer' }))) return;
   function active(): boolean {
-    const now = closableContext(desk, scope!);
+    const now = contextOf(desk, scope!, 'canClose');
     return scope!.provider === 'IBKR'
       ? holds(now, position!.quantity, position!.entryPrice!)
       : now !== undefined;
