@@ -2,7 +2,8 @@ import { createFlatEntries } from '../../src/ideas/accounts/flat-entry';
 import type { IdeaSource } from '../../src/ideas/accounts/source';
 import { type ZirivezSourceNeeds, zirivezSource } from '../../src/ideas/accounts/zirivez-source';
 import type { StorageArea } from '../../src/shell/host';
-import type { Refusal, ZirivezController, ZirivezEntryDraft } from '../../src/trading/zirivez/types';
+import type { ZirivezController } from '../../src/trading/zirivez/controller';
+import type { Refusal, ZirivezEntryDraft } from '../../src/trading/zirivez/types';
 
 /** What the ideas of a window work with. */
 interface IdeaNeeds {

@@ -8,11 +8,11 @@ import type { ZirivezRiskSnapshot } from '../../trading/loss-limits/types';
 import type { RiskProfile } from '../../trading/risk/types';
 import { fromZirivezSide } from '../../trading/sides';
 import type { ZirivezAccount, ZirivezOrder, ZirivezPosition } from '../../trading/types';
+import type { ZirivezController } from '../../trading/zirivez/controller';
 import { accountName, accountRights, remainingSize, signedSize } from '../../trading/zirivez/records';
 import type {
   BrokerView,
   Refusal,
-  ZirivezController,
   ZirivezEntryDraft,
   ZirivezOrderRequest,
 } from '../../trading/zirivez/types';

@@ -10,8 +10,9 @@ import { maxAge } from '../../trading/freshness';
 import { currentZirivezMll } from '../../trading/loss-limits/mll';
 import { levelWatch, type Watch } from '../../trading/restart/watches';
 import { zirivezHolding } from '../../trading/zirivez/account/holding';
+import type { ZirivezController } from '../../trading/zirivez/controller';
 import { createControllers, type TradingMarket } from '../../trading/zirivez/controllers';
-import type { BrokerView, MessageTone, ZirivezController } from '../../trading/zirivez/types';
+import type { BrokerView, MessageTone } from '../../trading/zirivez/types';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
 

@@ -1,7 +1,8 @@
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintHidden } from '../../shell/paint';
+import type { ZirivezController } from '../zirivez/controller';
 import { zirivezBreakEven } from '../zirivez/protection/protection';
-import type { BrokerView, ZirivezController } from '../zirivez/types';
+import type { BrokerView } from '../zirivez/types';
 import type { OrderDesk } from './order-desk';
 import type { ReplayDesk } from './types';
 

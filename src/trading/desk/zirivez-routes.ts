@@ -4,10 +4,10 @@ import { maxAge } from '../freshness';
 import type { GroupAction, GroupOrder } from '../groups/types';
 import { domStopMarketError } from '../stop-trigger';
 import type { ZirivezOrder } from '../types';
+import type { ZirivezController } from '../zirivez/controller';
 import type {
   BrokerView,
   Refusal,
-  ZirivezController,
   ZirivezDraft,
   ZirivezEntryDraft,
   ZirivezOrderRequest,

@@ -3,8 +3,9 @@ import { type ActionResult, refused, unsent } from '../action-result';
 import { zirivezOrderLine } from '../chart-orders/zirivez/order-lines';
 import type { RiskProfile } from '../risk/types';
 import type { ZirivezAccount } from '../types';
+import type { ZirivezController } from '../zirivez/controller';
 import { accountName, accountRights, signedSize } from '../zirivez/records';
-import type { Refusal, ZirivezController } from '../zirivez/types';
+import type { Refusal } from '../zirivez/types';
 import { cancelLinkedOrder } from './linked-cancel';
 import type { GroupBroker, GroupLeg, GroupLine, GroupTask } from './types';
 
@@ -38,11 +39,7 @@ export function zirivezGroupBroker(services: ZirivezGroupServices): GroupBroker 
   }
 
   async function manageAccount(key: string, { action, link, active }: GroupTask): Promise<ActionResult> {
-    if (!link)
-      return synced(key).manageGrouped(active, {
-        cancelOnly: action === 'cancel-all',
-        reverse: action === 'reverse',
-      });
+    if (!link) return synced(key).manageGrouped(active, action);
     const token = services.token();
     if (!token || !active()) return unsent('La connexion du compte a changé.');
     const result = await cancelLinkedOrder(services, token, Number(key), Number(link.orders.get(key)));

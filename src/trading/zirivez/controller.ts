@@ -51,7 +51,7 @@ import { stayingWarnings, unwatchedBy } from './protection/warnings';
 import { watchedLevels } from './protection/watched-levels';
 import { signedSize } from './records';
 import { fillTime } from './times';
-import type { ZirivezController, ZirivezInventory } from './types';
+import type { Active, ProtectionTag, ZirivezDraft, ZirivezInventory, ZirivezScope } from './types';
 
 /** Adopts the present scope. What belongs to the account and not to its session stays. */
 function sync(core: Core): void {
@@ -126,7 +126,7 @@ export function setupZirivezTrading(
   accountId: number,
   services: ControllerServices,
   dangers: Pick<AccountDangers, 'observe' | 'warnings'>,
-): ZirivezController {
+) {
   let warned = new Map<string, string>();
   /** Rings each new danger once. True when the warnings have changed. */
   function announce(): boolean {
@@ -174,38 +174,53 @@ export function setupZirivezTrading(
   };
   const guarded = () => [...core.guards.values()];
 
+  /** Gives a function that works on this account to those who don't hold its state. */
+  const bound =
+    <Needs extends unknown[], Result>(run: (core: Core, ...needs: Needs) => Result) =>
+    (...needs: Needs): Result =>
+      run(core, ...needs);
+
   return {
     accountId,
-    get: () => brokerView(core),
-    sync: () => sync(core),
-    refresh: () => refresh(core),
-    primeClose: () => primeClose(core),
-    prepare: order => prepare(core, order),
-    refuseOverCap: draft => refuseOverCap(core, draft),
-    prepareManagement: prepareManagement.bind(undefined, core) as ZirivezController['prepareManagement'],
-    prepareAction: (action, order, price) => prepareAction(core, action, order, price),
-    prepareProtection: (order, price, options) => prepareProtection(core, order, price, options),
-    prepareContractAction: action => prepareContractAction(core, action),
-    holds: scope => core.connection?.scope === scope,
-    place: (draft, active) => place(core, draft, active),
-    send: (draft, active) =>
+    /** Nothing while the account isn't followed. */
+    get: bound(brokerView),
+    sync: bound(sync),
+    refresh: bound(refresh),
+    primeClose: bound(primeClose),
+
+    prepare: bound(prepare),
+    refuseOverCap: bound(refuseOverCap),
+    prepareManagement: bound(prepareManagement),
+    prepareAction: bound(prepareAction),
+    prepareProtection: bound(prepareProtection),
+    prepareContractAction: bound(prepareContractAction),
+
+    /** A draft of this scope can still be sent: session and contract haven't changed since. */
+    holds: (scope: ZirivezScope) => core.connection?.scope === scope,
+    place: bound(place),
+    /** Sends an entry as `place` does, and any other draft by its kind. */
+    send: (draft: ZirivezDraft, active?: Active) =>
       draft.kind === 'entry' ? place(core, draft, active) : sendManagement(core, draft),
-    closeStrategyPosition: (draft, active) => closeStrategyPosition(core, draft, active),
-    moveToBreakEven: ({ position }, offset) => moveToBreakEven(core, position, offset),
-    groupedExit: order => groupedExit(core, order),
-    prepareGrouped: (order, active, time) => prepareGrouped(core, order, active, time),
-    manageGrouped: (active, action) => manageGrouped(core, active, action),
-    prepareLocalTarget: (tag, price, expected, options) =>
-      prepareLocalTarget(core, tag, price, expected, options),
-    armLocalTarget: (draft, previous) => armLocalTarget(core, draft, previous),
-    clearLocalTargets: tag => clearLocalTargets(core, core.connection?.scope.contract.id, tag),
-    observeLocalTarget(price, time, contractId) {
+    closeStrategyPosition: bound(closeStrategyPosition),
+    moveToBreakEven: bound(moveToBreakEven),
+    groupedExit: bound(groupedExit),
+    prepareGrouped: bound(prepareGrouped),
+    manageGrouped: bound(manageGrouped),
+
+    prepareLocalTarget: bound(prepareLocalTarget),
+    armLocalTarget: bound(armLocalTarget),
+    clearLocalTargets: (tag?: ProtectionTag) =>
+      clearLocalTargets(core, core.connection?.scope.contract.id, tag),
+    /** One live print. */
+    observeLocalTarget(price: number, time: number, contractId: string): void {
       notePrint(core, contractId, time);
       observeLocalTarget(core, price, time, contractId);
     },
-    verifyPause: () => verifyPause(core),
+
+    verifyPause: bound(verifyPause),
     limits: watchedAccount(core),
-    tick() {
+    /** Starts the exits that are due again. Called every second. */
+    tick(): void {
       expireLocalBrackets(core);
       void searchSentOrders(core);
       // What a late read would show can't wait for the next.
@@ -214,7 +229,9 @@ export function setupZirivezTrading(
       guard('local exit', () => triggerLocalTarget(core));
       if (announce()) services.changed();
     },
+    /** This page holds a level of this account, or is about to. */
     hasLocalTargets: () => guarded().some(({ plan, bracket }) => plan || bracket),
+    /** The account must stay followed: a level is armed, a stop is missing, or an order or exit is unconfirmed. */
     guards: () =>
       core.lane.exits !== undefined ||
       core.lane.failed !== undefined ||
@@ -224,8 +241,15 @@ export function setupZirivezTrading(
         one => one.plan || one.bracket || one.exposure || one.leftovers || one.stray || one.reopened,
       ),
     warnings: () => stayingWarnings(core, dangers),
-    openContracts: () => openContracts(core),
-    unwatchedBy: departure => unwatchedBy(core, departure),
+    openContracts: bound(openContracts),
+    unwatchedBy: bound(unwatchedBy),
     watchedLevels: () => watchedLevels(guarded()),
   };
 }
+
+/**
+ * The one way to trade one VevozudU account. What prepares is judged on the last view and sends nothing; its refusal
+ * is for the caller to show. What sends never rejects, and has told its result to the message line of the chart's
+ * account already.
+ */
+export type ZirivezController = ReturnType<typeof setupZirivezTrading>;

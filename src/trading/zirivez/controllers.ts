@@ -5,12 +5,11 @@ import { createSentOrders } from '../sent-orders';
 import type { ZirivezAccount } from '../types';
 import { createAccountSearch } from './account/account-search';
 import type { ControllerServices } from './account/state';
-import type { RecentOrders } from './checks/recent-orders';
-import { setupZirivezTrading } from './controller';
+import { setupZirivezTrading, type ZirivezController } from './controller';
 import { createLastClicks } from './orders/last-clicks';
 import { createOwnOrders } from './orders/own-orders';
 import { followAccountDangers } from './protection/account-dangers';
-import type { AccountRole, ZirivezController, ZirivezScope } from './types';
+import type { AccountRole, ZirivezScope } from './types';
 
 /** The session and the live market, as far as a scope holds them. */
 export type TradingMarket = Omit<ZirivezScope, 'account' | 'role'>;
@@ -34,14 +33,13 @@ export interface ControllersNeeds {
     accountId: number,
   ): Omit<
     ControllerServices,
-    'isSignedOut' | 'context' | 'recent' | 'searchAccounts' | 'sentOrders' | 'lastClicks' | 'ownOrders'
+    'isSignedOut' | 'context' | 'searchAccounts' | 'sentOrders' | 'lastClicks' | 'ownOrders'
   >;
 }
 
 /** One controller for each account, from which the chart and the groups both take. */
 export function createControllers(needs: ControllersNeeds) {
   const controllers = new Map<number, ZirivezController>();
-  const recent: RecentOrders = new Set();
   const searchAccounts = createAccountSearch();
   const sentOrders = createSentOrders(needs.storage, 'zirivezSentOrders');
   const lastClicks = createLastClicks(needs.storage, 'zirivezLastClicks');
@@ -74,7 +72,6 @@ export function createControllers(needs: ControllersNeeds) {
         ...needs.services(id),
         isSignedOut: () => isSignedOut,
         context,
-        recent,
         searchAccounts,
         sentOrders,
         lastClicks,

@@ -1,13 +1,9 @@
 import type { Contract } from '../../feeds/types';
-import type { Departure } from '../accounts/types';
 import type { ActionResult } from '../action-result';
-import type { CheckTime } from '../check-time';
-import type { StayingWarning } from '../dangers/dangers';
-import type { RiskState, WatchedAccount } from '../risk/types';
+import type { RiskState } from '../risk/types';
 import type { Side } from '../sides';
 import type { BracketLevel } from '../targets/types';
 import type { ZirivezAccount, ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../types';
-import type { WatchedLevel } from './protection/watched-levels';
 
 /**
  * Why an account is followed: the chart trades on it, an armed group holds it, only its local levels remain, or it is
@@ -262,103 +258,8 @@ export interface GroupedEntry {
   send(): Promise<ActionResult>;
 }
 
-/** What a group asks of one account; with none of them, the position is closed. */
-export interface GroupedAction {
-  cancelOnly?: boolean;
-  /** With `cancelOnly`: this order alone. */
-  orderId?: number;
-  reverse?: boolean;
-}
-
 /** How a line for the trader looks. */
 export type MessageTone = '' | 'warn';
 
 /** Whether an automation or a group's selection still stands. */
 export type Active = () => boolean;
-
-/**
- * The one way to trade one VevozudU account. What prepares is judged on the last view and sends nothing; its refusal
- * is for the caller to show. What sends never rejects, and has told its result to the message line of the chart's
- * account already.
- */
-export interface ZirivezController {
-  readonly accountId: number;
-  /** Nothing while the account isn't followed. */
-  get(): BrokerView | undefined;
-  /** Adopts the present account, session and contract. */
-  sync(): void;
-  /** Reads orders, positions and, when due, the statistics. */
-  refresh(): Promise<void>;
-  /** Reads ahead for a close that is about to be asked for. */
-  primeClose(): void;
-
-  prepare(order: ZirivezOrderRequest): ZirivezEntryDraft | Refusal;
-  /** Why there is nothing to confirm: the cap on contracts would hold this entry back. */
-  refuseOverCap(draft: ZirivezEntryDraft): Refusal | undefined;
-  prepareManagement(action: 'close'): CloseDraft | Refusal;
-  prepareManagement(
-    action: 'close' | 'cancel' | 'modify',
-    order?: ZirivezOrder,
-    price?: number,
-  ): ManagementDraft | Refusal;
-  /** As `prepareManagement`, but the move of a protective order becomes a `ProtectionDraft`. */
-  prepareAction(
-    action: 'close' | 'cancel' | 'modify',
-    order?: ZirivezOrder,
-    price?: number,
-  ): ManagementDraft | ProtectionDraft | Refusal;
-  prepareProtection(
-    order: ZirivezOrder,
-    price: number,
-    options?: { closeOnCross?: boolean },
-  ): ProtectionDraft | CloseDraft | Refusal;
-  prepareContractAction(action: ContractAction): ContractDraft | Refusal;
-
-  /** A draft of this scope can still be sent: session and contract haven't changed since. */
-  holds(scope: ZirivezScope): boolean;
-  /** Sends an entry; `active` marks it as an automation's, which wants a flat contract. */
-  place(draft: ZirivezEntryDraft, active?: Active): Promise<ActionResult>;
-  /** Sends an entry as `place` does, and any other draft by its kind. */
-  send(draft: ZirivezDraft, active?: Active): Promise<ActionResult>;
-  closeStrategyPosition(draft: CloseDraft | Refusal, active: Active): Promise<ActionResult>;
-  moveToBreakEven(seen: { position: ZirivezPosition }, offset: number): Promise<ActionResult>;
-  /** What sends this account's share of a group's Market order as an exit; nothing when it is none. */
-  groupedExit(order: ZirivezOrderRequest): Promise<(() => Promise<ActionResult>) | undefined>;
-  /** Begins all checks of this account's order of a group. */
-  prepareGrouped(
-    order: ZirivezOrderRequest,
-    active: Active,
-    time: CheckTime,
-  ): Promise<GroupedEntry | Refusal>;
-  manageGrouped(active: Active, action?: GroupedAction): Promise<ActionResult>;
-
-  prepareLocalTarget(
-    tag: string,
-    price: number,
-    expected?: ZirivezPosition,
-    options?: { closeOnCross?: boolean },
-  ): LocalTargetDraft | Refusal;
-  /** Arms at once; `previous` is the price of the level that was dragged. */
-  armLocalTarget(draft: LocalTargetDraft, previous?: number): Promise<ActionResult>;
-  clearLocalTargets(tag?: ProtectionTag): void;
-  /** One live print. */
-  observeLocalTarget(price: number, time: number, contractId: string): void;
-
-  /** Fails with a French text unless a trading pause may start now. */
-  verifyPause(): Promise<void>;
-  /** The account as the watch of the limits sees it. */
-  readonly limits: WatchedAccount;
-  /** Starts the exits that are due again. Called every second. */
-  tick(): void;
-  /** This page holds a level of this account, or is about to. */
-  hasLocalTargets(): boolean;
-  /** The account must stay followed: a level is armed, a stop is missing, or an order or exit is unconfirmed. */
-  guards(): boolean;
-  warnings(): StayingWarning[];
-  /** The contracts on which the account was last seen to hold a position, also while it isn't followed. */
-  openContracts(): string[];
-  /** What a change would leave unwatched, a sentence each. */
-  unwatchedBy(departure: Departure): string[];
-  /** The levels that end with this page. */
-  watchedLevels(): WatchedLevel[];
-}

@@ -3,13 +3,8 @@ import type { ChartLevel } from '../../../market-time/types';
 import type { ProtectionSource } from '../../desk/types';
 import type { BracketLevel } from '../../targets/types';
 import type { ZirivezOrder } from '../../types';
-import type {
-  Refusal,
-  ZirivezController,
-  ZirivezDraft,
-  ZirivezEntryDraft,
-  ZirivezOrderRequest,
-} from '../../zirivez/types';
+import type { ZirivezController } from '../../zirivez/controller';
+import type { Refusal, ZirivezDraft, ZirivezEntryDraft, ZirivezOrderRequest } from '../../zirivez/types';
 import type { OrderState } from '../state';
 import type { OrderPreview } from '../types';
 

@@ -4,7 +4,6 @@ import type { RiskProfiles } from '../../risk/limits/profiles';
 import type { BiasReview, OrderMarket } from '../../risk/types';
 import type { SentOrders } from '../../sent-orders';
 import type { ZirivezAccount, ZirivezPosition, ZirivezTrade } from '../../types';
-import type { RecentOrders } from '../checks/recent-orders';
 import type { LastClicks } from '../orders/last-clicks';
 import type { OwnOrders } from '../orders/own-orders';
 import type { SentOrder } from '../orders/sent-orders';
@@ -45,7 +44,6 @@ export interface ControllerServices {
   /** VevozudU no longer takes this token: the panel looks for a new session at once. */
   rejectSession(token: string): void;
   searchAccounts: AccountSearch;
-  recent: RecentOrders;
   sentOrders: SentOrders;
   lastClicks: LastClicks;
   ownOrders: OwnOrders;

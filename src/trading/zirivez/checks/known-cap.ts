@@ -9,10 +9,8 @@ import { riskConfig } from './metrics';
 import { pendingOrders, riskInventory } from './recent-orders';
 
 /** The view may still show a position that an exit has just taken off, and would count it against the cap. */
-function isSettling({ services, accountId, lane }: Core): boolean {
-  const now = Date.now();
-  return now - (lane.closedAt ?? 0) < listLag || pendingOrders(services.recent, accountId, now).length > 0;
-}
+const isSettling = (core: Core): boolean =>
+  Date.now() - (core.lane.closedAt ?? 0) < listLag || pendingOrders(core).length > 0;
 
 /**
  * Refuses an entry that the cap on contracts would hold back, as far as the last view knows: the trader isn't asked to

@@ -69,9 +69,7 @@ export async function preflight(
   const session = globexBounds(now).start;
   const week = riskWeekStart(now);
   const counted = config.dailyTrades > 0 || config.weeklyTrades > 0;
-  const pending = pendingOrders(core.services.recent, core.accountId, now).filter(
-    ({ id }) => !leaving.some(gone => gone === id),
-  );
+  const pending = pendingOrders(core).filter(({ id }) => !leaving.some(gone => gone === id));
   const start = Math.min(
     config.weeklyTrades > 0 ? week : counted ? session : now,
     ...pending.map(({ sentAt }) => sentAt - 1000),
@@ -83,8 +81,8 @@ export async function preflight(
   ]);
   requireScope(turn);
   const inventory = riskInventory(read);
-  settleRecentOrders(core.services.recent, pending, read, executions ?? []);
-  const unseen = pending.filter(order => core.services.recent.has(order));
+  settleRecentOrders(pending, read, executions ?? []);
+  const unseen = pending.filter(({ isSettled }) => !isSettled);
   const query: OrderRiskQuery = {
     positions: inventory.positions,
     orders: reserveRecentOrders(inventory, unseen),
@@ -103,28 +101,13 @@ export async function preflight(
   return read;
 }
 
-/** One read that serves both the caller's own test and the caps. */
-export async function readEntryInventory(
-  turn: Turn,
-  body: OrderBody,
-  parts: number,
-  verify: (read: ZirivezInventory) => void,
-): Promise<ZirivezInventory> {
-  const reading = readFor(turn).then(read => {
-    verify(read);
-    return read;
-  });
-  return (await Promise.all([reading, preflight(turn, body, { parts, reading })]))[0];
-}
-
 /** Fails while something could still open a position during a pause. */
 export async function verifyPause(core: Core): Promise<void> {
   const scope = available(core)?.scope;
   if (!scope) throw new Error('Actualise le compte VevozudU avant d’activer la pause.');
   const { positions, orders } = riskInventory(await readOpen(core, scope));
   if (!available(core, scope)) throw new Error('Le compte actif a changé. Réessaie.');
-  const pending = pendingOrders(core.services.recent, core.accountId, Date.now());
-  if (pending.some(({ id }) => !orders.some(order => order.id === id)))
+  if (pendingOrders(core).some(({ id }) => !orders.some(order => order.id === id)))
     throw new Error('Vérification d’un ordre récemment envoyé. Réessaie dans quelques secondes.');
   if (classifyRiskOrders(positions, orders).length)
     throw new Error(

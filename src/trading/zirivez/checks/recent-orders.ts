@@ -1,6 +1,7 @@
 import type { RiskOrder } from '../../risk/types';
 import { directionOf, fromZirivezSide, type Side } from '../../sides';
 import type { ZirivezOrder, ZirivezTrade } from '../../types';
+import type { Core } from '../account/state';
 import { positionOn, remainingSize, signedSize } from '../records';
 import type { ZirivezInventory } from '../types';
 
@@ -9,7 +10,6 @@ const settlingTime = 1000;
 
 /** An order that has left this page a moment ago. */
 export interface RecentOrder {
-  account: number;
   /** Its tag until its id is known. */
   id: number | string;
   contractId: string;
@@ -28,16 +28,13 @@ export interface RecentOrder {
   missingSince?: number;
   /** The broker has cancelled or rejected it. */
   ended?: boolean;
+  /** It no longer counts: the lists tell all of it, or nothing came of it. */
+  isSettled?: boolean;
 }
-
-/** The recent orders of all accounts: the page has one such guard. */
-export type RecentOrders = Set<RecentOrder>;
 
 /** An account's orders that still count, oldest first. */
-export function pendingOrders(recent: RecentOrders, account: number, now: number): RecentOrder[] {
-  for (const order of recent) if (order.until <= now) recent.delete(order);
-  return [...recent].filter(order => order.account === account);
-}
+export const pendingOrders = ({ sent }: Core): RecentOrder[] =>
+  sent.map(({ recent }) => recent).filter(({ isSettled, until }) => !isSettled && Date.now() < until);
 
 /** What an account holds and has working, as the caps count it. */
 export interface RiskInventory {
@@ -98,7 +95,6 @@ function isOver(order: RecentOrder, open: ZirivezOrder | undefined, readAt: numb
  * all of an order they count it alone, and it no longer stands in the way of the next.
  */
 export function settleRecentOrders(
-  recent: RecentOrders,
   pending: readonly RecentOrder[],
   { accountPositions, accountOrders, startedAt }: ZirivezInventory,
   executions: readonly ZirivezTrade[],
@@ -118,7 +114,7 @@ export function settleRecentOrders(
     order.positionBefore = direction * (before + shown);
     order.shown += shown;
     order.quantity -= shown;
-    if (!order.quantity || (isOver(order, open, startedAt) && done <= shown)) recent.delete(order);
+    if (!order.quantity || (isOver(order, open, startedAt) && done <= shown)) order.isSettled = true;
   }
 }
 

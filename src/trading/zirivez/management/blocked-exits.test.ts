@@ -24,7 +24,7 @@ const spoil = (...answers: AnswerFault[]) => desk.faults.set({ answers });
 const exits: Record<string, [prepare: () => unknown, ask: () => unknown]> = {
   'a click': [() => {}, click],
   '"Tout liquider"': [() => {}, () => void t.chart().send(made(t.chart().prepareContractAction('flatten')))],
-  'a group': [() => {}, () => void t.chart().manageGrouped(() => true)],
+  'a group': [() => {}, () => void t.chart().manageGrouped(() => true, 'flatten')],
   'a strategy': [
     () => {},
     () => void t.chart().closeStrategyPosition(t.chart().prepareManagement('close'), () => true),

@@ -16,7 +16,7 @@ import type { ZirivezScope } from '../types';
 /** Moves the position's stops to its entry price; without one at VevozudU, this page holds the stop. */
 export async function moveToBreakEven(
   core: Core,
-  seen: ZirivezPosition,
+  { position: seen }: { position: ZirivezPosition },
   offset: number,
 ): Promise<ActionResult> {
   const scope = core.connection?.scope;

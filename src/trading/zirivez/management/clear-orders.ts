@@ -3,11 +3,10 @@ import { withoutEnded } from '../account/heard';
 import { isSessionEnd } from '../account/under-session';
 import { readSoon, requireScope, type Turn, WriteFailure } from '../orders/turn';
 import { holdClose, isCovered, wasHeld, wasToldOfHold } from '../protection/guard';
-import { sameLocalPosition } from '../records';
 import type { ZirivezInventory } from '../types';
 import { cancelInBatches, cancelInTurn, cancelWhatever, guardFor, orderIdsOf } from './cancel-for-close';
 import { closeManners } from './close-kinds';
-import type { CloseRequest } from './close-request';
+import { type CloseRequest, isAsSeen } from './close-request';
 
 const ordersLeft =
   'Des ordres sont encore ouverts sur ce contrat. Vérifie les annulations avant de relancer la fermeture.';
@@ -44,8 +43,7 @@ export async function clearOrders(
 
   const readOn = async (before: ZirivezInventory) =>
     (await readSoon(turn)) ?? withoutEnded(turn.core, before);
-  const isReplaced = ({ position }: ZirivezInventory) =>
-    !!position && !(sameLocalPosition(expected, position) && (mayGrow || position.size <= expected!.size));
+  const isReplaced = ({ position }: ZirivezInventory) => !!position && !isAsSeen(expected, position, mayGrow);
   let read = await readOn(first);
   for (const delay of insists ? [] : delays) {
     if (!read.orders.length || read.orders.some(({ id }) => !selected.has(id)) || isReplaced(read)) break;

@@ -1,8 +1,8 @@
 /**
- * Who asks for a close: the trader, on a close control, by dragging a protection across the market, for the whole
- * contract or for a group; his strategy; or a level that this page watches.
+ * Who asks for a close: the trader, on a close control or in any other way (by dragging a protection across the market,
+ * for the whole contract or for a group); his strategy; or a level that this page watches.
  */
-export type CloseKind = 'hand' | 'drag' | 'flatten' | 'group' | 'strategy' | 'local-level';
+export type CloseKind = 'hand' | 'trader' | 'strategy' | 'local-level';
 
 /** How a close goes about it. */
 export interface CloseManner {
@@ -24,9 +24,7 @@ const automaticDelays = [100, 200, 400, 800];
 /** The manner of each kind of close. */
 export const closeManners: Readonly<Record<CloseKind, CloseManner>> = {
   hand: { batch: 6, delays: [100, 200], mayGrow: false, byTrader: true },
-  drag: { batch: 1, delays: automaticDelays, confirms: [], mayGrow: false, byTrader: true },
-  flatten: { batch: 1, delays: automaticDelays, confirms: [], mayGrow: false, byTrader: true },
-  group: { batch: 1, delays: automaticDelays, confirms: [], mayGrow: false, byTrader: true },
+  trader: { batch: 1, delays: automaticDelays, confirms: [], mayGrow: false, byTrader: true },
   // What still shows disarms it, and the lists may be late.
   strategy: {
     batch: 1,

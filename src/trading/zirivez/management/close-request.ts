@@ -28,6 +28,10 @@ export interface CloseRequest {
   insists?: boolean;
 }
 
+/** Both are the same position, of which a target that fills meanwhile leaves less to close. */
+export const isAsSeen = (seen: ZirivezPosition | undefined, now: ZirivezPosition, mayGrow = false): boolean =>
+  sameLocalPosition(seen, now) && (mayGrow || now.size <= seen!.size);
+
 /** Fails when a read shows something else than what the close was asked for. Whoever then asks again knows of it. */
 export function requireSeen(request: CloseRequest, read: ZirivezInventory, guard: ContractGuard): void {
   try {
@@ -48,10 +52,6 @@ function compare({ kind, seen, source }: CloseRequest, read: ZirivezInventory): 
   const closing = read.position ? closingOrders(read.position, read.orders) : [];
   if (orderIds && read.orders.some(order => !orderIds.has(order.id) && !closing.includes(order)))
     throw new Error('De nouveaux ordres sont ouverts. Vérifie-les avant de confirmer la fermeture.');
-  const { mayGrow } = closeManners[kind];
-  const isSeen = (held: ZirivezPosition) =>
-    // A target that fills meanwhile leaves less to close.
-    sameLocalPosition(position, held) && (mayGrow || held.size <= position!.size);
-  if (read.position && !isSeen(read.position))
+  if (read.position && !isAsSeen(position, read.position, closeManners[kind].mayGrow))
     throw new Error('La position a changé sur VevozudU. Vérifie-la avant de confirmer la fermeture.');
 }

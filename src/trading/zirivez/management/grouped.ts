@@ -6,17 +6,18 @@ import type { Core } from '../account/state';
 import { newTurn, runChange, runEntry, runExit } from '../orders/lane';
 import { cancelledOrGone, cancelOrder } from '../orders/transmit';
 import { type EntryApproval, readFor, selectionChanged, type Turn } from '../orders/turn';
-import type { Active, GroupedAction, ZirivezInventory } from '../types';
+import type { Active, ContractAction, ZirivezInventory } from '../types';
 import { closeAndCancel } from './close';
 import { reversePosition } from './reverse';
 
-/** Does this account's share of a group's close, cancellation or reversal. */
+/** Does this account's share of a group's close, reversal or cancellation, that of one order alone with `orderId`. */
 export async function manageGrouped(
   core: Core,
   active: Active,
-  { cancelOnly, orderId, reverse }: GroupedAction = {},
+  action: ContractAction,
+  orderId?: number,
 ): Promise<ActionResult> {
-  const closes = !cancelOnly && !reverse;
+  const closes = action === 'flatten';
   const ready = () => (closes ? mayExit(core) : available(core))?.scope;
   if (!ready()) await refreshInventory(core);
   const scope = ready();
@@ -32,10 +33,10 @@ export async function manageGrouped(
   }
   if (closes)
     // The trader's own wish, wherever the chart goes meanwhile.
-    return runExit(core, scope, turn => closeAndCancel(turn, { kind: 'group', requireActive() {} }));
+    return runExit(core, scope, turn => closeAndCancel(turn, { kind: 'trader', requireActive() {} }));
 
   const turn = newTurn(core, scope);
-  if (reverse) {
+  if (action === 'reverse') {
     const approval: EntryApproval = {};
     // After a review it is still the position first read that must be there.
     let first: ZirivezInventory | undefined;

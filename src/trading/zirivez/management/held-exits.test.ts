@@ -65,14 +65,14 @@ test.each<[string, () => unknown]>([
 test('a close takes an entry along that is yet to show, and never says "flat" before', async () => {
   t.faults.set({ broker: { listLag: 4000, fillDelay: 1000 } });
   await t.enter();
-  const early = await settled(t.chart().manageGrouped(() => true));
+  const early = await settled(t.chart().manageGrouped(() => true, 'flatten'));
   expect([t.broker.quantity(first), early.outcome]).toEqual([0, 'unknown']);
   await pass(1000);
-  const filled = await settled(t.chart().manageGrouped(() => true));
+  const filled = await settled(t.chart().manageGrouped(() => true, 'flatten'));
   expect(filled.text).toContain('Fermeture acceptée');
   await pass(10_000);
   expect(t.broker.quantity(first)).toBe(0);
-  expect((await settled(t.chart().manageGrouped(() => true))).text).toContain('Position à plat');
+  expect((await settled(t.chart().manageGrouped(() => true, 'flatten'))).text).toContain('Position à plat');
 });
 
 test('a reversal that is accepted and then rejected doesn’t take the local stop in silence', async () => {

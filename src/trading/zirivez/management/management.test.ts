@@ -154,9 +154,9 @@ test('a linked account cancels, reverses and closes without a word on the chartâ
   t.broker.place(second, { takeProfit: { ticks: 40 } });
   const linked = t.controllers.controller(second);
   for (const [action, quantity] of [
-    [{ cancelOnly: true }, 1],
-    [{ reverse: true }, -1],
-    [{}, 0],
+    ['cancel-all', 1],
+    ['reverse', -1],
+    ['flatten', 0],
   ] as const) {
     expect((await t.finish(linked.manageGrouped(() => true, action))).outcome).toBe('accepted');
     expect([t.broker.quantity(second), t.broker.openOrders(second)]).toEqual([quantity, []]);
@@ -172,7 +172,7 @@ test.each(['group', 'strategy'])(
     const still = () => isSame;
     const closing =
       who === 'group'
-        ? t.chart().manageGrouped(still)
+        ? t.chart().manageGrouped(still, 'flatten')
         : t.chart().closeStrategyPosition(t.chart().prepareManagement('close'), still);
     await pass(45);
     expect(t.writes('/Order/cancel')).toHaveLength(1);

@@ -258,7 +258,7 @@ test('a close that finds nothing in its contract names the position in another, 
   Object.assign(t.page, { contract: { ...t.page.contract, ...next } });
   t.controllers.sync();
   await pass(500);
-  const flatten = () => settled(t.chart().manageGrouped(() => true));
+  const flatten = () => settled(t.chart().manageGrouped(() => true, 'flatten'));
   const open = expect.stringContaining('Toujours OUVERTE : Long 1 MNQH6');
   expect(await flatten()).toMatchObject({ outcome: 'unsent', text: open });
   await t.enter();

@@ -11,14 +11,7 @@ import { accountUnavailable, type Done, newTurn, refuse, runChange, runEntry, ru
 import { cancelOrder, modifyOrder } from '../orders/transmit';
 import { type EntryApproval, readFor, requireScope, type Turn } from '../orders/turn';
 import { onItsSide, protectiveOrders, sideWord } from '../protection/protection';
-import {
-  findOrder,
-  localOrdersCompatible,
-  remainingSize,
-  sameLocalPosition,
-  sameOrderRevision,
-  samePosition,
-} from '../records';
+import { findOrder, localOrdersCompatible, remainingSize, sameOrderRevision, samePosition } from '../records';
 import type {
   Active,
   CloseDraft,
@@ -30,6 +23,7 @@ import type {
   ZirivezInventory,
 } from '../types';
 import { closeAndCancel } from './close';
+import { isAsSeen } from './close-request';
 import { amendmentRefusal, orderChanged, reduces } from './drafts';
 import { reversePosition } from './reverse';
 
@@ -81,7 +75,7 @@ function sendFlatten(
   { scope, position, orderIds, unread }: ContractDraft,
 ): Promise<ActionResult> {
   const seen = unread ? undefined : { position, orderIds };
-  return runExit(core, scope, turn => closeAndCancel(turn, { kind: 'flatten', seen, requireActive: always }));
+  return runExit(core, scope, turn => closeAndCancel(turn, { kind: 'trader', seen, requireActive: always }));
 }
 
 function sendClose(
@@ -91,7 +85,7 @@ function sendClose(
   const seen = position && { position, orderIds };
   if (source)
     return runExit(core, scope, turn =>
-      closeAndCancel(turn, { kind: 'drag', seen, source, requireActive: always }),
+      closeAndCancel(turn, { kind: 'trader', seen, source, requireActive: always }),
     );
   const startedAt = performance.now();
   const connection = available(core, scope);
@@ -160,17 +154,16 @@ function cancelAll(core: Core, { scope, orderIds }: ContractDraft): Promise<Acti
  */
 export async function closeStrategyPosition(
   core: Core,
-  draft: CloseDraft | Refusal,
+  draft: ManagementDraft | Refusal,
   active: Active,
 ): Promise<ActionResult> {
-  if (draft.error !== undefined || !draft.position || !mayExit(core, draft.scope))
+  if (draft.error !== undefined || draft.kind !== 'close' || !draft.position || !mayExit(core, draft.scope))
     return refuse(core, 'Position VevozudU indisponible.');
   const { scope, position, orderIds } = draft;
   function judge(read: ZirivezInventory): Done | undefined {
     // Another window, its stop or the trader was quicker.
     if (!read.position) return { text: 'Position déjà fermée.' };
-    if (!sameLocalPosition(position, read.position) || read.position.size > position.size)
-      throw new Error('La position a changé avant la fermeture.');
+    if (!isAsSeen(position, read.position)) throw new Error('La position a changé avant la fermeture.');
     if (!localOrdersCompatible(read.orders, position))
       throw new Error('Des ordres d’entrée sont ouverts sur ce contrat.');
     return undefined;

@@ -15,7 +15,10 @@ export const notFlat = 'Ce contrat a une position ou un ordre à vérifier.';
 
 /** An automation enters only a contract on which nothing is open or on its way. */
 export function verifyStrategyFlat({ core, scope }: Turn, { position, orders }: ZirivezInventory): void {
-  const recent = pendingOrders(core.services.recent, core.accountId, Date.now());
-  if (position || orders.length || recent.some(({ contractId }) => contractId === scope.contract.id))
+  if (
+    position ||
+    orders.length ||
+    pendingOrders(core).some(({ contractId }) => contractId === scope.contract.id)
+  )
     throw new Error(notFlat);
 }

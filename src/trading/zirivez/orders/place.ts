@@ -1,18 +1,20 @@
 import { type ActionResult, refused } from '../../action-result';
-import { available, tell } from '../account/availability';
+import { RiskOrderBlock } from '../../risk/orders/order-block';
+import { available, freshPrice, tell } from '../account/availability';
 import type { Core } from '../account/state';
-import { entryGate } from '../checks/entry-checks';
+import { entryGate, showBlock } from '../checks/entry-checks';
 import { entryRestriction } from '../checks/metrics';
-import { readEntryInventory } from '../checks/preflight';
+import { preflight } from '../checks/preflight';
 import { isRestingExit } from '../checks/resting-exit';
 import { requireSeen } from '../checks/unseen-orders';
-import { sendLocalBracket } from '../protection/local-bracket';
+import { localBracketBusy, quoteNeeded, sendLocalBracket } from '../protection/local-bracket';
+import { samePosition } from '../records';
 import type { Active, ZirivezEntryDraft, ZirivezInventory } from '../types';
 import { notFlat, verifyStrategyActive, verifyStrategyFlat } from './automation';
 import { accountUnavailable, type Done, newTurn, refuse, runEntry } from './lane';
 import { sendMarketExit } from './market-exit';
 import { placeOrder } from './transmit';
-import type { EntryApproval, Turn } from './turn';
+import { type EntryApproval, readFor, type Turn } from './turn';
 import { newCustomTag } from './wire';
 
 /** The drafts that are on their way or may stand. */
@@ -21,7 +23,7 @@ const spent = new WeakSet<ZirivezEntryDraft>();
 /** Why an intent that has left doesn't leave again. */
 export const alreadySent = 'Cet ordre a déjà été envoyé. Vérifie VevozudU avant d’en préparer un autre.';
 
-/** Sends a prepared order, at most once. */
+/** Sends a prepared order, at most once. `active` marks it as an automation's, which wants a flat contract. */
 export async function place(core: Core, draft: ZirivezEntryDraft, active?: Active): Promise<ActionResult> {
   if (spent.has(draft)) return refuse(core, alreadySent);
   spent.add(draft);
@@ -38,11 +40,9 @@ async function placeOnce(
   if (draft.reduces) return active ? refuse(core, notFlat) : sendMarketExit(core, draft, draft.reduces);
   if (!draft.payload || !available(core, draft.scope)) return refuse(core, accountUnavailable);
   const restriction = entryRestriction(core);
-  if (restriction) {
-    core.services.showRiskBlock(restriction);
-    return refuse(core, { error: restriction, reviewed: true });
-  }
-  if (draft.localLevels) return sendLocalBracket(core, draft, draft.localLevels, active);
+  if (restriction) return refuse(core, showBlock(core, new RiskOrderBlock(restriction)));
+  const busy = draft.localLevels && localBracketBusy(core, draft.scope);
+  if (busy) return refuse(core, busy);
   if (draft.ocoPending) {
     tell(core, 'Place le TP et le SL avant d’envoyer l’OCO.', 'warn');
     return refused('TP et SL requis pour l’OCO.');
@@ -58,23 +58,29 @@ async function placeOnce(
 
 async function sendSlices(
   turn: Turn,
-  { payload, payloads, chartBracket, bracketLeftOut }: ZirivezEntryDraft,
+  { payload, payloads, chartBracket, bracketLeftOut, localLevels, localPosition }: ZirivezEntryDraft,
   approval: EntryApproval,
   active: Active | undefined,
   startedAt: number | undefined,
 ): Promise<Done> {
   const tag = newCustomTag();
   const single = payloads.length === 1;
-  if (single && !chartBracket && !bracketLeftOut && !active)
+  if (single && !chartBracket && !bracketLeftOut && !localLevels && !active)
     return placeOrder(turn, payload, { tag, startedAt, read: await entryGate(turn, payload, approval) });
 
   function verify(read: ZirivezInventory): void {
+    const { position, orders } = read;
+    const isSeen = localPosition ? samePosition(localPosition, position) : !position;
+    if (localLevels && (orders.length || !isSeen))
+      throw new Error(
+        'La position ou les ordres ont changé. Vérifie le DOM avant de renvoyer le bracket local.',
+      );
     if (active) verifyStrategyFlat(turn, read);
+    if (localLevels) return;
     if (bracketLeftOut) {
       if (isRestingExit(payload, read)) return;
       throw new Error('La position a changé : cette sortie sans bracket n’a pas été envoyée.');
     }
-    const { position, orders } = read;
     if (position ? position.type !== payload.side + 1 : orders.some(({ side }) => side !== payload.side))
       throw new Error(
         'Une position ou une entrée opposée est déjà présente. Le bracket s’applique aux entrées dans le sens de la position.',
@@ -82,16 +88,19 @@ async function sendSlices(
   }
   verifyStrategyActive(turn, active);
   if (active) await requireSeen(turn.core);
-  const checked = await readEntryInventory(
-    turn,
-    { ...payload, size: approval.size! },
-    payloads.length,
-    verify,
-  );
+  // One read serves this test and the caps.
+  const reading = readFor(turn).then(read => {
+    verify(read);
+    return read;
+  });
+  const whole = { ...payload, size: approval.size! };
+  const [checked] = await Promise.all([reading, preflight(turn, whole, { parts: payloads.length, reading })]);
+  if (localLevels && freshPrice(turn.core, turn.scope) === undefined) throw new Error(quoteNeeded);
   const placed: string[] = [];
   for (const [index, slice] of payloads.entries()) {
     const read = await entryGate(turn, slice, approval, checked);
     verifyStrategyActive(turn, active);
+    if (localLevels) return sendLocalBracket(turn, slice, localLevels, { tag, read, startedAt });
     if (single) return placeOrder(turn, slice, { tag, read, startedAt });
     const { orderId } = await placeOrder(turn, slice, { tag: `${tag}-${index + 1}`, read });
     approval.transmitted = true;

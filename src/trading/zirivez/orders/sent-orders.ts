@@ -74,16 +74,10 @@ export interface SentOrder {
 export function recordSending(
   core: Core,
   scope: ZirivezScope,
-  {
-    tag,
-    body,
-    before,
-    onFound,
-    untagged,
-  }: Pick<SentOrder, 'tag' | 'body' | 'before' | 'onFound' | 'untagged'>,
+  order: Pick<SentOrder, 'tag' | 'body' | 'before' | 'onFound' | 'untagged'>,
 ): SentOrder {
+  const { tag, body, before } = order;
   const recent: RecentOrder = {
-    account: core.accountId,
     id: tag,
     contractId: body.contractId,
     side: fromZirivezSide(body.side),
@@ -94,13 +88,8 @@ export function recordSending(
     sentAt: Date.now(),
     until: Infinity,
   };
-  core.services.recent.add(recent);
   const sent: SentOrder = {
-    tag,
-    body,
-    before,
-    onFound,
-    untagged,
+    ...order,
     recent,
     leftAt: performance.now(),
     label: scopeLabel(scope),
@@ -121,12 +110,7 @@ function noteRejection(sent: SentOrder): void {
 }
 
 /** Notes the answer. Only a sure refusal frees what the order had reserved. */
-export function recordAnswer(
-  core: Core,
-  sent: SentOrder,
-  answer: SentOrder['answer'],
-  orderId?: number,
-): void {
+export function recordAnswer(sent: SentOrder, answer: SentOrder['answer'], orderId?: number): void {
   sent.answer = answer;
   sent.answeredAt = Date.now();
   sent.isSlow = performance.now() - sent.leftAt > slowAnswer;
@@ -134,7 +118,7 @@ export function recordAnswer(
   if (orderId !== undefined && orderId === sent.rejectedId) noteRejection(sent);
   sent.recent.id = orderId ?? sent.tag;
   sent.recent.until = sent.answeredAt + listLag;
-  if (answer === 'refused') core.services.recent.delete(sent.recent);
+  sent.recent.isSettled ||= answer === 'refused';
   sent.searchFrom = performance.now() + showsWithin;
   sent.searchUntil = sent.searchFrom + searchTime;
 }
@@ -161,7 +145,7 @@ function judge(core: Core, sent: SentOrder, overdue: boolean): void {
   else if (overdue && ids.length) sent.finding = 'missing';
   if (ids.length && sent.recent.id === sent.tag) {
     sent.recent.id = ids[0];
-    core.services.recent.add(sent.recent);
+    sent.recent.isSettled = false;
     if (sent.finding === 'stands') sent.onFound?.(ids[0]);
   }
   if (sent.finding === before) return;
@@ -224,8 +208,8 @@ export function adoptRepeats(core: Core, scope: ZirivezScope, orders: readonly Z
       other !== order && other.customTag === tag && other.side === side && other.type === type;
     if (!standing.some(isRepeat)) continue;
     const sent = recordSending(core, scope, { tag, body: { contractId, type, side, size } });
-    recordAnswer(core, sent, 'accepted', order.id);
-    core.services.recent.delete(sent.recent);
+    recordAnswer(sent, 'accepted', order.id);
+    sent.recent.isSettled = true;
     Object.assign(sent, { read: true, listed: true, searchFrom: Infinity });
     findOrders(core, sent, standing);
   }
@@ -253,13 +237,7 @@ export function lookForSentOrders(
     judge(core, sent, !!sent.rejected || isOverdue);
   }
   const seen = read ?? core.known?.read;
-  if (seen)
-    settleRecentOrders(
-      core.services.recent,
-      pendingOrders(core.services.recent, core.accountId, now),
-      seen,
-      executions,
-    );
+  if (seen) settleRecentOrders(pendingOrders(core), seen, executions);
   core.sent = core.sent.filter(sent => !sent.read || now - sent.answeredAt < searchLife || isWarned(sent));
 }
 

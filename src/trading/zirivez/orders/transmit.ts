@@ -154,14 +154,14 @@ export async function placeOrder(
   try {
     const answer = request(turn, '/Order/place', tagged, startedAt);
     const receipt = await core.services.sentOrders.follow(account, answer);
-    recordAnswer(core, sent, 'accepted', receipt.orderId);
+    recordAnswer(sent, 'accepted', receipt.orderId);
     if (receipt.orderId) named(receipt.orderId);
     if (receipt.orderId && core.connection?.scope === scope)
       watchOrderVisibility(core.connection, receipt.orderId, body.type, before);
     return receipt;
   } catch (error) {
     const outcome = error instanceof WriteFailure ? error.outcome : 'unknown';
-    recordAnswer(core, sent, outcome);
+    recordAnswer(sent, outcome);
     if (outcome === 'refused') withdraw();
     throw error;
   }
@@ -280,13 +280,13 @@ export async function placeAsClose(
   noteStray(turn, position);
   const sent = recordSending(core, scope, { tag, body, before: position, untagged: true });
   // A close adds nothing for which the caps would have to make room.
-  core.services.recent.delete(sent.recent);
+  sent.recent.isSettled = true;
   try {
     const receipt = await closePosition(turn, position, startedAt);
-    recordAnswer(core, sent, receipt.idle ? 'refused' : 'accepted');
+    recordAnswer(sent, receipt.idle ? 'refused' : 'accepted');
     return receipt;
   } catch (error) {
-    recordAnswer(core, sent, error instanceof WriteFailure ? error.outcome : 'unknown');
+    recordAnswer(sent, error instanceof WriteFailure ? error.outcome : 'unknown');
     if (writeCode(error) !== 2 || (await readSoon(turn))?.position) throw error;
     // VevozudU no longer knows the position, and no list says otherwise: the trader has what he wanted.
     forgetGone(core, [position], []);

@@ -1,7 +1,6 @@
 import { roundToTick } from '../../../market-time/levels/price-grid';
 import { number } from '../../../shell/formats';
 import { after } from '../../../shell/worker-clock';
-import type { ActionResult } from '../../action-result';
 import { bracketTicks, validBracketTicks } from '../../targets/distances';
 import type { BracketLevel } from '../../targets/types';
 import type { ZirivezPosition } from '../../types';
@@ -11,17 +10,12 @@ import { lastKnown } from '../account/last-known';
 import { mergeTrades } from '../account/ledger';
 import type { Connection, Core } from '../account/state';
 import { reconcile, refreshStats } from '../account/stats';
-import { entryGate } from '../checks/entry-checks';
-import { readEntryInventory } from '../checks/preflight';
-import { requireSeen } from '../checks/unseen-orders';
-import { verifyStrategyActive, verifyStrategyFlat } from '../orders/automation';
-import { newTurn, refuse, runEntry } from '../orders/lane';
-import { placeOrder } from '../orders/transmit';
-import { type EntryApproval, WriteFailure } from '../orders/turn';
-import { newCustomTag } from '../orders/wire';
-import { sameLocalPosition, samePosition, scopeLabel } from '../records';
+import { type Done, refuse } from '../orders/lane';
+import { type Placement, placeOrder } from '../orders/transmit';
+import { type Turn, WriteFailure } from '../orders/turn';
+import { sameLocalPosition, scopeLabel } from '../records';
 import { armingTime } from '../times';
-import type { Active, ProtectionTag, ZirivezEntryDraft, ZirivezScope } from '../types';
+import type { OrderBody, ProtectionTag, ZirivezScope } from '../types';
 import {
   armLevel,
   bracketLost,
@@ -50,73 +44,48 @@ export function localBracketBusy(core: Core, scope: ZirivezScope): string | unde
     : undefined;
 }
 
-/** Sends a Market entry whose take-profit and stop this page arms once it is filled. */
+/** Places a Market entry whose take-profit and stop this page arms once it is filled. */
 export async function sendLocalBracket(
-  core: Core,
-  { scope, payload, localPosition }: ZirivezEntryDraft,
+  turn: Turn,
+  payload: OrderBody,
   localLevels: readonly BracketLevel[],
-  active: Active | undefined,
-): Promise<ActionResult> {
-  const busy = localBracketBusy(core, scope);
-  if (busy) return refuse(core, busy);
+  placement: Placement,
+): Promise<Done> {
+  const { core, scope } = turn;
   const guard = guardOf(core.guards, scope.contract.id, scopeLabel(scope));
-  const turn = newTurn(core, scope);
-  const approval: EntryApproval = {};
-  const clickedAt = performance.now();
-  return runEntry(turn, approval, async () => {
-    verifyStrategyActive(turn, active);
-    if (active) await requireSeen(core);
-    const read = await readEntryInventory(turn, payload, 1, found => {
-      if (
-        found.orders.length ||
-        (localPosition ? !samePosition(localPosition, found.position) : found.position)
-      )
-        throw new Error(
-          'La position ou les ordres ont changé. Vérifie le DOM avant de renvoyer le bracket local.',
-        );
-      if (active) verifyStrategyFlat(turn, found);
-    });
-    if (freshPrice(core, scope) === undefined) throw new Error(quoteNeeded);
-    await entryGate(turn, payload, approval, read);
-    verifyStrategyActive(turn, active);
-
-    const initial = read.position;
-    const sentAt = Date.now();
-    const awaitFills = (orderId: number) => {
-      guard.bracket ??= {
-        orderId,
-        payload,
-        localLevels,
-        initial,
-        sentAt,
-        armedSize: 0,
-        retry: 0,
-        retryDue: false,
-      };
+  const initial = placement.read?.position;
+  const sentAt = Date.now();
+  const awaitFills = (orderId: number) => {
+    guard.bracket ??= {
+      orderId,
+      payload,
+      localLevels,
+      initial,
+      sentAt,
+      armedSize: 0,
+      retry: 0,
+      retryDue: false,
     };
-    const startedAt = approval.signature === undefined ? clickedAt : undefined;
-    try {
-      const receipt = await placeOrder(turn, payload, {
-        tag: newCustomTag(),
-        read,
-        startedAt,
-        onFound(orderId) {
-          awaitFills(orderId);
-          scheduleLocalBracketRetry(core);
-        },
-      });
-      if (receipt.orderId) {
-        awaitFills(receipt.orderId);
-        return { ...receipt, text: `${receipt.text} · TP/SL locaux en attente de l’exécution.` };
-      }
-      bracketLost(guard, localLevels, undefined, Date.now());
-      return { text: 'Entrée acceptée. Vérifie la position et arme ses TP/SL locaux manuellement.' };
-    } catch (error) {
-      if (error instanceof WriteFailure && error.outcome === 'unknown')
-        bracketLost(guard, localLevels, undefined, Date.now());
-      throw error;
+  };
+  try {
+    const receipt = await placeOrder(turn, payload, {
+      ...placement,
+      onFound(orderId) {
+        awaitFills(orderId);
+        scheduleLocalBracketRetry(core);
+      },
+    });
+    if (receipt.orderId) {
+      awaitFills(receipt.orderId);
+      return { ...receipt, text: `${receipt.text} · TP/SL locaux en attente de l’exécution.` };
     }
-  });
+    bracketLost(guard, localLevels, undefined, Date.now());
+    return { text: 'Entrée acceptée. Vérifie la position et arme ses TP/SL locaux manuellement.' };
+  } catch (error) {
+    if (error instanceof WriteFailure && error.outcome === 'unknown')
+      bracketLost(guard, localLevels, undefined, Date.now());
+    throw error;
+  }
 }
 
 /** The contracts of the entry that executions confirm, and the time of the newest. */

@@ -76,7 +76,10 @@ export function newestPrintTime(core: Core, contractId: string): number {
   return core.services.context()?.tradeTime ?? Date.now();
 }
 
-/** Arms a level, or closes the position when its stop was dragged across the market. */
+/**
+ * Arms a level at once, or closes the position when its stop was dragged across the market. `previous` is the price of
+ * the level that was dragged.
+ */
 export async function armLocalTarget(
   core: Core,
   seen: LocalTargetDraft,
