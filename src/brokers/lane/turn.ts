@@ -1,6 +1,4 @@
 import type { ActionResult } from '../../trading/action-result';
-import { type OrderVerdict, requireApproved } from '../../trading/risk/orders/check-order';
-import { ReviewNeeded } from '../../trading/risk/orders/order-block';
 import type { BiasApproval } from '../../trading/risk/types';
 
 /** One operation on an account at a relay, as each of its steps sees it. */
@@ -22,14 +20,4 @@ export class Halt extends Error {
     super(result.text);
     this.result = result;
   }
-}
-
-/**
- * Fails unless an entry may leave. A warning that the trader has yet to read ends this attempt: the lane asks him
- * with nothing held, and runs the operation once more.
- */
-export function requireVerdict({ approval }: Turn, verdict: OrderVerdict): void {
-  if (!verdict.block && verdict.warning && approval.signature === undefined)
-    throw new ReviewNeeded(verdict.warning);
-  requireApproved(verdict, approval);
 }

@@ -31,16 +31,11 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
   const disable = $<HTMLButtonElement>('ibkr-multi-disable')!;
   /** The ratios of all windows, as they are stored. */
   let stored: Readonly<Record<AccountKey, number>> = {};
-  /** Those that the open dialog proposes where nothing is typed. */
-  const remembered = new Map<AccountKey, number>();
-  let draft: GroupDraft = { ticked: [], typed: new Map() };
+  let draft: GroupDraft = { ticked: [], ratios: new Map() };
   const ratioDraft = createDraft<Record<AccountKey, number>>({
-    read: () => Object.fromEntries([...remembered, ...draft.typed]),
+    read: () => Object.fromEntries(draft.ratios),
     fill(ratios) {
-      for (const [key, ratio] of Object.entries(ratios)) {
-        draft.typed.delete(key);
-        remembered.set(key, ratio ?? leaderRatio);
-      }
+      for (const [key, ratio] of Object.entries(ratios)) draft.ratios.set(key, ratio ?? leaderRatio);
     },
   });
   let openings = 0;
@@ -56,7 +51,7 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
     const accounts = context.accounts();
     draft = settleDraft(draft, accounts, context.chartAccount());
     const readiness = groupedReadiness(draft.ticked, accounts, context.market()?.contract, context.brokers);
-    return { accounts, ...judgeDraft(draft, remembered, accounts.length, readiness) };
+    return { accounts, ...judgeDraft(draft, accounts.length, readiness) };
   }
 
   function tick(key: AccountKey, ticked: boolean): void {
@@ -67,7 +62,7 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
 
   function type(key: AccountKey, field: HTMLInputElement): void {
     notice = '';
-    draft.typed.set(key, field.validity.valid ? Math.round(field.valueAsNumber * 100) : Number.NaN);
+    draft.ratios.set(key, field.validity.valid ? Math.round(field.valueAsNumber * 100) : Number.NaN);
     draw();
   }
 
@@ -94,7 +89,7 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
       list,
     );
     for (const field of list.querySelectorAll<HTMLInputElement>('[data-key]')) {
-      const ratio = draftRatio(draft, remembered, field.dataset.key!);
+      const ratio = draftRatio(draft, field.dataset.key!);
       const isTyping = field === document.activeElement && !field.disabled;
       if (!isTyping) field.value = validRatio(ratio) ? String(ratio / 100) : '';
     }
@@ -114,11 +109,8 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
     if (dialog.open) return;
     const group = context.state.current();
     const chart = context.chartAccount();
-    draft = {
-      ticked: [...(group?.keys ?? (chart ? [chart] : []))],
-      leader: group?.leader ?? chart,
-      typed: new Map(),
-    };
+    const ticked = [...(group?.keys ?? (chart ? [chart] : []))];
+    draft = { ticked, leader: group?.leader ?? chart, ratios: new Map() };
     ratioDraft.open(proposed());
     notice = '';
     openings++;
@@ -138,7 +130,7 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
       draw();
       return;
     }
-    const ratios = new Map(draft.ticked.map(key => [key, draftRatio(draft, remembered, key)]));
+    const ratios = new Map(draft.ticked.map(key => [key, draftRatio(draft, key)]));
     const chosen = [...ratios].filter(([key]) => key !== draft.leader && key in changes);
     stored = { ...stored, ...Object.fromEntries(chosen) };
     actions.saveRatios(Object.fromEntries(chosen));

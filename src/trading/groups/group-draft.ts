@@ -7,8 +7,8 @@ export interface GroupDraft {
   /** In the order in which they were ticked. */
   ticked: AccountKey[];
   leader?: AccountKey;
-  /** Not a number while the field is invalid. */
-  typed: Map<AccountKey, number>;
+  /** As the fields show them; not a number while a field is invalid. */
+  ratios: Map<AccountKey, number>;
 }
 
 /** Drops the accounts that are gone and keeps the leader among the ticked ones. */
@@ -23,25 +23,19 @@ export function settleDraft(
   return { ...draft, ticked, leader };
 }
 
-/** An account's ratio in the dialog: the typed one, else the remembered one. */
-export function draftRatio(
-  draft: GroupDraft,
-  remembered: ReadonlyMap<AccountKey, number>,
-  key: AccountKey,
-): number {
-  return key === draft.leader ? leaderRatio : (draft.typed.get(key) ?? remembered.get(key) ?? leaderRatio);
-}
+/** An account's ratio in the dialog. */
+export const draftRatio = ({ leader, ratios }: GroupDraft, key: AccountKey): number =>
+  key === leader ? leaderRatio : (ratios.get(key) ?? leaderRatio);
 
 /** Whether the draft can be armed, and what the dialog says. */
 export function judgeDraft(
   draft: GroupDraft,
-  remembered: ReadonlyMap<AccountKey, number>,
   listed: number,
   readiness: string,
 ): { ready: boolean; message: string } {
   const no = (message: string) => ({ ready: false, message });
   if (readiness) return no(readiness);
-  if (!draft.ticked.every(key => validRatio(draftRatio(draft, remembered, key))))
+  if (!draft.ticked.every(key => validRatio(draftRatio(draft, key))))
     return no('Indique un ratio positif pour chaque compte suiveur.');
   if (listed < 2) return no('Connecte au moins deux comptes pour activer le groupe.');
   if (draft.ticked.length < 2) return no('Coche au moins deux comptes.');

@@ -148,7 +148,6 @@ export interface RiskReadings extends RiskMetrics {
 /** An exit that a limit demands. */
 export interface RiskLiquidation {
   key: AccountRuleKey | 'trade';
-  action?: RiskAction;
   limit: number;
   /** The margin that was left to the limit. */
   delta: number;
@@ -170,8 +169,6 @@ export interface BareRiskState {
   /** There may be limits, but none of them is enforced. */
   unenforced?: true;
   liquidation?: undefined;
-  mll?: number;
-  mllUnavailable?: boolean;
   dailyLocked?: boolean;
   pauseUntil?: number;
 }
@@ -187,13 +184,11 @@ export interface FullRiskState {
   daily: number;
   gain: number;
   maximum: number;
-  trade: number;
   dailyPnl?: number;
   totalPnl: number;
   dailyLocked: boolean;
   gainLocked: boolean;
   maximumLocked: boolean;
-  tradeLocked: boolean;
   mll?: number;
   mllUnavailable: boolean;
   liquidation?: RiskLiquidation;
@@ -301,6 +296,8 @@ export type ReviewBias = (request: BiasReview, options?: ReviewOptions) => Promi
 /** The warning that the trader has accepted for an entry, kept over its slices. */
 export interface BiasApproval {
   signature?: string;
+  /** A slice has left: the entry can't start over. */
+  transmitted?: boolean;
   /** Runs the question: the time that the trader takes for it is no time of the order's checks. */
   aside?<Answer>(ask: () => Promise<Answer>): Promise<Answer>;
 }

@@ -2,7 +2,7 @@ import { type IbkrContractRow, ibkrDatedMicroRoot } from '../../../feeds/relays/
 import { isIbkrEquity } from '../../../feeds/relays/ibkr-equities';
 import { hasConditionalEntry } from '../../../tables-alerts/conditions/entry-filter';
 import { ibkrKey } from '../../../trading/accounts/account-key';
-import { checkOrder, type OrderVerdict } from '../../../trading/risk/orders/check-order';
+import { checkOrder, confirmBias, type OrderVerdict } from '../../../trading/risk/orders/check-order';
 import { RiskOrderBlock } from '../../../trading/risk/orders/order-block';
 import {
   blocksLosingPositionAdds,
@@ -12,7 +12,7 @@ import {
 } from '../../../trading/risk/orders/order-rules';
 import { hasTechnicalRisk } from '../../../trading/risk/technical/rules';
 import { directionOf, fromRelaySide } from '../../../trading/sides';
-import { requireVerdict, type Turn } from '../../lane/turn';
+import type { Turn } from '../../lane/turn';
 import { riskOrder } from '../../venue/order-rules';
 import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
 import { ibkrRiskMetrics } from '../account/metrics';
@@ -159,7 +159,7 @@ export function checkIbkrOrder(core: IbkrCore, turn: Turn, body: OrderBody, opti
     return { revision, reduceOnly: true };
   refuseIf(isClose && 'La position IBKR a changé ou un ordre est en attente.');
   const verdict = judgeEntry(core, body, working, contract?.symbol);
-  requireVerdict(turn, options.preview ? { block: verdict.block } : verdict);
+  confirmBias(options.preview ? { block: verdict.block } : verdict, turn.approval);
   return { revision };
 }
 

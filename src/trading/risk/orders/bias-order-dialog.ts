@@ -1,3 +1,4 @@
+import { html, nothing, render } from 'lit-html';
 import { makeElement } from '../../../shell/make-element';
 import { answerOf } from '../../desk/question';
 import type { BiasReview, ProfileId, ReviewBias, ReviewedHorizon } from '../types';
@@ -8,33 +9,25 @@ const columns = [
   { title: 'Neutre', name: 'neutral', direction: 0 },
 ];
 
-function horizonSection(page: Document, { label, conflict, bias }: ReviewedHorizon): HTMLElement {
+function horizonSection({ label, conflict, bias }: ReviewedHorizon) {
   const all = bias?.arguments ?? [];
-  const groups = columns.map(({ title, name, direction }) => {
-    const items = all
-      .filter(argument => (argument.direction ?? 0) === direction)
-      .map(({ text }) => makeElement(page, 'li', {}, text));
-    const group = makeElement(
-      page,
-      'div',
-      { className: 'outlook-signal-group' },
-      makeElement(page, 'h4', {}, title),
-      items.length
-        ? makeElement(page, 'ul', {}, ...items)
-        : makeElement(page, 'p', {}, 'Aucun argument disponible.'),
-    );
-    group.dataset.direction = name;
-    return group;
-  });
   const heading = [label, bias?.label ?? 'Analyse indisponible', ...(conflict ? ['À contre-biais'] : [])];
-  return makeElement(
-    page,
-    'section',
-    {},
-    makeElement(page, 'h3', {}, heading.join(' · ')),
-    ...(bias?.context ? [makeElement(page, 'p', { className: 'detail' }, bias.context)] : []),
-    makeElement(page, 'div', { className: 'risk-bias-columns' }, ...groups),
-  );
+  const groups = columns.map(({ title, name, direction }) => {
+    const items = all.filter(argument => (argument.direction ?? 0) === direction);
+    return html`<div class="outlook-signal-group" data-direction=${name}>
+      <h4>${title}</h4>
+      ${
+        items.length
+          ? html`<ul>${items.map(({ text }) => html`<li>${text}</li>`)}</ul>`
+          : html`<p>Aucun argument disponible.</p>`
+      }
+    </div>`;
+  });
+  return html`<section>
+    <h3>${heading.join(' · ')}</h3>
+    ${bias?.context ? html`<p class="detail">${bias.context}</p>` : nothing}
+    <div class="risk-bias-columns">${groups}</div>
+  </section>`;
 }
 
 function buildDialog(
@@ -46,31 +39,22 @@ function buildDialog(
   const usualTitle = asks ? 'Avis · ordre à contre-tendance' : 'Ordre bloqué · biais du Journal';
   const title = request.title ?? (preview ? 'Protection contre le biais' : usualTitle);
   const question = request.question ?? 'Veux-tu vraiment passer cet ordre à l’encontre de la tendance ?';
-  const dialog = makeElement(
-    page,
-    'dialog',
-    { id: 'risk-bias-review' },
-    makeElement(page, 'h2', { id: 'risk-bias-review-title' }, title),
-    ...(request.order ? [makeElement(page, 'p', { className: 'risk-bias-order' }, request.order)] : []),
-    makeElement(page, 'p', { id: 'risk-bias-review-reason' }, request.message),
-    makeElement(
-      page,
-      'div',
-      { className: 'risk-bias-horizons', tabIndex: 0 },
-      ...(request.horizons ?? []).map(horizon => horizonSection(page, horizon)),
-    ),
-    ...(asks ? [makeElement(page, 'p', {}, question)] : []),
-    makeElement(
-      page,
-      'form',
-      { method: 'dialog', className: 'actions' },
-      makeElement(page, 'button', { value: 'cancel', autofocus: true }, asks ? 'Annuler l’ordre' : 'Fermer'),
-      ...(asks ? [makeElement(page, 'button', { value: 'confirm' }, 'Passer cet ordre')] : []),
-    ),
-  );
+  const dialog = makeElement(page, 'dialog', { id: 'risk-bias-review' });
   dialog.setAttribute('role', preview ? 'dialog' : 'alertdialog');
   dialog.setAttribute('aria-labelledby', 'risk-bias-review-title');
   dialog.setAttribute('aria-describedby', 'risk-bias-review-reason');
+  render(
+    html`<h2 id="risk-bias-review-title">${title}</h2>
+      ${request.order ? html`<p class="risk-bias-order">${request.order}</p>` : nothing}
+      <p id="risk-bias-review-reason">${request.message}</p>
+      <div class="risk-bias-horizons" tabindex="0">${request.horizons?.map(horizonSection)}</div>
+      ${asks ? html`<p>${question}</p>` : nothing}
+      <form method="dialog" class="actions">
+        <button value="cancel" autofocus>${asks ? 'Annuler l’ordre' : 'Fermer'}</button>
+        ${asks ? html`<button value="confirm">Passer cet ordre</button>` : nothing}
+      </form>`,
+    dialog,
+  );
   return dialog;
 }
 

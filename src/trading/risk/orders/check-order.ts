@@ -4,7 +4,7 @@ import { conditionalEntryBlock } from '../../../tables-alerts/conditions/entry-f
 import type { Side } from '../../sides';
 import { technicalOrderBlock } from '../technical/rules';
 import type { BiasApproval, CheckedOrder, OrderMarket, RiskConfig } from '../types';
-import { biasChanged, RiskOrderBlock } from './order-block';
+import { biasChanged, ReviewNeeded, RiskOrderBlock } from './order-block';
 import { blocksLosingPositionAdds, losingPositionAddBlock, reducingOrder } from './order-rules';
 
 /** Why the entry conditions or the technical rules refuse a side, whatever the account holds. */
@@ -71,4 +71,15 @@ export function checkOrder(
 export function requireApproved({ block, warning }: OrderVerdict, approval: BiasApproval): void {
   if (block) throw block;
   if (warning && warning.signature !== approval.signature) throw new Error(biasChanged);
+}
+
+/**
+ * Fails unless an entry may leave. A warning that the trader has yet to read ends this attempt: the lane asks him with
+ * nothing held, and runs the operation once more.
+ */
+export function confirmBias(verdict: OrderVerdict, approval: BiasApproval): void {
+  const { block, warning } = verdict;
+  if (!block && warning && approval.signature === undefined && !approval.transmitted)
+    throw new ReviewNeeded(warning);
+  requireApproved(verdict, approval);
 }

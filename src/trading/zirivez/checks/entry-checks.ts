@@ -1,12 +1,7 @@
 import { commentaryRiskRules } from '../../../journal/outlook/bias-filter';
 import { number } from '../../../shell/formats';
-import {
-  checkOrder,
-  type OrderVerdict,
-  requireApproved,
-  technicalSignal,
-} from '../../risk/orders/check-order';
-import { ReviewNeeded, RiskOrderBlock } from '../../risk/orders/order-block';
+import { checkOrder, confirmBias, type OrderVerdict, technicalSignal } from '../../risk/orders/check-order';
+import { RiskOrderBlock } from '../../risk/orders/order-block';
 import { blocksLosingPositionAdds } from '../../risk/orders/order-rules';
 import { fromZirivezSide } from '../../sides';
 import type { ZirivezOrder } from '../../types';
@@ -61,13 +56,6 @@ export function judgeOrder(
 export function showBlock(core: Core, block: RiskOrderBlock): Refusal {
   core.services.showRiskBlock(block.biasReview ?? block.message);
   return { error: block.message, reviewed: true };
-}
-
-/** Fails on a refusal. A warning that the trader hasn't seen takes the entry out of the lock, to be asked about. */
-export function confirmBias(verdict: OrderVerdict, approval: EntryApproval): void {
-  if (verdict.warning && approval.signature === undefined && !approval.transmitted)
-    throw new ReviewNeeded(verdict.warning);
-  requireApproved(verdict, approval);
 }
 
 /** Fails while the account's limits refuse entries, or this page doesn't know what the contract holds. */

@@ -1,11 +1,12 @@
 import { commentaryRiskRules } from '../../../journal/outlook/bias-filter';
 import { number } from '../../../shell/formats';
 import type { ActionResult } from '../../action-result';
+import { confirmBias } from '../../risk/orders/check-order';
 import { biasChanged, RiskOrderBlock } from '../../risk/orders/order-block';
 import { available, liveScope, mayExit } from '../account/availability';
 import { usableCloseRead } from '../account/inventory';
 import type { Core } from '../account/state';
-import { confirmBias, judgeOrder } from '../checks/entry-checks';
+import { judgeOrder } from '../checks/entry-checks';
 import { entryRestriction, riskConfig } from '../checks/metrics';
 import { accountUnavailable, type Done, newTurn, refuse, runChange, runEntry, runExit } from '../orders/lane';
 import { cancelOrder, modifyOrder } from '../orders/transmit';

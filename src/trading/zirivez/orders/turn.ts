@@ -35,8 +35,6 @@ export interface Turn {
 export interface EntryApproval extends BiasApproval {
   /** Contracts of the whole entry. */
   size?: number;
-  /** A slice has left: the entry can't start over. */
-  transmitted?: boolean;
 }
 
 const autoOcoRefusal =
