@@ -30,6 +30,10 @@ export interface SessionRecoveryOptions {
   retrying?(error: unknown, delay?: number): void;
   /** Renewal work has started or ended. */
   activity?(active: boolean): void;
+  serialize?(work: () => Promise<void>): Promise<void>;
+  clock?(): number;
+  schedule?(run: () => void, delay: number): unknown;
+  cancel?(handle: unknown): void;
 }
 
 /** A failure that may pass by itself: silence, no network, a busy or broken service. */
@@ -42,12 +46,18 @@ function transient(error: unknown): boolean {
 
 /** Keeps one window signed in: renews the session before it ends and signs in again where the trader allows it. */
 export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
+  const {
+    serialize = withZirivezSessionLock,
+    clock = Date.now,
+    schedule = setTimeout,
+    cancel = handle => clearTimeout(handle as ReturnType<typeof setTimeout>),
+  } = options;
   let watched: ZirivezSession | undefined;
   /** `unavailable` was told for the watched token. */
   let ended = false;
   /** Sessions in a row that VevozudU refused within a minute of their start. */
   let refusals = 0;
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let timer: unknown;
   let running: Promise<void> | undefined;
   let request: AbortController | undefined;
   /** Raised by every stop: what an older attempt still brings is dropped. */
@@ -57,9 +67,13 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
   let notBefore = 0;
   let renewedAt = Number.NEGATIVE_INFINITY;
 
+  const disarm = () => {
+    if (timer !== undefined) cancel(timer);
+    timer = undefined;
+  };
   const arm = (run: () => void, delay: number) => {
-    clearTimeout(timer);
-    timer = setTimeout(run, delay);
+    disarm();
+    timer = schedule(run, Math.max(0, delay));
   };
   const setActivity = (now: boolean) => {
     if (active === now) return;
@@ -71,18 +85,18 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
     ended = true;
     options.unavailable(watched.token);
   };
-  const live = (session?: ZirivezSession) => Boolean(session && session.expiresAt > Date.now());
+  const live = (session?: ZirivezSession) => Boolean(session && session.expiresAt > clock());
 
   /** The live token stays in use until it ends by itself. */
   function finishWithoutRenewal(): void {
     setActivity(false);
     if (!watched || ended) return;
-    if (live(watched)) arm(endCurrent, watched.expiresAt - Date.now());
+    if (live(watched)) arm(endCurrent, watched.expiresAt - clock());
     else endCurrent();
   }
 
   function retryLater(error: unknown, delay: number): void {
-    notBefore = Date.now() + delay;
+    notBefore = clock() + delay;
     arm(attempt, delay);
     options.retrying?.(error, delay);
   }
@@ -105,7 +119,7 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
     const old = watched;
     if (!old) return undefined;
     try {
-      const fresh = makeZirivezSession(await options.validate(old.token, signal));
+      const fresh = makeZirivezSession(await options.validate(old.token, signal), clock());
       return fresh?.token === old.token && fresh.expiresAt <= old.expiresAt ? undefined : fresh;
     } catch (error) {
       if (transient(error)) throw error;
@@ -118,11 +132,11 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
     if (!current()) return;
     if (!allowed) return finishWithoutRenewal();
     setActivity(true);
-    const stored = normalizeZirivezSession(await options.storedSession());
+    const stored = normalizeZirivezSession(await options.storedSession(), clock());
     if (!current()) return;
     if (stored && live(stored) && stored.token !== watched?.token) return options.connected(stored);
     // A service that refuses each fresh session at once would be asked for the next without a pause.
-    const pause = renewedAt + Math.min(firstRetryDelay * 2 ** refusals, maximumRetryDelay) - Date.now();
+    const pause = renewedAt + Math.min(firstRetryDelay * 2 ** refusals, maximumRetryDelay) - clock();
     if (refusals > 1 && pause > 0) return retryLater(undefined, pause);
 
     let next = await exchange(signal);
@@ -133,7 +147,7 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
       if (!login?.userName || !login.apiKey || login.rememberKey === false || login.autoConnect === false)
         return finishWithoutRenewal();
       const { userName, apiKey } = login;
-      next = makeZirivezSession(await options.signIn({ userName, apiKey }, signal));
+      next = makeZirivezSession(await options.signIn({ userName, apiKey }, signal), clock());
       if (!current()) return;
     }
     if (!next || !live(next)) throw new Error('VevozudU n’a pas renvoyé de session valide.');
@@ -141,7 +155,7 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
     const stillAllowed = await options.allowReconnect();
     if (!current()) return;
     if (!stillAllowed) return finishWithoutRenewal();
-    renewedAt = Date.now();
+    renewedAt = clock();
     await options.persist(next);
     if (current()) options.connected(next);
   }
@@ -149,17 +163,17 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
   function attempt(): Promise<void> {
     if (running) return running;
     if (!live(watched)) endCurrent();
-    const wait = notBefore - Date.now();
+    const wait = notBefore - clock();
     if (wait > 0) {
       // Timers may fire a little early: without a new one the renewal would stop here for good.
       arm(attempt, wait);
       return Promise.resolve();
     }
-    clearTimeout(timer);
+    disarm();
     const started = generation;
     const controller = new AbortController();
     const current = () => generation === started;
-    const work = withZirivezSessionLock(async () => {
+    const work = serialize(async () => {
       if (current()) await renew(controller.signal, current);
     })
       .catch(error => {
@@ -175,7 +189,7 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
 
   function stop(): void {
     generation++;
-    clearTimeout(timer);
+    disarm();
     request?.abort();
     running = request = undefined;
     watched = undefined;
@@ -190,15 +204,15 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
     watch(session?: ZirivezSession): void {
       if (session?.token === watched?.token && session?.expiresAt === watched?.expiresAt) return;
       stop();
-      watched = normalizeZirivezSession(session);
+      watched = normalizeZirivezSession(session, clock());
       if (!watched) return;
-      const left = watched.expiresAt - Date.now();
+      const left = watched.expiresAt - clock();
       arm(attempt, left - Math.min(renewalLead, Math.max(1000, left / 5)));
     },
     /** Ends a token that VevozudU refused, and renews at once. */
     reject(token: string): Promise<void> | undefined {
       if (token !== watched?.token) return undefined;
-      const life = Date.now() - renewedAt;
+      const life = clock() - renewedAt;
       refusals = life < maximumRetryDelay ? refusals + (life < atOnce ? 1 : laterRefusal) : 0;
       endCurrent();
       return attempt();

@@ -148,6 +148,7 @@ export interface RiskReadings extends RiskMetrics {
 /** An exit that a limit demands. */
 export interface RiskLiquidation {
   key: AccountRuleKey | 'trade';
+  action?: RiskAction;
   limit: number;
   /** The margin that was left to the limit. */
   delta: number;
@@ -169,6 +170,8 @@ export interface BareRiskState {
   /** There may be limits, but none of them is enforced. */
   unenforced?: true;
   liquidation?: undefined;
+  mll?: number;
+  mllUnavailable?: boolean;
   dailyLocked?: boolean;
   pauseUntil?: number;
 }
@@ -184,11 +187,13 @@ export interface FullRiskState {
   daily: number;
   gain: number;
   maximum: number;
+  trade: number;
   dailyPnl?: number;
   totalPnl: number;
   dailyLocked: boolean;
   gainLocked: boolean;
   maximumLocked: boolean;
+  tradeLocked: boolean;
   mll?: number;
   mllUnavailable: boolean;
   liquidation?: RiskLiquidation;

@@ -1,26 +1,33 @@
-import { sameJson } from '../../shell/values/same-json';
 import { zirivezOrderLabel } from '../zirivez/orders/wire';
 import type { OrderBody, WritePath, ZirivezDraft, ZirivezScope } from '../zirivez/types';
 
-/** One request that the trader's confirmation lets leave, without the account. */
-export interface ReviewedWrite {
-  path: WritePath;
-  body: object;
-}
-
 /** What the trader reviews: copies, so that nothing can change behind the summary. */
-export interface WebOrderOperation {
+export type WebOrderOperation = {
   /** Compared by identity. */
   scope: ZirivezScope;
   accountId: number;
   contractId: string;
   summary: string;
-  /** Each may leave once; orders that are placed leave in this order. */
-  writes: readonly ReviewedWrite[];
-}
+} & Writes;
+
+type Writes =
+  | { kind: 'entry'; payloads: OrderBody[] }
+  | { kind: 'close'; path: WritePath; body: object; cancelIds: Set<number> }
+  | { kind: 'cancel' | 'modify'; path: WritePath; body: object };
 
 const priceFields = ['limitPrice', 'stopPrice', 'trailPrice'];
 const isId = (value: unknown) => Number.isSafeInteger(value) && (value as number) >= 1;
+
+/** Equal values, or records with the same keys and equal values. */
+export function sameValue(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (!a || !b || typeof a !== 'object' || typeof b !== 'object') return false;
+  const [first, second] = [Object.entries(a), new Map(Object.entries(b))];
+  return (
+    first.length === second.size &&
+    first.every(([key, value]) => second.has(key) && sameValue(value, second.get(key)))
+  );
+}
 
 /** Whether a draft wants levels that this page would have to watch. */
 export const hasLocalLevels = (draft: ZirivezDraft) =>
@@ -34,29 +41,36 @@ function isPlainOrder(payload: OrderBody | undefined, contractId: string): boole
   );
 }
 
-function writesOf(draft: ZirivezDraft, contractId: string): ReviewedWrite[] | undefined {
+function writesOf(draft: ZirivezDraft, contractId: string): Writes | undefined {
   if (draft.kind === 'entry') {
     const payloads = draft.payloads ?? [draft.payload];
     const plain = payloads.length > 0 && payloads.every(payload => isPlainOrder(payload, contractId));
     return plain && !hasLocalLevels(draft)
-      ? payloads.map(payload => ({ path: '/Order/place', body: structuredClone(payload) }))
+      ? { kind: 'entry', payloads: structuredClone(payloads) }
       : undefined;
   }
   // What a reversal or the clearing of a contract writes isn't known before it runs.
   if (!('path' in draft)) return undefined;
   const { path } = draft;
   if (draft.kind === 'close') {
-    const orderIds = [...draft.orderIds];
+    const cancelIds = new Set(draft.orderIds);
     const sound =
-      path === '/Position/closeContract' && sameJson(draft.body, { contractId }) && orderIds.every(isId);
-    const cancels = orderIds.map(orderId => ({ path: '/Order/cancel', body: { orderId } }) as const);
-    return sound ? [...cancels, { path, body: { contractId } }] : undefined;
+      path === '/Position/closeContract' &&
+      sameValue(draft.body, { contractId }) &&
+      [...cancelIds].every(isId);
+    return sound ? { kind: 'close', path, body: { contractId }, cancelIds } : undefined;
   }
   const { orderId, ...rest } = draft.kind === 'protection' ? draft.authorizedBody : draft.body;
   const prices = Object.entries(rest);
-  const isPriced = prices.every(([name, price]) => priceFields.includes(name) && Number.isFinite(price));
-  const sound = path === '/Order/cancel' ? !prices.length : path === '/Order/modify' && prices.length > 0;
-  return isId(orderId) && sound && isPriced ? [{ path, body: { orderId, ...rest } }] : undefined;
+  if (!isId(orderId)) return undefined;
+  if (path === '/Order/cancel')
+    return prices.length ? undefined : { kind: 'cancel', path, body: { orderId } };
+  const priced =
+    prices.length > 0 &&
+    prices.every(([name, price]) => priceFields.includes(name) && Number.isFinite(price));
+  return path === '/Order/modify' && priced
+    ? { kind: 'modify', path, body: { orderId, ...rest } }
+    : undefined;
 }
 
 function summaryOf(draft: ZirivezDraft): string {
@@ -71,5 +85,5 @@ export function snapshotIntent(draft: ZirivezDraft): WebOrderOperation | undefin
   if (!isId(account.id) || account.canTrade !== true || account.simulated !== true) return undefined;
   const writes = contract.id && draft.summary.trim() && writesOf(draft, contract.id);
   if (!writes) return undefined;
-  return { writes, scope, accountId: account.id, contractId: contract.id, summary: summaryOf(draft) };
+  return { ...writes, scope, accountId: account.id, contractId: contract.id, summary: summaryOf(draft) };
 }

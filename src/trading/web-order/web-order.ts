@@ -5,7 +5,7 @@ import type { ZirivezAccount } from '../types';
 import type { ZirivezDraft, ZirivezScope } from '../zirivez/types';
 import { markerKey, sendMarked } from './marker';
 import { hasLocalLevels, snapshotIntent, type WebOrderOperation } from './operation';
-import { isUsed, permitFor, spend, type WebOrderPermit } from './permit';
+import { permitFor, spend, type WebOrderPermit } from './permit';
 import { canProtect, createProtectedView, isOwnClick } from './protected-view';
 import { setupWebOrderStatus } from './status';
 
@@ -115,7 +115,7 @@ export function setupZirivezWebOrder({ area, account, status }: WebOrderContext)
       async run() {
         const permit = permitFor(confirmed.operation, performance.now());
         confirmed.permit = permit;
-        return { result: await confirmed.execute(), wrote: isUsed(permit) };
+        return { result: await confirmed.execute(), wrote: permit.used > 0 };
       },
     }).catch(() => 'Résultat à vérifier dans les ordres et positions VevozudU.');
     show(text);

@@ -1,11 +1,6 @@
 import { isRelayKind } from '../brokers';
-import {
-  accountRiskReference,
-  exceedsAccountLimit,
-  needsReference,
-  noLimit,
-  validateRisk,
-} from '../limits/limits';
+import { accountRiskReference, exceedsAccountLimit, needsReference, noLimit } from '../limits/limits';
+import { validateRisk } from '../limits/validate';
 import type { RiskAccountKind, RiskConfig } from '../types';
 
 /** The settings as they stand in the dialog, not yet checked. */
@@ -58,13 +53,13 @@ export function checkTypedRisk(typed: TypedRisk, { kind, stored, balance }: Type
   for (const limit of ['trade', 'daily', 'maximum'] as const)
     if (exceedsAccountLimit(limits[limit], reference ?? balance))
       return { limit, problem: `${lossLimits[limit]} ne peut pas dépasser 100 % du compte.` };
-  const config: RiskConfig = { ...others, daily, gain, maximum, reference };
-  if (!validateRisk({ ...config, trade }) || (referenced && !reference))
+  const valid = validateRisk(daily, maximum, reference, typed.duration, typed, typed.technical, gain, trade);
+  if (!valid || (referenced && !reference))
     return { problem: 'Vérifie les limites, les plafonds, la durée et le solde de référence du compte.' };
   const problem = filterProblem(typed);
   if (problem) return { problem };
 
-  if (trade.value) config.trade = trade;
+  const config: RiskConfig = { ...others, ...valid };
   if (isRelayKind(kind)) config.gainAction = config.maximumAction = 'block';
   if (automatic) Object.assign(config, { zirivezMllMode: 'automatic', zirivezMllAction });
   if (reference) config.referenceSource = 'account';

@@ -118,14 +118,15 @@ function applyAccountRules(rules: readonly AccountRule[], locks: RiskLocks, sess
   for (const { key, label, storedAction, limit, delta, direction, armed } of rules) {
     const dayBlock = key === 'maximum' ? undefined : (`${key}Block` as const);
     const hasBlocked = dayBlock && locks[dayBlock] === session;
-    const blocked = hasBlocked || riskLiquidationAction(storedAction) === 'liquidate-block';
+    const action = hasBlocked ? 'liquidate-block' : riskLiquidationAction(storedAction);
+    const blocked = action !== 'liquidate';
     const lock = key === 'maximum' && blocked ? true : session;
     if (armed && delta * direction >= -tolerance) locks[key] = lock;
     if (locks[key] !== lock) continue;
     if (blocked) blocking[key] = label;
     if (blocked && dayBlock) locks[dayBlock] = session;
     if (blocked || locks.liquidated?.[key] !== session)
-      liquidation ??= { key, limit, delta, label, session, blocked };
+      liquidation ??= { key, action, limit, delta, label, session, blocked };
   }
   return { blocking, liquidation };
 }
@@ -181,7 +182,7 @@ export function evaluateRisk(config: RiskConfig, locks: RiskLocks, readings: Ris
     const reason = dailyLocked
       ? 'Limite de perte quotidienne atteinte.'
       : 'Une limite de perte dépasse 100 % du solde de référence.';
-    return { active: true, unenforced: true, dailyLocked, reason };
+    return { active: true, unenforced: true, mll, mllUnavailable, dailyLocked, reason };
   }
 
   const ready = hasReadings(limits, figures);
@@ -189,7 +190,8 @@ export function evaluateRisk(config: RiskConfig, locks: RiskLocks, readings: Ris
   const tradeExit = applyTradeLimit(config, locks, figures, readings.tradePositions);
   const liquidation = account.liquidation ?? tradeExit;
   const { maximum, daily, gain } = account.blocking;
-  const block = maximum ?? daily ?? gain ?? (isLocked('trade') ? tradeLockLabel : undefined);
+  const tradeLocked = isLocked('trade');
+  const block = maximum ?? daily ?? gain ?? (tradeLocked ? tradeLockLabel : undefined);
   let reason = ready ? '' : 'Données de risque indisponibles.';
   if (block) reason = `${block}.`;
   else if (liquidation) reason = `${liquidation.label} · Liquidation en cours.`;
@@ -200,6 +202,7 @@ export function evaluateRisk(config: RiskConfig, locks: RiskLocks, readings: Ris
     totalPnl,
     reason,
     ready,
+    tradeLocked,
     mll,
     mllUnavailable,
     liquidation,

@@ -31,7 +31,7 @@ const isLimit = ({ value, unit }: RiskLimit): boolean =>
 const isCount = (value: number): boolean => Number.isSafeInteger(value) && value >= 0;
 
 /** Whether the limits, the caps and the duration of these settings can be judged. */
-export const validateRisk = (config: RiskConfig): boolean =>
+export const isSoundConfig = (config: RiskConfig): boolean =>
   [config.daily, config.gain, config.maximum, config.trade ?? noLimit].every(isLimit) &&
   [config.duration, ...riskCountKeys.map(key => config[key])].every(isCount) &&
   (config.reference === undefined || isPositive(config.reference));

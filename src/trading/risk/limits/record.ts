@@ -1,6 +1,6 @@
 import { fieldsOf, isRecord } from '../../../shell/values/records';
 import type { RiskConfig, RiskGuards, RiskLiquidation, RiskLocks } from '../types';
-import { defaultRisk, sameMaximumBasis, validateRisk } from './limits';
+import { defaultRisk, isSoundConfig, sameMaximumBasis } from './limits';
 
 /** What is stored of an account beside its guards. */
 export interface RiskRecord {
@@ -20,7 +20,7 @@ export function readRecord(stored: unknown): RiskRecord {
   const { config: given, locks } = fieldsOf(stored) as Partial<RiskRecord>;
   const set = Object.entries(fieldsOf(given)).filter(([, value]) => value !== undefined && value !== null);
   const config: RiskConfig = { ...defaultRisk, ...Object.fromEntries(set) };
-  if (![stored, given, locks].every(hasFields) || !validateRisk(config))
+  if (![stored, given, locks].every(hasFields) || !isSoundConfig(config))
     return { config: defaultRisk, locks: {}, damaged: true };
   return { config, locks: { ...fieldsOf(locks) } };
 }

@@ -7,7 +7,7 @@ import { technicalCondition } from './conditions';
 import { technicalModel } from './model';
 
 /** Whether a stored rule has the older form. */
-const isSingleRule = (rule: TechnicalRule): rule is SingleTechnicalRule => !Array.isArray(rule);
+export const isSingleRule = (rule: TechnicalRule): rule is SingleTechnicalRule => !Array.isArray(rule);
 
 /** The rows of a stored rule. */
 export function technicalRiskRules(rule: TechnicalRule | undefined): readonly TechnicalRuleRow[] {
