@@ -72,15 +72,13 @@ test('a Rithmic relay that is left in one window is left in the other, and comes
     await page.click('#open-rithmic-risk');
     await page.fill('#risk-daily', '5000');
     await page.click('#risk-save');
-    desk.relayBrokers.rithmic.place(account, { size: 1 });
-    await reads('replay-position-size', /Long 1/);
-    // A window notes each second what it would leave behind.
-    await page.waitForTimeout(3000);
 
-    // The other window has never read the account.
+    // The other window has never read the account, and leaves it as soon as the position has come.
     const other = roadOf(desk, second);
     await other.press('open-accounts-menu');
     await other.press('open-rithmic');
+    desk.relayBrokers.rithmic.place(account, { size: 1 });
+    await reads('replay-position-size', /Long 1/);
     await second.click('#rithmic-disconnect');
     await other.reads('desk-question', /Position ouverte, Long 1/);
     await second.click('#desk-question [value=yes]');

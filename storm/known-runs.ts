@@ -2,6 +2,13 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'a window went on with the session of another, which had ended as well: a doubled order was told late',
+      [
+        ...['100 way 200', '100 repeat', '3000 sign-out', '3000 mute 5', '10 B renew'],
+        ...['1400 B buy 1 tp=400 sl=60 local', '700 A group close', '1000 sign-out'],
+      ],
+    ],
+    [
       'an order that the browser had sent twice was told late, since the search for it had met the end of a session',
       ['0 repeat', '0 B sell 1', '0 deaf 40', '1000 sign-out'],
     ],

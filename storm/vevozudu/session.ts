@@ -3,6 +3,7 @@ import type { StorageArea } from '../../src/shell/host';
 import { after } from '../../src/shell/worker-clock';
 import { createZirivezSessionRecovery } from '../../src/trading/session-recovery';
 import type { ZirivezAccount, ZirivezSession } from '../../src/trading/types';
+import { isSessionEnd } from '../../src/trading/zirivez/account/under-session';
 import { makeZirivezSession, normalizeZirivezSession } from '../../src/trading/zirivez-session';
 
 const key = 'zirivezSession';
@@ -45,7 +46,8 @@ export function openSession(
       if (token !== session.token) return;
       session.accounts = reply.accounts as ZirivezAccount[];
       changed();
-    } catch {
+    } catch (error) {
+      if (isSessionEnd(error)) return void recovery.reject(token);
       if (token === session.token) after(retryDelay, () => void load(token));
     }
   }

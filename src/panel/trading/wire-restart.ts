@@ -139,6 +139,8 @@ export function wireRestart(panel: Panel): void {
     globalThis.addEventListener('pagehide', keep);
     zirivez.onChange(keep);
     accounts.onChange(keep);
+    // Another window may leave their relay right after a position has come.
+    panel.relayVenues?.onChange(keep);
   });
 
   panel.restart = {

@@ -95,7 +95,7 @@ async function prepareLegs({
   const checking = check().catch(error => refused(messageOf(error)));
   try {
     const checked = await Promise.race([checking, time.over(ended.signal)]);
-    return time.isOver() || !checked ? refused(tooSlow(asked), { technical: true }) : checked;
+    return checked && time.end() ? checked : refused(tooSlow(asked), { technical: true });
   } finally {
     ended.abort();
   }

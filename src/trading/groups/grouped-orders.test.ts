@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { LiveMarketState } from '../../feeds/types';
+import { pause } from '../../shell/abortable';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import type { Broker } from '../accounts/account-key';
 import { type ActionResult, accepted, refused, unknown } from '../action-result';
@@ -22,6 +23,8 @@ function world() {
   const hooks = {
     prepare: async (_key: string, _aside: CheckTime['aside']): Promise<ActionResult | undefined> => undefined,
     recheck: (_key: string): ActionResult | undefined => undefined,
+    /** The order waits for its account's turn. */
+    turn: async (_key: string): Promise<unknown> => undefined,
     send: (key: string): ActionResult | Promise<ActionResult> => accepted('reçu', { orderId: key.length }),
   };
   const broker = (name: Broker, keys: string[]): GroupBroker => ({
@@ -30,7 +33,7 @@ function world() {
     connection: () => connections[name],
     accounts: () => keys.map(key => ({ key, label: `Compte ${key}`, available: true })),
     exit: async () => undefined,
-    async prepareGroup(lines, order, _, time) {
+    async prepareGroup(lines, order, active, time) {
       const legs: GroupLeg[] = [];
       for (const line of lines) {
         const checkedAt = Date.now();
@@ -45,6 +48,8 @@ function world() {
             return hooks.recheck(line.key);
           },
           async send() {
+            await hooks.turn(line.key);
+            if (!active()) return refused('trop tard');
             log.push(`send ${line.key} ${line.quantity} ${order.type} ${order.limit ?? ''}`.trim());
             return hooks.send(line.key);
           },
@@ -167,6 +172,24 @@ test('checks that aged behind a question are made again before anything leaves',
   expect((await place()).text).toBe('Plafond atteint');
   expect(sent()).toEqual([]);
 });
+
+test.each([
+  [4900, 300, 3],
+  [4900, 3000, 2],
+  [5100, 0, 0],
+])(
+  'after checks of %d ms, with one account’s turn %d ms later, %d orders leave',
+  async (checks, turn, leaving) => {
+    vi.useFakeTimers();
+    const { place, hooks, sent } = world();
+    hooks.prepare = async key => (key === '22' ? pause(checks).then(() => undefined) : undefined);
+    hooks.turn = async key => key === '22' && pause(turn);
+    const placing = place();
+    await vi.advanceTimersByTimeAsync(checks + turn);
+    await placing;
+    expect(sent()).toHaveLength(leaving);
+  },
+);
 
 test('a leg with an unknown result is named first, leaves the others linked, and asks to stop', async () => {
   const { place, hooks, context } = world();

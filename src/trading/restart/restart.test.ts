@@ -17,6 +17,7 @@ const position = {
   creationTimestamp: 'a',
 } as ZirivezPosition;
 const stop = levelWatch(1, { contractId, label: 'A · MNQH6', tag: 'SL1', price: 21_779.75, position });
+const left = { key: 'position 1', account: '1', text: 'Long 1 SANS STOP', position: { isBare: true } };
 
 beforeEach(() => void vi.useFakeTimers({ now: 1e12 }));
 afterEach(() => void vi.useRealTimers());
@@ -67,18 +68,19 @@ function openComputer() {
   return { area, tab };
 }
 
-test('a window that ends before the storage has taken its level loses nothing', async () => {
+test('a window that ends before the storage has taken its level, and what it has left, loses nothing', async () => {
   const { area, tab } = openComputer();
   const one = tab();
-  const { keep } = await one.open('1');
+  const { keep, leave } = await one.open('1');
   const { set } = area;
   let end = () => {};
   area.set = () => new Promise(done => void (end = done));
   await keep();
+  leave([left]);
   one.close();
   area.set = set;
   const { before, lost } = await one.open();
-  expect([before?.account, lost()]).toEqual(['1', [stop]]);
+  expect([before?.account, lost()]).toEqual(['1', [stop, left]]);
   end();
   await vi.advanceTimersByTimeAsync(0);
 });
@@ -145,7 +147,6 @@ test('what a window leaves is named by all, and by the next start', async () => 
   const [one, two] = [tab(), tab()];
   const { leave, lost } = await one.open('1');
   const beside = await two.open('2');
-  const left = { key: 'position 1', account: '1', text: 'Long 1 SANS STOP', position: { isBare: true } };
   leave([left]);
   await vi.advanceTimersByTimeAsync(0);
   await beside.look();

@@ -155,8 +155,12 @@ export function createWindowRecords({ area, key, tab, lifeSign, beat, changed }:
     /** Has every window, and each start, know of what this one no longer does, as if a window had ended with it. */
     leave(watches: readonly Watch[]): void {
       const ending = crypto.randomUUID();
+      const record = { at: 0, watches };
       ended.add(ending);
-      shared.change(records => ({ ...records, [ending]: { at: 0, watches } }));
+      notes.write({ ...notes.read(), [ending]: record });
+      void shared
+        .change(records => ({ ...records, [ending]: record }))
+        .then(isStored => isStored && notes.drop([ending]));
     },
     /** What ended with its window, and no other window does. */
     lost(): Watch[] {

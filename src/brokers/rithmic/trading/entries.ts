@@ -88,8 +88,10 @@ export async function prepareRithmicOrder(
   const active = onSameRelay(core.state, key, wanted);
   const approval: BiasApproval = { aside: time.aside };
   const send: Work = async turn => {
+    const known = core.state.fresh(key);
     // Another window may have sent an order since the checks, and had the account's lock until now.
-    const snapshot = await inTime(core.state.reread(key));
+    const isCurrent = known && core.state.ready(key) && !core.sentOrders.isSince(key, known.begun);
+    const snapshot = isCurrent ? known : await inTime(core.state.reread(key));
     const isClosing = await core.isClosing(key, request.symbol);
     if (time.isOver()) return refused(tooSlow('Rithmic'));
     if (!turn.active()) return unsent(biasChanged);

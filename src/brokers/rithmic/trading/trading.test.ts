@@ -1,15 +1,16 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AnswerFault } from '../../../../desk/faults';
 import type { LiveMarketState } from '../../../feeds/types';
+import { startCheckTime } from '../../../trading/check-time';
 import type { RiskConfig } from '../../../trading/risk/types';
 import { ibkrChartPosition } from '../../venue/chart/position';
 import type { RelayScope } from '../../venue/types';
 import { createRithmicBroker } from './broker';
-import { rithmicRequest, transmitRithmicOrder } from './entries';
+import { prepareRithmicOrder, rithmicRequest, transmitRithmicOrder } from './entries';
 import { followLostLimits } from './guards';
 import { manageRithmicAccount, rithmicLineOperations } from './management';
 import { rithmicRiskMetrics } from './metrics';
-import { id, key, openRithmic, wait } from './rithmic.fixture';
+import { id, key, openRithmic, settled, wait } from './rithmic.fixture';
 
 const dailyLimit: Partial<RiskConfig> = { daily: { value: 100, unit: 'usd' }, dailyAction: 'liquidate' };
 
@@ -194,6 +195,30 @@ test('a read that began before the order of another window cannot let one past t
   await wait(50);
   rithmic.place(id);
   expect([(await order()).outcome, rithmic.quantity(id)]).toEqual(['refused', 1]);
+});
+
+test('a group’s order leaves on the read of its checks, unless another window has sent one since', async () => {
+  const { core, faults, openWindow, rithmic } = await open({ contracts: 2 });
+  const other = await openWindow();
+  const line = { key, label: id, available: true, quantity: 1 };
+  async function checked() {
+    const time = startCheckTime();
+    const leg = await settled(prepareRithmicOrder(core, line, market(rithmic.mnq, 'BUY'), () => true, time));
+    if ('outcome' in leg) throw new Error(leg.text);
+    return leg;
+  }
+  const leg = await checked();
+  faults.set({ answers: [{ path: '/rithmic-snapshot', delay: 2000 }] });
+  const sending = leg.send();
+  await wait(50);
+  expect(rithmic.quantity(id)).toBe(1);
+  faults.clear();
+  await settled(sending);
+
+  const late = await checked();
+  await other.order();
+  expect((await settled(late.send())).text).toContain('Maximum de 2 contrat(s)');
+  expect(rithmic.quantity(id)).toBe(2);
 });
 
 test('a cancel that is never answered does not hold a loss limit back', async () => {
