@@ -69,8 +69,6 @@ export function createGroupVenue(context: GroupContext, services: GroupVenueServ
     active: groups.inForce,
     scope: context.state.current,
     menu: price => own()?.menu(price),
-    grab: (at, placement) => own()?.grab?.(at, placement),
-    lossLevels: (moment, preview) => own()?.lossLevels?.(moment, preview) ?? [],
     route(order, still) {
       const objection = context.brokers.map(broker => broker.chartObjection?.()).find(Boolean);
       // A Market order may take an account out, whatever was prepared for an entry.
