@@ -57,23 +57,35 @@ const storedRows = (stored: unknown): readonly IbkrRow[] =>
 /** All IBKR executions that were ever seen: the relay soon forgets them. */
 export function createIbkrCache(storage: StorageArea) {
   const shared = createSharedValue(storage, storageKey, storedRows, () => {});
-  let isStored = true;
+  /** What this window knows, until that is stored. */
+  let unstored: readonly IbkrRow[] | undefined;
+  const rows = () => (unstored ? withRows(shared.value, unstored) : shared.value);
+
+  async function keep(known: readonly IbkrRow[]): Promise<void> {
+    unstored = known;
+    await shared
+      .commit(stored => withRows(stored, known))
+      .then(
+        () => {
+          if (unstored === known) unstored = undefined;
+        },
+        () => {},
+      );
+  }
+
   return {
+    rows,
     /** Joins what all windows have stored with what this one knows. Never fails. */
-    async exchange(): Promise<void> {
-      const known = shared.value;
-      await shared.commit(stored => withRows(stored, known)).catch(() => {});
-    },
-    rows: () => shared.value,
+    exchange: () => keep(rows()),
     /** Keeps what the relay has told. True when something changed. Never fails. */
     async add(executions: Fields[], mode: string): Promise<boolean> {
+      const known = rows();
       const all = withRows(
-        shared.value,
+        known,
         executions.map(told => rowOf(told, mode)),
       );
-      const isChanged = all !== shared.value;
-      if (isChanged || !isStored) isStored = await shared.change(stored => withRows(stored, all));
-      return isChanged;
+      if (all !== known || unstored) await keep(all);
+      return all !== known;
     },
   };
 }

@@ -43,6 +43,24 @@ test('neither two windows nor a failed read lose a stored IBKR execution', async
   ]);
 });
 
+test('an execution whose write has failed outlasts another window’s, and a failed first read is made up for', async () => {
+  const storage = createMemoryArea();
+  const [one, other] = [createIbkrCache(storage), createIbkrCache(storage)];
+  const ids = (cache: typeof one) => [...cache.rows()].map(({ id }) => id).sort();
+  await one.exchange();
+  vi.spyOn(storage, 'set').mockRejectedValueOnce(new Error('full'));
+  await one.add([told('a.01')], 'paper');
+  await other.add([told('b.01')], 'paper');
+  await new Promise(done => setTimeout(done));
+  expect(ids(one)).toContain('a.01');
+  await one.add([], 'paper');
+  const late = createIbkrCache(storage);
+  vi.spyOn(storage, 'get').mockRejectedValueOnce(new Error('refused'));
+  await late.exchange();
+  await late.add([told('b.01')], 'paper');
+  expect(ids(late)).toEqual(['a.01', 'b.01']);
+});
+
 function open() {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2025-09-30T23:00Z') });
   const broker = { trades: [] as object[], status: 200, asked: 0 };

@@ -281,3 +281,23 @@ test('no relay is restarted under an open position, and none twice at once', asy
     await vi.advanceTimersByTimeAsync(8001);
   }
 });
+
+test('a relay that has just been updated isn’t restarted again while this window still holds its old code', async () => {
+  const { session } = openAccounts();
+  const message = vi.fn(async () => {
+    await new Promise(resolve => setTimeout(resolve, 500));
+    return { ok: true, provider: 'ibkr', port: 8765, code: 'new-code-of-the-relay' };
+  });
+  const { observe } = createIbkrRelayUpdater({
+    session,
+    message,
+    isBusy: () => false,
+    snapshot: () => trading,
+    read: async () => trading,
+    changed: () => void look(),
+  });
+  const look = () => observe(trading, 'old', true);
+  look();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([message.mock.calls.length, look()?.state]).toEqual([1, 'retry']);
+});

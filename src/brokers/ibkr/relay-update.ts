@@ -63,9 +63,12 @@ export interface RelayUpdaterContext extends Pick<IbkrAccounts, 'snapshot' | 'is
 export function createIbkrRelayUpdater(context: RelayUpdaterContext) {
   const { session, message, snapshot, read, isBusy, changed } = context;
   let running: { code: string; end: Promise<void> } | undefined;
-  /** How the last attempt ended; one that was held back never reached the relay. */
-  let last: { code: string; at: number; error?: RelayError; isHeldBack?: boolean } | undefined;
-  const isSince = (code: string, wait: number) => last?.code === code && Date.now() - last.at < wait;
+  /**
+   * How the last attempt ended; one that was held back never reached the relay. An updated relay has a new code, but the
+   * windows hold the old one until they have linked it.
+   */
+  let last: { codes: readonly string[]; at: number; error?: RelayError; isHeldBack?: boolean } | undefined;
+  const isSince = (code: string, wait: number) => last?.codes.includes(code) && Date.now() - last.at < wait;
 
   function failureFor(error: unknown): RelayError {
     const text = messageOf(error, 'Mise à jour du relais IBKR indisponible.');
@@ -90,20 +93,20 @@ export function createIbkrRelayUpdater(context: RelayUpdaterContext) {
 
   async function attempt(code: string): Promise<void> {
     await requireIdle(code);
-    let holder = code;
+    const codes = [code];
     try {
       const reply = await message({ action: 'update-ibkr', version: relayVersions.current, code });
       const { code: next } = validateRelaySession(reply, 'ibkr');
       // Every window links what is stored there.
       if (next !== code && (await ibkrRelayCode()) === code)
         await session.set({ [ibkrRelaySessionKey]: next });
-      holder = next;
+      codes.push(next);
       if (reply.deferred)
         throw new RelayError('Le relais IBKR précédent a été rétabli. La mise à jour sera retentée.');
-      last = { code: holder, at: Date.now() };
+      last = { codes, at: Date.now() };
     } catch (error) {
       const failure = failureFor(error);
-      last = { code: holder, at: Date.now(), error: failure };
+      last = { codes, at: Date.now(), error: failure };
       throw failure;
     }
   }
@@ -144,7 +147,7 @@ export function createIbkrRelayUpdater(context: RelayUpdaterContext) {
       if (!mayStart || running) return plan;
       begin(code)
         .catch(error => {
-          if (last?.error !== error) last = { code, at: Date.now(), error, isHeldBack: true };
+          if (last?.error !== error) last = { codes: [code], at: Date.now(), error, isHeldBack: true };
         })
         .finally(changed);
       return updating;

@@ -1,15 +1,18 @@
 import { expect, test } from 'vitest';
 import { $ } from '../../../shell/lookup';
+import type { RelayOrder } from '../../ibkr/snapshot';
 import markup from '../dom.html?raw';
 import { exit, openDesk } from '../relay-desk.fixture';
 import { createRelayTicket } from './ticket';
 
-test('a cross that is being pressed never comes to stand for another order', () => {
+const target = exit(1, 'LMT', 21_100);
+const stop = exit(2, 'STP', 20_900);
+
+/** The ladder's ticket, drawn with each list of orders that `draw` is given. */
+function openTicket() {
   document.body.innerHTML = `${markup.replaceAll(/<\/?template[^>]*>/g, '')}
     <input type="number" id="ibkr-chart-quantity" value="1"><input type="checkbox" id="ibkr-direct">`;
-  const target = exit(1, 'LMT', 21_100);
-  const stop = exit(2, 'STP', 20_900);
-  const { desk, market, change } = openDesk(2, [target, stop]);
+  const { desk, market, change } = openDesk(2);
   const ticket = createRelayTicket(desk, {
     market: () => market,
     route() {},
@@ -17,11 +20,25 @@ test('a cross that is being pressed never comes to stand for another order', () 
     linked: () => [],
     redraw() {},
   });
-  const crosses = () => [...$('dom-ibkr-orders')!.querySelectorAll('button')];
-  ticket.draw(desk.context(), 21_000);
-  const [, pressed] = crosses();
-  change({ orders: [stop] });
-  ticket.draw(desk.context(), 21_000);
-  expect([crosses().length, pressed.isConnected]).toEqual([1, true]);
+  return (...orders: RelayOrder[]) => {
+    change({ orders });
+    ticket.draw(desk.context(), 21_000);
+    return $('dom-ibkr-orders')!;
+  };
+}
+
+test('a cross that is being pressed never comes to stand for another order', () => {
+  const draw = openTicket();
+  const [, pressed] = draw(target, stop).querySelectorAll('button');
+  expect([draw(stop).querySelectorAll('button').length, pressed.isConnected]).toEqual([1, true]);
   expect(pressed.ariaLabel).toBe('Annuler l’ordre IBKR #2');
+});
+
+test('orders that were placed in TWS are all listed, though they share an id', () => {
+  const draw = openTicket();
+  const [first, second, third] = [21_200, 21_300, 21_400].map(price =>
+    exit(0, 'LMT', price, { owned: false }),
+  );
+  draw(target, first, stop);
+  expect(draw(first, second, stop, third).children).toHaveLength(4);
 });

@@ -118,11 +118,10 @@ export function createRelayTicket(desk: RelayDesk, services: LadderServices) {
         linked.length ? !desk.exiting() : canPlace(desk, context),
       );
       drawActions(context);
-      // Kept by order: a button that is being pressed never comes to stand for another one.
-      render(
-        repeat(context.orders, ({ id }) => id, orderItem(context)),
-        part('orders'),
-      );
+      // Kept by order: a button that is being pressed never comes to stand for another one. What was placed in TWS has no
+      // button, and may share its id.
+      const keyOf = ({ owned, id }: VenueOrder, place: number) => (owned ? id : `foreign ${place}`);
+      render(repeat(context.orders, keyOf, orderItem(context)), part('orders'));
     },
   };
 }
