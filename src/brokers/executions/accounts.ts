@@ -1,4 +1,5 @@
 import type { ZirivezAccount } from '../../trading/types';
+import { modeLabel } from '../venue/scope';
 import type { ExecutionAccount } from './types';
 
 /** The connected accounts of the three brokers, under the names that the list of executions gives them. */
@@ -7,7 +8,6 @@ export function executionAccounts(
   ibkr: { connected: boolean; mode?: string; accounts: readonly string[] } | undefined,
   rithmic: readonly { key: string; label: string }[],
 ): ExecutionAccount[] {
-  const mode = ibkr?.mode === 'live' ? 'Réel' : 'Paper';
   return [
     ...zirivez.map(({ id, name }) => ({
       key: String(id),
@@ -17,7 +17,7 @@ export function executionAccounts(
     ...(ibkr?.connected ? ibkr.accounts : []).map(id => ({
       key: `ibkr:${id}`,
       broker: 'ibkr' as const,
-      name: `IBKR ${mode} · ${id}`,
+      name: `IBKR ${modeLabel(ibkr?.mode)} · ${id}`,
     })),
     ...rithmic.map(({ key, label }) => ({ key, broker: 'rithmic' as const, name: label })),
   ];

@@ -35,12 +35,13 @@ export function createFilterForm(edited: () => void) {
 
   function boxes<Value>(
     id: string,
+    filter: keyof ExecutionFilters,
     values: Value[],
-    ticked: Value[],
     label: (value: Value) => unknown,
-    set: (all: Value[]) => void,
   ) {
-    const toggle = (value: Value) => set(values.filter(one => ticked.includes(one) !== (one === value)));
+    const ticked = chosen[filter] as Value[];
+    const toggle = (value: Value) =>
+      choose({ [filter]: values.filter(one => ticked.includes(one) !== (one === value)) });
     const box = (value: Value) =>
       html`<label><input type="checkbox" value=${value} .checked=${live(ticked.includes(value))}
         @change=${() => toggle(value)}> ${label(value)}</label>`;
@@ -52,22 +53,10 @@ export function createFilterForm(edited: () => void) {
     const nameOf = (key: string) => offered![keys.indexOf(key)].name;
     const year = today().getUTCFullYear();
     const years = Array.from({ length: Math.max(1, year - firstYear + 1) }, (_, back) => year - back);
-    boxes('accounts', keys, chosen.accounts, nameOf, accounts => choose({ accounts }));
-    boxes(
-      'days',
-      [1, 2, 3, 4, 5, 6, 0],
-      chosen.weekdays,
-      day => weekdayNames[day],
-      weekdays => choose({ weekdays }),
-    );
-    boxes(
-      'months',
-      months,
-      chosen.months,
-      month => monthName(Date.UTC(year, month)),
-      months => choose({ months }),
-    );
-    boxes('years', years, chosen.years, String, years => choose({ years }));
+    boxes('accounts', 'accounts', keys, nameOf);
+    boxes('days', 'weekdays', [1, 2, 3, 4, 5, 6, 0], day => weekdayNames[day]);
+    boxes('months', 'months', months, month => monthName(Date.UTC(year, month)));
+    boxes('years', 'years', years, String);
     everyAccount.disabled = !keys.length;
     everyAccount.checked = keys.length > 0 && chosen.accounts.length === keys.length;
     everyAccount.indeterminate = chosen.accounts.length > 0 && !everyAccount.checked;

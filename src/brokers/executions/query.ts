@@ -4,7 +4,7 @@ import type { StorageArea } from '../../shell/host';
 import { isTwsMode } from '../ibkr/snapshot';
 import { ibkrMessage } from '../ibkr/transport';
 import { createIbkrCache } from './ibkr-cache';
-import { type LoadedMonths, loadMonths } from './months';
+import { type LoadedMonth, type LoadedMonths, loadMonths } from './months';
 import { addExecutions, isWithin, rangesOf } from './ranges';
 import type { ExecutionAccount, ExecutionContext, ExecutionRange, ExecutionRow } from './types';
 
@@ -32,7 +32,7 @@ interface Run {
   ranges: ExecutionRange[];
   abort: AbortController;
   mode?: string;
-  ibkr: { pending?: boolean; error?: string; timer?: ReturnType<typeof setTimeout> };
+  ibkr: LoadedMonth & { timer?: ReturnType<typeof setTimeout> };
 }
 
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
@@ -77,7 +77,7 @@ export function createExecutionQuery(
   async function refreshIbkr(own: Run): Promise<void> {
     const before = own.ibkr;
     if (!ibkrRanges(own).length) return;
-    if (before.pending) await cache.exchange();
+    if (before.loading) await cache.exchange();
     let error: string | undefined;
     const hasNews = await readIbkr(own).catch(failure => {
       error = ibkrFailure(failure);
@@ -86,7 +86,7 @@ export function createExecutionQuery(
     if (own.abort.signal.aborted) return;
     if (ibkrRanges(own).some(({ end }) => end > Date.now()))
       own.ibkr.timer = setTimeout(() => void refreshIbkr(own), ibkrPeriod);
-    if (hasNews || before.pending || before.error !== error) changed();
+    if (hasNews || before.loading || before.error !== error) changed();
   }
 
   function rowsOf(range: ExecutionRange, { session, mode }: ExecutionContext): Iterable<ExecutionRow> {
@@ -120,7 +120,7 @@ export function createExecutionQuery(
       const accounts = now.accounts.filter(({ key }) => filters.accounts.includes(key));
       const ranges = rangesOf(accounts, filters.years, filters.months, Date.now());
       run = { filters, ranges, abort: new AbortController(), mode: now.mode, ibkr: {} };
-      run.ibkr.pending = ibkrRanges(run).length > 0;
+      run.ibkr.loading = ibkrRanges(run).length > 0;
       void refreshIbkr(run);
       void loadMonths(months, ranges, now, run.abort.signal, changed);
     },
@@ -133,7 +133,7 @@ export function createExecutionQuery(
         .flatMap(range => [...rowsOf(range, now)])
         .filter(({ time }) => !weekdays.length || weekdays.includes(new Date(newYorkDate(time)).getUTCDay()));
       const reads = ranges.map(({ key, account }) =>
-        account.broker === 'ibkr' ? { loading: run!.ibkr.pending, error: run!.ibkr.error } : months.get(key),
+        account.broker === 'ibkr' ? run!.ibkr : months.get(key),
       );
       return {
         accounts: run?.filters.accounts.length ?? 0,

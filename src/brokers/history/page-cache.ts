@@ -6,10 +6,7 @@ interface PageDatabase extends DBSchema {
 }
 
 /** Keeps pages of IBKR history. Neither operation ever fails: what can't be kept is read from TWS again. */
-export interface HistoryPageCache {
-  get(key: string): Promise<RelayHistoryPage | undefined>;
-  set(key: string, page: RelayHistoryPage): Promise<void>;
-}
+export type HistoryPageCache = ReturnType<typeof ibkrArchiveCache>;
 
 const memoryLimit = 12;
 
@@ -30,7 +27,7 @@ const openPages = () =>
   });
 
 /** The pages of IBKR history that were read, the latest in memory and all of them in a local database. */
-export function ibkrArchiveCache(): HistoryPageCache {
+export function ibkrArchiveCache() {
   const memory = new Map<string, RelayHistoryPage>();
 
   /** Works in the database; without one nothing comes of it. */
@@ -50,8 +47,8 @@ export function ibkrArchiveCache(): HistoryPageCache {
   }
 
   return {
-    get: async key => memory.get(key) ?? stored(database => database.get('pages', key)),
-    async set(key, page) {
+    get: async (key: string) => memory.get(key) ?? stored(database => database.get('pages', key)),
+    async set(key: string, page: RelayHistoryPage): Promise<void> {
       const [earliest] = memory.keys();
       if (memory.size >= memoryLimit) memory.delete(earliest);
       memory.set(key, page);

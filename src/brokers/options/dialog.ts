@@ -1,20 +1,12 @@
 import { html, render } from 'lit-html';
-import { live } from 'lit-html/directives/live.js';
 import { $ } from '../../shell/lookup';
+import { offerChoices } from '../../shell/offer-choices';
 import { paintText } from '../../shell/paint';
 import { analyzeOptions } from './analysis';
 import type { OptionsChain } from './chain';
 import { optionFigure as figure } from './prices';
 import { changeOptionsSettings, type OptionsSettings } from './settings';
-import {
-  type Choice,
-  expiryChoices,
-  interestText,
-  monthChoices,
-  qualityText,
-  rowQualityText,
-  statusText,
-} from './texts';
+import { expiryChoices, interestText, monthChoices, qualityText, rowQualityText, statusText } from './texts';
 import type { AnalysedRow, OptionContract, OptionPriceMetrics } from './types';
 
 const percentOf = (fraction: number | undefined) => (fraction ?? NaN) * 100;
@@ -36,15 +28,11 @@ function strikeLine(row: AnalysedRow, isAtTheMoney: boolean, now: number) {
   </tr>`;
 }
 
-const choiceList = (choices: Choice[], chosen: string) =>
-  choices.map(
-    ([value, label]) => html`<option value=${value} .selected=${live(value === chosen)}>${label}</option>`,
-  );
-
 /** Shows the chain strike by strike and takes the trader's choices. Gives back what draws it. */
 export function setupOptionsDialog(chain: OptionsChain, save: (settings: OptionsSettings) => void) {
   const form = $<HTMLFormElement>('options-analysis-controls')!;
   const field = (name: keyof OptionsSettings) => form.elements.namedItem(name) as HTMLInputElement;
+  const list = (name: keyof OptionsSettings) => form.elements.namedItem(name) as HTMLSelectElement;
   const [status, summary, quality, interest, body] = ['status', 'summary', 'quality', 'oi', 'rows'].map(
     name => $(`options-analysis-${name}`)!,
   );
@@ -53,15 +41,15 @@ export function setupOptionsDialog(chain: OptionsChain, save: (settings: Options
   function draw(): void {
     const state = chain.state();
     const { settings } = state;
+    offerChoices(list('futureMonth'), monthChoices(state));
+    offerChoices(list('expiry'), expiryChoices(state));
     // Written once a change: a poll must not undo what the trader is typing.
     if (settings !== shown) {
       shown = settings;
-      for (const name of ['symbol', 'strikes', 'weight', 'baseline'] as const)
+      for (const name of ['symbol', 'futureMonth', 'expiry', 'strikes', 'weight', 'baseline'] as const)
         field(name).value = String(settings[name]);
       field('enabled').checked = settings.enabled;
     }
-    render(choiceList(monthChoices(state), settings.futureMonth), field('futureMonth'));
-    render(choiceList(expiryChoices(state), settings.expiry), field('expiry'));
 
     const now = Date.now();
     const analysis = analyzeOptions(state.reply, settings, now);

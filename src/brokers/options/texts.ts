@@ -1,31 +1,29 @@
 import { missing, preciseClock } from '../../shell/formats';
+import type { OfferedChoice } from '../../shell/offer-choices';
 import { optionQuoteAge } from './analysis';
 import type { ChainState } from './chain';
 import { optionFigure as figure } from './prices';
 import { expiryDate, isExpiry, isMonth } from './settings';
 import type { AnalysedRow, OptionsAnalysis } from './types';
 
-/** An entry of a list: its value and its label. */
-export type Choice = [value: string, label: string];
-
 const listOf = <Entry>(value: Entry[] | undefined): Entry[] => (Array.isArray(value) ? value : []);
 
 /** The futures that the relay lists, and the chosen one. */
-export function monthChoices({ reply, settings }: ChainState): Choice[] {
+export function monthChoices({ reply, settings }: ChainState): OfferedChoice[] {
   const months = new Map([['', 'Prochain contrat disponible']]);
   for (const future of listOf(reply?.futures))
     if (isMonth(future?.month)) months.set(future.month, future.localSymbol || future.month);
   if (!months.has(settings.futureMonth)) months.set(settings.futureMonth, settings.futureMonth);
-  return [...months];
+  return Array.from(months, ([month, label]) => [label, month]);
 }
 
 /** The expiries that the relay lists, and the chosen one. */
-export function expiryChoices({ reply, settings: { expiry } }: ChainState): Choice[] {
+export function expiryChoices({ reply, settings: { expiry } }: ChainState): OfferedChoice[] {
   const expiries = new Map([['', 'Prochaine disponible']]);
   for (const listed of listOf(reply?.expiries))
     if (isExpiry(listed)) expiries.set(listed, expiryDate(listed));
   if (!expiries.has(expiry)) expiries.set(expiry, reply ? `${expiry} · indisponible` : expiryDate(expiry));
-  return [...expiries];
+  return Array.from(expiries, ([day, label]) => [label, day]);
 }
 
 /** What the relay sent, or why it sent nothing. */

@@ -2,6 +2,7 @@ import { html, render } from 'lit-html';
 import { calendarDay, dateText, newYorkDate } from '../../market-time/time/clock';
 import { decimal, quoteDateTime } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
+import { offerChoices } from '../../shell/offer-choices';
 import { paintText } from '../../shell/paint';
 import { clamp } from '../../shell/values/clamp';
 import { type FetchedOrders, fetchOrders, journalAccounts, type OrderSources } from './fetch-orders';
@@ -29,6 +30,7 @@ export function setupOrderJournalDialog(current: () => OrderSources, kept: () =>
   const dialog = $<HTMLDialogElement>('order-journal-dialog')!;
   const form = $<HTMLFormElement>('order-journal-filters')!;
   const field = (name: keyof OrderFilter) => form.elements.namedItem(name) as HTMLInputElement;
+  const accountList = form.elements.namedItem('account') as HTMLSelectElement;
   const readFilter = () => Object.fromEntries(new FormData(form)) as unknown as OrderFilter;
   const previous = $<HTMLButtonElement>('order-journal-previous')!;
   const next = $<HTMLButtonElement>('order-journal-next')!;
@@ -38,15 +40,8 @@ export function setupOrderJournalDialog(current: () => OrderSources, kept: () =>
 
   function listAccounts() {
     const accounts = journalAccounts(current());
-    const list = field('account');
-    const chosen = list.value;
-    render(
-      html`<option value="">Tous les comptes</option>
-        ${accounts.map(({ key, label }) => html`<option value=${key}>${label}</option>`)}`,
-      list,
-    );
-    const value = accounts.some(({ key }) => key === chosen) ? chosen : '';
-    if (list.value !== value) list.value = value;
+    const offered = accounts.map(({ key, label }) => [label, key] as const);
+    offerChoices(accountList, [['Tous les comptes', ''], ...offered]);
     return accounts;
   }
 
