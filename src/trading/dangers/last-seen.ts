@@ -35,9 +35,14 @@ const isSeen = (stored: unknown): stored is SeenContract =>
   Array.isArray(stored.orders) &&
   stored.orders.every(isOrder);
 
-const parse = (stored: unknown): Seen =>
+/** Makes sense of what is stored of an account. */
+export type ParseAccount = (stored: unknown) => unknown;
+
+const parse = (stored: unknown, upgrade: ParseAccount): Seen =>
   readFields(stored, contracts =>
-    readFields(contracts, (seen, id) => (isSeen(seen) && String(seen.conId) === id ? seen : undefined)),
+    readFields(upgrade(contracts), (seen, id) =>
+      isSeen(seen) && String(seen.conId) === id ? seen : undefined,
+    ),
   );
 
 /** What tells of a fill; the prices of an order may change all the time. */
@@ -46,9 +51,17 @@ function essence(order: HeldOrder): HeldOrder {
   return { id, conId, symbol, side, type, quantity, remaining, created };
 }
 
-/** Keeps what the windows have last read of each account: its orders go on filling while no window runs. */
-export function createLastSeen(area: StorageArea, key: string) {
-  const shared = createSharedValue(area, key, parse, () => {});
+/**
+ * Keeps what the windows have last read of each account: its orders go on filling while no window runs. `upgrade` makes an
+ * account of what an earlier version has kept.
+ */
+export function createLastSeen(area: StorageArea, key: string, upgrade: ParseAccount = stored => stored) {
+  const shared = createSharedValue(
+    area,
+    key,
+    stored => parse(stored, upgrade),
+    () => {},
+  );
 
   async function load(): Promise<void> {
     for (;;)

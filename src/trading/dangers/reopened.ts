@@ -3,7 +3,7 @@ import type { AccountKey } from '../accounts/account-key';
 import type { PricedOrder } from '../sent-orders';
 import { type HeldOrder, type HeldPosition, remainingOf } from './contract-holding';
 import type { Dangers } from './dangers';
-import { createLastSeen, type SeenContract } from './last-seen';
+import { createLastSeen, type ParseAccount, type SeenContract } from './last-seen';
 import type { FollowReduced } from './left-orders';
 
 /** A read of an account, and when it began by the steady clock. */
@@ -112,8 +112,9 @@ export function createReopenings(
   followReduced: FollowReduced,
   area: StorageArea,
   key: string,
+  upgrade?: ParseAccount,
 ) {
-  const lastSeen = createLastSeen(area, key);
+  const lastSeen = createLastSeen(area, key, upgrade);
   const accounts = new Map<AccountKey, Map<HeldOrder['conId'], Contract>>();
   /** The accounts of which it is known what the windows had seen before. */
   const resumed = new Set<AccountKey>();

@@ -31,6 +31,15 @@ test.each([
   expect([relay.quantity(leader), relay.openOrders(leader), page.alarms]).toEqual([quantity, [], []]);
 });
 
+test('a cancellation says at once that it has begun', async () => {
+  const { core, target, buyProtected, settled } = await openIbkr();
+  await buyProtected();
+  const progress = vi.fn();
+  const cancelling = manageIbkrAccount(core, 'cancel', { ...target, progress }, always);
+  await vi.waitFor(() => expect(progress).toHaveBeenCalled());
+  expect((await settled(cancelling)).outcome).toBe('accepted');
+});
+
 test('a reversal whose cancels take long rings no missing stop between them and its order', async () => {
   const { core, target, buyProtected, settled, relay, faults, wait, page } = await openIbkr();
   await buyProtected();

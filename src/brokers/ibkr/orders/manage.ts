@@ -138,9 +138,10 @@ export function manageIbkrAccount(
 ): Promise<ActionResult> {
   if (action === 'reverse') return reverse(core, managed, active);
   if (action === 'flat') return close(core, managed, active);
-  const { account, instrument, group, orderId } = managed;
+  const { account, instrument, group, orderId, progress } = managed;
   // A close goes ahead of it.
   return runReduction(core, account, active, async turn => {
+    progress?.('IBKR · Vérification de la position dans TWS…');
     await core.accounts.syncSnapshot(account, instrument.symbol);
     if (group && !(turn.active() && core.accounts.canTrade(account)))
       return refused('Compte IBKR indisponible ou sélection modifiée.');

@@ -242,6 +242,26 @@ test.each([
   expect([held(), desk.writes('closeContract').length, t.page.alarms]).toEqual([0, 2, []]);
 });
 
+test('a late list of orders doesn’t have a filled entry count as filling for good', async () => {
+  await t.enter();
+  await settled(close(t));
+  await pass(20_000);
+  // The hub is silent, and the orders are later than the executions.
+  desk.faults.set({ broker: { loseEvents: true, fillDelay: 3000, orderLag: 2500 } });
+  desk.broker.place(first, { side: 'buy' });
+  await pass(20_000);
+  desk.faults.set({ broker: { fillDelay: 500, listLag: 1500 } });
+  const other = await openWindow(desk);
+  await pass(2000);
+  void other.chart().place(made(other.draft()));
+  await pass(100);
+  void close(t);
+  await pass(1500);
+  void close(t);
+  await pass(6000);
+  expect([held(), t.page.alarms]).toEqual([0, []]);
+});
+
 test('a close takes along the TP and SL of an entry that no list shows yet', async () => {
   await t.enter();
   desk.faults.set({ broker: { listLag: 4000 } });

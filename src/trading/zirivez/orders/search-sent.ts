@@ -5,7 +5,6 @@ import type { Core } from '../account/state';
 import { clockDoubt } from '../account/stats';
 import { isSessionEnd, underSession } from '../account/under-session';
 import { unexplained } from '../protection/executions';
-import { hearOfOrder } from '../protection/left-orders';
 import { adoptRepeats, findOrders, type SentOrder } from './sent-orders';
 
 const retryDelay = 3000;
@@ -67,7 +66,7 @@ export async function searchSentOrders(core: Core): Promise<void> {
     for (const sent of due) findOrders(core, sent, rows);
     for (const guard of doubted) {
       const order = rows.find(({ id }) => id === guard.doubt?.openedBy);
-      if (order) hearOfOrder(guard, order);
+      if (order) guard.opener = order;
     }
     if (doubted.length) core.after.executions();
     if (!isSurvey) return;

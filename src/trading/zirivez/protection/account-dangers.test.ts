@@ -123,3 +123,19 @@ test('a position is followed only while its account is listed, and records that 
   await pass(20_000);
   expect(asked(second)).toBe(before);
 });
+
+test.each([
+  ['a part leaves while no window runs', { size: 3 }],
+  ['they were told as too large before', { size: 1, isExceeded: true }],
+])('the first start after an update knows of too large exits: %s', async (_, kept) => {
+  await t.enter({ quantity: 3, tp: 80, sl: 40 });
+  t.page.token = undefined;
+  await pass(60_000);
+  desk.broker.place(first, { side: 'sell', size: 2 });
+  const positions = [{ contractId: desk.broker.mnq, type: 1, ...kept }];
+  // As earlier versions have kept it.
+  await desk.storage.set({ zirivezFittedPositions: { [first]: { begun: 1, positions } } });
+  t = await openWindow(desk);
+  await pass(8000);
+  expect([texts(), t.page.alarms]).toEqual([told, told]);
+});

@@ -1,6 +1,7 @@
 import { pause } from '../../../shell/abortable';
 import type { StorageArea } from '../../../shell/host';
 import { steadyNow } from '../../../shell/steady-clock';
+import { fieldsOf, isRecord } from '../../../shell/values/records';
 import { type AccountKey, zirivezKey } from '../../accounts/account-key';
 import type { HeldOrder, HeldPosition } from '../../dangers/contract-holding';
 import type { StayingWarning } from '../../dangers/dangers';
@@ -40,6 +41,20 @@ const toPosition = (core: Core, position: ZirivezPosition): HeldPosition => ({
   quantity: signedSize(position),
   entryPrice: position.averagePrice,
 });
+
+/**
+ * Earlier versions have kept the open positions alone, and whether their exits rest for more: such a position counts as
+ * one of which a part leaves now.
+ */
+function fromFitted(stored: unknown): unknown {
+  const { positions } = fieldsOf(stored);
+  if (!Array.isArray(positions)) return stored;
+  const contracts = positions.filter(isRecord).map(({ contractId, type, size, isExceeded }) => {
+    const contracts = Number(size) + (isExceeded ? 1 : 0);
+    return [contractId, { conId: contractId, quantity: type === 1 ? contracts : -contracts, orders: [] }];
+  });
+  return Object.fromEntries(contracts);
+}
 
 /** VevozudU can't tell that the order, which a list no longer shows, ended without a fill. */
 async function mayHaveFilled(core: Core, { id }: HeldOrder): Promise<boolean> {
@@ -98,7 +113,7 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
   );
   // Only those positions come here that can't be read.
   const followUnread = followUnreadPositions({ watch }, () => true);
-  const reopenings = createReopenings({ watch }, followReduced, area, 'zirivezFittedPositions');
+  const reopenings = createReopenings({ watch }, followReduced, area, 'zirivezFittedPositions', fromFitted);
 
   return {
     /** Takes a read of an account that began at `begun` of the steady clock. */

@@ -97,7 +97,7 @@ export function findLeftOrders(
   executions: readonly ZirivezTrade[],
   heard?: ZirivezPosition,
 ): void {
-  const { contractId, doubt, toldOrders } = guard;
+  const { contractId, doubt, toldOrders, opener } = guard;
   const held = heard ?? guard.held;
   guard.doubt = undefined;
   if (!held || sameLocalPosition(guard.explained, held)) return;
@@ -111,7 +111,7 @@ export function findLeftOrders(
   }
   const opening = lastOpening(fills);
   const openedBy = opening.opening.orderId;
-  const order = toldOrders?.get(openedBy)?.order;
+  const order = toldOrders?.get(openedBy)?.order ?? (opener?.id === openedBy ? opener : undefined);
   const cause = causeOf(fills, opening, order);
   if (cause === undefined) guard.doubt = { position: held, since, openedBy };
   else if (cause !== 'asked') leftOrderFilled(guard, held, Date.now(), { cause, doubtful: held === heard });

@@ -106,6 +106,8 @@ export interface ContractGuard {
   working?: ZirivezOrder[];
   /** What VevozudU has told last of each order, working or over, and when, on the monotonic clock. */
   toldOrders?: Map<number, ToldOrder>;
+  /** The order that has opened a position, as a search has found it. Late lists may still show it working. */
+  opener?: ZirivezOrder;
   /** The position of which it is known whether a left order has opened it. */
   explained?: ZirivezPosition;
   /** The position of which that is yet to be found out. */
