@@ -19,6 +19,9 @@ test('a closable header becomes that of a dialog, with the button that closes it
   expect(assemblePage('<header data-closable><h2>A</h2></header>', new Map())).toMatch(
     /^<div class="options-header">\s*<h2>A<\/h2>\s*<form method="dialog"><button>Fermer<\/button><\/form>\s*<\/div>$/,
   );
+  expect(assemblePage('<header data-closable="b"><h2>A</h2></header>', new Map())).toContain(
+    '<button id="b">Fermer</button>',
+  );
 });
 
 test('a fragment without a region and an id given twice stop the build', () => {

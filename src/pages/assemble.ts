@@ -4,7 +4,7 @@ import type { Plugin } from 'vite';
 
 const marker = /<!-- region ([\w-]+) -->/g;
 const block = /<template region="([\w-]+)"(?: order="(\d+)")?>\n?([\s\S]*?)<\/template>/g;
-const dialogHeader = /<header data-closable>\s*([\s\S]*?)\s*<\/header>/g;
+const dialogHeader = /<header data-closable(?:="([\w-]+)")?>\s*([\s\S]*?)\s*<\/header>/g;
 
 /** Markup of the features by the region of the page where it stands, in order. */
 export function collectFragments(files: { path: string; text: string }[]): Map<string, string> {
@@ -22,13 +22,16 @@ export function collectFragments(files: { path: string; text: string }[]): Map<s
   return regions;
 }
 
-/** Writes out the headers of the dialogs: what stands in them, and the button that closes the dialog. */
+/**
+ * Writes out the headers of the dialogs: what stands in them, and the button that closes the dialog. Its id, if it has
+ * one, is the value of `data-closable`.
+ */
 const withHeaders = (page: string): string =>
   page.replace(
     dialogHeader,
-    `<div class="options-header">
-    $1
-    <form method="dialog"><button>Fermer</button></form>
+    (_, id: string | undefined, content: string) => `<div class="options-header">
+    ${content}
+    <form method="dialog"><button${id ? ` id="${id}"` : ''}>Fermer</button></form>
   </div>`,
   );
 

@@ -198,6 +198,12 @@ export function trackExtremes(bar: Bar, price: number, time: number): void {
   } else if (price === bar.l && isEarlier(time, bar.lTime)) bar.lTime = time;
 }
 
+/** A copy of the forming bar, brought to a price; without a price the bar itself. */
+export function applyPrice(bar: Bar, price: number | undefined): Bar {
+  if (!Number.isFinite(price)) return bar;
+  return { ...bar, c: price!, h: Math.max(bar.h, price!), l: Math.min(bar.l, price!) };
+}
+
 /** Applies one trade to a bar's extremes, close and volume; a volume that is unknown stays unknown. */
 export function applyTradeToBar(bar: Bar, price: number, volume = 0, time: number): void {
   trackExtremes(bar, price, time);

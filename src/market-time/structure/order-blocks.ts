@@ -1,3 +1,4 @@
+import { applyPrice } from '../candles/bars';
 import type { Bar } from '../types';
 
 /** Names of the two order-block overlays. */
@@ -100,11 +101,6 @@ export function orderBlockReactions(
       return reaction && isStanding(reaction, reference) ? [reaction] : [];
     })
     .sort((a, b) => b.time - a.time || +(b.state === 'confirmed') - +(a.state === 'confirmed'));
-}
-
-function applyPrice(bar: Bar, price: number | undefined): Bar {
-  if (!Number.isFinite(price)) return bar;
-  return { ...bar, c: price!, h: Math.max(bar.h, price!), l: Math.min(bar.l, price!) };
 }
 
 /** The edge that a candle has to win back, and the one beyond which the zone is lost. */

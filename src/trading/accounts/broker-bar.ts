@@ -1,3 +1,4 @@
+import { chartFeedNames } from '../../feeds/feed-names';
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import { steadyNow } from '../../shell/steady-clock';
@@ -30,8 +31,6 @@ const actions: Record<
   },
   reverse: { question: 'Inverser la position', kind: 'entry', grouped: 'reverse', right: 'canSend' },
 };
-
-const brokerNames = { ibkr: 'IBKR', rithmic: 'Rithmic' } as const;
 
 /** By then a read has followed an answer, in ms. */
 const readTime = 3000;
@@ -132,7 +131,7 @@ export function createBrokerBar(services: BrokerBarServices) {
   async function run(kind: OperationKind, work: Operation): Promise<ActionResult> {
     const broker = selected()?.broker.broker;
     // The answer to the request before would pass for this one's.
-    write({ text: broker ? `Demande ${brokerNames[broker]} en cours…` : '' });
+    write({ text: broker ? `Demande ${chartFeedNames[broker]} en cours…` : '' });
     const result = await operations[kind](work);
     report(result);
     return result;

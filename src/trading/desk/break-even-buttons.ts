@@ -6,8 +6,11 @@ import type { BrokerView } from '../zirivez/types';
 import type { OrderDesk } from './order-desk';
 import type { ReplayDesk } from './types';
 
-const liveButtons = ['chart-zirivez-break-even', 'dom-zirivez-break-even'];
-const replayButtons = ['replay-break-even', 'dom-replay-break-even'];
+/** The break-even buttons of a VevozudU position. */
+export const liveButtons = ['chart-zirivez-break-even', 'dom-zirivez-break-even'];
+
+/** Those of the replay's position. */
+export const replayButtons = ['replay-break-even', 'dom-replay-break-even'];
 
 /** What the break-even buttons work on. */
 export interface BreakEvenServices {

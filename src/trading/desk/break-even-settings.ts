@@ -1,15 +1,9 @@
 import { changedMeanwhile, createDraft } from '../../shell/draft';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
+import { liveButtons, replayButtons } from './break-even-buttons';
 
-const buttons = [
-  'replay-break-even',
-  'chart-zirivez-break-even',
-  'dom-replay-break-even',
-  'dom-zirivez-break-even',
-  'ibkr-chart-break-even',
-  'dom-ibkr-break-even',
-];
+const buttons = [...liveButtons, ...replayButtons, 'ibkr-chart-break-even', 'dom-ibkr-break-even'];
 const largestPreset = 4;
 
 const isOffset = (ticks: unknown): ticks is number => Number.isSafeInteger(ticks) && (ticks as number) >= 0;

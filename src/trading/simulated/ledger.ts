@@ -2,7 +2,6 @@ import { dollarsPerPoint } from '../../market-time/levels/price-grid';
 import { directionOf } from '../sides';
 import type {
   FillMark,
-  LedgerTrade,
   PointValue,
   ReplayNetPnl,
   ReplayOrder,
@@ -18,10 +17,11 @@ const filledThrough = (orders: Orders, through = Number.POSITIVE_INFINITY) =>
   orders.filter(({ fill }) => fill && fill.time <= through);
 
 /** Matches the fills first in, first out; an exit that names its entry closes that one first. */
-function replayLedger(orders: Orders, through?: number, observeFill?: (mark: FillMark) => void) {
+function replayLedger(orders: Orders, through?: number) {
   const fills = filledThrough(orders, through).sort((a, b) => a.fill!.sequence - b.fill!.sequence);
-  const trades: LedgerTrade[] = [];
+  const trades: Omit<ReplayTrade, 'gross' | 'usd'>[] = [];
   const open: ReplayTranche[] = [];
+  const marks: FillMark[] = [];
   let openedAt: number | undefined;
   let [realized, basis, size, executed] = [0, 0, 0, 0];
 
@@ -55,9 +55,9 @@ function replayLedger(orders: Orders, through?: number, observeFill?: (mark: Fil
     executed += quantity;
     if (!size) basis = 0;
     const { time, price } = fill;
-    observeFill?.({ id, added: remaining > 0, time, price, realized, basis, size, executed });
+    marks.push({ id, added: remaining > 0, time, price, realized, basis, size, executed });
   }
-  return { trades, open, openedAt, realized, size };
+  return { trades, open, marks, openedAt, realized, size };
 }
 
 /** The closed trades up to a time. */
@@ -76,9 +76,7 @@ export function replayTrades(
 
 /** The account after each fill. */
 export function replayFillMarks(orders: Orders): FillMark[] {
-  const marks: FillMark[] = [];
-  replayLedger(orders, undefined, mark => marks.push(mark));
-  return marks;
+  return replayLedger(orders).marks;
 }
 
 /** The open tranches at a time, the oldest first. */

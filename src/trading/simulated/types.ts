@@ -61,8 +61,8 @@ export interface ReplayTranche {
   fill: ReplayFill;
 }
 
-/** The part of one tranche that one exit closed. */
-export interface LedgerTrade {
+/** The part of one tranche that one exit closed, with its result: dollars, or points without a point value. */
+export interface ReplayTrade {
   /** The ids of entry and exit, joined by an en dash. */
   id: string;
   direction: 1 | -1;
@@ -70,10 +70,6 @@ export interface LedgerTrade {
   entry: ReplayFill;
   exit: ReplayFill;
   points: number;
-}
-
-/** A closed trade with its result: dollars, or points where the contract has no point value. */
-export interface ReplayTrade extends LedgerTrade {
   gross: number;
   usd: boolean;
 }

@@ -1,5 +1,6 @@
 import type { TechnicalSource } from '../../../chart/series/unit-source';
 import type { LiveSeries } from '../../../feeds/types';
+import { applyPrice } from '../../../market-time/candles/bars';
 import {
   type Averages,
   emaSeries,
@@ -51,12 +52,7 @@ export function technicalModel(
 ): TechnicalModel {
   const { closed = [], current, revision = 0 } = source ?? {};
   const study = unitContext({ closed, revision });
-  const forming = current && {
-    ...current,
-    c: price,
-    h: Math.max(current.h, price),
-    l: Math.min(current.l, price),
-  };
+  const forming = current && applyPrice(current, price);
   const bar = forming ?? closed.at(-1);
   return {
     source,
