@@ -23,6 +23,8 @@ export const rithmicPromise = {
   exitRead: 1000,
   /** For the read ahead of a liquidation, which then rests on the last one. */
   limitRead: 2000,
+  /** An order of a group for a newer read than that of its checks: the other accounts' have left. */
+  newerRead: 300,
   /** Behind the read of another operation, in all windows. */
   heldRead: 3500,
   /** Behind a request without an answer: they leave within five seconds. */

@@ -142,6 +142,21 @@ test('damaged entries are dropped, and a full storage takes nothing else with it
   expect(await note({ account: '1', watches: [] })).toBe(false);
 });
 
+test('what was settled is not told again by the next page, though the storage had not taken it', async () => {
+  const { area, tab } = openComputer();
+  const one = tab();
+  const { leave, settle, lost } = await one.open('1');
+  const { set } = area;
+  area.set = () => Promise.reject(new DOMException('', 'QuotaExceededError'));
+  leave([left]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(lost()).toEqual([left]);
+  area.set = set;
+  settle(({ key }) => key === left.key);
+  one.close();
+  expect((await one.open()).lost()).toEqual([]);
+});
+
 test('what a window leaves is named by all, and by the next start', async () => {
   const { tab } = openComputer();
   const [one, two] = [tab(), tab()];

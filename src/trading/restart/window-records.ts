@@ -176,7 +176,16 @@ export function createWindowRecords({ area, key, tab, lifeSign, beat, changed }:
     /** Forgets lost watches: the trader has read of them, or they are no longer needed. */
     settle(isSettled: (watch: Watch) => boolean): void {
       if (!dead().some(([, { watches }]) => watches.some(isSettled))) return;
-      changeDead(record => ({ ...record, watches: record.watches.filter(watch => !isSettled(watch)) }));
+      const rest = (record: WindowRecord) => ({
+        ...record,
+        watches: record.watches.filter(watch => !isSettled(watch)),
+      });
+      changeDead(rest);
+      // While the storage takes nothing, the tab still has what this window has left.
+      const noted = Object.entries(notes.read());
+      notes.write(
+        Object.fromEntries(noted.map(([other, record]) => [other, ended.has(other) ? rest(record) : record])),
+      );
     },
     /** No later start takes up one of these accounts. */
     forgetAccounts(isForgotten: (account: AccountKey) => boolean): void {

@@ -1,3 +1,4 @@
+import { pause } from '../../../shell/abortable';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
 import { type CheckTime, tooSlow } from '../../../trading/check-time';
@@ -6,15 +7,17 @@ import { confirmBias, requireApproved } from '../../../trading/risk/orders/check
 import { biasCancellation, biasChanged } from '../../../trading/risk/orders/order-block';
 import type { BiasApproval } from '../../../trading/risk/types';
 import type { Work } from '../../lane/lanes';
+import type { Turn } from '../../lane/turn';
 import type { Active, EntryLot, RelayEntry } from '../../venue/types';
-import type { RithmicOrderRequest } from '../rows';
+import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
+import { rithmicPromise } from '../times';
 import { checkRithmicOrder } from './check';
 import { closingText } from './close-once';
 import type { RithmicCore } from './core';
 import { isMarketExit, sendMarketExit } from './market-exit';
 import { overdueText } from './overdue';
 import { sendOrder } from './send-order';
-import { inTime, onSameRelay } from './state';
+import { holding, inTime, onSameRelay, type RithmicSnapshot } from './state';
 
 const types = { MKT: 'MARKET', LMT: 'LIMIT', STP: 'STOP', 'STP LMT': 'STOP_LIMIT', TRAIL: 'TRAIL' } as const;
 const tick = 0.25;
@@ -76,6 +79,22 @@ export function transmitRithmicOrder(
   );
 }
 
+/** Reads the account of a checked order again. The read of its checks serves when the relay is slow and it still holds. */
+function latestRead(
+  { state, sentOrders }: RithmicCore,
+  key: AccountKey,
+  { symbol, side }: RithmicOrderRequest,
+): Promise<RithmicSnapshot | undefined> {
+  const known = state.fresh(key);
+  const reading = inTime(state.reread(key));
+  // Another window may have sent an order since the checks, and had the account's lock until now.
+  if (!known || !state.ready(key) || sentOrders.isSince(key, known.begun)) return reading;
+  // A position that the order would make smaller may be gone, whoever closed it: the order would open another.
+  const held = holding(known, rithmicExpiry(symbol)).position?.quantity ?? 0;
+  if (held * (side === 'BUY' ? 1 : -1) < 0) return reading;
+  return Promise.race([reading, pause(rithmicPromise.newerRead).then(() => known)]);
+}
+
 /** Checks an account's share of a grouped entry and sends nothing. A refusal names the account. */
 export async function prepareRithmicOrder(
   core: RithmicCore,
@@ -87,14 +106,14 @@ export async function prepareRithmicOrder(
   const request = { ...entry, quantity };
   const active = onSameRelay(core.state, key, wanted);
   const approval: BiasApproval = { aside: time.aside };
+  let checked: Turn | undefined;
   const send: Work = async turn => {
-    const known = core.state.fresh(key);
-    // Another window may have sent an order since the checks, and had the account's lock until now.
-    const isCurrent = known && core.state.ready(key) && !core.sentOrders.isSince(key, known.begun);
-    const snapshot = isCurrent ? known : await inTime(core.state.reread(key));
+    const snapshot = await latestRead(core, key, request);
+    if (await core.overdue.isElsewhere(key)) return refused(overdueText);
     const isClosing = await core.isClosing(key, request.symbol);
     if (time.isOver()) return refused(tooSlow('Rithmic'));
-    if (!turn.active()) return unsent(biasChanged);
+    // An exit of this account since its checks has called the order back.
+    if (!turn.active() || !checked?.active()) return unsent(biasChanged);
     if (isClosing) return refused(closingText, { technical: true });
     requireApproved(checkRithmicOrder(core, key, request, snapshot), approval);
     return core.mutate(key, 'order', request);
@@ -106,7 +125,10 @@ export async function prepareRithmicOrder(
     checkedAt: 0,
     async recheck() {
       leg.checkedAt = Date.now();
-      const result = await whenChecked(core, key, request, active, approval, async () => accepted(label));
+      const result = await whenChecked(core, key, request, active, approval, async turn => {
+        checked = turn;
+        return accepted(label);
+      });
       return result.outcome === 'accepted' ? undefined : { ...result, text: `${label} · ${result.text}` };
     },
     send: () => core.lanes.entry(key, active, send, { approval }),

@@ -197,28 +197,71 @@ test('a read that began before the order of another window cannot let one past t
   expect([(await order()).outcome, rithmic.quantity(id)]).toEqual(['refused', 1]);
 });
 
-test('a group’s order leaves on the read of its checks, unless another window has sent one since', async () => {
-  const { core, faults, openWindow, rithmic } = await open({ contracts: 2 });
-  const other = await openWindow();
+/** An account's share of a group's Market buy that has passed its checks. */
+async function checkedBuy({ core, rithmic }: Awaited<ReturnType<typeof open>>, time = startCheckTime()) {
   const line = { key, label: id, available: true, quantity: 1 };
-  async function checked() {
-    const time = startCheckTime();
-    const leg = await settled(prepareRithmicOrder(core, line, market(rithmic.mnq, 'BUY'), () => true, time));
-    if ('outcome' in leg) throw new Error(leg.text);
-    return leg;
-  }
-  const leg = await checked();
+  const leg = await settled(prepareRithmicOrder(core, line, market(rithmic.mnq, 'BUY'), () => true, time));
+  if ('outcome' in leg) throw new Error(leg.text);
+  return leg;
+}
+
+test('a group’s order leaves on the read of its checks at a slow relay, unless another window has sent one since', async () => {
+  const desk = await open({ contracts: 2 });
+  const { faults, openWindow, rithmic } = desk;
+  const other = await openWindow();
+  const leg = await checkedBuy(desk);
   faults.set({ answers: [{ path: '/rithmic-snapshot', delay: 2000 }] });
   const sending = leg.send();
-  await wait(50);
+  await wait(400);
   expect(rithmic.quantity(id)).toBe(1);
   faults.clear();
   await settled(sending);
 
-  const late = await checked();
+  const late = await checkedBuy(desk);
   await other.order();
   expect((await settled(late.send())).text).toContain('Maximum de 2 contrat(s)');
   expect(rithmic.quantity(id)).toBe(2);
+});
+
+test.each([
+  ['closes the position that it was to reduce', { biasHorizon: '5m' }, -1, 1, 0, 500],
+  ['reaches the cap', { contracts: 1 }, 0, 1, 1, 0],
+] as const)(
+  'a group’s order is refused when an order from elsewhere %s after its checks',
+  async (_, config, before, elsewhere, after, delay) => {
+    const desk = await open(config);
+    const { faults, order, rithmic } = desk;
+    if (before) await order({ side: 'SELL' });
+    await wait(3000);
+    const leg = await checkedBuy(desk);
+    rithmic.place(id, { size: elsewhere });
+    faults.set({ answers: [{ path: '/rithmic-snapshot', delay }] });
+    expect([(await settled(leg.send())).outcome, rithmic.quantity(id)]).toEqual(['refused', after]);
+  },
+);
+
+test('a close calls back a group’s order that has passed its checks', async () => {
+  const desk = await open();
+  const { manage, order, rithmic } = desk;
+  await order();
+  const leg = await checkedBuy(desk);
+  await manage('flat');
+  expect([(await settled(leg.send())).outcome, rithmic.quantity(id)]).toEqual(['unsent', 0]);
+});
+
+test('a group’s order is refused while one of another window may still fill', async () => {
+  const desk = await open({ contracts: 1 });
+  const { faults, openWindow, rithmic } = desk;
+  const other = await openWindow();
+  const time = startCheckTime();
+  const leg = await checkedBuy(desk, time);
+  faults.set({ answers: [{ path: '/rithmic-order', delay: 20_000, times: 1 }] });
+  const ordering = other.order();
+  // The trader answers a question about another account.
+  await settled(time.aside(() => wait(6000)));
+  expect((await settled(leg.send())).text).toMatch(/^Une demande Rithmic attend encore sa réponse/);
+  await ordering;
+  expect(rithmic.quantity(id)).toBe(1);
 });
 
 test('a cancel that is never answered does not hold a loss limit back', async () => {
