@@ -12,13 +12,16 @@ export const longestFeed = 4_000_000;
 /** No title and no link is longer. */
 export const longestText = 2000;
 
+/** HTML knows some 2,200 names: a text with more of them was made to hold up the page. */
+const mostNames = 3000;
+
 /** Stands between the entities that are read together. It is half a character, which none of them can mean. */
 const gap = '\uD800';
 
-/** The characters that the entities in a text stand for. One document reads them all: each costs its time. */
-function charactersIn(text: string): Map<string, string> {
-  const names = [...new Set(text.match(entity))];
-  if (!names.length) return new Map();
+/** The characters that entities stand for. One document reads them all: each costs its time. */
+function charactersOf(entities: readonly string[]): Map<string, string> {
+  const names = [...new Set(entities)];
+  if (!names.length || names.length > mostNames) return new Map();
   const { body } = new DOMParser().parseFromString(`<p>${names.join(gap)}`, 'text/html');
   const characters = body.textContent!.split(gap);
   return new Map(names.map((name, at) => [name, characters[at]]));
@@ -28,7 +31,7 @@ function charactersIn(text: string): Map<string, string> {
 export function plainTitle(title: string): string {
   if (title.length > longestText) return '';
   const text = title.replace(inlineMarkup, '').replace(blockMarkup, ' ');
-  const characters = charactersIn(text);
+  const characters = charactersOf(text.match(entity) ?? []);
   return text
     .replace(entity, name => characters.get(name)!)
     .replace(/\s+/g, ' ')
@@ -82,7 +85,7 @@ function createParser(): Parse {
 
 /** Escapes what XML doesn't know: HTML's entities, a bare ampersand, control characters. */
 function repaired(text: string): string {
-  const characters = charactersIn(text);
+  const characters = charactersOf((text.match(entity) ?? []).filter(found => !xmlEntity.test(found)));
   return text.replace(/[^\P{Cc}\t\n\r]/gu, '').replace(cdataOrEntity, found => {
     if (found[0] === '<' || xmlEntity.test(found)) return found;
     const character = characters.get(found) ?? found;
