@@ -2,6 +2,10 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'a part left while its entry was still filling: nobody told that the exits were too large',
+      ['0 parts 1', '0 A buy 3 tp=80 sl=40', '700 A sell 1', '3000 deaf 3'],
+    ],
+    [
       'a window went on with the session of another, which had ended as well: a doubled order was told late',
       [
         ...['100 way 200', '100 repeat', '3000 sign-out', '3000 mute 5', '10 B renew'],

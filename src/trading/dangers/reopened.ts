@@ -31,6 +31,11 @@ export interface FollowedAccount {
   ): number | Promise<number>;
   /** The broker has a line of its own for a position that an old order has opened: it hears of one. */
   opened?(contract: string): void;
+  /**
+   * The contracts that exits have taken from the open position, once that is known. Its entry may fill meanwhile, so that
+   * no read shows it.
+   */
+  exited?(contract: string): number | undefined;
   /** The broker can't tell that this order, which is no longer listed as it was, ended without a fill. */
   mayHaveFilled(order: PricedOrder): Promise<boolean>;
 }
@@ -52,6 +57,8 @@ interface LeftOrder {
 interface Contract extends SeenContract {
   /** What was open when its last positions ended. */
   left: Map<HeldOrder['id'], LeftOrder>;
+  /** What exits had taken from the position at the last read. */
+  exited?: number;
 }
 
 const positionOn = (positions: readonly HeldPosition[], contract: HeldOrder['conId']) =>
@@ -177,7 +184,10 @@ export function createReopenings(
     const suspects = follow(contract, read);
     const { account, about } = followed;
     const symbol = positionOn(read.positions, conId)?.symbol;
-    if (isReduced(before, contract.quantity))
+    const exited = followed.exited?.(String(conId));
+    const hasExited = exited !== undefined && exited > (contract.exited ?? exited);
+    contract.exited = exited;
+    if (isReduced(before, contract.quantity) || hasExited)
       followReduced(
         { account, contract: String(conId), about: `${about} · ${symbol}` },
         { position: contract, orders: contract.orders },
@@ -218,7 +228,14 @@ export function createReopenings(
     const contracts = before ?? new Map<HeldOrder['conId'], Contract>();
     accounts.set(account, contracts);
     for (const { conId } of [...read.positions, ...read.orders])
-      if (!contracts.has(conId)) contracts.set(conId, { conId, quantity: 0, orders: [], left: new Map() });
+      if (!contracts.has(conId))
+        contracts.set(conId, {
+          conId,
+          quantity: 0,
+          orders: [],
+          left: new Map(),
+          exited: before ? 0 : undefined,
+        });
     for (const contract of contracts.values())
       for (const row of take(followed, contract, read)) void judge(followed, row);
     if (before) keep(account);

@@ -13,7 +13,7 @@ import { tellWaitingLimit } from '../../dangers/waiting-limit';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { mergeTrades } from '../account/ledger';
 import type { Core } from '../account/state';
-import { accountName, positionOn, remainingSize, sameLocalPosition, signedSize } from '../records';
+import { accountName, exitSide, positionOn, remainingSize, sameLocalPosition, signedSize } from '../records';
 import { listLag, readTime } from '../times';
 import type { ZirivezInventory } from '../types';
 import { leftOrderFilled } from './left-orders';
@@ -65,6 +65,21 @@ async function mayHaveFilled(core: Core, { id }: HeldOrder): Promise<boolean> {
     await pause(lookEvery);
   }
   return true;
+}
+
+/** The contracts that executions on the other side have taken from a position since it was opened. */
+function exitedFrom({ connection }: Core, position: ZirivezPosition | undefined): number | undefined {
+  if (!connection?.ledger.base) return undefined;
+  if (!position) return 0;
+  const opened = Date.parse(position.creationTimestamp ?? '');
+  return mergeTrades(connection.ledger)
+    .filter(
+      ({ contractId, side, creationTimestamp = '' }) =>
+        contractId === position.contractId &&
+        side === exitSide(position) &&
+        Date.parse(creationTimestamp) > opened,
+    )
+    .reduce((sum, { size }) => sum + size, 0);
 }
 
 /**
@@ -136,6 +151,7 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
         // The lists may be later than what has left.
         entered: (contract: string, side: number, moment: number) =>
           core.services.sentOrders.entered(account, contract, side, moment - listLag),
+        exited: (contract: string) => exitedFrom(core, positionOn(accountPositions, contract)),
         mayHaveFilled: (order: HeldOrder) => mayHaveFilled(core, order),
         opened: (contract: string) => opened(account, contract),
       };
