@@ -3,6 +3,7 @@ import type { TradeIdeaSnapshot } from '../../journal/review/types';
 import { positionSizingDefaults } from '../../journal/sizing/settings';
 import type { EntryOrder } from '../../journal/trade/types';
 import type { PotAnswer } from '../../recognition/archive/client';
+import { withLock } from '../../shell/locks';
 import { $ } from '../../shell/lookup';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { accepted } from '../../trading/action-result';
@@ -84,12 +85,16 @@ test('a proposal leaves once, as it is shown and within the previewed margin', a
 
 test('a change by hand turns a market entry into a limit, and another contract forgets the idea', async () => {
   const entryPolicy = { allowed: true } as EntryOrder;
-  const { dialog, snapshot } = await openOn({
+  const { dialog, snapshot, storage } = await openOn({
     ...long,
     orderType: 'market',
     marketImmediate: true,
     entryPolicy,
   });
+  // What is read late, or stored anew by another window, is no change while it says the same.
+  await storage.set({ tradeIdeaAnalysisFrames: dialog.frames() });
+  await new Promise(resolve => setTimeout(resolve));
+  await withLock('stored tradeIdeaAnalysisFrames', () => {});
   expect(text('order-draft')).toMatch(/au marché/);
   part('order-quantity').value = '1';
   part('order-quantity').dispatchEvent(new Event('change'));
