@@ -2,6 +2,10 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'an account whose close was done could not be left again while another one of the group was silent',
+      ['1000 hush 12', '0 B group close', '700 A idea buy', '700 B group sell 1'],
+    ],
+    [
       'a part left while its entry was still filling: nobody told that the exits were too large',
       ['0 parts 1', '0 A buy 3 tp=80 sl=40', '700 A sell 1', '3000 deaf 3'],
     ],

@@ -24,7 +24,7 @@ export interface RelayDesk {
   /** Cancels the whole grouped entry of this order; false when it belongs to none. */
   cancelLinked(account: AccountKey, id: number | string): boolean;
   busy(): boolean;
-  /** Only this holds back an exit. */
+  /** An exit is under way, which cancels the orders itself. */
   exiting(): boolean;
   /** "Envoi direct" is on for the scope of the moment. */
   sendsDirectly(): boolean;

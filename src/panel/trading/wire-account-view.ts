@@ -56,7 +56,7 @@ export function wireAccountView(
       view,
       realized: zirivezLiveTotals(view, undefined).realized,
       status: lastWords(Date.now(), services.status(), groups.message()),
-      group: groups.inForce() ? { accounts: groups.keys().length, busy: groups.exiting() } : undefined,
+      group: groups.inForce() ? { accounts: groups.keys().length } : undefined,
       replay: services.replay()?.orderBar(),
     });
   }

@@ -31,7 +31,7 @@ export interface Groups {
   ticked(): readonly AccountKey[] | undefined;
   /** An operation of the group or of the broker bar is under way. */
   busy(): boolean;
-  /** An exit is under way. Only this holds back another exit: one never waits for an entry. */
+  /** An exit is under way, which cancels the orders itself. */
   exiting(): boolean;
   /** What the group's status line says. */
   message(): Message;

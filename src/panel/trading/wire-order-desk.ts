@@ -134,7 +134,7 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     discardDrafts,
   });
 
-  const closing = createOneClose();
+  const closing = createOneClose(accounts.chartAccount);
   const routes = createZirivezRoutes({
     desk,
     chart: zirivez.chart,

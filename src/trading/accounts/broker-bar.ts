@@ -182,10 +182,9 @@ export function createBrokerBar(services: BrokerBarServices) {
       paintAttribute(about, 'title', text);
       direct.disabled = operations.busy() || !scope?.canSend;
       // On any account of a group the order may be an exit.
-      for (const control of [button('buy'), button('sell')])
-        control.disabled = grouped ? operations.exiting() : direct.disabled;
+      for (const control of [button('buy'), button('sell')]) control.disabled = !grouped && direct.disabled;
       button('reverse').disabled = operations.busy() || !(grouped || scope?.canSend);
-      button('flat').disabled = operations.exiting() || !(grouped || scope?.canClose);
+      button('flat').disabled = !(grouped || scope?.canClose);
       button('cancel').disabled = operations.exiting() || !(grouped || scope?.canCancel);
     },
   };

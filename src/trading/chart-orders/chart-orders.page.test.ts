@@ -78,7 +78,7 @@ beforeEach(async () => {
   view.place(canvas(), { left: 0, right: 550, top: 0, bottom: 400, candleWidth: 500, ...scale });
   const nothing = () => undefined;
   orders = createChartOrders({
-    closing: createOneClose(),
+    closing: createOneClose(() => 1),
     view,
     replaying: () => isReplay,
     requestChart: nothing,

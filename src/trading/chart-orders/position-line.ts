@@ -73,7 +73,7 @@ export function createPositionLine() {
     const closing = shown.source !== 'replay' && (busy || Boolean(shown.closing));
     const title = closing ? 'Fermeture en cours' : closeTitle(shown);
     paintText(close, closing ? '…' : '×');
-    close.toggleAttribute('disabled', closing || (shown.group ? shown.group.busy : !shown.canClose));
+    close.toggleAttribute('disabled', closing || !(shown.group || shown.canClose));
     paintAttribute(close, 'aria-busy', String(closing));
     paintAttribute(close, 'title', title);
     paintAttribute(close, 'aria-label', title);

@@ -148,7 +148,7 @@ export interface ChartPosition {
   closing?: boolean;
   canClose: boolean;
   /** The close control reaches so many linked accounts; the position and its result are those of `shown` alone. */
-  group?: { accounts: number; busy: boolean; shown: string };
+  group?: { accounts: number; shown: string };
 }
 
 /** What the menu offers at a price. */

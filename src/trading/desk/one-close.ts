@@ -6,22 +6,27 @@ import { after } from '../../shell/worker-clock';
  */
 const longestHold = 3000;
 
-/** Runs one close of the page at a time, at whichever broker: a second one would meet the same position. */
-export function createOneClose() {
+interface Close {
+  account: unknown;
+}
+
+/** Runs one close of the chart's account at a time, at whichever broker: a second one would meet the same position. */
+export function createOneClose(chartAccount: () => unknown) {
   const listeners: (() => void)[] = [];
-  let current: object | undefined;
-  function hold(next: object | undefined): void {
+  let current: Close | undefined;
+  const busy = () => current !== undefined && current.account === chartAccount();
+  function hold(next: Close | undefined): void {
     current = next;
     for (const listener of listeners) listener();
   }
   return {
-    busy: () => current !== undefined,
+    busy,
     /** Hears at once when a close starts and ends. */
     onChange: (listener: () => void) => void listeners.push(listener),
     /** Gives nothing while another has just begun. */
     async run<Result>(close: () => Promise<Result>): Promise<Result | undefined> {
-      if (current) return undefined;
-      const own = {};
+      if (busy()) return undefined;
+      const own = { account: chartAccount() };
       const free = () => current === own && hold(undefined);
       hold(own);
       const cancel = after(longestHold, free);

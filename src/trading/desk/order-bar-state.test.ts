@@ -10,7 +10,10 @@ test.each<[Partial<OrderBarReadings>, object]>([
   [{ reviewing: true }, { canSend: false, message: expect.stringMatching(/^Reviens au graphique/) }],
   [{ view: { ...view, orders: undefined, canSend: false } }, { position: '', open: '—' }],
   [{ view: { ...view, maybeOpen: true } }, { position: '', open: '—' }],
-  [{ group: { accounts: 3, busy: true } }, { canSend: false, mode: 'VevozudU · 3 comptes' }],
+  [
+    { group: { accounts: 3 }, view: { ...view, canSend: false } },
+    { canSend: true, mode: 'VevozudU · 3 comptes' },
+  ],
   [
     { connected: false, view: undefined, replay: { position: 'Long · 1 ct', message: '' } },
     { canSend: true, mode: 'Replay' },

@@ -27,7 +27,7 @@ export interface OrderBarReadings {
   realized?: number;
   status: LastWords;
   /** The group that an order would go to. */
-  group?: { accounts: number; busy: boolean };
+  group?: { accounts: number };
   replay?: ReturnType<ReplayDesk['orderBar']>;
 }
 
@@ -61,7 +61,7 @@ export function androidOrderState(readings: OrderBarReadings): OrderBarState {
     tone,
     mode: connected ? `VevozudU${group ? ` · ${group.accounts} comptes` : ''}` : 'Hors connexion',
     // On any account of a group the order may be an exit.
-    canSend: group ? !group.busy : Boolean(view?.canSend),
+    canSend: Boolean(group || view?.canSend),
     price,
     bid: bestPrice(market, 'bid', now),
     ask: bestPrice(market, 'ask', now),

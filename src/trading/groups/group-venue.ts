@@ -91,7 +91,6 @@ export function createGroupVenue(context: GroupContext, services: GroupVenueServ
         ...(own()?.position(last) ?? { source: 'zirivez', quantity: 0, canClose: true }),
         group: {
           accounts: keys.length,
-          busy: context.operations.exiting(),
           shown: context.chartAccount() === leader ? 'compte leader' : 'compte du graphique',
         },
       };

@@ -267,16 +267,13 @@ test('a cancellation that hangs on one account does not hold back the close of a
   expect(log).toContain('flatten 22 MNQH6');
 });
 
-test('a close that hangs at one broker holds back the next for a moment only', async () => {
-  vi.useFakeTimers();
+test('a close that hangs at one broker holds back none of the next', async () => {
   const { context, log } = world();
   const [ibkr] = context.brokers.slice(-1);
   ibkr.manage = () => new Promise(() => {});
   void manageChartGroup(context, 'flatten');
-  expect((await manageChartGroup(context, 'flatten')).outcome).toBe('refused');
-  await vi.advanceTimersByTimeAsync(3000);
   void manageChartGroup(context, 'flatten');
-  expect(log.filter(line => line === 'flatten 22 MNQH6')).toHaveLength(2);
+  await vi.waitFor(() => expect(log.filter(line => line === 'flatten 22 MNQH6')).toHaveLength(2));
 });
 
 test('a close of the group says so when it leaves the chart’s own position open', async () => {

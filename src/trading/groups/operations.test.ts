@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { accepted } from '../action-result';
 import { createOperations, type OperationKind } from './operations';
 
 afterEach(() => void vi.useRealTimers());
@@ -21,4 +22,14 @@ test('a sale of a part calls back a slow cancellation only and never leaves twic
   expect((await begin('reduction')).outcome).toBe('refused');
   void begin('exit');
   expect(state()).toEqual(['cancel false', 'reduction true', 'exit true']);
+  void begin('exit');
+  expect(state()).toEqual(['cancel false', 'reduction true', 'exit true']);
+});
+
+test('an account that has answered a group’s close can be left again while another one is silent', async () => {
+  const operations = createOperations(() => {});
+  void operations.exit(() => new Promise(() => {}));
+  const sale = operations.reduction(async () => accepted('Vendu.'), { click: {}, account: '4101' });
+  expect((await sale).outcome).toBe('accepted');
+  expect((await operations.exit(async () => accepted('Fermé.'))).outcome).toBe('accepted');
 });

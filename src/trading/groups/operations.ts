@@ -19,14 +19,11 @@ export interface ClickPart {
 interface Running extends Partial<ClickPart> {
   kind: OperationKind;
   withdrawn: boolean;
-  /** It takes too long to keep an exit or a reduction waiting. */
+  /** It takes too long to keep a reduction waiting. */
   isSlow: boolean;
 }
 
-/**
- * For how many ms an exit keeps the next one back. One that hangs, perhaps at another broker, must not hold the trader
- * in his position, and each broker has its own guard against two.
- */
+/** For how many ms a cancellation goes on beside a reduction. */
 const longestHold = 3000;
 
 /** The line says it: a dialog would only stand in the way. */
@@ -35,8 +32,9 @@ const stillRunning = refused('Une opération est en cours. Réessaie l’annulat
 });
 
 /**
- * Lets one operation of the group or of the broker bar run at a time. An exit waits for no other kind: it withdraws what
- * of entries and cancellations has not left. A reduction takes no orders along, so it leaves a cancellation its time.
+ * Lets one operation of the group or of the broker bar run at a time. An exit waits for none: it withdraws what of
+ * entries and cancellations has not left, and beside another exit each broker closes a position only once. A reduction
+ * takes no orders along, so it leaves a cancellation its time.
  */
 export function createOperations(changed: () => void) {
   const all = new Set<Running>();
@@ -68,11 +66,10 @@ export function createOperations(changed: () => void) {
   }
 
   const busy = () => all.size > 0;
-  const exiting = () => [...all].some(({ kind, isSlow }) => kind === 'exit' && !isSlow);
   return {
     busy,
-    /** An exit is under way that keeps the next one back. */
-    exiting,
+    /** An exit is under way, which cancels the orders itself. */
+    exiting: () => [...all].some(({ kind }) => kind === 'exit'),
     async entry(work: Operation, click: object = {}): Promise<ActionResult> {
       if ([...all].some(one => one.click !== click))
         return refused('Une opération est en cours. Cet ordre n’a pas été envoyé.');
@@ -87,12 +84,11 @@ export function createOperations(changed: () => void) {
       const concerns = ({ kind, account }: Running) =>
         kind === 'reduction' && (!part || !account || account === part.account);
       // However slow the first is: a second click would take off twice as much.
-      if (exiting() || [...all].some(concerns)) return stillRunning;
+      if ([...all].some(concerns)) return stillRunning;
       for (const one of all) if (one.kind === 'entry' && one.click !== part?.click) one.withdrawn = true;
       return run('reduction', work, part);
     },
     async exit(work: Operation): Promise<ActionResult> {
-      if (exiting()) return stillRunning;
       withdraw('entry', 'cancel');
       return run('exit', work);
     },

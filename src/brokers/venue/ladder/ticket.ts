@@ -77,7 +77,7 @@ export function createRelayTicket(desk: RelayDesk, services: LadderServices) {
     paintText(part('flat'), context.equity ? 'Fermer via le ticket' : 'Tout liquider');
     enable(part('reverse'), possible.reverse && !desk.busy());
     enable(part('cancel'), possible.cancel && !desk.exiting());
-    enable(part('flat'), possible.flat && !desk.exiting());
+    enable(part('flat'), possible.flat);
     const pause = pauseOf(desk);
     const note = renderIbkrManualProtection(desk, 'dom-ibkr-protect', context, pause);
     paintMessage(part('protect-status'), {
@@ -114,8 +114,11 @@ export function createRelayTicket(desk: RelayDesk, services: LadderServices) {
       paintGroupNote(part('accounts'), linked);
       direct.checked = barDirect.checked && !equity;
       enable(direct, !equity && context.id && !barDirect.disabled);
-      drawMarketButtons(part('buy'), part('sell'), quantity.show(equity), () =>
-        linked.length ? !desk.exiting() : canPlace(desk, context),
+      drawMarketButtons(
+        part('buy'),
+        part('sell'),
+        quantity.show(equity),
+        () => linked.length > 0 || canPlace(desk, context),
       );
       drawActions(context);
       // Kept by order: a button that is being pressed never comes to stand for another one. What was placed in TWS has no

@@ -77,7 +77,7 @@ test.each([
     'close flatten',
   ],
   ['flat with orders', { position: undefined }, undefined, false, 'cancel-all flatten'],
-  ['a busy group', {}, { busy: true }, false, 'break-even'],
+  ['a busy group', {}, { busy: true }, false, 'break-even close flatten'],
   ['the embedded page', {}, undefined, true, 'close flatten'],
 ])('position buttons: %s', (_, change, group, embedded, allowed) => {
   const actions = Object.entries(ticketActions({ ...long, ...change }, group, embedded));

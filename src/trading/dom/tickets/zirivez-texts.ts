@@ -46,14 +46,14 @@ export function openPnl({ position, contract, stale, tradePrice, tradeTime }: Br
  */
 export function maySendMarket(
   { canSend, canClose, position }: BrokerView,
-  { side, size, group }: { side: Side; size: number; group: { busy: boolean } | undefined },
+  { side, size, group }: { side: Side; size: number; group: object | undefined },
 ): boolean {
-  if (group) return !group.busy;
+  if (group) return true;
   const isExit = position && exitSide(position) === toZirivezSide(side) && size <= position.size;
   return canSend || (canClose && isExit === true);
 }
 
-/** Which of the ticket's position buttons may be pressed. */
+/** Which of the ticket's position buttons may be pressed. A `busy` group still lets its accounts out. */
 export function ticketActions(view: BrokerView, group: { busy: boolean } | undefined, embedded: boolean) {
   const hasPosition = Boolean(view.position);
   const hasOrders = Boolean(view.orders?.length);
@@ -62,10 +62,10 @@ export function ticketActions(view: BrokerView, group: { busy: boolean } | undef
   const canClose = view.canClose && (hasPosition || view.stale || view.maybeOpen);
   return {
     'break-even': !embedded && view.canProtect && hasPosition,
-    close: allow(canClose),
+    close: Boolean(group) || canClose,
     reverse: !embedded && allow(view.canSend && hasPosition),
     'cancel-all': !embedded && allow(view.canSend && hasOrders),
-    flatten: allow(canClose || (view.canSend && !embedded && hasOrders)),
+    flatten: Boolean(group) || canClose || (view.canSend && !embedded && hasOrders),
   };
 }
 
