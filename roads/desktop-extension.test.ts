@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { ExtensionHost, HostPermissions } from '../src/shell/host';
-import { guardsKey } from '../src/trading/risk/limits/stored-profile';
+import { guardsKey } from '../src/trading/risk/limits/profiles';
 import { started } from './open';
 import { walkExtension } from './open-extension';
 import { canSend, chooseAccount } from './steps';

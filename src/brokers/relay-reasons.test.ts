@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { askCTrader } from './ctrader/relay';
+import { askCTrader } from './ctrader/connection';
 import { askIbkr } from './ibkr/transport';
 import { askRithmic } from './rithmic/relay';
 

@@ -24,31 +24,18 @@ export interface ActionResult {
   confirmed?: boolean;
 }
 
+const resultOf =
+  (outcome: Outcome, always?: Partial<ActionResult>) =>
+  (text: string, more?: Partial<ActionResult>): ActionResult => ({ ...more, ...always, outcome, text });
+
 /** The broker holds the order, or has done what was asked. */
-export const accepted = (text: string, more?: Partial<ActionResult>): ActionResult => ({
-  ...more,
-  outcome: 'accepted',
-  text,
-});
+export const accepted = resultOf('accepted');
 
 /** A rule or the broker said no, and nothing stands. */
-export const refused = (text: string, more?: Partial<ActionResult>): ActionResult => ({
-  ...more,
-  outcome: 'refused',
-  text,
-});
+export const refused = resultOf('refused');
 
 /** The request has left and may stand. Nothing sends again by itself after this. */
-export const unknown = (text: string, more?: Partial<ActionResult>): ActionResult => ({
-  ...more,
-  outcome: 'unknown',
-  text,
-  disarm: true,
-});
+export const unknown = resultOf('unknown', { disarm: true });
 
 /** Nothing has left. */
-export const unsent = (text: string, more?: Partial<ActionResult>): ActionResult => ({
-  ...more,
-  outcome: 'unsent',
-  text,
-});
+export const unsent = resultOf('unsent');

@@ -3,9 +3,8 @@ import { SteeredTape } from '../../../desk/broker/steered-tape';
 import type { FaultChange } from '../../../desk/faults';
 import { connectRelaysInProcess } from '../../../desk/relays/in-process';
 import { createWorld } from '../../../desk/world';
-import { runChart } from './chart-run';
+import { type ChartPicture, runChart } from './chart';
 import { createCTraderConnection } from './connection';
-import type { ChartPicture } from './picture';
 import { mergeCTraderChart } from './series';
 
 const at = '2026-03-06T09:40';

@@ -1,13 +1,87 @@
-import { render } from 'lit-html';
+import { html, nothing, render } from 'lit-html';
+import { missing, number, pnlUSD, quoteDateTime } from '../../shell/formats';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
-import { paintText } from '../../shell/paint';
+import { color, paintText } from '../../shell/paint';
 import { clamp } from '../../shell/values/clamp';
+import { zirivezTradeNet } from '../../trading/open-pnl';
 import { createFilterForm } from './filter-form';
-import { executionLine } from './lines';
-import { createExecutionQuery } from './query';
-import { statusParts } from './status';
-import type { ExecutionContext } from './types';
+import { createExecutionQuery, type Found } from './query';
+import type { ExecutionContext, ExecutionRow } from './types';
+
+const sides = new Map<unknown, string>([
+  ...[0, 'BOT', 'BUY'].map(code => [code, 'Achat'] as const),
+  ...[1, 'SLD', 'SELL'].map(code => [code, 'Vente'] as const),
+]);
+
+const money = (amount: number | undefined, currency: string | undefined) =>
+  Number.isFinite(amount) && currency ? `${number(amount)} ${currency}` : missing;
+
+function cellsOf(row: ExecutionRow, contractName: (id: string) => string) {
+  if ('zirivez' in row) {
+    const net = zirivezTradeNet(row);
+    const amounts = [row.price, row.profitAndLoss, row.fees].map(number);
+    return {
+      name: contractName(row.contractId),
+      size: row.size,
+      amounts,
+      commission: number(row.commissions),
+      net,
+      result: number(net),
+    };
+  }
+  const isIbkr = 'ibkr' in row;
+  return {
+    name: row.symbol,
+    size: row.quantity,
+    amounts: [isIbkr ? money(row.price, row.currency) : number(row.price), missing, missing],
+    commission: money(row.commission, row.pnlCurrency),
+    net: row.realized,
+    result: isIbkr ? number(row.realized) : money(row.realized, row.pnlCurrency),
+  };
+}
+
+function executionLine(row: ExecutionRow, contractName: (id: string) => string, account = missing) {
+  const { name, size, amounts, commission, net, result } = cellsOf(row, contractName);
+  const hint = (text: string) => ('ibkr' in row ? text : nothing);
+  return html`<tr title=${hint(`Exécution ${row.id}`)}>
+    <td>${account}</td><td>${quoteDateTime(row.time)}</td><td>${name ?? missing}</td>
+    <td>${sides.get(row.side) ?? missing}</td><td>${size ?? missing}</td>
+    ${amounts.map(amount => html`<td>${amount}</td>`)}
+    <td title=${hint('Frais et commissions rapportés par TWS.')}>${commission}</td>
+    <td class=${color(net)}
+      title=${hint('PnL réalisé fourni par TWS. La devise des commissions est indiquée séparément.')}>${result}</td>
+  </tr>`;
+}
+
+const loading = 'Chargement de l’historique…';
+
+function countText(rows: ExecutionRow[]): string {
+  const count = rows.length === 1 ? '1 ligne d’exécution' : `${rows.length} lignes d’exécution`;
+  const nets = rows.flatMap(row => ('zirivez' in row ? zirivezTradeNet(row) : []));
+  return nets.length ? `${count} · Net VevozudU ${pnlUSD(nets.reduce((sum, net) => sum + net))}` : count;
+}
+
+/** What the status line says of a query, a sentence each. */
+export function statusParts(
+  { accounts, brokers, rows, pending, errors }: Found,
+  connected: boolean,
+): string[] {
+  if (!connected) return ['Connecte un compte VevozudU, IBKR ou Rithmic pour consulter les transactions.'];
+  if (!accounts) return ['Coche au moins un compte, puis clique sur Afficher.'];
+  if (!brokers.size) return ['Coche un mois et une année qui couvrent une période écoulée.'];
+  const parts = rows.length ? [countText(rows)] : [];
+  if (pending) parts.push(loading);
+  parts.push(...errors);
+  if (!parts.length) parts.push('Aucune exécution pour ces filtres.');
+  if (brokers.has('ibkr'))
+    parts.push(
+      'IBKR · PnL réalisé fourni par TWS, coûts inclus. Le PnL brut par exécution reste indisponible.',
+    );
+  if (brokers.has('rithmic'))
+    parts.push('Rithmic · exécutions fournies par le relais. Frais et PnL par exécution indisponibles.');
+  return parts;
+}
 
 const pageSize = 100;
 

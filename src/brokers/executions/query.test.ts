@@ -1,9 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
-import { createIbkrCache } from './ibkr-cache';
-import { ibkrExecutionTime } from './ibkr-time';
+import { statusParts } from './dialog';
+import { createIbkrCache, ibkrExecutionTime } from './ibkr-cache';
 import { createExecutionQuery } from './query';
-import { statusParts } from './status';
 import type { ExecutionContext } from './types';
 
 afterEach(() => {

@@ -1,12 +1,78 @@
+import { errorStatus } from '../../feeds/history-request';
 import { failureOf } from '../../feeds/relays/relay-error';
-import { newYorkDate } from '../../market-time/time/clock';
+import { inNewYork, newYorkDate } from '../../market-time/time/clock';
 import type { StorageArea } from '../../shell/host';
+import { readExecutions } from '../../statistics/trades/zirivez/read-executions';
+import { readFailure } from '../../statistics/trades/zirivez/read-failure';
+import type { ZirivezTrade } from '../../trading/types';
 import { isTwsMode } from '../ibkr/snapshot';
 import { ibkrMessage } from '../ibkr/transport';
+import { rithmicSide } from '../rithmic/rows';
 import { createIbkrCache } from './ibkr-cache';
-import { type LoadedMonth, type LoadedMonths, loadMonths } from './months';
-import { addExecutions, isWithin, rangesOf } from './ranges';
 import type { ExecutionAccount, ExecutionContext, ExecutionRange, ExecutionRow } from './types';
+
+/** The rows of one range by their ids. */
+type RangeRows = Map<string | number, ExecutionRow>;
+
+const descending = (values: number[]) => [...values].sort((a, b) => b - a);
+
+/** Each account in each month (0 for January) that has begun, the newest first. */
+function rangesOf(accounts: ExecutionAccount[], years: number[], months: number[], now: number) {
+  return descending(years).flatMap(year =>
+    descending(months).flatMap((month): ExecutionRange[] => {
+      const [start, end] = [month, month + 1].map(first => inNewYork(Date.UTC(year, first), 0));
+      if (start > now) return [];
+      return accounts.map(account => ({ key: `${account.key}/${year}/${month}`, account, start, end }));
+    }),
+  );
+}
+
+const isWithin = ({ start, end }: ExecutionRange, time: number) => time >= start && time < end;
+
+/** Lays VevozudU executions over the rows of a range; a voided one takes its row away. */
+function addExecutions(rows: RangeRows, range: ExecutionRange, trades: readonly ZirivezTrade[]): RangeRows {
+  for (const trade of trades) {
+    const time = Date.parse(trade.creationTimestamp ?? '');
+    if (trade.voided) rows.delete(trade.id);
+    else if (isWithin(range, time))
+      rows.set(trade.id, { ...trade, time, accountKey: range.account.key, zirivez: true });
+  }
+  return rows;
+}
+
+/** Reads a VevozudU or Rithmic range up to a time. */
+async function readRange(
+  context: ExecutionContext,
+  range: ExecutionRange,
+  until: number,
+  signal: AbortSignal,
+): Promise<RangeRows> {
+  const { key, broker } = range.account;
+  if (broker === 'zirivez') {
+    const session = { account: { id: Number(key) }, token: context.token! };
+    return addExecutions(new Map(), range, await readExecutions(session, range.start, until, signal));
+  }
+  const { fills } = await context.rithmicFills(key, range.start, until, signal);
+  if (!Array.isArray(fills)) throw new Error('Historique Rithmic indisponible.');
+  const own = fills.filter(fill => fill?.id && Number.isFinite(fill.time) && isWithin(range, fill.time));
+  return new Map(
+    own.map(fill => [fill.id, { ...fill, side: rithmicSide(fill.side), accountKey: key, rithmic: true }]),
+  );
+}
+
+/** What is known of one VevozudU or Rithmic range. */
+interface LoadedMonth {
+  rows?: RangeRows;
+  /** It was read after its end, and is never read again. */
+  complete?: boolean;
+  loading?: boolean;
+  error?: string;
+}
+
+const refusals = new Map<number | undefined, string>([
+  [429, 'VevozudU limite les requêtes. Réessaie avec Afficher.'],
+  [401, 'Session VevozudU expirée.'],
+]);
 
 const ibkrPeriod = 10_000;
 
@@ -16,15 +82,6 @@ export interface ExecutionFilters {
   weekdays: number[];
   months: number[];
   years: number[];
-}
-
-/** The answer to a query as far as it has come, the newest row first. */
-export interface Found {
-  accounts: number;
-  brokers: Set<ExecutionAccount['broker']>;
-  rows: ExecutionRow[];
-  pending: boolean;
-  errors: string[];
 }
 
 interface Run {
@@ -53,9 +110,37 @@ export function createExecutionQuery(
   storage: StorageArea,
   changed: () => void,
 ) {
-  const months: LoadedMonths = new Map();
+  /** By the key of their range. */
+  const months = new Map<string, LoadedMonth>();
   const cache = createIbkrCache(storage);
   let run: Run | undefined;
+
+  /** Reads the ranges that aren't complete, one after another. A failure keeps the rows that were there. */
+  async function loadMonths({ ranges, abort: { signal } }: Run, asked: ExecutionContext): Promise<void> {
+    const wanted = ranges.filter(
+      ({ key, account }) => account.broker !== 'ibkr' && !months.get(key)?.complete,
+    );
+    const mark = ({ key }: ExecutionRange, news: LoadedMonth) =>
+      months.set(key, { rows: months.get(key)?.rows, ...news });
+    for (const range of wanted) mark(range, { loading: true });
+    for (const [index, range] of wanted.entries()) {
+      const until = Math.min(range.end, Date.now() + 1);
+      try {
+        const rows = await readRange(asked, range, until, signal);
+        if (signal.aborted) return;
+        mark(range, { rows, complete: until === range.end });
+      } catch (failure) {
+        if (signal.aborted) return;
+        const refusal = refusals.get(errorStatus(failure));
+        if (refusal) {
+          for (const rest of wanted.slice(index)) mark(rest, { error: refusal });
+          return changed();
+        }
+        mark(range, { error: `${range.account.name} · ${readFailure(failure)}` });
+      }
+      changed();
+    }
+  }
 
   function ibkrRanges({ abort, mode, ranges }: Run): ExecutionRange[] {
     const now = context();
@@ -122,9 +207,10 @@ export function createExecutionQuery(
       run = { filters, ranges, abort: new AbortController(), mode: now.mode, ibkr: {} };
       run.ibkr.loading = ibkrRanges(run).length > 0;
       void refreshIbkr(run);
-      void loadMonths(months, ranges, now, run.abort.signal, changed);
+      void loadMonths(run, now);
     },
-    found(): Found {
+    /** The answer as far as it has come, the newest row first. */
+    found() {
       const now = context();
       const ranges = listed(run?.ranges ?? [], now);
       const brokers = new Set(ranges.map(({ account }) => account.broker));
@@ -145,3 +231,6 @@ export function createExecutionQuery(
     },
   };
 }
+
+/** The answer to a query. */
+export type Found = ReturnType<ReturnType<typeof createExecutionQuery>['found']>;

@@ -3,7 +3,6 @@ import type { HistoryCoverage } from '../../feeds/relays/history-walk';
 import { slotStart } from '../../market-time/candles/external-chart-history';
 import { calendarDay, inNewYork, newYorkDate } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
-import type { Bar } from '../../market-time/types';
 import { coverageTime, moment, whole } from '../../shell/formats';
 
 /** The units in which IBKR keeps history. */
@@ -18,22 +17,12 @@ const shortDate = moment({ dateStyle: 'medium' });
 const shownTime = (unit: string, time: number) =>
   unit === '1d' ? inNewYork(slotStart(time, calendarDay), 0) : time;
 
-/** What the dialog draws and says of a page. */
-export interface ArchiveView {
-  bars: Bar[];
-  showDates: boolean;
-  /** The time of the last bar. */
-  end: string;
-  /** The reach of the view and how fresh it is. */
-  caption: string;
-}
-
-/** The bars of a page that end at a position; nothing when there are none. */
+/** What the dialog draws and says of the bars of a page that end at a position; nothing when there are none. */
 export function archiveView(
   { bars, delayed }: Pick<RelayHistoryPage, 'bars' | 'delayed'>,
   unit: string,
   position: number,
-): ArchiveView | undefined {
+) {
   const isDaily = unit === '1d';
   const shown = bars
     .slice(Math.max(0, position + 1 - shownBars), position + 1)
@@ -46,7 +35,9 @@ export function archiveView(
   return {
     bars: shown,
     showDates: isDaily || newYorkDate(shown[0].time) !== newYorkDate(last.time),
+    /** The time of the last bar. */
     end,
+    /** The reach of the view and how fresh it is. */
     caption: delayed ? `${reach} · IBKR · différé` : reach,
   };
 }

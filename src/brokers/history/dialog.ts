@@ -4,9 +4,8 @@ import { collectIbkrHistory, olderPageEnd } from '../../feeds/relays/history-wal
 import { slotStart } from '../../market-time/candles/external-chart-history';
 import { dateText, minute, newYorkDate } from '../../market-time/time/clock';
 import { messageOf } from '../../shell/net/failures';
-import { type PageRead, readArchivePage, type UnitHistory } from './archive-reader';
+import { createArchiveReader, type UnitHistory } from './archive-pages';
 import { archiveUnits, archiveView, dateEnd, downloadText, newerPageEnd } from './archive-view';
-import { ibkrArchiveCache } from './page-cache';
 
 /** What the dialog opens on. */
 export interface ArchiveSelection {
@@ -37,7 +36,7 @@ export function setupIbkrHistoryDialog(
   const [date, range] = ['date', 'range'].map(name => part<HTMLInputElement>(name));
   const unit = part<HTMLSelectElement>('unit');
   const canvas = part<HTMLCanvasElement>('canvas');
-  const cache = ibkrArchiveCache();
+  const read = createArchiveReader(options);
   unit.append(...archiveUnits.map(({ key, label }) => new Option(label, key)));
 
   let selection: ArchiveSelection | undefined;
@@ -50,8 +49,6 @@ export function setupIbkrHistoryDialog(
   let later: number[] = [];
   let loading: AbortController | undefined;
   let download: AbortController | undefined;
-
-  const read = (of: UnitHistory, request: PageRead) => readArchivePage(of, request, cache, options);
 
   function followStart(availableFrom: number | undefined): void {
     if (Number.isFinite(availableFrom)) date.min = dateText(newYorkDate(availableFrom!));
@@ -95,28 +92,24 @@ export function setupIbkrHistoryDialog(
   async function load(before: number): Promise<void> {
     if (!history) return;
     loading?.abort();
-    const current = new AbortController();
-    loading = current;
+    const { signal } = (loading = new AbortController());
     cutoff = before;
     page = undefined;
     hasFailed = false;
     status.textContent = 'Chargement de l’historique IBKR…';
     paintControls();
-    const { signal } = current;
     const onUpdate = () => {
-      if (loading === current) status.textContent = 'Mise à jour automatique du relais IBKR…';
+      if (!signal.aborted) status.textContent = 'Mise à jour automatique du relais IBKR…';
     };
     try {
       const found = await read(history, { before, signal, cacheable: before !== latest, onUpdate });
-      if (loading === current) show(history, found);
+      if (signal.aborted) return;
+      show(history, found);
     } catch (error) {
-      if (loading === current) {
-        hasFailed = true;
-        status.textContent = messageOf(error, unavailable);
-      }
+      if (signal.aborted) return;
+      hasFailed = true;
+      status.textContent = messageOf(error, unavailable);
     }
-    if (loading !== current) return;
-    loading = undefined;
     paintControls();
     paintChart();
   }
@@ -126,22 +119,20 @@ export function setupIbkrHistoryDialog(
     const of = history;
     if (!of?.first) return;
     download?.abort();
-    const current = new AbortController();
-    download = current;
+    const { signal } = (download = new AbortController());
     resume.hidden = true;
     progress.hidden = false;
-    const { signal } = current;
     try {
       await collectIbkrHistory(of.first, before => read(of, { before, signal, cacheable: true }), {
         signal,
         onPage(_, coverage) {
-          if (download !== current) return;
+          if (signal.aborted) return;
           followStart(coverage.availableFrom);
           progress.textContent = downloadText(of.frame, coverage);
         },
       });
     } catch (error) {
-      if (download !== current) return;
+      if (signal.aborted) return;
       progress.textContent = messageOf(error, unavailable);
       resume.hidden = false;
     }
@@ -150,7 +141,6 @@ export function setupIbkrHistoryDialog(
   function stop(): void {
     loading?.abort();
     download?.abort();
-    loading = download = undefined;
   }
 
   /** Begins the history of the chosen unit at its newest page. */

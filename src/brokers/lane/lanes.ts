@@ -2,7 +2,7 @@ import { failureOf, RelayError } from '../../feeds/relays/relay-error';
 import type { AccountKey } from '../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../trading/action-result';
 import type { RiskProfiles } from '../../trading/risk/limits/profiles';
-import { approveOrder } from '../../trading/risk/orders/approve-order';
+import { approveOrder } from '../../trading/risk/orders/check-order';
 import {
   biasCancellation,
   biasChanged,

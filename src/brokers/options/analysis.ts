@@ -11,7 +11,7 @@ import { missing } from '../../shell/formats';
 import { clamp } from '../../shell/values/clamp';
 import { isAmount, isPositive, optionFigure, optionMid, optionPriceMetrics, putCallRatio } from './prices';
 import { expiryDate, isExpiry, type OptionsSettings, readOptionsSettings } from './settings';
-import type { AnalysedRow, OptionContract, OptionsAnalysis, OptionsSnapshot } from './types';
+import type { OptionContract, OptionsSnapshot } from './types';
 
 /** How old in ms the quotes of a leg may be. */
 export const optionQuoteAge = 2 * minute;
@@ -33,7 +33,7 @@ function isInSession(now: number): boolean {
 const isRecent = (time: unknown, age: number, now: number) =>
   isAmount(time) && now - time >= -1000 && now - time <= age;
 
-function analysedRows({ rows = [], spot }: OptionsSnapshot): AnalysedRow[] {
+function analysedRows({ rows = [], spot }: OptionsSnapshot) {
   return rows.flatMap(row => {
     const { strike, call, put } = row ?? {};
     if (!isPositive(strike) || !call || !put) return [];
@@ -48,6 +48,9 @@ function analysedRows({ rows = [], spot }: OptionsSnapshot): AnalysedRow[] {
     };
   });
 }
+
+/** A strike that has both legs. */
+export type AnalysedRow = ReturnType<typeof analysedRows>[number];
 
 const sum = (rows: AnalysedRow[], value: (row: AnalysedRow) => number) =>
   rows.reduce((total, row) => total + value(row), 0);
@@ -100,28 +103,12 @@ function ratioText(ratio: number | undefined): string {
   return ratio === Infinity ? '∞ (calls à zéro)' : optionFigure(ratio);
 }
 
-function describe(reading: Omit<OptionsAnalysis, 'text' | 'speech'>): OptionsAnalysis {
-  const { symbol, direction, volumeRatio, oiRatio, effectiveWeight, maxWeight, reasons } = reading;
-  const dominant = direction > 0 ? 'activité calls dominante' : 'activité puts dominante';
-  const text = [
-    `Options ${symbol || missing}`,
-    direction ? dominant : 'activité équilibrée ou indéterminée',
-    `PCR volume ${ratioText(volumeRatio)}`,
-    `PCR OI ${ratioText(oiRatio)}`,
-    `poids effectif ${journalPercentNumber(effectiveWeight)} % (max. ${journalPercentNumber(maxWeight)} %)`,
-    ...(reasons.length ? [reasons.join(' ; ')] : []),
-  ].join(' · ');
-  const speech = `${text}. Ratio d’activité, sans identification des achats, des ventes ni des couvertures.`;
-  return { ...reading, text, speech };
-}
-
-/** Reads the activity of a chain at a time, for the contract that the chart shows. */
-export function analyzeOptions(
+function activityOf(
   snapshot: OptionsSnapshot = {},
   settings?: Partial<OptionsSettings>,
   now = Date.now(),
   chart = 'MNQ',
-): OptionsAnalysis {
+) {
   const { weight: maxWeight, baseline, enabled } = readOptionsSettings(settings);
   const isDirect = isCmeChain(snapshot) && snapshot.underlying?.securityType === 'FUT';
   const rows = analysedRows(snapshot);
@@ -156,8 +143,9 @@ export function analyzeOptions(
     : Math.min(1, coverage) * Math.min(1, Math.sqrt((calls + puts) / 1000)) * factor;
   const exposure = isDirect && /^M?NQ([HMUZ]\d{1,4}|1!?|!)?$/i.test(chart) ? 1 : 0;
 
-  return describe({
+  return {
     rows,
+    /** Puts for each call, over the strikes whose two legs both have the value. */
     volumeRatio: totalRatio(rows, 'volume'),
     oiRatio: totalRatio(rows, 'oi'),
     weightedRatio,
@@ -165,9 +153,12 @@ export function analyzeOptions(
       weighted(({ put, putPrice }) => put.volume! * putPrice.mid!),
       weighted(({ call, callPrice }) => call.volume! * callPrice.mid!),
     ),
+    /** From -1 (puts dominate) to 1 (calls dominate). */
     signal,
     direction: Math.abs(signal) < 0.1 ? 0 : Math.sign(signal),
+    /** From 0 to 1; 0 whenever there is a reason. */
     quality,
+    /** In per cent. */
     effectiveWeight: enabled ? maxWeight * quality * exposure : 0,
     maxWeight,
     exposure,
@@ -179,5 +170,25 @@ export function analyzeOptions(
     spot: spot.price,
     nearCallOi: largestInterest(rows, 'call'),
     nearPutOi: largestInterest(rows, 'put'),
-  });
+  };
 }
+
+/** What the activity of a chain says at a time, and how much it may weigh for the contract that the chart shows. */
+export function analyzeOptions(...question: Parameters<typeof activityOf>) {
+  const activity = activityOf(...question);
+  const { symbol, direction, volumeRatio, oiRatio, effectiveWeight, maxWeight, reasons } = activity;
+  const dominant = direction > 0 ? 'activité calls dominante' : 'activité puts dominante';
+  const text = [
+    `Options ${symbol || missing}`,
+    direction ? dominant : 'activité équilibrée ou indéterminée',
+    `PCR volume ${ratioText(volumeRatio)}`,
+    `PCR OI ${ratioText(oiRatio)}`,
+    `poids effectif ${journalPercentNumber(effectiveWeight)} % (max. ${journalPercentNumber(maxWeight)} %)`,
+    ...(reasons.length ? [reasons.join(' ; ')] : []),
+  ].join(' · ');
+  const speech = `${text}. Ratio d’activité, sans identification des achats, des ventes ni des couvertures.`;
+  return { ...activity, text, speech };
+}
+
+/** The reading of a chain. */
+export type OptionsAnalysis = ReturnType<typeof analyzeOptions>;

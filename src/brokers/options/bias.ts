@@ -1,8 +1,8 @@
 import { biasLabel } from '../../journal/adjustments/bias-label';
 import { biasFromOutlookScore, outlookBiasScore } from '../../journal/analysis/bias-score';
 import type { JournalPlan } from '../../journal/types';
+import type { OptionsAnalysis } from './analysis';
 import { optionFigure } from './prices';
-import type { OptionsAnalysis } from './types';
 
 /** The plan with the grade of a score. The options weaken a side, but never give it to the other. */
 function regraded(plan: JournalPlan, score: number): JournalPlan {

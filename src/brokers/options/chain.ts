@@ -1,9 +1,67 @@
+import { isUnknownRoute } from '../../feeds/relays/relay-error';
+import {
+  askRelay,
+  errorText,
+  ibkrPorts,
+  ibkrRelayCode,
+  ibkrRelaySessionKey,
+  readRecord,
+} from '../../feeds/relays/relay-http';
+import type { StorageArea } from '../../shell/host';
+import { $ } from '../../shell/lookup';
 import { messageOf } from '../../shell/net/failures';
+import type { Settings } from '../../shell/settings';
+import { createSharedChoice } from '../../shell/shared-choice';
+import { makeToolDetachable } from '../../shell/windows/floating-tools';
 import { after } from '../../shell/worker-clock';
-import { analyzeOptions } from './analysis';
-import type { readChain } from './read-chain';
-import { type OptionsSettings, readOptionsSettings } from './settings';
-import type { OptionsAnalysis, OptionsSnapshot } from './types';
+import { analyzeOptions, isCmeChain, type OptionsAnalysis } from './analysis';
+import { type OptionsSettings, optionsSettingsKey, readOptionsSettings } from './settings';
+import type { OptionsSnapshot } from './types';
+
+const timeLimit = 8000;
+
+const isList = (value: unknown, longest: number) => Array.isArray(value) && value.length <= longest;
+
+/** Whether a reply is the chain that was asked for. */
+export function isAskedChain(reply: OptionsSnapshot, { symbol, futureMonth }: OptionsSettings): boolean {
+  return (
+    reply.schema === 2 &&
+    reply.provider === 'IBKR' &&
+    reply.symbol === symbol &&
+    isCmeChain(reply) &&
+    (reply.futureMonth ?? '') === futureMonth &&
+    isList(reply.rows, 15) &&
+    isList(reply.expiries, 5000) &&
+    Number.isFinite(reply.received)
+  );
+}
+
+/** Reads the chain near the price from the IBKR relay; `reset` has it centre the strikes anew. Fails in French. */
+async function readChain(
+  settings: OptionsSettings,
+  reset: boolean,
+  cancel: AbortSignal,
+): Promise<OptionsSnapshot> {
+  const code = await ibkrRelayCode();
+  if (!code) throw new Error('Connecte Comptes IBKR pour recevoir la chaîne d’options.');
+  const { symbol, futureMonth, expiry, strikes } = settings;
+  const answer = await askRelay({
+    port: ibkrPorts.main,
+    path: '/ibkr-options',
+    query: { symbol, futureMonth, expiry, strikes, reset: Number(reset) },
+    code,
+    signal: AbortSignal.any([cancel, AbortSignal.timeout(timeLimit)]),
+  }).catch(cause => {
+    throw new Error('Le relais IBKR ne répond pas. Vérifie que sa fenêtre est encore ouverte.', { cause });
+  });
+  if (isUnknownRoute(answer.status))
+    throw new Error('Relance le relais IBKR mis à jour pour activer les données Options.');
+  const reply = await readRecord<OptionsSnapshot>(answer);
+  if (!answer.ok) throw new Error(errorText(reply) ?? `Options IBKR indisponibles (HTTP ${answer.status}).`);
+  if (!reply || !isAskedChain(reply, settings))
+    throw new Error('Données d’options futures CME invalides. Relance le relais IBKR mis à jour.');
+  return reply;
+}
 
 /** What is known of the chain. */
 export interface ChainState {
@@ -15,8 +73,7 @@ export interface ChainState {
   notice: string;
 }
 
-/** What the chain's polling needs. */
-export interface ChainNeeds {
+interface ChainNeeds {
   /** Absent where no relay can be reached. */
   read?: typeof readChain;
   isOpen(): boolean;
@@ -99,4 +156,46 @@ export function createOptionsChain({ read, isOpen, needed, changed }: ChainNeeds
       request?.abort();
     },
   };
+}
+
+interface OptionsNeeds extends Pick<ChainNeeds, 'needed'> {
+  settings: Settings;
+  session: StorageArea;
+  android: boolean;
+  /** Asks for the panel pass. */
+  update(): void;
+}
+
+/** Follows the options chain; its dialog is loaded when the trader first opens it. */
+export function setupOptionsAnalysis({ settings, session, android, update, needed }: OptionsNeeds) {
+  const dialog = $<HTMLDialogElement>('options-analysis-dialog')!;
+  let draw: (() => void) | undefined;
+  const chain = createOptionsChain({
+    read: android ? undefined : readChain,
+    isOpen: () => dialog.open,
+    needed,
+    changed() {
+      if (dialog.open) draw?.();
+      update();
+    },
+  });
+  const choice = createSharedChoice(settings, {
+    name: 'options',
+    key: optionsSettingsKey,
+    parse: readOptionsSettings,
+    changed: chosen => chain.restart(chosen),
+  });
+  session.onChanged.addListener(changes => {
+    if (ibkrRelaySessionKey in changes) chain.restart();
+  });
+
+  $('chart-open-options-analysis')!.addEventListener('click', async () => {
+    const { setupOptionsDialog } = await import('./dialog');
+    draw ??= setupOptionsDialog(chain, choice.change);
+    draw();
+    if (!dialog.open) dialog.showModal();
+    void chain.poll();
+  });
+  if (!android) makeToolDetachable(dialog, ['chart-open-options-analysis']);
+  return chain;
 }

@@ -2,8 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { JournalPlan } from '../../journal/types';
 import { analyzeOptions } from './analysis';
 import { applyOptionsBias } from './bias';
-import { createOptionsChain } from './chain';
-import { isAskedChain } from './read-chain';
+import { createOptionsChain, isAskedChain } from './chain';
 import { changeOptionsSettings, readOptionsSettings } from './settings';
 import type { OptionContract, OptionsSnapshot } from './types';
 

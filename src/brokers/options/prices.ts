@@ -1,5 +1,5 @@
 import { decimal } from '../../shell/formats';
-import type { OptionContract, OptionPriceMetrics } from './types';
+import type { OptionContract } from './types';
 
 /** Whether the relay sent a number of 0 or more; it writes `null` for what it lacks. */
 export const isAmount = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
@@ -24,13 +24,13 @@ export function optionMid({ bid, ask }: Pick<OptionContract, 'bid' | 'ask'> = {}
   return isAmount(bid) && isPositive(ask) && ask >= bid ? (bid + ask) / 2 : undefined;
 }
 
-/** What the quotes of a leg say against the price of its future. */
+/** What the quotes of a leg say against the price of its future; `spread` and `change` are in per cent. */
 export function optionPriceMetrics(
   record: OptionContract,
   strike: number,
   spot: number | undefined,
   side: 'call' | 'put',
-): OptionPriceMetrics {
+) {
   const { bid, ask, last, close } = record;
   const mid = optionMid(record);
   const intrinsic = isPositive(spot)
@@ -44,3 +44,6 @@ export function optionPriceMetrics(
     change: isPositive(close) && isAmount(last) ? (last / close - 1) * 100 : undefined,
   };
 }
+
+/** What is known of the price of a leg. */
+export type OptionPriceMetrics = ReturnType<typeof optionPriceMetrics>;

@@ -1,13 +1,58 @@
 import { html, render } from 'lit-html';
-import { calendarDay, dateText, newYorkDate } from '../../market-time/time/clock';
+import { calendarDay, dateText, inNewYork, newYorkDate } from '../../market-time/time/clock';
+import type { Span } from '../../market-time/types';
 import { decimal, quoteDateTime } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { offerChoices } from '../../shell/offer-choices';
 import { paintText } from '../../shell/paint';
 import { clamp } from '../../shell/values/clamp';
-import { type FetchedOrders, fetchOrders, journalAccounts, type OrderSources } from './fetch-orders';
-import type { OrderJournalRow } from './rows';
-import { type OrderFilter, period, selectOrders } from './selection';
+import {
+  type FetchedOrders,
+  fetchOrders,
+  journalAccounts,
+  type OrderJournalRow,
+  type OrderSources,
+} from './fetch-orders';
+
+/** The filter bar as the trader set it; an empty field lets everything pass. */
+interface OrderFilter {
+  /** New York dates, written YYYY-MM-DD. */
+  from: string;
+  to: string;
+  account: string;
+  type: string;
+  status: string;
+  side: string;
+  contract: string;
+}
+
+/** From New York midnight of the first date to that after the last one. */
+export function period({ from, to }: Pick<OrderFilter, 'from' | 'to'>): Span | undefined {
+  const [first, last] = [from, to].map(date => Date.parse(`${date}T00:00Z`));
+  return first <= last ? { start: inNewYork(first, 0), end: inNewYork(last + calendarDay, 0) } : undefined;
+}
+
+/** The orders of connected accounts that pass the filter, newest first. */
+export function selectOrders(
+  rows: readonly OrderJournalRow[],
+  filter: OrderFilter,
+  accounts: readonly { key: string }[],
+): OrderJournalRow[] {
+  const range = period(filter);
+  if (!range) return [];
+  const contract = filter.contract.trim().toUpperCase();
+  const exact = (['account', 'type', 'status', 'side'] as const).filter(field => filter[field]);
+  return rows
+    .filter(
+      row =>
+        row.time >= range.start &&
+        row.time < range.end &&
+        accounts.some(({ key }) => key === row.account) &&
+        exact.every(field => row[field] === filter[field]) &&
+        row.symbol.toUpperCase().includes(contract),
+    )
+    .sort((a, b) => b.time - a.time || Number(b.number) - Number(a.number) || 0);
+}
 
 const pageSize = 150;
 const figure = decimal({ maximumFractionDigits: 6 });

@@ -3,7 +3,7 @@ import { createSharedValue } from '../../shell/shared-value';
 import { fieldsOf } from '../../shell/values/records';
 import { after } from '../../shell/worker-clock';
 import type { IbkrRelaySnapshot } from '../ibkr/snapshot';
-import { ibkrRow, type OrderJournalRow } from './rows';
+import { ibkrRow, type OrderJournalRow } from './fetch-orders';
 
 const storageKey = 'receivedIbkrOrders';
 const mostRows = 2500;

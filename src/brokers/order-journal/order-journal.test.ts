@@ -1,10 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import type { RelayOrder } from '../ibkr/snapshot';
-import { fetchOrders, journalAccounts } from './fetch-orders';
+import { period, selectOrders } from './dialog';
+import { fetchOrders, journalAccounts, rithmicRow } from './fetch-orders';
 import { createIbkrOrders } from './ibkr-orders';
-import { rithmicRow } from './rows';
-import { period, selectOrders } from './selection';
 
 const order = (id: number, more = {}) =>
   ({

@@ -5,9 +5,8 @@ import { askFor, isAllowed } from '../../shell/net/permission';
 import { paintText } from '../../shell/paint';
 import { reloadQuorvantelis } from '../../shell/windows/reload';
 import { nativeRelayMessage } from '../connector';
-import { type Receipt, readReceipt, receiptKey } from './receipt';
 import { releaseSiteOrigin } from './release-site';
-import { findRecentQuorvantelisDownload } from './saved-file';
+import { findRecentQuorvantelisDownload, type Receipt, readReceipt, receiptKey } from './saved-file';
 import { createUpdater, type UpdateAccess, type UpdaterNeeds, type UpdateState } from './updater';
 
 const part = <Kind extends HTMLElement = HTMLButtonElement>(name: string) =>

@@ -1,21 +1,23 @@
 import { minute } from '../../market-time/time/clock';
 import { pause } from '../../shell/abortable';
 import { type HostDownload, host } from '../../shell/host';
-import { isReleaseVersion, ReleaseDownloadError } from './manifest';
+import { fieldsOf } from '../../shell/values/records';
+import { isReleaseVersion, ReleaseDownloadError } from './release-site';
 
-/** A release's ZIP in the browser's downloads area. */
-export interface SavedRelease {
+/** Where the last ZIP lies. */
+export interface Receipt {
   version: string;
   path: string;
-  downloadId: number;
+  /** Its id in the browser's downloads area. */
+  downloadId?: number;
+  desktopCopy?: string;
 }
 
 const pollMs = 500;
 const downloadTimeoutMs = 5 * minute;
 const recentDownloadMs = 15 * minute;
 
-/** Whether a value is the browser's id of a download. */
-export const isDownloadId = (id: unknown): id is number => Number.isInteger(id) && (id as number) >= 0;
+const isDownloadId = (id: unknown): id is number => Number.isInteger(id) && (id as number) >= 0;
 
 /** The browser puts a number behind a name that is taken. */
 const releaseFilenamePattern = (version: string) =>
@@ -71,7 +73,7 @@ async function savedRelease(id: number, url: string, version: string, bytes: num
 }
 
 /** Saves a verified ZIP through the downloads area. */
-export async function saveRelease(archive: Uint8Array<ArrayBuffer>, version: string): Promise<SavedRelease> {
+export async function saveRelease(archive: Uint8Array<ArrayBuffer>, version: string): Promise<Receipt> {
   const url = URL.createObjectURL(new Blob([archive], { type: 'application/zip' }));
   try {
     const downloadId = await downloadsArea().downloads.download({
@@ -92,7 +94,7 @@ export async function saveRelease(archive: Uint8Array<ArrayBuffer>, version: str
 export async function findRecentQuorvantelisDownload(
   version: string,
   now = Date.now(),
-): Promise<SavedRelease | undefined> {
+): Promise<Receipt | undefined> {
   if (!isReleaseVersion(version)) return undefined;
   const cutoff = now - recentDownloadMs;
   try {
@@ -124,4 +126,25 @@ export async function findRecentQuorvantelisDownload(
     // The trader may never have allowed the downloads, or have taken that back.
     return undefined;
   }
+}
+
+/** Where the local area keeps the receipt. */
+export const receiptKey = 'quorvantelisLastReleaseDownload';
+
+/** Whether a value is a version as the connector may write it, leading zeros included. */
+export const validVersion = (value: unknown): value is string =>
+  typeof value === 'string' && /^\d{1,5}(\.\d{1,5}){2}$/.test(value);
+
+const isPath = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+/** The receipt in a stored or received value; none without a version and a path. */
+export function readReceipt(value: unknown): Receipt | undefined {
+  const { version, path, downloadId, desktopCopy } = fieldsOf(value);
+  if (!validVersion(version) || !isPath(path)) return undefined;
+  return {
+    version,
+    path,
+    ...(isDownloadId(downloadId) && { downloadId }),
+    ...(isPath(desktopCopy) && { desktopCopy }),
+  };
 }

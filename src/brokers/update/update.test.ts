@@ -10,7 +10,7 @@ import { createWorld } from '../../../desk/world';
 import { version } from '../../../package.json';
 import { compareVersions } from '../../feeds/relays/relay-versions';
 import { setEndpoints } from '../../shell/endpoints';
-import { checkedManifest } from './manifest';
+import { checkedManifest } from './release-site';
 import { findRecentQuorvantelisDownload, localReleasePath } from './saved-file';
 import { createUpdater, type UpdaterNeeds, type UpdateState } from './updater';
 

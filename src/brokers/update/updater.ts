@@ -1,14 +1,41 @@
-import { RelayError } from '../../feeds/relays/relay-error';
+import { failureOf, RelayError } from '../../feeds/relays/relay-error';
 import { compareVersions } from '../../feeds/relays/relay-versions';
 import { withLock } from '../../shell/locks';
 import { messageOf } from '../../shell/net/failures';
 import { after } from '../../shell/worker-clock';
 import type { ConnectorMessage, ConnectorReply } from '../connector';
-import { downloadQuorvantelisRelease } from './download';
-import { bootstrapMessage, needsConnector } from './failures';
-import { isReleaseVersion, ReleaseDownloadError } from './manifest';
-import { validVersion } from './receipt';
-import { readReleaseManifest } from './release-site';
+import {
+  interrupted,
+  isReleaseVersion,
+  ReleaseDownloadError,
+  type ReleaseManifest,
+  readReleaseArchive,
+  readReleaseManifest,
+} from './release-site';
+import { downloadsArea, type Receipt, saveRelease, validVersion } from './saved-file';
+
+/** What the trader must do when the connector can't install. */
+const bootstrapMessage =
+  'Une mise à niveau du connecteur Windows est nécessaire. Extrais le ZIP et lance une fois Mettre-a-jour-Quorvantelis.cmd.';
+
+/** What is said of a connector that is missing, too old, or bound to another copy of the system. */
+const signs = [
+  'action native non autorisée',
+  'action inconnue',
+  'unknown action',
+  'not allowed',
+  'host not found',
+  'cette copie Quorvantelis est introuvable',
+  'installation locale compatible',
+  'dossier Quorvantelis associé est introuvable ou a changé',
+  'dossier associé au connecteur ne correspond pas à la copie enregistrée',
+];
+
+/** Whether a failure means that the connector must be installed or upgraded. */
+function needsConnector(error: unknown): boolean {
+  const message = messageOf(error).toLowerCase();
+  return failureOf(error).setupRequired === true || signs.some(sign => message.includes(sign.toLowerCase()));
+}
 
 /** How the update stands in this window. */
 export interface UpdateState {
@@ -84,6 +111,19 @@ export function createUpdater(needs: UpdaterNeeds) {
     await needs.reload(installed).catch(() => say(waiting));
   }
 
+  /** Saves a release, but only once all of it has matched the manifest. */
+  async function downloadQuorvantelisRelease(manifest: ReleaseManifest): Promise<Receipt> {
+    const { version: newest } = manifest;
+    try {
+      // Fails before the long download rather than after it.
+      downloadsArea();
+      say(`Téléchargement de Quorvantelis v${newest}…`);
+      return await saveRelease(await readReleaseArchive(manifest, say), newest);
+    } catch (error) {
+      throw error instanceof ReleaseDownloadError ? error : interrupted();
+    }
+  }
+
   async function upgrade(access: UpdateAccess): Promise<void> {
     if (!isReleaseVersion(version)) throw new Error('Version Quorvantelis chargée invalide.');
     if (!(await access.site))
@@ -102,7 +142,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     if (able.automatic !== true || able.sha256 !== true)
       throw new RelayError(bootstrapMessage, { setupRequired: true });
 
-    const saved = await downloadQuorvantelisRelease(manifest, say);
+    const saved = await downloadQuorvantelisRelease(manifest);
     saveReceipt(saved);
     if (!(await mayLeave())) return say(`Installation de la v${saved.version} reportée.`);
     say(`Installation de la v${saved.version}…`);
@@ -112,8 +152,8 @@ export function createUpdater(needs: UpdaterNeeds) {
       ...common(),
       releaseVersion: saved.version,
       downloadedPath: saved.path,
-      downloadBytes: saved.bytes,
-      downloadSha256: saved.sha256,
+      downloadBytes: manifest.bytes,
+      downloadSha256: manifest.sha256,
     });
     if (reply.installed !== true || reply.version !== saved.version)
       throw new Error('Windows n’a pas confirmé la version téléchargée.');

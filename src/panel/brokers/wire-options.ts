@@ -1,6 +1,6 @@
+import type { OptionsAnalysis } from '../../brokers/options/analysis';
 import { applyOptionsBias } from '../../brokers/options/bias';
-import { setupOptionsAnalysis } from '../../brokers/options/panel';
-import type { OptionsAnalysis } from '../../brokers/options/types';
+import { setupOptionsAnalysis } from '../../brokers/options/chain';
 import { biasOrder } from '../../journal/pass/bias-chain';
 import { passOrder } from '../../tables-alerts/panel-pass';
 import type { Panel } from '../panel';

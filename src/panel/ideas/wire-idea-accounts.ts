@@ -9,7 +9,7 @@ import type { IdeaSource } from '../../ideas/accounts/source';
 import type { IdeaAccounts } from '../../ideas/accounts/types';
 import { zirivezSource } from '../../ideas/accounts/zirivez-source';
 import { refused } from '../../trading/action-result';
-import { afterReview } from '../../trading/web-order/after-review';
+import { afterReview } from '../../trading/web-order/web-order';
 import type { Panel } from '../panel';
 import type { Trading } from '../trading/trading';
 

@@ -1,11 +1,14 @@
 import { type AccountKey, brokerOf, isExternalRisk } from '../../trading/accounts/account-key';
 import { lockedLifeSign } from '../../trading/restart/life-sign';
 import { createLostLines } from '../../trading/restart/lost-lines';
-import { followPositions, judgePosition } from '../../trading/restart/positions';
-import { tabStorage } from '../../trading/restart/tab-storage';
-import { judgeLevel, type Verdict, type Watch } from '../../trading/restart/watches';
-import type { WindowRecord } from '../../trading/restart/window-record';
-import { createWindowRecords } from '../../trading/restart/window-records';
+import {
+  followPositions,
+  judgeLevel,
+  judgePosition,
+  type Verdict,
+  type Watch,
+} from '../../trading/restart/watches';
+import { createWindowRecords, tabStorage, type WindowRecord } from '../../trading/restart/window-records';
 import { needed } from '../needed';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';

@@ -8,7 +8,7 @@ import { createRiskProfiles, type RiskProfiles } from '../../trading/risk/limits
 import { createBiasOrderDialog } from '../../trading/risk/orders/bias-order-dialog';
 import { type OrderMarketOptions, orderMarket, type ReadBias } from '../../trading/risk/orders/order-market';
 import { renderRiskStatus } from '../../trading/risk/status-line';
-import { consensusTechnicalRisk } from '../../trading/risk/technical/summary';
+import { consensusTechnicalRisk } from '../../trading/risk/technical/rules';
 import type {
   GroupRiskScope,
   OrderMarket,

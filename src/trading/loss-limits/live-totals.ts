@@ -4,7 +4,6 @@ import { positionPnl } from '../open-pnl';
 import { signedSize } from '../zirivez/records';
 import type { BrokerView } from '../zirivez/types';
 import { isAmount } from './mll';
-import type { LiveTotals } from './types';
 
 /** Which readings of a view are recent enough to reckon with. */
 export function freshReadings({ observedAt, tradeTime, stats }: BrokerView, now: number) {
@@ -24,12 +23,15 @@ export function zirivezOpenPnl(view: BrokerView | undefined, price = view?.trade
   return position ? positionPnl(signedSize(position), position.averagePrice, price, contract) : 0;
 }
 
-/** The account's balance, value and result of the day. They keep their last value until an execution is in all readings. */
+/**
+ * The account's money at this moment; what would rest on old readings is absent. Balance, value and result of the day keep
+ * their last value until an execution is in all readings.
+ */
 export function zirivezLiveTotals(
   view: BrokerView | undefined,
   openPnl: number | undefined,
   now = Date.now(),
-): LiveTotals {
+) {
   if (!view) return { otherContracts: false };
   const { before } = view;
   const { stats, accountPositions: positions } = before ?? view;

@@ -3,7 +3,7 @@ import { endpoints } from '../../shell/endpoints';
 import { dashboardAccountId } from './dashboard';
 import { currentZirivezMll, enteredThreshold, parseZirivezMll, zirivezLossDisplay } from './mll';
 import { contractNames, nativeBook } from './native-order-book';
-import { mergeAnswers } from './page-limits';
+import { mergeAnswers } from './readings';
 
 test.each([
   ['$48,000.00 USD', 48_000],

@@ -1,7 +1,7 @@
 import type { Contract, LiveMarketState } from '../../feeds/types';
 import { fieldsOf } from '../../shell/values/records';
 import { isAmount } from './mll';
-import { askTradePages } from './trade-tabs';
+import { askTradePages } from './readings';
 
 /** The names under which a trade page may show a contract: its own, and with the two-digit year of its id. */
 export function contractNames({ id, name }: Pick<Contract, 'id' | 'name'>): string[] {

@@ -1,11 +1,120 @@
 import { globexBounds } from '../../market-time/time/clock';
-import type { StorageArea } from '../../shell/host';
+import { endpoints, originPatterns } from '../../shell/endpoints';
+import { host, type StorageArea } from '../../shell/host';
 import { fieldsOf } from '../../shell/values/records';
 import { maxAge } from '../freshness';
 import type { ZirivezAccount } from '../types';
-import { currentEnteredMll } from './mll';
-import { missingHint, type readPageLimits } from './page-limits';
-import type { DashboardLink, EnteredMll, MllReading, ZirivezRiskSnapshot } from './types';
+import { dashboardLossFloor } from './dashboard';
+import { currentEnteredMll, isAmount } from './mll';
+import type { ZirivezRiskSnapshot } from './types';
+
+/** Why the pages gave no limit. */
+type MissingReason =
+  'tab' | 'access' | 'account' | 'ambiguous' | 'hidden' | 'dashboard-floor' | 'dashboard-tab';
+
+/** What the open pages show of one account. */
+interface PageLimits {
+  snapshot?: ZirivezRiskSnapshot;
+  reason: MissingReason;
+}
+
+/** A frozen tab never answers, and must not keep the others' figures from being read. */
+const patience = 1000;
+
+function isTradePage(address = ''): boolean {
+  const trade = new URL(`${endpoints.vevozuduWeb.url}/trade`).pathname;
+  return address !== '' && new URL(address).pathname.startsWith(trade);
+}
+
+/**
+ * Asks every open VevozudU trade page. Gives one answer a tab, the active ones first, and nothing for a tab that gives
+ * none. Fails where tabs can't be listed.
+ */
+export async function askTradePages(message: object): Promise<unknown[]> {
+  const { tabs } = host();
+  if (!tabs) throw new Error('Onglets inaccessibles.');
+  const open = await tabs.query({ url: originPatterns('vevozuduWeb') });
+  const pages = open
+    .filter(tab => isTradePage(tab.url))
+    .sort((a, b) => Number(!a.active) - Number(!b.active));
+  const ask = (id: number) =>
+    new Promise(answer => {
+      const timer = setTimeout(answer, patience);
+      tabs
+        .sendMessage(id, message, { frameId: 0 })
+        .then(answer, () => answer(undefined))
+        .finally(() => clearTimeout(timer));
+    });
+  return Promise.all(pages.map(({ id }) => ask(id!)));
+}
+
+/** What the answers of the trade pages come to: of each figure the first, and why one may be missing. */
+export function mergeAnswers(given: readonly unknown[]): PageLimits {
+  if (!given.length) return { reason: 'tab' };
+  const answers = given.map(fieldsOf);
+  const figures = (['dmll', 'mll', 'dll'] as const).flatMap(field => {
+    const value = answers.map(answer => answer[field]).find(isAmount);
+    return value === undefined ? [] : [[field, value]];
+  });
+  if (figures.length) return { snapshot: Object.fromEntries(figures), reason: 'hidden' };
+  const told = (['hidden', 'ambiguous', 'account'] as const).find(reason =>
+    answers.some(answer => answer.reason === reason),
+  );
+  return { reason: told ?? 'access' };
+}
+
+/** Reads an account's limits from the trade pages and from its linked dashboard. */
+export async function readPageLimits(
+  account: ZirivezAccount,
+  accounts: readonly ZirivezAccount[],
+  dashboardId: string | undefined,
+): Promise<PageLimits> {
+  const accountNames = accounts.map(({ name }) => name);
+  const [answers, floor] = await Promise.all([
+    askTradePages({
+      type: 'zirivez-read-dmll',
+      accountId: account.id,
+      accountName: account.name,
+      accountNames,
+    }).catch(() => undefined),
+    dashboardId === undefined ? undefined : dashboardLossFloor(dashboardId).catch(() => undefined),
+  ]);
+  if (!answers) return { reason: 'access' };
+  const { snapshot, reason } = mergeAnswers(answers);
+  if (floor?.mll !== undefined) return { snapshot: { ...snapshot, dashboardMll: floor.mll }, reason };
+  if (dashboardId === undefined || isAmount(snapshot?.mll) || isAmount(snapshot?.dmll))
+    return { snapshot, reason };
+  return { snapshot, reason: floor?.matched ? 'dashboard-floor' : 'dashboard-tab' };
+}
+
+/** What the trader can do to get the missing MLL. */
+function missingHint(reason: MissingReason | undefined, accountName: string | undefined): string {
+  // On the phone there is no tab that he could open or refresh.
+  if (!host().tabs) return 'Utilise Saisir le MLL pour indiquer le seuil ou la marge.';
+  if (!reason) return 'Recherche du compte dans VevozudU…';
+  return {
+    'dashboard-floor': 'Seuil de liquidation introuvable dans le tableau de bord lié. Utilise Saisir le MLL.',
+    'dashboard-tab': 'Ouvre le tableau de bord Zirivez lié à ce compte.',
+    tab: 'Ouvre VevozudU / Trade et autorise l’accès de l’extension au site.',
+    access: 'Actualise l’onglet VevozudU après la mise à jour de l’extension.',
+    account: `Sélectionne ${accountName} dans le sélecteur de compte de VevozudU.`,
+    ambiguous: 'Plusieurs valeurs détectées dans VevozudU. Garde un seul carnet de compte visible.',
+    hidden: 'Affiche le seuil MLL dans l’en-tête de VevozudU pour ce compte.',
+  }[reason];
+}
+
+/** A threshold that the trader typed, as it is stored. */
+interface EnteredMll {
+  name: string;
+  session: number;
+  value: number;
+}
+
+/** The dashboard of an account, as it is stored. */
+interface DashboardLink {
+  name: string;
+  dashboardId: string;
+}
 
 const enteredKey = (id: number) => `zirivezEnteredMll:${id}`;
 const linkKey = (id: number) => `zirivezDashboardLink:${id}`;
@@ -28,7 +137,10 @@ export interface ReadingsContext {
 export function createReadings({ local, accounts, shownAccount, readPages, changed }: ReadingsContext) {
   /** The stored records that are known, absent ones too. */
   const stored = new Map<string, unknown>();
-  let zirivezRiskReading: MllReading | undefined;
+  /** The latest poll of the pages, and when it started. */
+  let zirivezRiskReading:
+    | (PageLimits & { accountId: number; accountName: string; observedAt: number })
+    | undefined;
   let zirivezRiskPollPending = false;
   let dashboardLinkRevision = 0;
 
@@ -55,7 +167,7 @@ export function createReadings({ local, accounts, shownAccount, readPages, chang
     return link.name === account.name && typeof link.dashboardId === 'string' ? link.dashboardId : undefined;
   }
 
-  function readingOf({ id, name }: ZirivezAccount): MllReading | undefined {
+  function readingOf({ id, name }: ZirivezAccount) {
     const reading = zirivezRiskReading;
     return reading?.accountId === id && reading.accountName === name ? reading : undefined;
   }

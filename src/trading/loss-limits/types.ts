@@ -14,37 +14,6 @@ export interface ZirivezRiskSnapshot {
   enteredMllSession?: number;
 }
 
-/** Why the pages gave no limit. */
-export type MissingReason =
-  'tab' | 'access' | 'account' | 'ambiguous' | 'hidden' | 'dashboard-floor' | 'dashboard-tab';
-
-/** What the open pages show of one account. */
-export interface PageLimits {
-  snapshot?: ZirivezRiskSnapshot;
-  reason: MissingReason;
-}
-
-/** One poll of the pages. */
-export interface MllReading extends PageLimits {
-  accountId: number;
-  accountName: string;
-  /** When the poll started. */
-  observedAt: number;
-}
-
-/** A threshold that the trader typed, as it is stored. */
-export interface EnteredMll {
-  name: string;
-  session: number;
-  value: number;
-}
-
-/** The dashboard of an account, as it is stored. */
-export interface DashboardLink {
-  name: string;
-  dashboardId: string;
-}
-
 /** Where the MLL in force comes from; "allowance" when all that was found is the size of the allowed loss. */
 export type MllSource = 'dashboard' | 'header' | 'entry' | 'allowance';
 
@@ -56,17 +25,6 @@ export interface LossDisplay {
   dmllSource?: 'calculated' | 'zirivez';
   /** The margin at the start of the trading day. */
   sessionDmll?: number;
-}
-
-/** An account's money at this moment; what would rest on old readings is absent. */
-export interface LiveTotals {
-  balance?: number;
-  realized?: number;
-  otherContracts: boolean;
-  equity?: number;
-  /** `equity`, when balance and inventory are recent too. */
-  freshEquity?: number;
-  daily?: number;
 }
 
 /** How far a position is from the MLL. */

@@ -1,16 +1,95 @@
+import { androidLayer, isAndroid } from '../../shell/android';
+import { storedName } from '../../shell/android/storage';
 import type { StorageArea } from '../../shell/host';
 import { createPastMoments } from '../../shell/past-moments';
 import { createSharedValue } from '../../shell/shared-value';
+import { fieldsOf, isRecord, readFields } from '../../shell/values/records';
 import { sameJson } from '../../shell/values/same-json';
 import type { AccountKey } from '../accounts/account-key';
 import type { LifeSign } from './life-sign';
-import { createTabNotes } from './tab-notes';
-import type { TabStorage } from './tab-storage';
 import type { Watch } from './watches';
-import { type Records, recordsIn, type WindowRecord } from './window-record';
 
-/** What the records of all windows need of this one. */
-export interface WindowRecordsNeeds {
+/** What one window is doing, as the next start finds it. */
+export interface WindowRecord {
+  /** When it was last known to run. */
+  at: number;
+  /** The account that its chart trades on. */
+  account?: AccountKey;
+  watches: readonly Watch[];
+}
+
+/** The records of windows, by their ids. */
+type Records = Readonly<Record<string, WindowRecord>>;
+
+const isText = (stored: unknown) => stored === undefined || typeof stored === 'string';
+const isPart = (stored: unknown) => stored === undefined || isRecord(stored);
+
+const isWatch = (stored: unknown): stored is Watch =>
+  isRecord(stored) &&
+  typeof stored.key === 'string' &&
+  typeof stored.text === 'string' &&
+  isText(stored.account) &&
+  isPart(stored.position) &&
+  isPart(stored.level) &&
+  isPart(fieldsOf(stored.level).position);
+
+/** The records in a stored value, without what is damaged. `past` takes the moments at which their windows ran. */
+const recordsIn = (stored: unknown, past: (moment: number) => number): Records =>
+  readFields(stored, record => {
+    if (!isRecord(record) || typeof record.at !== 'number' || !Array.isArray(record.watches))
+      return undefined;
+    const account = typeof record.account === 'string' ? record.account : undefined;
+    return { at: past(record.at), account, watches: record.watches.filter(isWatch) };
+  });
+
+/** What a window keeps through its own end, written at once. */
+type TabStorage = Pick<Storage, 'getItem' | 'setItem'>;
+
+/** The storage of this tab. On the phone that ends with the app, so it is the user's own part of the lasting one. */
+export function tabStorage(): TabStorage {
+  if (!isAndroid) return sessionStorage;
+  const own = (key: string) => storedName('local', androidLayer()?.workspaceProfile, `tab.${key}`);
+  return {
+    getItem: key => localStorage.getItem(own(key)),
+    setItem: (key, value) => localStorage.setItem(own(key), value),
+  };
+}
+
+/**
+ * The records that a tab notes at once for its next page: the storage that all windows share may take seconds. A tab
+ * whose storage is full goes on without them.
+ */
+function createTabNotes(tab: TabStorage, key: string, parse: (stored: unknown) => Records) {
+  function read(): Records {
+    try {
+      return parse(JSON.parse(tab.getItem(key) ?? '{}'));
+    } catch {
+      return {};
+    }
+  }
+  /** Tells whether they are noted. */
+  function write(records: Records): boolean {
+    try {
+      tab.setItem(key, JSON.stringify(records));
+      return true;
+    } catch {
+      return false;
+    }
+  }
+  return {
+    read,
+    write,
+    /** The shared storage has this record, and may forget it: only the window's id is still of use. */
+    emptied(id: string, { at }: WindowRecord): void {
+      const notes = read();
+      if (notes[id]?.at === at) write({ ...notes, [id]: { at: 0, watches: [] } });
+    },
+    drop: (ids: readonly string[]) =>
+      write(Object.fromEntries(Object.entries(read()).filter(([id]) => !ids.includes(id)))),
+  };
+}
+
+interface WindowRecordsNeeds {
   area: StorageArea;
   key: string;
   /** Storage that a tab keeps through a reload or a crash. */

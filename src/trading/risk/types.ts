@@ -67,15 +67,6 @@ export interface RiskConfig extends BiasFilterSettings, EntryFilters {
 /** The limits that cover a whole account. */
 export type AccountRuleKey = 'daily' | 'gain' | 'maximum';
 
-/** The position whose own loss limit was reached. */
-export interface TradeExit {
-  contractId: string;
-  positionKey: string;
-  session: number;
-  blocked: boolean;
-  limit: number;
-}
-
 /** What reached limits left behind. A number is the start of the trading day for which the lock holds. */
 export interface RiskLocks {
   daily?: number | true;
@@ -86,7 +77,8 @@ export interface RiskLocks {
   /** `true` holds until the maximum's basis changes. */
   maximum?: number | true;
   trade?: number;
-  tradeExit?: TradeExit;
+  /** The position whose own loss limit was reached. */
+  tradeExit?: { contractId: string; positionKey: string; session: number; blocked: boolean; limit: number };
   /** The day on which a rule that only liquidates has done so. */
   liquidated?: Partial<Record<AccountRuleKey, number>>;
 }
@@ -288,15 +280,14 @@ export interface ReviewedHorizon {
   bias?: { label?: string; context?: string; arguments?: readonly { direction?: number; text: string }[] };
 }
 
-/** How a review is asked for. */
-export interface ReviewOptions {
-  preview?: boolean;
-  /** The account of the order: exits of other accounts then leave the review open. */
-  account?: ProfileId;
-}
-
-/** Shows a review. True only when the trader confirmed a warning. */
-export type ReviewBias = (request: BiasReview, options?: ReviewOptions) => Promise<boolean>;
+/**
+ * Shows a review. True only when the trader confirmed a warning. With the account of the order, exits of other accounts
+ * leave the review open.
+ */
+export type ReviewBias = (
+  request: BiasReview,
+  options?: { preview?: boolean; account?: ProfileId },
+) => Promise<boolean>;
 
 /** The warning that the trader has accepted for an entry, kept over its slices. */
 export interface BiasApproval {

@@ -3,8 +3,7 @@ import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { accepted, refused, unknown } from '../action-result';
 import type { ZirivezDraft, ZirivezScope } from '../zirivez/types';
 import { clearMarker, isMarked, reconciliationMessage, sendMarked } from './marker';
-import { snapshotIntent } from './operation';
-import { permitFor, spend, type Write } from './permit';
+import { permitFor, snapshotIntent, spend, type Write } from './permit';
 
 const account = { id: 1, canTrade: true, simulated: true };
 const scope = { account, contract: { id: 'MNQ' } } as ZirivezScope;

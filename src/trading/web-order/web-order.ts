@@ -1,13 +1,32 @@
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
-import type { ActionResult } from '../action-result';
+import { type ActionResult, unsent } from '../action-result';
 import type { ZirivezAccount } from '../types';
 import type { ZirivezDraft, ZirivezScope } from '../zirivez/types';
-import { markerKey, sendMarked } from './marker';
-import { hasLocalLevels, snapshotIntent, type WebOrderOperation } from './operation';
-import { permitFor, spend, type WebOrderPermit } from './permit';
+import { markerKey, sendMarked, setupWebOrderStatus } from './marker';
+import {
+  hasLocalLevels,
+  permitFor,
+  snapshotIntent,
+  spend,
+  type WebOrderOperation,
+  type WebOrderPermit,
+} from './permit';
 import { canProtect, createProtectedView, isOwnClick } from './protected-view';
-import { setupWebOrderStatus } from './status';
+
+type Send = () => Promise<ActionResult>;
+
+/** What became of an order that the embedded page reviews first. `open` tells whether the review came up. */
+export function afterReview(
+  send: Send,
+  open: (execute: Send, ended: () => void) => Promise<boolean>,
+): Promise<ActionResult> {
+  return new Promise((resolve, reject) => {
+    let sent: Promise<ActionResult> | undefined;
+    const ended = () => resolve(sent ?? unsent('Ordre non confirmé : rien n’a été envoyé.'));
+    open(() => (sent = send()), ended).then(isOpen => isOpen || ended(), reject);
+  });
+}
 
 const unavailableMessage = 'Cet ordre exige la confirmation protégée de Quorvantelis.';
 const longestReview = 30_000;
@@ -26,7 +45,7 @@ const unreviewedControls = [
 ];
 
 /** What the confirmation needs of the panel. */
-export interface WebOrderContext {
+interface WebOrderContext {
   /** The session area, which all windows share. */
   area: StorageArea;
   /** The chart's account. */

@@ -1,14 +1,23 @@
+import { calendarDay } from '../../../market-time/time/clock';
 import { replayBalanceUSD } from '../../../shell/formats';
 import { $ } from '../../../shell/lookup';
 import { paintText } from '../../../shell/paint';
+import { formatRiskDuration } from '../../../tables-alerts/timers/duration';
 import type { RiskBrokers } from '../brokers';
 import { accountRiskReference, defaultRisk } from '../limits/limits';
+import { riskPauseExpiry } from '../limits/periods';
 import { type RiskProfiles, replayProfile } from '../limits/profiles';
 import type { GroupRiskScope, RiskBroker, RiskGuards } from '../types';
-import type { BiasTableNeeds } from './bias-table';
-import { createRiskFields } from './fields';
-import { chosenGuardEnd, showGuards } from './guard-controls';
+import { type BiasTableNeeds, createRiskFields } from './fields';
 import { checkTypedRisk } from './typed-config';
+
+/** When the guard would end that the trader has chosen. */
+function chosenGuardEnd(field: keyof RiskGuards, now: number): number | undefined {
+  if (field === 'settingsUntil')
+    return now + ($<HTMLSelectElement>('risk-settings-length')!.value === '7' ? 7 : 1) * calendarDay;
+  const { value } = $<HTMLSelectElement>('risk-pause-length')!;
+  return riskPauseExpiry(value === 'session' ? value : Number(value), now);
+}
 
 /** What the dialog works with. */
 export interface RiskDialogNeeds extends BiasTableNeeds {
@@ -32,6 +41,7 @@ interface Visit {
 
 const accountChanged = 'Le compte a changé. Rouvre la gestion du risque.';
 const saveFailed = 'Impossible d’enregistrer les réglages de risque.';
+const disable = (id: string, disabled: boolean) => $(id)!.toggleAttribute('disabled', disabled);
 const failureText = (error: unknown) => (error instanceof Error && error.message) || saveFailed;
 
 function scopeLine({ account, broker }: Visit, brokers: RiskBrokers): string {
@@ -51,7 +61,7 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
   const shown = () => (dialog.open ? latest : undefined);
   const say = (visit: Visit, text: string, id = 'risk-message') =>
     visit === shown() && paintText($(id)!, text);
-  const isLocked = ({ account }: Visit) => profiles.profile(account).guards.settingsUntil! > Date.now();
+  const isVisitLocked = ({ account }: Visit) => profiles.profile(account).guards.settingsUntil! > Date.now();
   const balanceOf = ({ account, broker, openingBalance }: Visit) => broker.balance(account) ?? openingBalance;
 
   function riskScopeCurrent({ account, group }: Visit): boolean {
@@ -68,11 +78,22 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
     return undefined;
   }
 
+  /** Says how long the guards still hold, and disables what they, or work under way, forbid. */
   function renderRiskGuards(): void {
     const visit = shown();
     if (!visit) return;
     const { ready, damaged, guards, config } = profiles.profile(visit.account);
-    showGuards(guards, { ready: (ready || damaged) && visit.loaded, saving: visit.saving }, Date.now());
+    const { pauseUntil = 0, settingsUntil = 0 } = guards;
+    const now = Date.now();
+    const [isPaused, isLocked] = [pauseUntil > now, settingsUntil > now];
+    const isReady = (ready || damaged) && visit.loaded;
+    disable('risk-settings-fields', !isReady || isLocked);
+    for (const id of ['risk-save', 'risk-reset-checks', 'risk-start-settings-lock'])
+      disable(id, !isReady || isLocked || visit.saving);
+    disable('risk-start-pause', !isReady || isPaused || visit.saving);
+    const left = (until: number) => formatRiskDuration(until - now, true);
+    paintText($('risk-pause-status')!, isPaused ? `Pause active · ${left(pauseUntil)}` : '');
+    paintText($('risk-settings-status')!, isLocked ? `Réglages verrouillés · ${left(settingsUntil)}` : '');
     const reference = accountRiskReference(config, balanceOf(visit));
     paintText($('risk-reference')!, reference ? replayBalanceUSD(reference) : 'Solde indisponible');
   }
@@ -131,7 +152,7 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
 
   function save(): void {
     const visit = actingVisit();
-    if (!visit || isLocked(visit)) return;
+    if (!visit || isVisitLocked(visit)) return;
     const { account, broker } = visit;
     const stored = profiles.profile(account).config;
     const checked = checkTypedRisk(fields.read(), { kind: broker.kind, stored, balance: balanceOf(visit) });
@@ -159,7 +180,7 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
   });
   reset.addEventListener('close', () => {
     const visit = reset.returnValue === 'confirm' ? actingVisit() : undefined;
-    if (!visit || isLocked(visit)) return;
+    if (!visit || isVisitLocked(visit)) return;
     fields.untickAll();
     say(visit, 'Cases décochées · Clique sur Enregistrer pour appliquer.');
   });

@@ -1,10 +1,63 @@
 import { indicatorFrames } from '../../../market-time/time/frames';
+import { connectTabList } from '../../../shell/layout/tab-list';
 import { $ } from '../../../shell/lookup';
 import { makeElement } from '../../../shell/make-element';
+import { paintText } from '../../../shell/paint';
 import type { Side } from '../../sides';
 import { technicalCondition, technicalRiskConditions } from '../technical/conditions';
 import type { TechnicalRuleRow } from '../types';
-import { setupRiskTabs } from './tabs';
+
+/** A tab and the panel that it shows; several tabs may share one. */
+interface RiskTab {
+  key: string;
+  label: string;
+  panel: HTMLElement;
+}
+
+/** Fills a tab list. `onChange` hears the trader's choices only. */
+function setupRiskTabs(list: HTMLElement, entries: readonly RiskTab[], onChange?: () => void) {
+  const tabs = new Map(
+    entries.map(({ key, label, panel }, index) => {
+      const properties = { id: `${list.id}-tab-${index}`, type: 'button', role: 'tab' } as const;
+      const button = makeElement(list.ownerDocument, 'button', properties, label);
+      button.setAttribute('aria-controls', panel.id);
+      return [key, button];
+    }),
+  );
+  const mark = connectTabList(tabs, key => {
+    select(key);
+    onChange?.();
+  });
+  let selected = entries[0].key;
+
+  function select(key: string): void {
+    const next = entries.find(entry => entry.key === key);
+    if (!next) return;
+    selected = key;
+    mark(key);
+    for (const { panel } of entries) panel.hidden = panel !== next.panel;
+    const button = tabs.get(key)!;
+    next.panel.setAttribute('aria-labelledby', button.id);
+    // Not scrollIntoView: that would move the dialog too.
+    const frame = list.getBoundingClientRect();
+    const box = button.getBoundingClientRect();
+    list.scrollLeft += Math.min(0, box.left - frame.left) || Math.max(0, box.right - frame.right);
+  }
+
+  list.replaceChildren(...tabs.values());
+  select(selected);
+
+  return {
+    select,
+    get key() {
+      return selected;
+    },
+    setCount(key: string, count: number): void {
+      const { label } = entries.find(entry => entry.key === key)!;
+      paintText(tabs.get(key)!, count > 0 ? `${label} (${count})` : label);
+    },
+  };
+}
 
 const usualUnit = '5m';
 
@@ -27,11 +80,12 @@ export function createTechnicalEditor() {
   const units = setupRiskTabs(
     $('risk-technical-timeframes')!,
     indicatorFrames.map(({ key, label }) => ({ key, label, panel })),
-    usualUnit,
     render,
   );
-  const groupTabs = [...panels].map(([key, grid]) => ({ key, label: key, panel: grid }));
-  const groups = setupRiskTabs($('risk-technical-groups')!, groupTabs, groupTabs[0].key);
+  const groups = setupRiskTabs(
+    $('risk-technical-groups')!,
+    [...panels].map(([key, grid]) => ({ key, label: key, panel: grid })),
+  );
 
   const rowOf = (timeframe: string) => draft.get(timeframe) ?? { timeframe, buy: [], sell: [] };
   const countOf = ({ buy, sell }: TechnicalRuleRow) => buy.length + sell.length;

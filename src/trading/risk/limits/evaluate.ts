@@ -18,38 +18,22 @@ const tradeLockLabel = 'Limite de perte par trade atteinte · Compte bloqué pou
 /** Why entries are refused during a pause. */
 export const pauseReason = 'Pause de trading active.';
 
-/** A limit on the whole account, with where the account stands. */
-interface AccountRule {
-  key: AccountRuleKey;
-  label: string;
-  storedAction: string | undefined;
-  limit: number;
-  delta: number;
-  /** 1 is reached from below, -1 from above. */
-  direction: 1 | -1;
-  /** Its readings can be trusted. */
-  armed: boolean;
-}
-
-/** The limits that apply, each in the trader's unit. */
-function limitsOf(config: RiskConfig, automatic: boolean | undefined) {
-  const { daily, gain = noLimit, trade = noLimit } = config;
-  return { daily, gain, trade, maximum: automatic ? noLimit : config.maximum };
-}
-
-/** The readings with every missing figure as NaN, which reaches no limit, and the limits in USD. */
+/** The readings with every missing figure as NaN, which reaches no limit, and the limits that apply. */
 function figuresOf(config: RiskConfig, readings: RiskReadings) {
   const { available, automatic = false } = readings;
+  const { daily, gain = noLimit, trade = noLimit } = config;
+  const maximum = automatic ? noLimit : config.maximum;
   const figure = (value: number | undefined) => (Number.isFinite(value) ? value! : Number.NaN);
   const reference = figure(readings.reference);
   const equity = figure(readings.equity);
   const session = figure(readings.session);
   const usd = ({ value, unit }: RiskLimit) =>
     unit === 'percent' && value ? (value * reference) / 100 : value;
-  const { daily, gain, trade, maximum } = limitsOf(config, automatic);
   const mll = automatic && Number.isFinite(readings.zirivez?.mll) ? readings.zirivez!.mll : undefined;
   const validDay = available && Number.isFinite(session);
   return {
+    limits: { daily, gain, trade, maximum },
+    /** In USD. */
     amounts: { daily: usd(daily), gain: usd(gain), trade: usd(trade), maximum: usd(maximum) },
     automatic,
     equity,
@@ -65,63 +49,61 @@ function figuresOf(config: RiskConfig, readings: RiskReadings) {
 
 type Figures = ReturnType<typeof figuresOf>;
 
-/** The account's rules, in the order in which they ask for a liquidation. */
-function accountRules(config: RiskConfig, figures: Figures): AccountRule[] {
-  const { amounts, dailyPnl, validDay, validReference, mll = Number.NaN } = figures;
-  const rules: AccountRule[] = [
-    {
-      key: 'daily',
-      label: dailyLabel,
-      storedAction: config.dailyAction,
-      limit: amounts.daily,
-      delta: dailyPnl + amounts.daily,
-      direction: -1,
-      armed: validReference && amounts.daily > 0,
-    },
-    {
-      key: 'gain',
-      label: 'Limite de gain quotidienne atteinte',
-      storedAction: config.gainAction,
-      limit: amounts.gain,
-      delta: dailyPnl - amounts.gain,
-      direction: 1,
-      armed: (config.gain?.unit === 'percent' ? validReference : validDay) && amounts.gain > 0,
-    },
-  ];
-  if (figures.automatic)
-    rules.push({
-      key: 'maximum',
-      label: 'MLL VevozudU atteint',
-      storedAction: config.zirivezMllAction,
-      limit: mll,
-      delta: figures.equity - mll,
-      direction: -1,
-      armed: validDay && !figures.mllUnavailable,
-    });
-  else if (config.maximum.value)
-    rules.push({
-      key: 'maximum',
-      label: 'Perte totale maximale atteinte',
-      storedAction: config.maximumAction,
-      limit: amounts.maximum,
-      delta: figures.totalPnl + amounts.maximum,
-      direction: -1,
-      armed: validReference && amounts.maximum > 0,
-    });
-  return rules;
+/** The limits on the whole account and where it stands, in the order in which they ask for a liquidation. */
+function accountRules(config: RiskConfig, figures: Figures) {
+  const { amounts, limits, dailyPnl, validDay, validReference, mll = Number.NaN } = figures;
+  const isGainReadable = limits.gain.unit === 'percent' ? validReference : validDay;
+  const toLoss = dailyPnl + amounts.daily;
+  const toGain = dailyPnl - amounts.gain;
+  const toMll = figures.equity - mll;
+  const toMaximum = figures.totalPnl + amounts.maximum;
+  const daily = {
+    key: 'daily' as const,
+    label: dailyLabel,
+    storedAction: config.dailyAction,
+    limit: amounts.daily,
+    delta: toLoss,
+    isReached: validReference && amounts.daily > 0 && toLoss <= tolerance,
+  };
+  const gain = {
+    key: 'gain' as const,
+    label: 'Limite de gain quotidienne atteinte',
+    storedAction: config.gainAction,
+    limit: amounts.gain,
+    delta: toGain,
+    isReached: isGainReadable && amounts.gain > 0 && toGain >= -tolerance,
+  };
+  const ofVevozudU = {
+    key: 'maximum' as const,
+    label: 'MLL VevozudU atteint',
+    storedAction: config.zirivezMllAction,
+    limit: mll,
+    delta: toMll,
+    isReached: validDay && !figures.mllUnavailable && toMll <= tolerance,
+  };
+  const maximum = {
+    key: 'maximum' as const,
+    label: 'Perte totale maximale atteinte',
+    storedAction: config.maximumAction,
+    limit: amounts.maximum,
+    delta: toMaximum,
+    isReached: validReference && amounts.maximum > 0 && toMaximum <= tolerance,
+  };
+  if (figures.automatic) return [daily, gain, ofVevozudU];
+  return config.maximum.value ? [daily, gain, maximum] : [daily, gain];
 }
 
 /** Locks the rules that are reached; gives the labels of those that block and the first exit that is due. */
-function applyAccountRules(rules: readonly AccountRule[], locks: RiskLocks, session: number) {
+function applyAccountRules(rules: ReturnType<typeof accountRules>, locks: RiskLocks, session: number) {
   const blocking: Partial<Record<AccountRuleKey, string>> = {};
   let liquidation: RiskLiquidation | undefined;
-  for (const { key, label, storedAction, limit, delta, direction, armed } of rules) {
+  for (const { key, label, storedAction, limit, delta, isReached } of rules) {
     const dayBlock = key === 'maximum' ? undefined : (`${key}Block` as const);
     const hasBlocked = dayBlock && locks[dayBlock] === session;
     const action = hasBlocked ? 'liquidate-block' : riskLiquidationAction(storedAction);
     const blocked = action !== 'liquidate';
     const lock = key === 'maximum' && blocked ? true : session;
-    if (armed && delta * direction >= -tolerance) locks[key] = lock;
+    if (isReached) locks[key] = lock;
     if (locks[key] !== lock) continue;
     if (blocked) blocking[key] = label;
     if (blocked && dayBlock) locks[dayBlock] = session;
@@ -153,9 +135,9 @@ function applyTradeLimit(
   );
 }
 
-function hasReadings(limits: ReturnType<typeof limitsOf>, figures: Figures): boolean {
-  const { daily, gain, maximum } = limits;
-  const valid = needsReference(limits)
+function hasReadings(figures: Figures): boolean {
+  const { daily, gain, maximum } = figures.limits;
+  const valid = needsReference(figures.limits)
     ? figures.validReference
     : figures.validDay || (figures.automatic && !gain.value);
   return (
@@ -167,9 +149,8 @@ function hasReadings(limits: ReturnType<typeof limitsOf>, figures: Figures): boo
 
 /** Judges an account's readings by its limits. A limit that is reached is written into `locks`. */
 export function evaluateRisk(config: RiskConfig, locks: RiskLocks, readings: RiskReadings): RiskState {
-  const limits = limitsOf(config, readings.automatic);
   const figures = figuresOf(config, readings);
-  const { session, mll, mllUnavailable, totalPnl } = figures;
+  const { limits, session, mll, mllUnavailable, totalPnl } = figures;
   const isLocked = (key: 'daily' | 'gain' | 'trade') => locks[key] === session;
   const hasLock = locks.tradeExit || isLocked('daily') || isLocked('gain') || isLocked('trade');
   if (!hasLock && !figures.automatic && Object.values(limits).every(({ value }) => !value))
@@ -185,7 +166,7 @@ export function evaluateRisk(config: RiskConfig, locks: RiskLocks, readings: Ris
     return { active: true, unenforced: true, mll, mllUnavailable, dailyLocked, reason };
   }
 
-  const ready = hasReadings(limits, figures);
+  const ready = hasReadings(figures);
   const account = applyAccountRules(accountRules(config, figures), locks, session);
   const tradeExit = applyTradeLimit(config, locks, figures, readings.tradePositions);
   const liquidation = account.liquidation ?? tradeExit;

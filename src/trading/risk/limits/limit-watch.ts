@@ -12,8 +12,6 @@ export interface LimitWatchNeeds {
   dismissReview(account: ProfileId): void;
   /** Tells the trader of an exit that is late. */
   warn(account: ProfileId, text: string): void;
-  /** A clock that nobody sets. */
-  now?(): number;
 }
 
 /** An exit that is due. */
@@ -23,12 +21,7 @@ interface Demand {
 }
 
 /** Asks every registered account whether a limit demands an exit, and has its broker carry that out. */
-export function createLimitWatch({
-  profiles,
-  dismissReview,
-  warn,
-  now = () => performance.now(),
-}: LimitWatchNeeds) {
+export function createLimitWatch({ profiles, dismissReview, warn }: LimitWatchNeeds) {
   const accounts = new Map<WatchedAccount, Demand | undefined>();
 
   async function exit(account: WatchedAccount, rule: RiskLiquidation, demand: Demand): Promise<void> {
@@ -48,12 +41,14 @@ export function createLimitWatch({
       if (known && !known.running) accounts.set(account, undefined);
       return;
     }
-    const demand = known ?? { warnAt: now() + patience, running: false };
+    // On a clock that nobody sets.
+    const now = performance.now();
+    const demand = known ?? { warnAt: now + patience, running: false };
     accounts.set(account, demand);
     // Before the busy test: the question may be what keeps the account busy.
     dismissReview(account.id);
-    if (now() >= demand.warnAt) {
-      demand.warnAt = now() + patience;
+    if (now >= demand.warnAt) {
+      demand.warnAt = now + patience;
       warn(
         account.id,
         `${rule.label} · La liquidation n’est pas terminée. Vérifie le compte chez le courtier.`,

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { StorageArea } from '../../../shell/host';
 import { createMemoryArea } from '../../../shell/storage/memory-area.fixture';
 import type { RiskConfig, RiskMetrics } from '../types';
@@ -23,6 +23,8 @@ const at = (dailyPnl: number, session = 1): RiskMetrics => ({
 });
 const idle = () => new Promise(resolve => setImmediate(resolve));
 
+afterEach(() => void vi.restoreAllMocks());
+
 async function open(config?: RiskConfig, record: unknown = { config }) {
   const area = createMemoryArea({ [key]: record });
   const clock = { now: 0, broken: false };
@@ -34,11 +36,8 @@ async function open(config?: RiskConfig, record: unknown = { config }) {
     get: request => check().then(() => area.get(request)),
     set: values => check().then(() => area.set(values)),
   };
-  const profiles = createRiskProfiles(
-    shaky,
-    () => {},
-    () => clock.now,
-  );
+  vi.spyOn(Date, 'now').mockImplementation(() => clock.now);
+  const profiles = createRiskProfiles(shaky, () => {});
   await profiles.load(7);
   return { profiles, clock, stored: async () => (await area.get(key))[key] };
 }
@@ -115,7 +114,8 @@ test('settings without a reference take the first balance, and keep it', async (
 test('the watch closes a question before it waits, says when an exit is late, and records it once', async () => {
   const { profiles, clock } = await open({ ...limited, dailyAction: 'liquidate' });
   const [dismissReview, warn, exit] = [vi.fn(), vi.fn(), vi.fn(async () => true)];
-  const limits = createLimitWatch({ profiles, dismissReview, warn, now: () => clock.now });
+  const limits = createLimitWatch({ profiles, dismissReview, warn });
+  vi.spyOn(performance, 'now').mockImplementation(() => clock.now);
   let busy = true;
   limits.watch({ id: 7, metrics: () => at(-500), exposed: () => false, busy: () => busy, exit });
   limits.check();
@@ -156,13 +156,8 @@ async function playTwoWindows(seed: number): Promise<string[]> {
   };
   const truth = { day: 1, lockedDay: 0, pauseUntil: 0, saved: 0 };
   const faults: string[] = [];
-  const windows = [0, 1].map(() =>
-    createRiskProfiles(
-      slow,
-      () => {},
-      () => truth.day,
-    ),
-  );
+  vi.spyOn(Date, 'now').mockImplementation(() => truth.day);
+  const windows = [0, 1].map(() => createRiskProfiles(slow, () => {}));
   await Promise.all(windows.map(profiles => profiles.load(7)));
 
   const moves: ((profiles: (typeof windows)[number], step: number) => unknown)[] = [

@@ -58,27 +58,22 @@ function buildDialog(
   return dialog;
 }
 
-/** The one review of a page. */
-export interface BiasOrderDialog {
-  review: ReviewBias;
-  /** Closes the review of an order as declined, unless it is known to be of another account. */
-  dismiss(account?: ProfileId): void;
-}
-
 /** Shows why an order goes against the journal's bias, in the document in which the trader is working. */
-export function createBiasOrderDialog(documentForTrade: () => Document): BiasOrderDialog {
+export function createBiasOrderDialog(documentForTrade: () => Document) {
   let open: { account?: ProfileId; preview: boolean; dialog: HTMLDialogElement } | undefined;
+  const review: ReviewBias = async (request, { preview = false, account } = {}) => {
+    if (open) return false;
+    const asks = request.mode === 'warn' && !preview;
+    const dialog = buildDialog(documentForTrade(), request, preview, asks);
+    open = { account, preview, dialog };
+    const answer = await answerOf(dialog);
+    open = undefined;
+    return asks && answer === 'confirm';
+  };
   return {
-    async review(request, { preview = false, account } = {}) {
-      if (open) return false;
-      const asks = request.mode === 'warn' && !preview;
-      const dialog = buildDialog(documentForTrade(), request, preview, asks);
-      open = { account, preview, dialog };
-      const answer = await answerOf(dialog);
-      open = undefined;
-      return asks && answer === 'confirm';
-    },
-    dismiss(account) {
+    review,
+    /** Closes the review of an order as declined, unless it is known to be of another account. */
+    dismiss(account?: ProfileId): void {
       if (!open || open.preview) return;
       if (account !== undefined && String(open.account ?? account) !== String(account)) return;
       // Also when the trader has just confirmed it.

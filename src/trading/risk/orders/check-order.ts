@@ -3,8 +3,8 @@ import type { BiasDecision } from '../../../journal/outlook/types';
 import { conditionalEntryBlock } from '../../../tables-alerts/conditions/entry-filter';
 import type { Side } from '../../sides';
 import { technicalOrderBlock } from '../technical/rules';
-import type { BiasApproval, CheckedOrder, OrderMarket, RiskConfig } from '../types';
-import { biasChanged, ReviewNeeded, RiskOrderBlock } from './order-block';
+import type { BiasApproval, BiasReview, CheckedOrder, OrderMarket, RiskConfig } from '../types';
+import { biasCancellation, biasChanged, ReviewNeeded, RiskOrderBlock } from './order-block';
 import { blocksLosingPositionAdds, losingPositionAddBlock, reducingOrder } from './order-rules';
 
 /** Why the entry conditions or the technical rules refuse a side, whatever the account holds. */
@@ -17,11 +17,7 @@ export function technicalSignal(config: RiskConfig, side: Side, market: OrderMar
 }
 
 /** Why the rule on losing positions, the entry conditions or the technical rules refuse an order. */
-export function technicalBlock(
-  config: RiskConfig,
-  order: CheckedOrder,
-  market: OrderMarket,
-): string | undefined {
+function technicalBlock(config: RiskConfig, order: CheckedOrder, market: OrderMarket): string | undefined {
   const { side, quantity, position, averagePrice, working = 0, amendment } = order;
   const losing = blocksLosingPositionAdds(config)
     ? losingPositionAddBlock(position, side, averagePrice, market.price)
@@ -81,5 +77,23 @@ export function confirmBias(verdict: OrderVerdict, approval: BiasApproval): void
   const { block, warning } = verdict;
   if (!block && warning && approval.signature === undefined && !approval.transmitted)
     throw new ReviewNeeded(warning);
+  requireApproved(verdict, approval);
+}
+
+/**
+ * Fails unless an order may go on, after asking the trader about a warning that he hasn't accepted yet. Call it
+ * outside every lock and busy flag: no exit may wait for his answer.
+ */
+export async function approveOrder(
+  verdict: OrderVerdict,
+  approval: BiasApproval,
+  review: (request: BiasReview) => Promise<boolean>,
+): Promise<void> {
+  const { block, warning } = verdict;
+  if (!block && warning && approval.signature === undefined) {
+    const ask = () => review(warning);
+    if (!(await (approval.aside?.(ask) ?? ask()))) throw new Error(biasCancellation);
+    approval.signature = warning.signature;
+  }
   requireApproved(verdict, approval);
 }

@@ -1,8 +1,14 @@
-import type { TechnicalRiskVerdict } from '../../../journal/grades/types';
+import type { TechnicalRisk, TechnicalRiskVerdict } from '../../../journal/grades/types';
 import { indicatorFrames } from '../../../market-time/time/frames';
 import { guard } from '../../../shell/guard';
-import type { Side } from '../../sides';
-import type { OrderMarket, SingleTechnicalRule, TechnicalRule, TechnicalRuleRow } from '../types';
+import { directionOf, type Side } from '../../sides';
+import type {
+  OrderMarket,
+  RiskProfile,
+  SingleTechnicalRule,
+  TechnicalRule,
+  TechnicalRuleRow,
+} from '../types';
 import { technicalCondition } from './conditions';
 import { technicalModel } from './model';
 
@@ -62,3 +68,18 @@ export function technicalRiskDecision(
 export const technicalOrderBlock = (
   ...question: Parameters<typeof technicalRiskDecision>
 ): string | undefined => technicalRiskDecision(...question)?.reason;
+
+/** What an account's technical rules say of each side, for the journal; nothing while its settings aren't known. */
+export function consensusTechnicalRisk(
+  { ready, saving, config }: RiskProfile,
+  { price, source }: OrderMarket,
+  accountLabel: string,
+): TechnicalRisk | undefined {
+  if (!ready || saving) return undefined;
+  const risk: TechnicalRisk = {};
+  for (const side of ['buy', 'sell'] as const) {
+    const decision = technicalRiskDecision(config.technical, side, price, source);
+    if (decision) risk[directionOf(side)] = { ...decision, accountLabel };
+  }
+  return risk;
+}

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AnswerFault } from '../../../../desk/faults';
 import { withLock } from '../../../shell/locks';
-import { guardsKey } from '../../risk/limits/stored-profile';
+import { guardsKey } from '../../risk/limits/profiles';
 import { first, made, openBroker, openWindow, pass, second, settled } from '../trading.fixture';
 
 type Window = Awaited<ReturnType<typeof openWindow>>;

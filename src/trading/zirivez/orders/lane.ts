@@ -1,7 +1,7 @@
 import { pause } from '../../../shell/abortable';
 import { after } from '../../../shell/worker-clock';
 import { type ActionResult, accepted, refused, unknown, unsent } from '../../action-result';
-import { approveOrder } from '../../risk/orders/approve-order';
+import { approveOrder } from '../../risk/orders/check-order';
 import { biasCancellation, biasChanged, ReviewNeeded, RiskOrderBlock } from '../../risk/orders/order-block';
 import { accountLine, available, mayExit, tell } from '../account/availability';
 import type { Core, ExitUnderWay, InventoryRead } from '../account/state';

@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from 'vitest';
-import { readDashboardLossFloor } from './dashboard-reader';
+import { readDashboardLossFloor } from './dashboard';
 
 const { href } = location;
 history.replaceState(null, '', `${href}${location.search ? '&' : '?'}accountId=7`);

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AccountHolding } from '../accounts/types';
-import { followPositions, judgePosition } from './positions';
-import type { Verdict, Watch } from './watches';
+import { followPositions, judgePosition, type Verdict, type Watch } from './watches';
 
 const bare = { text: 'Long 1 MNQH6', isBare: true };
 const stopped = { text: 'Short 2 MNQH6', isBare: false };
