@@ -142,6 +142,16 @@ export interface ChartHit {
   forget?(): void;
 }
 
+/** A text on the candles, at a place of its own. */
+export interface PlotText {
+  left: number;
+  right: number;
+  top: number;
+  bottom: number;
+  text: string;
+  write(): void;
+}
+
 /** The canvas as a layer sees it: layout pixels, the drawing's geometry and two primitives. */
 export interface Surface extends ChartLayout {
   readonly context: CanvasRenderingContext2D;
@@ -169,8 +179,11 @@ export interface Surface extends ChartLayout {
   box(left: number, top: number, width: number, height: number, color: string): void;
   /** Nothing between two heights has pixels: a high chart is drawn only where its box shows it. */
   isOutside(top: number, bottom: number): boolean;
-  /** Places of the texts on the candles: who writes one looks here first and adds its own. */
-  readonly taken: { left: number; right: number; top: number; bottom: number; text: string }[];
+  /**
+   * The texts on the candles: who has one looks here for a free place and adds it. They are written together once all
+   * lines and candles stand, which would else strike them through.
+   */
+  readonly taken: PlotText[];
   /** The named sessions under the candles; none on stocks and on units of a day or more. */
   readonly bands: readonly SessionBand[];
 }
@@ -247,6 +260,7 @@ export const slots = {
   candlesticks: 200,
   pot: 210,
   recognition: 220,
+  texts: 225,
   consensus: 230,
   captions: 240,
   cursor: 250,

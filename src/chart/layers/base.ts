@@ -17,6 +17,7 @@ export const basePaint: readonly [slot: number, draw: (drawing: Drawing) => void
   [slots.grid, drawGrid],
   [slots.levels, drawLevelLines],
   [slots.candles, drawCandles],
+  [slots.texts, writeTexts],
   [slots.cursor, drawCursorLine],
   [slots.labels, drawLabelColumn],
   [slots.volume, drawVolume],
@@ -59,6 +60,13 @@ function drawCandles({
     const body = facts.footprint?.has(bar) ? Math.min(4, bodyWidth) : bodyWidth;
     candle(center, bar, y, body, bar === input.source.current ? 1.5 : 1);
   });
+}
+
+function writeTexts({ context, taken, left, right, height }: Drawing): void {
+  context.beginPath();
+  context.rect(left, 0, right - left, height);
+  context.clip();
+  for (const { write } of taken) write();
 }
 
 function drawCursorLine({ view, labels, left, right, line }: Drawing): void {

@@ -1,12 +1,13 @@
 import { axisFont } from '../palette';
-import { type Surface, slots } from '../types';
+import { type PlotText, type Surface, slots } from '../types';
 
-type Place = Omit<Surface['taken'][number], 'text'>;
+type Place = Omit<PlotText, 'text' | 'write'>;
 
-/** Slot of the names of lines and zones: after all lines, which would else strike them through. */
+/** Slot in which the names of lines and zones look for a place: those of figures have the first choice. */
 export const namesSlot = slots.candlesticks + 5;
 
-const ground = '#17202eb8';
+/** Behind a text on the plot: no line shows through. */
+export const textGround = '#17202ee8';
 const rowHeight = 12;
 /** Share of the plot's width that the name of a line may take. */
 const widestName = 0.35;
@@ -36,12 +37,17 @@ export function namesThatFit(
     .filter(form => form.width <= (right - left) * share || form.text === shortest);
 }
 
-/** Takes a place of the plot and writes a text there on a dark ground, readable also on candles. */
+/** Takes a place of the plot for a text on a dark ground, readable also on candles. */
 export function writeAt(surface: Surface, text: string, place: Place, color: string, font: string): void {
   const { left, right, top, bottom } = place;
-  surface.taken.push({ left, right, top, bottom, text });
-  surface.box(left - 2, top, right - left + 4, bottom - top, ground);
-  surface.text(text, left, bottom - 2, { color, font });
+  surface.taken.push({
+    ...place,
+    text,
+    write() {
+      surface.box(left - 2, top, right - left + 4, bottom - top, textGround);
+      surface.text(text, left, bottom - 2, { color, font });
+    },
+  });
 }
 
 /** The name of a line. */

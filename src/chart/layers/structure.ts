@@ -118,10 +118,15 @@ export function drawStructureLabel(
     };
     if (place.top < 0 || place.bottom > bottom + pivotRoom) return;
     if (!isFree(surface, place)) continue;
-    taken.push({ ...place, text });
     surface.line(origin, tip, origin, isAbove ? place.bottom : place.top, color);
-    surface.box(place.left, place.top, width, boxHeight, color);
-    surface.text(text, centre, place.top + 10, { color: palette.ink, align: 'center', font: pivotFont });
+    taken.push({
+      ...place,
+      text,
+      write() {
+        surface.box(place.left, place.top, width, boxHeight, color);
+        surface.text(text, centre, place.top + 10, { color: palette.ink, align: 'center', font: pivotFont });
+      },
+    });
     return;
   }
 }

@@ -1,4 +1,4 @@
-import { palette } from '../../chart/palette';
+import { writeAt } from '../../chart/layers/plot-texts';
 import { type ChartInput, type ChartLayer, type Surface, slots } from '../../chart/types';
 import { firstBarFrom } from '../../market-time/candles/bars';
 import { barEndExclusive } from '../../market-time/time/clock';
@@ -67,7 +67,7 @@ function placedMarks(input: ChartInput, marks: readonly ShownMark[]): readonly [
 }
 
 function drawMark(surface: Surface, mark: ShownMark, place: number): void {
-  const { context, bars, x, y, left, right, taken, measure, box, text } = surface;
+  const { context, bars, x, y, left, right, measure } = surface;
   const { side, entry, audio, proposal, setupOnly } = mark;
   const down = side === 'buy' ? 1 : -1;
   const { h, l } = bars[place];
@@ -91,9 +91,7 @@ function drawMark(surface: Surface, mark: ShownMark, place: number): void {
     const start = Math.max(left, Math.min(centre - width / 2, right - width));
     const baseline = first + captionRow * index;
     const place = { left: start, right: start + width, top: baseline - 9, bottom: baseline + 2 };
-    taken.push({ ...place, text: line });
-    box(start - 2, place.top, width + 4, captionRow, palette.label);
-    text(line, start, baseline, { color, font: captionFont });
+    writeAt(surface, line, place, color, captionFont);
   });
 }
 

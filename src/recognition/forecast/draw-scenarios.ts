@@ -1,6 +1,10 @@
-import { writeAt } from '../../chart/layers/plot-texts';
+import { textGround } from '../../chart/layers/plot-texts';
 import type { Surface } from '../../chart/types';
-import { drawForecastDivider, forecastStart } from '../../journal/statistics/projection/projection-area';
+import {
+  drawForecastDivider,
+  forecastStart,
+  nameForecastSides,
+} from '../../journal/statistics/projection/projection-area';
 import {
   recognitionLabels,
   recognitionTargetTag,
@@ -54,20 +58,56 @@ export function scenarioLanes(scenarios: readonly PlotScenario[], start: number,
   return { lanes, bodyWidth: projectedBodyWidth(slot) };
 }
 
-/** The projected candles of the scenarios side by side, with their lines, target ticks and legend. */
+/** The scenarios with a line, in their looks. */
+const tracedOf = <Scenario extends PlotScenario>(scenarios: readonly Scenario[], direction?: number) =>
+  traced.flatMap(({ key, dash }) => {
+    const scenario = scenarios.find(each => each.key === key);
+    return scenario ? [{ ...scenario, key, dash, color: pathColors[scenarioDirection(key, direction)] }] : [];
+  });
+
+/** The names of the area and its legend. They stand still: the other texts go around them. */
+export function nameScenarios(surface: Surface, { direction, scenarios }: ScenarioPicture): void {
+  const { right, top, measure, box, line, text } = surface;
+  const start = forecastStart(surface);
+  const width = right - start;
+  if (!scenarios.length || width < 12) return;
+  nameForecastSides(surface);
+  if (width < 49) return;
+  for (const [row, scenario] of tracedOf(scenarios, direction).entries()) {
+    const { key, dash, color, illustrative } = scenario;
+    const baseline = top + 24 + 12 * row;
+    const wholeName = `${recognitionLabels[key]}${illustrative ? ' · indic.' : ''}`;
+    const name = width >= 91 ? wholeName : recognitionTargetTag(key, 0)!;
+    const nameLeft = start + 19;
+    const place = {
+      left: start + 3,
+      right: nameLeft + measure(name, legendFont) + 2,
+      top: baseline - 9,
+      bottom: baseline + 2,
+    };
+    surface.taken.push({
+      ...place,
+      text: name,
+      write() {
+        box(place.left, place.top, place.right - place.left, place.bottom - place.top, textGround);
+        line(start + 5, baseline - 3, start + 15, baseline - 3, color, dash);
+        text(name, nameLeft, baseline, { color, font: legendFont });
+      },
+    });
+  }
+}
+
+/** The projected candles of the scenarios side by side, with their lines and target ticks. */
 export function drawRecognitionForecast(
   surface: Surface,
   { direction, scenarios, targets }: ScenarioPicture,
 ): void {
-  const { context, right, top, bottom, y, line, measure, box } = surface;
+  const { context, right, top, bottom, y, line, box } = surface;
   const start = forecastStart(surface);
   const width = right - start;
   if (!scenarios.length || width < 12) return;
   const { lanes, bodyWidth } = scenarioLanes(scenarios, start, width);
-  const lined = traced.flatMap(({ key, dash }) => {
-    const lane = lanes.find(each => each.key === key);
-    return lane ? [{ ...lane, key, dash, color: pathColors[scenarioDirection(key, direction)] }] : [];
-  });
+  const lined = tracedOf(lanes, direction);
 
   context.save();
   context.beginPath();
@@ -87,21 +127,6 @@ export function drawRecognitionForecast(
   }
   for (const candle of lanes.flatMap(({ candles }) => candles))
     drawProjectedCandle(context, candle, { x: candle.x, y, width: bodyWidth });
-  if (width >= 49)
-    for (const [row, { key, dash, color, illustrative }] of lined.entries()) {
-      const baseline = top + 24 + 12 * row;
-      const wholeName = `${recognitionLabels[key]}${illustrative ? ' · indic.' : ''}`;
-      const name = width >= 91 ? wholeName : recognitionTargetTag(key, 0)!;
-      const left = start + 19;
-      const place = {
-        left,
-        right: left + measure(name, legendFont),
-        top: baseline - 9,
-        bottom: baseline + 2,
-      };
-      writeAt(surface, name, place, color, legendFont);
-      line(start + 5, baseline - 3, start + 15, baseline - 3, color, dash);
-    }
   context.restore();
   drawForecastDivider(surface);
 }

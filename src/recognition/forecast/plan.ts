@@ -3,7 +3,7 @@ import { type ChartFacts, type LayerPlan, type LevelMark, ranks, slots } from '.
 import { pathEnds, projectionPlan } from '../../journal/statistics/projection/projection-plan';
 import { directionalKeys, recognitionTargetTag, scenarioDirection } from '../../journal/statistics/scenarios';
 import type { ForecastChoice } from './choice';
-import { drawRecognitionForecast } from './draw-scenarios';
+import { drawRecognitionForecast, nameScenarios } from './draw-scenarios';
 import { forecastColors } from './projected-candle';
 import type { ScenarioForecast } from './types';
 
@@ -36,6 +36,9 @@ export function forecastPlan(choice: ForecastChoice, facts: ChartFacts): LayerPl
   return {
     marks: [...marks, ...(potBehind ? pathEnds(potBehind, true) : [])],
     prices: scenarios.flatMap(({ path }) => path.flatMap(({ h, l }) => [h, l])),
-    paint: [[slots.recognition, surface => drawRecognitionForecast(surface, picture)]],
+    paint: [
+      [slots.backdrop, surface => nameScenarios(surface, picture)],
+      [slots.recognition, surface => drawRecognitionForecast(surface, picture)],
+    ],
   };
 }

@@ -1,3 +1,4 @@
+import { writeAt } from '../../../chart/layers/plot-texts';
 import { axisFont } from '../../../chart/palette';
 import { type ChartLayer, ranks, slots } from '../../../chart/types';
 import type { MarketState } from '../../../feeds/types';
@@ -42,9 +43,15 @@ export function potLevelsLayer(read: (market: MarketState | undefined) => readon
         paint: [
           [
             slots.levelTexts,
-            ({ text, left, top, y }) => {
-              for (const { label, price, color } of levels)
-                text(label, left + 7, Math.max(top + 10, y(price) - 4), { color, font: axisFont });
+            surface => {
+              const { top, y, measure } = surface;
+              const left = surface.left + 7;
+              for (const { label, price, color } of levels) {
+                const baseline = Math.max(top + 10, y(price) - 4);
+                const right = left + measure(label, axisFont);
+                const place = { left, right, top: baseline - 9, bottom: baseline + 2 };
+                writeAt(surface, label, place, color, axisFont);
+              }
             },
           ],
         ],

@@ -11,13 +11,18 @@ export function forecastStart({ bars, right, spacing, x }: Surface): number {
   return Math.min(right - 1, x(bars.length - 1) + spacing / 2 + Math.min(spacing, widestGap));
 }
 
-/** The line between what happened and what may come, with the names of both sides where there is room. */
+/** The line between what happened and what may come. */
 export function drawForecastDivider(surface: Surface): void {
-  const { right, top, bottom, line, measure } = surface;
+  const { top, bottom, line } = surface;
+  const start = forecastStart(surface);
+  line(start, top, start, bottom, color, [4, 4]);
+}
+
+/** The names of both sides of that line where there is room. They stand still: the other texts go around them. */
+export function nameForecastSides(surface: Surface): void {
+  const { right, top, measure } = surface;
   const start = forecastStart(surface);
   const room = right - start;
-  line(start, top, start, bottom, color, [4, 4]);
-  // The day's high may run through this height.
   const write = (name: string, left: number) => {
     const place = { left, right: left + measure(name, font), top: top + 3, bottom: top + 14 };
     writeAt(surface, name, place, labelColor, font);

@@ -4,7 +4,7 @@ import { decimal } from '../../../shell/formats';
 import type { JournalForecast, VisualCue } from '../../types';
 import { projectionPaths } from '../forecast-cue';
 import { currentPotProjection, validPotTargets } from './projection';
-import { drawForecastDivider, forecastStart } from './projection-area';
+import { drawForecastDivider, forecastStart, nameForecastSides } from './projection-area';
 
 const background = '#1b2a3d';
 const chanceFormat = decimal({ style: 'percent', maximumFractionDigits: 1 });
@@ -68,6 +68,7 @@ export function projectionPlan(forecast: JournalForecast): LayerPlan {
     prices: [forecast.anchor, ...(forecast.paths ?? []).flat()],
     paint: [
       [slots.backdrop, fillBackground],
+      [slots.backdrop, nameForecastSides],
       [slots.pot, surface => drawPaths(surface, forecast)],
     ],
   };
