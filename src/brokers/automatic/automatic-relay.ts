@@ -15,6 +15,9 @@ export interface RelayWindow {
   health: Pick<ProviderHealth, 'read'>;
 }
 
+/** Asks the connector for a relay of the broker. */
+export type AskForRelay = (body: ConnectorMessage) => Promise<RelaySession>;
+
 /** What the automatic start of one broker's relay needs. */
 export interface AutomaticRelayContext<Identity extends object> extends RelayWindow {
   provider: RelayProvider;
@@ -25,14 +28,14 @@ export interface AutomaticRelayContext<Identity extends object> extends RelayWin
   show(stored: StoredProfile): void;
   /** For whom the relay runs: what now stands in the form. */
   identity(): Identity;
-  /** The form names someone. */
-  isComplete(): boolean;
+  /** The form names someone; without it, it always does. */
+  isComplete?(): boolean;
   /** What a start sends beside the identity. */
-  credentials(manual: boolean): object;
+  credentials?(manual: boolean): object;
   /** A start by hand, too, takes a relay that already runs for this identity. */
   takesRunning?(): boolean;
   /** Finds any running relay, whoever it runs for. */
-  discover?(): Promise<RelaySession>;
+  discover?(ask: AskForRelay): Promise<RelaySession>;
   /** Links the relay; `discovered` tells that it may run for somebody else than the form says. */
   link(session: RelaySession, identity: Identity, discovered: boolean): Promise<void>;
 }
@@ -51,8 +54,7 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
   const saved = createSavedProfile(context.local, context.key, take);
   /** The trader, or a relay that was found, has settled whom to connect. */
   let configured = false;
-  /** Automatic work is allowed, and for whom. */
-  let enabled = false;
+  /** For whom automatic work is allowed; nobody while it is off. */
   let authorized: string | undefined;
   /** A start in flight of an older generation has been called off. */
   let generation = 0;
@@ -65,15 +67,13 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
   let checking = false;
 
   const identityText = () => JSON.stringify(context.identity());
-  const isAuthorized = () => enabled && reconnect.checked && authorized === identityText();
+  const isAuthorized = () => reconnect.checked && authorized === identityText();
 
-  async function running(identity: Identity): Promise<RelaySession> {
-    const reply = await context.message({ action: 'relay-session', provider, ...identity });
-    return validateRelaySession(reply, provider);
-  }
+  const ask: AskForRelay = async body => validateRelaySession(await context.message(body), provider);
+  const running = (identity: Identity) => ask({ action: 'relay-session', provider, ...identity });
 
   async function obtain(manual: boolean, identity: Identity): Promise<RelaySession> {
-    const credentials = context.credentials(manual);
+    const credentials = context.credentials?.(manual);
     if (!manual || context.takesRunning?.()) {
       try {
         return await running(identity);
@@ -81,8 +81,14 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
         if (failureOf(error).setupRequired) throw error;
       }
     }
-    const reply = await context.message({ action: 'connect', provider, ...identity, ...credentials });
-    return validateRelaySession(reply, provider);
+    return ask({ action: 'connect', provider, ...identity, ...credentials });
+  }
+
+  /** Notes a failure, after which no start is due for a while. */
+  function postpone(error: unknown, wait = firstWait): void {
+    blocked ||= Boolean(failureOf(error).setupRequired);
+    retryAfter = Date.now() + wait;
+    page.say(messageOf(error, 'Connexion automatique indisponible.'));
   }
 
   async function run(manual: boolean, discovers: boolean): Promise<boolean> {
@@ -100,7 +106,7 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
       if (!isSame()) return false;
       // TWS may still be opening: the choice must outlive a first start that fails.
       if (manual && provider === 'ibkr' && reconnect.checked) save();
-      const session = discovers ? await context.discover!() : await obtain(manual, identity);
+      const session = discovers ? await context.discover!(ask) : await obtain(manual, identity);
       blocked = false;
       if (!isSame())
         throw new RelayError(
@@ -111,11 +117,8 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
       failures = retryAfter = 0;
       return true;
     } catch (error) {
-      blocked ||= Boolean(failureOf(error).setupRequired);
-      const wait = Math.min(longestWait, firstWait * 2 ** Math.min(failures, 4));
+      postpone(error, Math.min(longestWait, firstWait * 2 ** Math.min(failures, 4)));
       failures++;
-      retryAfter = Date.now() + wait;
-      page.say(messageOf(error, 'Connexion automatique indisponible.'));
       return false;
     } finally {
       page.setBusy(false);
@@ -132,9 +135,8 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
 
   /** Allows automatic work for the identity in the form, or ends it. */
   function enable(value: boolean): void {
-    if (enabled && !value) generation++;
-    enabled = value;
-    if (value) authorized = identityText();
+    if (authorized !== undefined && !value) generation++;
+    authorized = value ? identityText() : undefined;
   }
 
   function save(value = reconnect.checked): void {
@@ -154,7 +156,7 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
     return page.isTouched() ? { enabled: false } : stored;
   }
 
-  const isDue = () => !starting && !blocked && Date.now() >= retryAfter && context.isComplete();
+  const isDue = () => !starting && !blocked && Date.now() >= retryAfter && context.isComplete?.() !== false;
 
   /** Links the relay that now runs when its code or port has changed, or starts it again. */
   async function resync(force = false): Promise<void> {
@@ -195,17 +197,12 @@ export function createAutomaticRelay<Identity extends object>(context: Automatic
     starting: () => starting,
     /** The time for an automatic start has come. */
     isRetryDue: () => Date.now() >= retryAfter,
+    isDue,
     isAuthorized,
-    isBlocked: () => blocked,
     hasFailed: () => failures > 0,
     unblock(): void {
       blocked = false;
     },
-    /** Notes a failure that came before any start. */
-    postpone(error: unknown): void {
-      blocked ||= Boolean(failureOf(error).setupRequired);
-      retryAfter = Date.now() + firstWait;
-      page.say(messageOf(error, 'Connexion automatique indisponible.'));
-    },
+    postpone,
   };
 }

@@ -1,8 +1,20 @@
+import { html, render } from 'lit-html';
 import { host } from '../../shell/host';
 
-/** Connects the parts that both forms have: the status line and what the installation of the connector needs. */
+const installation = html`
+  <details>
+    <summary>Composant Windows · installation unique</summary>
+    <p class="detail">Lance Installer-Connexion-Auto.cmd pour la première installation. Si Chrome refuse l’accès au connecteur, lance Reparer-Connexion-Chrome.cmd depuis le ZIP complet extrait. Quorvantelis récupère le code du relais automatiquement.</p>
+    <div class="relay-actions fields">
+      <label>Identifiant de l’extension <input data-extension-id readonly></label>
+      <button type="button" data-copy-id>Copier l’identifiant</button>
+    </div>
+  </details>`;
+
+/** Connects the status line of a form, and adds what the installation of the connector needs. */
 export function setupRelayForm(form: HTMLFormElement) {
   const section = form.parentElement!;
+  render(installation, section);
   const line = section.querySelector<HTMLElement>('[data-native-status]')!;
   const id = section.querySelector<HTMLInputElement>('[data-extension-id]')!;
   const copy = section.querySelector<HTMLButtonElement>('[data-copy-id]')!;

@@ -4,9 +4,9 @@ import { messageOf } from '../../shell/net/failures';
 import type { IbkrAccounts } from '../ibkr/accounts';
 import { isTwsMode, type TwsMode } from '../ibkr/snapshot';
 import type { IbkrProfile } from '../ibkr/transport';
-import { createAutomaticRelay, type RelayWindow } from './automatic-relay';
+import { type AskForRelay, createAutomaticRelay, type RelayWindow } from './automatic-relay';
 import { type RelayForm, setupRelayForm } from './form';
-import { type RelaySession, validateRelaySession } from './relay-session';
+import type { RelaySession } from './relay-session';
 
 /** What the automatic connection of IBKR needs. */
 export interface AutomaticIbkrContext extends RelayWindow {
@@ -19,12 +19,9 @@ function readIdentity({ choice, field }: RelayForm): IbkrProfile {
 }
 
 /** Finds a running relay of either mode; without one the connector starts a new relay that takes no orders. */
-async function discoverRelay(
-  message: AutomaticIbkrContext['message'],
-  { mode }: IbkrProfile,
-): Promise<RelaySession> {
+async function discoverRelay(ask: AskForRelay, { mode }: IbkrProfile): Promise<RelaySession> {
   try {
-    return validateRelaySession(await message({ action: 'connect-ibkr-chart' }), 'ibkr');
+    return await ask({ action: 'connect-ibkr-chart' });
   } catch (error) {
     if (!/action native non autorisée/i.test(messageOf(error))) throw error;
   }
@@ -33,18 +30,17 @@ async function discoverRelay(
   for (const tried of [mode, mode === 'paper' ? 'live' : 'paper'])
     for (const orders of [false, true]) {
       try {
-        const reply = await message({ action: 'relay-session', provider, mode: tried, orders });
-        return validateRelaySession(reply, provider);
+        return await ask({ action: 'relay-session', provider, mode: tried, orders });
       } catch (error) {
         if (failureOf(error).setupRequired) throw error;
       }
     }
-  return validateRelaySession(await message({ action: 'connect', provider, mode, orders: false }), provider);
+  return ask({ action: 'connect', provider, mode, orders: false });
 }
 
 /** Starts and links the IBKR relay without a code to type, and keeps it linked. */
 export function createAutomaticIbkr(context: AutomaticIbkrContext) {
-  const { accounts, health, message } = context;
+  const { accounts, health } = context;
   const page = setupRelayForm(context.form);
   const reconnect = page.field('reconnect');
 
@@ -58,9 +54,7 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
       if (isTwsMode(mode)) page.choice('mode').value = mode;
     },
     identity: () => readIdentity(page),
-    isComplete: () => true,
-    credentials: () => ({}),
-    discover: () => discoverRelay(message, readIdentity(page)),
+    discover: ask => discoverRelay(ask, readIdentity(page)),
     async link({ code }, identity, discovered) {
       page.say('Relais démarré · vérification de TWS et des comptes IBKR…');
       const profile = discovered ? undefined : identity;
@@ -82,11 +76,6 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
     page.field('orders').checked = false;
   }
 
-  async function readStored(): Promise<boolean | undefined> {
-    const stored = await relay.stored();
-    return stored && !page.isTouched() ? stored.enabled === true : undefined;
-  }
-
   /** Links the relay again that was in use before: started by the connector, else by the code of this session. */
   async function restore(enabled: boolean | undefined): Promise<void> {
     if (page.isTouched() || (enabled && (await relay.start()))) return;
@@ -104,7 +93,10 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
     }
   }
 
-  const preference = readStored().catch(() => undefined);
+  const preference = relay
+    .stored()
+    .then(stored => (stored && !page.isTouched() ? stored.enabled === true : undefined))
+    .catch(() => undefined);
   const restored = preference.then(restore);
 
   context.form.addEventListener('submit', event => {
@@ -125,9 +117,8 @@ export function createAutomaticIbkr(context: AutomaticIbkrContext) {
       await restored;
       const starting = relay.starting();
       if (!starting && !force && health.read('ibkr').state === 'stable') return;
-      if (starting) {
-        if (await starting) return;
-      } else if (relay.isRetryDue() && (await relay.start({ discovers: !relay.isConfigured() }))) return;
+      const begin = () => relay.isRetryDue() && relay.start({ discovers: !relay.isConfigured() });
+      if (await (starting ?? begin())) return;
       throw new RelayError(page.told() || 'En attente de la connexion TWS.');
     },
   };

@@ -172,13 +172,8 @@ export function createAutomaticRithmic(context: AutomaticRithmicContext) {
       if (isDone()) return;
       await restored;
       if (isDone()) return;
-      const starting = relay.starting();
-      if (starting) {
-        if (await starting) return;
-      } else {
-        const mayStart = !relay.isBlocked() && relay.isRetryDue() && relay.isAuthorized();
-        if (mayStart && username.value.trim() && (await relay.start())) return;
-      }
+      const begin = () => relay.isDue() && relay.isAuthorized() && relay.start();
+      if (await (relay.starting() ?? begin())) return;
       throw new RelayError(`Connecte le relais dans Comptes Rithmic. ${page.told()}`.trim());
     },
   };

@@ -3,10 +3,8 @@ import type { StorageArea } from '../../shell/host';
 import { steadyNow } from '../../shell/steady-clock';
 import type { ProviderHealth } from '../provider-health';
 import { holdingsOf } from './account/holdings';
-import { createPolls } from './account/polls';
-import { readSnapshot, type Subject } from './account/read-snapshot';
 import { ibkrTradingMessage } from './account/readiness';
-import { createAccountReads } from './account/reads';
+import { createAccountReads, type Subject } from './account/reads';
 import { createRelayLink } from './relay-link';
 import { type IbkrRelaySnapshot, isListed } from './snapshot';
 import { ibkrEvery, ibkrLate } from './times';
@@ -39,12 +37,12 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   let followers: readonly string[] = [];
   let trader: IbkrTrader | undefined;
   let turns = 0;
-  const { begin, accept: take, forget, isRecent, ...reads } = createAccountReads();
-  const polls = createPolls({ readOnce, nextWait });
+  const { read: readNow, forget, isRecent, ...reads } = createAccountReads();
   const link = createRelayLink({
     ...context,
-    polls,
     read,
+    readNext: () => read({ account: nextPolled() }),
+    nextWait,
     forget,
     isTrading: () => trader?.isWorking() === true,
   });
@@ -54,29 +52,14 @@ export function createIbkrAccounts(context: IbkrAccountsContext) {
   async function read(subject: Subject = {}) {
     const account = subject.account ?? ticket().account ?? watched.account;
     const instrument = subject.instrument ?? ticket().instrument ?? watched.instrument;
-    const begun = begin();
-    const next = await readSnapshot(link.status.code, { account, instrument }, reads.snapshot());
-    return {
-      next,
-      accept(): void {
-        if (take(next, begun)) link.reached(next);
-      },
-    };
+    const { next, take } = await readNow(link.status.code, { account, instrument });
+    return { next, accept: () => void (take() && link.reached(next)) };
   }
 
   /** A read details one account only, and without its detail an account in another currency has no result in dollars. */
   function nextPolled(): string | undefined {
     const ids = [...new Set([watched.account, ticket().account, ...followers])].filter(Boolean);
     return ids[turns++ % ids.length];
-  }
-
-  async function readOnce(isCurrent: () => boolean): Promise<void> {
-    try {
-      const { accept } = await read({ account: nextPolled() });
-      if (isCurrent()) accept();
-    } catch (error) {
-      if (isCurrent()) link.lost(error);
-    }
   }
 
   function nextWait(): number | undefined {

@@ -8,13 +8,6 @@ import type { ConnectorMessage, ConnectorReply } from '../connector';
 import type { IbkrAccounts } from './accounts';
 import { type IbkrRelaySnapshot, pendingIbkrOrder } from './snapshot';
 
-/** Where the update of an old relay stands. */
-export interface RelayUpgradePlan {
-  state: 'sync' | 'busy' | 'ready' | 'updating' | 'retry';
-  title: string;
-  message: string;
-}
-
 const planTexts = {
   sync: 'En attente de la synchronisation des positions et des ordres avec TWS.',
   busy: 'La mise à jour reprendra automatiquement quand les positions seront à plat et les ordres terminés.',
@@ -39,7 +32,7 @@ function readiness(snapshot: IbkrRelaySnapshot): keyof typeof planTexts {
 }
 
 /** What has to happen before an old relay can be updated; nothing when it is current. */
-export function ibkrRelayUpgradePlan(snapshot: IbkrRelaySnapshot | undefined): RelayUpgradePlan | undefined {
+export function ibkrRelayUpgradePlan(snapshot: IbkrRelaySnapshot | undefined) {
   if (!snapshot?.connected || !ibkrRelayOutdated(snapshot.relayVersion)) return undefined;
   const state = readiness(snapshot);
   const title = `Relais IBKR ${snapshot.relayVersion} · mise à jour ${relayVersions.current}`;
@@ -129,21 +122,14 @@ export function createIbkrRelayUpdater(context: RelayUpdaterContext) {
       return begin(code);
     },
     /** Starts the update of an old relay as soon as nothing hangs on it, and tells where it stands. */
-    observe(
-      told: IbkrRelaySnapshot | undefined,
-      code: string,
-      mayStart: boolean,
-    ): RelayUpgradePlan | undefined {
+    observe(told: IbkrRelaySnapshot | undefined, code: string, mayStart: boolean) {
       const plan = ibkrRelayUpgradePlan(told);
       if (!code || plan?.state !== 'ready') return plan;
-      const updating = {
-        ...plan,
-        state: 'updating' as const,
-        message: 'Mise à jour du relais IBKR en cours.',
-      };
+      const message = 'Mise à jour du relais IBKR en cours.';
+      const updating = { ...plan, state: 'updating', message } as const;
       if (running?.code === code) return updating;
       if (isSince(code, last?.error ? attemptWait : checkWait))
-        return { ...plan, state: 'retry', message: last?.error?.message ?? checking };
+        return { ...plan, state: 'retry', message: last?.error?.message ?? checking } as const;
       if (!mayStart || running) return plan;
       begin(code)
         .catch(error => {

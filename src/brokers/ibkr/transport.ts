@@ -39,17 +39,6 @@ export interface IbkrProfile {
   orders: boolean;
 }
 
-/** Fails when a running relay is not the one that the trader asked for. */
-export function checkIbkrProfile(
-  snapshot: { mode?: string; ordersEnabled?: boolean },
-  profile?: IbkrProfile,
-): void {
-  if (!profile || (snapshot.mode === profile.mode && snapshot.ordersEnabled === profile.orders)) return;
-  throw new RelayError('Le relais déjà lancé utilise un autre mode TWS ou un accès différent aux ordres.', {
-    profileMismatch: true,
-  });
-}
-
 /** The message of a failure of the IBKR relay. */
 export const ibkrMessage = (error: unknown) => messageOf(error, 'Relais IBKR indisponible.');
 

@@ -17,9 +17,6 @@ export interface Target<Contract = Instrument> {
   instrument: Contract;
 }
 
-/** What the caller means by an order. */
-export type Intent = 'open' | 'close' | 'reverse';
-
 /** An order as the relay takes it. */
 export interface PlainOrder {
   side: RelayOrder['side'];

@@ -118,10 +118,8 @@ export function wireIbkrTrading(panel: Panel): void {
   let marginCall: number | undefined;
   panel.chart?.hook('trading', () => {
     const id = chartAccount();
-    const { connected, mode } = accounts.summary();
     const contract = market()?.contract;
-    const account = id ? { id, mode, snapshot: connected ? accounts.snapshot() : undefined } : undefined;
-    marginCall = renderIbkrAccount(account, contract, Date.now()).price;
+    marginCall = renderIbkrAccount(accounts, id, contract, Date.now()).price;
     paintHidden($('open-ibkr-equity-ticket')!, !isIbkrEquity(contract) || id !== undefined);
   });
   for (const id of ['open-selected-ibkr-ticket', 'open-ibkr-equity-ticket'])

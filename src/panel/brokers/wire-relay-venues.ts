@@ -1,5 +1,6 @@
 import type { IbkrBroker } from '../../brokers/ibkr/broker';
-import { routeTicketAdd, type TicketEntry } from '../../brokers/ibkr/protection/add-contract';
+import { routeTicketAdd } from '../../brokers/ibkr/protection/protected-add';
+import type { OrderBody } from '../../brokers/ibkr/types';
 import { relayBarBroker } from '../../brokers/venue/bar-broker';
 import { setupChartControls } from '../../brokers/venue/chart/controls';
 import { createProtectionPick } from '../../brokers/venue/chart/pick';
@@ -41,7 +42,7 @@ export interface RelayVenues {
   openContracts(): string[];
   hasEntryProtection(scope: RelayScope): boolean;
   /** True when the order adds to a protected position: the ticket must not send it. */
-  routeIbkrTicketProtectedAdd(entry: TicketEntry): boolean;
+  routeIbkrTicketProtectedAdd(entry: OrderBody): boolean;
 }
 
 declare module '../panel' {

@@ -2,7 +2,7 @@ import { setupAccountsMenu } from '../../brokers/accounts-menu';
 import { createAutomaticIbkr } from '../../brokers/automatic/ibkr';
 import { createAutomaticRithmic } from '../../brokers/automatic/rithmic';
 import { nativeRelayMessage } from '../../brokers/connector';
-import { readSnapshot } from '../../brokers/ibkr/account/read-snapshot';
+import { readSnapshot } from '../../brokers/ibkr/account/reads';
 import { createIbkrAccounts, type IbkrAccounts } from '../../brokers/ibkr/accounts';
 import { type IbkrDialog, setupIbkrDialog } from '../../brokers/ibkr/dialog';
 import { createIbkrRelayUpdater } from '../../brokers/ibkr/relay-update';

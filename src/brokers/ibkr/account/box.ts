@@ -4,10 +4,10 @@ import { $ } from '../../../shell/lookup';
 import { color, paint, paintAttribute, paintHidden, paintText } from '../../../shell/paint';
 import { accountMoney } from '../../lane/account-money';
 import { sentence } from '../../venue/sentence';
-import { type IbkrRelaySnapshot, relayFuture } from '../snapshot';
+import type { IbkrAccounts } from '../accounts';
+import { relayFuture } from '../snapshot';
 import { ibkrAge } from '../times';
-import { ibkrMarginProjection, type MarginProjection } from './margin-projection';
-import { ibkrAccountValues } from './values';
+import { ibkrAccountValues, ibkrMarginProjection } from './values';
 
 const reported = (time: number | undefined) => (time ? `Relevé TWS · ${quoteDateTime(time)} NY` : '');
 const lastReport = (time: number | undefined) => `Dernier relevé ${timeFormat(time)} NY`;
@@ -18,22 +18,18 @@ function write(name: string, text: string, hint = text, tone = ''): void {
   paintAttribute(node, 'title', hint);
 }
 
-/** The account of the box. Its snapshot is absent while the relay or TWS is offline. */
-export interface BoxAccount {
-  id: string;
-  mode?: string;
-  snapshot?: IbkrRelaySnapshot;
-}
-
 /** Writes the cards of the chart's IBKR account, and gives its estimated margin call. */
 export function renderIbkrAccount(
-  account: BoxAccount | undefined,
+  accounts: IbkrAccounts,
+  id: string | undefined,
   contract: Contract | undefined,
   now: number,
-): MarginProjection {
-  paintHidden($('ibkr-pnl')!, !account);
-  if (!account) return {};
-  const { id, mode, snapshot } = account;
+): ReturnType<typeof ibkrMarginProjection> {
+  paintHidden($('ibkr-pnl')!, !id);
+  if (!id) return {};
+  const { connected, mode } = accounts.summary();
+  // Nothing old is shown while the relay or TWS is offline.
+  const snapshot = connected ? accounts.snapshot() : undefined;
   const values = ibkrAccountValues(snapshot, id, now);
   const { displayDaily, displayUnrealized, displayRealized, pnlAt, unrealizedAt, cash, cushion } = values;
   const money = (amount: number | undefined) => accountMoney(amount, values.base);

@@ -31,8 +31,9 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
   const retryAt = new Map<string, number>();
   const metrics = (id: string) => ibkrRiskMetrics(accounts.snapshot(), id, services.market());
   const held = (id: string) => holdingsOf(accounts.snapshot(), id);
+  const futures = (id: string) => held(id).positions.filter(isFuture);
   const isActive = (id: string) => services.profiles.live(ibkrKey(id), metrics(id)).active;
-  const isGuarded = (id: string) => held(id).positions.some(isFuture) && isActive(id);
+  const isGuarded = (id: string) => futures(id).length > 0 && isActive(id);
   const followLost = createLostLimits(core.dangers);
   const isReached = (id: string) => accounts.summary().connected && isListed(accounts.snapshot(), id);
   const followUnread = followUnreadPositions(core.dangers, key => {
@@ -41,23 +42,21 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
   });
 
   function seenPositions(id: string): readonly SeenPosition[] {
-    return held(id)
-      .positions.filter(isFuture)
-      .map(({ conId, symbol, quantity }) => ({
-        account: ibkrKey(id),
-        contract: conId,
-        about: `IBKR · ${id} · ${symbol}`,
-        quantity,
-        reason: accounts.summary().connected && !isReached(id) ? awayText : 'Relais IBKR ou TWS hors ligne.',
-      }));
+    return futures(id).map(({ conId, symbol, quantity }) => ({
+      account: ibkrKey(id),
+      contract: conId,
+      about: `IBKR · ${id} · ${symbol}`,
+      quantity,
+      reason: accounts.summary().connected && !isReached(id) ? awayText : 'Relais IBKR ou TWS hors ligne.',
+    }));
   }
 
   /** The reached limit whose positions can't be sold before the market opens. */
   function waitingRule(id: string) {
     if (!core.hours.isClosed() || !watched().includes(id)) return undefined;
     const rule = services.profiles.live(ibkrKey(id), metrics(id)).liquidation;
-    const positions = held(id).positions.filter(
-      row => isFuture(row) && (rule?.key !== 'trade' || ibkrRiskPositionKey(row) === rule.positionKey),
+    const positions = futures(id).filter(
+      row => rule?.key !== 'trade' || ibkrRiskPositionKey(row) === rule.positionKey,
     );
     return positions.length && positions.every(row => isClosedNow(core, row)) ? rule : undefined;
   }
@@ -73,7 +72,7 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
     return {
       id: key,
       metrics: () => (waitingRule(id) ? undefined : reading()),
-      exposed: () => held(id).positions.some(isFuture) || held(id).orders.some(isFuture),
+      exposed: () => futures(id).length > 0 || held(id).orders.some(isFuture),
       busy: () => !accounts.canTrade(id) || core.lanes.exiting(key) || steadyNow() < retryAt.get(id)!,
       async exit(rule) {
         retryAt.set(id, steadyNow() + ibkrEvery.liquidation);
@@ -145,11 +144,7 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
       }
       const unseen = departure === 'relay' ? accounts.summary().accounts : [];
       return [
-        ...unseen.flatMap(id =>
-          held(id)
-            .positions.filter(isFuture)
-            .map(row => lastSight(`IBKR · ${id}`, row)),
-        ),
+        ...unseen.flatMap(id => futures(id).map(row => lastSight(`IBKR · ${id}`, row))),
         ...watched()
           .filter(id => leaves(id) && isGuarded(id))
           .map(id => `IBKR · ${id} : les limites de risque ne liquideront plus la position ouverte.`),

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 import type { IbkrAccountDetail, IbkrRelaySnapshot } from '../snapshot';
-import { ibkrMarginProjection } from './margin-projection';
 import { ibkrProtectedAddCapability, ibkrTradingMessage } from './readiness';
-import { type IbkrAccountValues, ibkrAccountValues } from './values';
+import { type IbkrAccountValues, ibkrAccountValues, ibkrMarginProjection } from './values';
 
 const now = Date.UTC(2026, 2, 6, 15);
 const usd = (value: number, age = 0) => ({ value, currency: 'USD', time: now - age });

@@ -1,3 +1,7 @@
+import { sameIbkrFuture } from '../../../feeds/relays/ibkr-contracts';
+import type { Contract } from '../../../feeds/types';
+import { roundToTick } from '../../../market-time/levels/price-grid';
+import { isPositive } from '../../../trading/risk/limits/limits';
 import { isTodaysResult } from '../../lane/day-result';
 import {
   type IbkrAccountDetail,
@@ -7,39 +11,12 @@ import {
   isListed,
 } from '../snapshot';
 import { ibkrAge, isWithin } from '../times';
-import { holdingsOf } from './holdings';
+import { holdingsOf, isFuture } from './holdings';
 
 /** An amount with the time at which TWS reported it. */
 export interface Reported {
   value: number;
   time?: number;
-}
-
-/** The money of an account in its own currency. What isn't known is absent. */
-export interface IbkrAccountValues {
-  base?: string;
-  balance?: number;
-  balanceAt?: number;
-  cash?: number;
-  cashAt?: number;
-  availableFunds?: number;
-  marginAt?: number;
-  /** Recent enough to decide a limit. */
-  daily?: number;
-  displayDaily?: number;
-  displayUnrealized?: number;
-  displayRealized?: number;
-  pnlAt?: number;
-  unrealizedAt?: number;
-  unrealizedStale?: boolean;
-  pnlSource?: string;
-  futuresMargin?: number;
-  accountMargin?: number;
-  /** Negative for a deficit. */
-  cushion?: Reported;
-  portfolio?: IbkrAccountDetail['portfolio'];
-  /** Units of the account's currency a US dollar. */
-  usdRate?: number;
 }
 
 type Tags = Record<string, IbkrValueRecord | undefined>;
@@ -76,7 +53,7 @@ function profits(
   windowPnl: (tag: string) => Reported | undefined,
   isFlat: boolean,
   now: number,
-): IbkrAccountValues {
+) {
   const streamed = (name: 'daily' | 'unrealized' | 'realized'): Reported | undefined =>
     Number.isFinite(stream[name])
       ? { value: stream[name]!, time: stream[`${name}Time`] ?? stream.time }
@@ -90,6 +67,7 @@ function profits(
   const open = recent(streamOpen) ?? latest(streamOpen, isFlat ? undefined : windowPnl('UnrealizedPnL'));
   const openSource = open === streamOpen ? 'PnL TWS' : 'Fenêtre de compte TWS';
   return {
+    /** Recent enough to decide a limit. */
     daily: recent(daily)?.value,
     displayDaily: daily?.value,
     displayUnrealized: open?.value ?? (isFlat ? 0 : undefined),
@@ -101,13 +79,8 @@ function profits(
   };
 }
 
-/** Chooses each value of an account among the summary, the account window and the P&L stream. */
-export function ibkrAccountValues(
-  snapshot: IbkrRelaySnapshot | undefined,
-  account: string,
-  now: number,
-): IbkrAccountValues {
-  if (!snapshot || !isListed(snapshot, account)) return {};
+/** Chooses each value of a listed account among the summary, the account window and the P&L stream. */
+function valuesOf(snapshot: IbkrRelaySnapshot, account: string, now: number) {
   const summary: Tags = snapshot.summary?.[account] ?? {};
   const detail = [snapshot.accountDetail, snapshot.earlierDetails?.get(account)].find(
     one => one?.account === account && one.ready,
@@ -142,8 +115,52 @@ export function ibkrAccountValues(
     marginAt: (margin ?? accountMargin)?.time,
     futuresMargin: margin?.value,
     accountMargin: accountMargin?.value,
+    /** Negative for a deficit. */
     cushion: cushion && { value: cushion.value, time: cushion.time },
     portfolio: detail?.portfolio,
+    /** Units of the account's currency a US dollar. */
     usdRate: base === 'USD' ? 1 : detail?.rates?.USD,
   };
+}
+
+/** The money of an account in its own currency. What isn't known is absent. */
+export type IbkrAccountValues = Partial<ReturnType<typeof valuesOf>>;
+
+/** Reads the money of an account off a snapshot. */
+export const ibkrAccountValues = (
+  snapshot: IbkrRelaySnapshot | undefined,
+  account: string,
+  now: number,
+): IbkrAccountValues => (snapshot && isListed(snapshot, account) ? valuesOf(snapshot, account, now) : {});
+
+/** Estimates at which price the chart's position would use up the futures cushion, or tells why that isn't known. */
+export function ibkrMarginProjection(
+  snapshot: IbkrRelaySnapshot | undefined,
+  account: string,
+  contract: Pick<Contract, 'name' | 'tickSize'> | undefined,
+  future: { conId: number } | undefined,
+  { portfolio, cushion, usdRate }: IbkrAccountValues,
+  now: number,
+) {
+  if (!snapshot?.positionsReady || !contract?.name) return {};
+  const futures = holdingsOf(snapshot, account).positions.filter(isFuture);
+  const position =
+    futures.find(row => row.conId === future?.conId) ??
+    futures.find(row => sameIbkrFuture(contract.name, row));
+  if (!position) return {};
+  const mark = portfolio?.[position.conId];
+  const isMark =
+    mark?.quantity === position.quantity &&
+    isWithin(mark.time, ibkrAge.accountValue, now) &&
+    isPositive(mark.price) &&
+    isPositive(mark.multiplier) &&
+    mark.currency === 'USD';
+  if (!isMark) return { position, message: 'Cours de référence IBKR de la position en attente.' };
+  if (!cushion || !isWithin(cushion.time, ibkrAge.markGap, mark.time))
+    return { position, message: 'Coussin futures IBKR et cours de référence à synchroniser.' };
+  if (!isPositive(usdRate)) return { position, message: 'Taux USD vers la devise du compte en attente.' };
+  const threshold = mark.price - cushion.value / (position.quantity * mark.multiplier * usdRate);
+  if (!isPositive(threshold))
+    return { position, message: 'Le seuil estimé est hors de la plage des prix positifs.' };
+  return { position, price: roundToTick(threshold, contract.tickSize), markTime: mark.time };
 }

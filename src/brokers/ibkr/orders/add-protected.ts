@@ -86,7 +86,7 @@ export async function addProtected(
   const invalid = account ? planError(instrument, plan, active()) : 'Sélectionne le compte IBKR à renforcer.';
   if (invalid) return refused(invalid);
   const { conId, exchange, symbol } = instrument;
-  const { positionQuantity, entryPrice, stop, target, reference, side, type, rebase } = plan;
+  const { type, price, rebase, ...position } = plan;
   return runEntry(core, account, active, async turn => {
     await core.services.profiles.load(ibkrKey(account));
     const snapshot = await core.accounts.syncSnapshot(account, symbol);
@@ -97,21 +97,17 @@ export async function addProtected(
       account,
       conId,
       exchange,
-      side,
+      side: plan.side,
       type,
       quantity: 1,
-      price: type === 'LMT' ? plan.price : null,
+      price: type === 'LMT' ? price : null,
     };
     const { revision, reduceOnly } = checkIbkrOrder(core, turn, body, { context: symbol });
     if (revision === undefined || reduceOnly) return refused(positionChanged);
     const request = {
       ...body,
+      ...position,
       action: 'add-protected',
-      positionQuantity,
-      entryPrice,
-      stop,
-      target,
-      reference,
       revision,
       ticket: crypto.randomUUID(),
       rebase: rebase || undefined,

@@ -17,13 +17,14 @@ import { riskOrder } from '../../venue/order-rules';
 import { holdingIn, holdingsOf, isFuture } from '../account/holdings';
 import { ibkrRiskMetrics } from '../account/metrics';
 import { contractSymbol, leadContracts, type RelayOrder, relayFuture, relayStock } from '../snapshot';
-import type { IbkrCore, Intent, OrderBody } from '../types';
+import type { IbkrCore, OrderBody } from '../types';
 
 /** How an order comes about. */
 export interface CheckOptions {
   /** The chart symbol for which it was prepared; none for a ticket filled by hand. */
   context?: string;
-  intent?: Intent;
+  /** What the caller means by it. */
+  intent?: 'open' | 'close' | 'reverse';
   /** The account's own orders in the contract are cancelled before it leaves. */
   cancelsFirst?: boolean;
   group?: readonly string[];

@@ -10,9 +10,8 @@ import type { IbkrCore, PlainOrder, Target } from '../types';
 import { closingOrder } from './body';
 import { cancelContractOrders } from './cancel';
 import type { Decision } from './check';
-import { isRefused } from './placed';
+import { isRefused, restingText } from './followed';
 import { postCancel } from './post';
-import { restingText } from './resting';
 
 /** Sends the order that closes a position, and words the answer. */
 export type SendClose = (order: PlainOrder, decision: Decision) => Promise<ActionResult>;

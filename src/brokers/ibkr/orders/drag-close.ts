@@ -8,12 +8,10 @@ import type { IbkrCore, PlainOrder } from '../types';
 import { closingOrder, directly, orderBody } from './body';
 import { checkIbkrOrder, type Decision } from './check';
 import { closeFirst } from './close-first';
-import { watchLostStop } from './lost-stop';
 import { isCount, post, postCancel } from './post';
 import type { SeenPosition } from './protect';
 import { delays, readUntil } from './read-until';
-import { runClose } from './run-close';
-import { readForExit } from './unread-close';
+import { readForExit, runClose, watchLostStop } from './run-close';
 
 const positionChanged = 'Le compte ou la position IBKR a changé. Vérifie les ordres et la position dans TWS.';
 

@@ -18,10 +18,9 @@ import { directly, orderBody } from './body';
 import { ibkrCancellationOrder } from './cancel';
 import type { Decision } from './check';
 import { closeFirst, leave } from './close-first';
-import { watchLostStop } from './lost-stop';
 import { post, postCancel } from './post';
 import { delays, readUntil } from './read-until';
-import { wantedExit } from './run-close';
+import { wantedExit, watchLostStop } from './run-close';
 
 /** By contract, the last close that a liquidation of an account has sent, by the steady clock. It outlives a run. */
 export type RiskClosing = Map<number, { time: number; id?: number }>;

@@ -15,11 +15,9 @@ import { cancelContractOrders } from './cancel';
 import { checkIbkrOrder, type Decision } from './check';
 import { closeFirst } from './close-first';
 import { microOrdersOnly, transmit } from './direct';
-import { watchLostStop } from './lost-stop';
 import { post } from './post';
 import { riskSnapshot } from './read-until';
-import { runClose } from './run-close';
-import { exitUnread, readForExit } from './unread-close';
+import { exitUnread, readForExit, runClose, watchLostStop } from './run-close';
 
 /** The position and orders of one account in one contract. */
 export interface Managed extends Target {

@@ -14,8 +14,7 @@ import type { DirectOrder, IbkrCore, Instrument, PlainOrder, Target } from '../t
 import { contextChanged, directly, orderBody } from './body';
 import { direct, transmit } from './direct';
 import { manageIbkrAccount } from './manage';
-import { wantedExit } from './run-close';
-import { exitUnread, readForExit } from './unread-close';
+import { exitUnread, readForExit, wantedExit } from './run-close';
 
 const changed = 'La position IBKR a changé : l’ordre n’est pas parti, il aurait ouvert une position.';
 

@@ -4,8 +4,13 @@ import { paintButton } from '../../venue/protection/buttons';
 import type { RelayDesk } from '../../venue/relay-desk';
 import { sentence } from '../../venue/sentence';
 import type { BrokerChartContext } from '../../venue/types';
-import { levelsText, startIbkrProtectedAdd } from './add-contract';
-import { ibkrProtectedAddAdjustment, ibkrProtectedAddCoverage, ibkrProtectedAddPlan } from './protected-add';
+import {
+  ibkrProtectedAddAdjustment,
+  ibkrProtectedAddCoverage,
+  ibkrProtectedAddPlan,
+  levelsText,
+  startIbkrProtectedAdd,
+} from './protected-add';
 
 const stateTexts: Record<string, string> = {
   pending: 'Recalcul en attente',
@@ -60,7 +65,7 @@ export function setupProtectedAddButton(desk: RelayDesk): (context: BrokerChartC
     paintHidden(button, !isShown);
     paintCoverage(output, isShown ? context : undefined);
     if (!isShown) return;
-    const plan = ibkrProtectedAddPlan(context, { paused: desk.paused(), grouped: false });
+    const plan = ibkrProtectedAddPlan(context, desk);
     const { label, hint } = looks(plan);
     paintText(button, isSending ? 'Ajout en cours…' : label);
     paintButton(button, !desk.busy() && (!plan.error || plan.update), hint);

@@ -1,17 +1,15 @@
 import { ibkrRelayOutdated, relayVersions } from '../../../feeds/relays/relay-versions';
+import { number } from '../../../shell/formats';
+import { refused, unsent } from '../../../trading/action-result';
 import { ibkrProtectionPrice } from '../../venue/quotes';
-import type { BrokerChartContext, ProtectedAddPlan, RelayEntry } from '../../venue/types';
+import { contextOf, type RelayDesk } from '../../venue/relay-desk';
+import { modeLabel } from '../../venue/scope';
+import { sentence } from '../../venue/sentence';
+import type { Active, BrokerChartContext, Planned, ProtectedAddPlan, RelayScope } from '../../venue/types';
+import { holdingIn } from '../account/holdings';
 import { ibkrProtectedAddCapability, ibkrProtectedAddLevelsValid } from '../account/readiness';
 import type { IbkrRelaySnapshot } from '../snapshot';
-
-/** As much of an order as tells whether it adds to a position. */
-export type AddEntry = Pick<RelayEntry, 'side' | 'type' | 'quantity'> & { price?: number | null };
-
-/** Why a contract can't be added; `update` says that a newer relay could. */
-export interface AddRefusal {
-  error: string;
-  update?: boolean;
-}
+import type { OrderBody, PlainOrder } from '../types';
 
 type Context = BrokerChartContext | undefined;
 
@@ -36,11 +34,11 @@ export const ibkrProtectedAddAdjustment = (context: Context) =>
   );
 
 /** A market or limit order in the direction of the position. */
-export const addsTo = (quantity: number | undefined, { side, type }: AddEntry): boolean =>
+const addsTo = (quantity: number | undefined, { side, type }: PlainOrder): boolean =>
   (type === 'MKT' || type === 'LMT') && (side === 'BUY' ? quantity! > 0 : quantity! < 0);
 
 /** Nothing unless the order adds to a protected IBKR position: that goes one contract at a time. */
-export function ibkrProtectedAddRoute(context: Context, entry: AddEntry): { error?: string } | undefined {
+export function ibkrProtectedAddRoute(context: Context, entry: PlainOrder): { error?: string } | undefined {
   if (context?.provider !== 'IBKR' || context.equity || !addsTo(context.position?.quantity, entry))
     return undefined;
   if (!context.orders.some(({ protection }) => protection) && !ibkrProtectedAddCoverage(context))
@@ -75,14 +73,14 @@ function lacksSingleLeg(context: BrokerChartContext): boolean {
   return orders.length === 1 && Boolean(orders[0].protection) && isOld(snapshot);
 }
 
-/** Plans one more contract, at market unless `entry` is a limit. */
+/** Plans one more contract, at market unless `entry` is a limit. `update` says that a newer relay could add it. */
 export function ibkrProtectedAddPlan(
   context: Context,
-  chart: { paused: boolean; grouped: boolean },
-  entry?: AddEntry,
-): (ProtectedAddPlan & { error?: undefined; update?: undefined }) | AddRefusal {
-  if (chart.paused) return { error: 'Reviens au graphique actuel pour renforcer la position.' };
-  if (!context?.canSend || chart.grouped) return { error: 'Attends la synchronisation de ton compte IBKR.' };
+  desk: RelayDesk,
+  entry?: PlainOrder,
+): Planned<ProtectedAddPlan> & { update?: boolean } {
+  if (desk.paused()) return { error: 'Reviens au graphique actuel pour renforcer la position.' };
+  if (!context?.canSend || desk.grouped()) return { error: 'Attends la synchronisation de ton compte IBKR.' };
   const isLimit = entry?.type === 'LMT';
   const missing = missingCapability(context, isLimit);
   if (missing) return { error: missing, update: true };
@@ -126,4 +124,125 @@ export function ibkrProtectedAddPlan(
   return Number.isInteger(price * 4) && isBetween(price)
     ? { ...plan, type: 'LMT', price, rebase: false }
     : { error: 'Place le prix limite du côté valide du TP et du SL existants, au tick près.' };
+}
+
+/** Where a protected add comes from. */
+export interface AddRequest {
+  /** Without it, one contract at market. */
+  entry?: PlainOrder;
+  active?: Active;
+  /** "Envoi direct" counts for it. */
+  direct?: boolean;
+  /** A relay that is too old has its update shown. */
+  openUpdate?: boolean;
+  /** It is about to leave. */
+  sending?(): void;
+}
+
+/** TP 21 010,00 · SL 20 990,00. */
+export const levelsText = ({ target, stop }: Pick<ProtectedAddPlan, 'target' | 'stop'>): string =>
+  sentence(target !== null && `TP ${number(target)}`, stop !== null && `SL ${number(stop)}`);
+
+function effectLines(plan: ProtectedAddPlan): string[] {
+  const levels = levelsText(plan);
+  const after = `Après exécution · ${Math.abs(plan.positionQuantity) + 1} contrats`;
+  if (plan.type === 'LMT')
+    return [
+      `Protection attachée à cet ordre à son exécution · ${levels}.`,
+      'L’ordre limite peut rester actif après la clôture de la position actuelle.',
+    ];
+  if (!plan.rebase)
+    return [
+      `${after} couverts aux prix actuels · ${levels}.`,
+      'Confirmer l’ajout Paper sans recalcul du TP/SL ?',
+    ];
+  const label = plan.stop === null ? 'TP' : plan.target === null ? 'SL' : 'TP/SL';
+  return [
+    `${levels} pendant l’ajout.`,
+    `${after} · recalcul ${label} en gardant la distance au nouveau prix moyen d’entrée.`,
+  ];
+}
+
+function addQuestion(scope: RelayScope, plan: ProtectedAddPlan) {
+  const price = plan.type === 'LMT' ? `à cours limite ${number(plan.price)}` : 'au marché';
+  return {
+    title: 'Ajouter un contrat protégé',
+    lines: [
+      `IBKR ${modeLabel(scope.mode)} · ${scope.id} · ${scope.contract.symbol}`,
+      `Ajouter 1 contrat ${plan.side === 'BUY' ? 'Long' : 'Short'} ${price} ?`,
+      ...effectLines(plan),
+    ],
+    yes: 'Confirmer l’ordre',
+  };
+}
+
+/** The position and its protections are those of the plan, and the price is still between them. */
+function planHolds(desk: RelayDesk, scope: RelayScope, plan: ProtectedAddPlan): boolean {
+  const context = desk.paused() || desk.grouped() ? undefined : contextOf(desk, scope);
+  const coverage = ibkrProtectedAddCoverage(context);
+  return (
+    coverage?.quantity === plan.positionQuantity &&
+    coverage.entryPrice === plan.entryPrice &&
+    coverage.stop === plan.stop &&
+    coverage.target === plan.target &&
+    !(plan.type === 'MKT' && coverage.workingLimits) &&
+    ibkrProtectedAddLevelsValid(
+      plan.stop,
+      plan.target,
+      ibkrProtectionPrice(context),
+      Math.sign(coverage.quantity),
+    )
+  );
+}
+
+/** Adds one contract to the chart's protected position, once the trader knows what becomes of its TP and SL. */
+export async function startIbkrProtectedAdd(desk: RelayDesk, request: AddRequest): Promise<void> {
+  const { entry, active = () => true } = request;
+  const planNow = () => ibkrProtectedAddPlan(desk.context(), desk, entry);
+  const scope = desk.context()?.scope;
+  const plan = planNow();
+  if (plan.error !== undefined) {
+    desk.report(refused(plan.error, { technical: plan.update }));
+    if (plan.update && request.openUpdate && scope) desk.ibkr().openRelayUpdate(scope.id);
+    return;
+  }
+  const direct = request.direct && (plan.rebase || plan.type === 'LMT') && desk.sendsDirectly();
+  if (!scope || (!direct && !(await desk.ask(addQuestion(scope, plan))))) return;
+  await desk.run('entry', async wanted => {
+    const stands = () =>
+      wanted() && active() && (!direct || desk.sendsDirectly()) && planHolds(desk, scope, plan);
+    if (!stands())
+      return unsent('La position, la protection, le cours ou l’autorisation d’envoi IBKR a changé.');
+    const again = planNow();
+    if (again.error !== undefined) return refused(again.error, { technical: again.update });
+    if (again.rebase !== plan.rebase)
+      return unsent('Le relais IBKR a changé. Reprends l’ajout pour vérifier le mode de protection.');
+    request.sending?.();
+    return desk.ibkr().addProtected(scope, again, stands);
+  });
+}
+
+/** Takes over an order of the IBKR ticket that adds to a protected position; false leaves it to the ticket. */
+export function routeTicketAdd(desk: RelayDesk, entry: OrderBody): boolean {
+  const { account, conId } = entry;
+  const snapshot = desk.ibkr().snapshot();
+  const { position, orders } = holdingIn(snapshot, account, conId);
+  const isProtected =
+    orders.some(({ protection }) => protection) ||
+    snapshot?.protectedPositions?.some(row => row.account === account && row.conId === conId);
+  if (entry.secType === 'STK' || !addsTo(position?.quantity, entry) || !isProtected) return false;
+
+  const context = desk.context();
+  const route =
+    context?.canSend && context.id === account && context.scope?.contract.conId === conId
+      ? (ibkrProtectedAddRoute(context, entry) ?? {
+          error: 'La position ou la protection IBKR a changé. Vérifie le graphique avant l’ajout.',
+        })
+      : {
+          error:
+            'Sélectionne le compte et l’échéance de cet ordre sur le graphique pour ajouter le contrat avec sa protection.',
+        };
+  if (route.error) desk.report(refused(route.error));
+  else void startIbkrProtectedAdd(desk, { entry });
+  return true;
 }

@@ -9,8 +9,7 @@ import type { IbkrDialog } from '../dialog';
 import { contextChanged } from '../orders/body';
 import { type RelayOrder, relayFuture } from '../snapshot';
 import type { IbkrCore, OrderBody, PlainOrder } from '../types';
-import { contractHint, type TicketSubject, ticketContracts } from './contracts';
-import { ticketForm } from './form';
+import { type TicketSubject, ticketContracts, ticketForm } from './form';
 import { renderAccountLists } from './lists';
 import {
   cancelListed,
@@ -37,7 +36,6 @@ export interface TicketRoutes {
 }
 
 interface TicketState extends TicketSubject {
-  account: string;
   preview?: Preview;
   /** The relay and its mode, for which the preview holds. */
   link?: string;
@@ -76,14 +74,11 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
     if (!dialog.element.open) return;
     paintHidden($('ibkr-ticket-account')!, !snapshot?.accounts.length);
     paintMessage($('ibkr-ticket-access'), { text: snapshot ? accounts.tradeMessage(state.account) : '' });
-    form.offerAccounts(snapshot?.accounts ?? [], state.account);
     const offered = contracts();
-    form.syncContracts(offered, state);
+    form.sync(snapshot?.accounts ?? [], offered, state);
     if (state.preview && previewOf(form.read(offered), state.preview).ticket !== state.preview.ticket)
       state.preview = undefined;
-    paintMessage($('ibkr-ticket-contract-status'), { text: offered.status });
     paintHidden($('ibkr-ticket-group')!, !routes.groupInForce() || form.read(offered).symbol !== undefined);
-    paintMessage($('ibkr-ticket-hint'), { text: contractHint(state.chartSymbol) });
     const margin = previewState(snapshot, state.preview, Date.now());
     paintText($('ibkr-ticket-margin')!, margin.text);
     const [ask, transmit] = ['ibkr-ticket-preview', 'ibkr-ticket-send'].map(id => $<HTMLButtonElement>(id)!);
