@@ -21,15 +21,15 @@ const adjustTime = 2500;
 /**
  * Follows the orders of positions of which a part has left: a stop for more contracts than remain would open the other
  * side. No order is cancelled by itself, so a line stays until they fit. All windows follow them, and the next start:
- * the window that sent the exit may end before it sees what its orders do. Gives what to call before a part leaves, and
- * with what a read has `seen` when that shows it.
+ * the window that sent the exit may end before it sees what its orders do. Gives what to call with the contract as a read
+ * has shown it, once that has become smaller.
  */
 export function followReducedPositions(
   area: StorageArea,
   key: string,
   { watch }: Pick<Dangers, 'watch'>,
   { held, isReadSince, opened }: AccountReads,
-): (exit: Pick<WantedExit, 'account' | 'contract' | 'about'>, seen?: ContractHolding) => void {
+): (exit: Pick<WantedExit, 'account' | 'contract' | 'about'>, seen: ContractHolding) => void {
   const reduced = createBegunCloses(area, key, follow);
   /** The contracts that are followed already, with the orders that were there before the last part left. */
   const followed = new Map<string, Set<HeldOrder['id']> | undefined>();
@@ -83,12 +83,11 @@ export function followReducedPositions(
     );
   }
 
-  return ({ account, contract, about }, seen) => {
-    const { position, orders } = seen ?? held(account, contract);
+  return ({ account, contract, about }, { position, orders }) => {
     const ids = orders.map(({ id }) => id);
     const name = `${account} ${contract}`;
     // To follow it anew would put off the word.
-    if (seen && followed.has(name)) {
+    if (followed.has(name)) {
       for (const id of ids) followed.get(name)?.add(id);
       return;
     }

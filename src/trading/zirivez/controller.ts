@@ -3,15 +3,13 @@ import { steady, steadyNow } from '../../shell/steady-clock';
 import { zirivezKey } from '../accounts/account-key';
 import type { ZirivezTrade } from '../types';
 import { sameScope, tell } from './account/availability';
-import { heardOpen } from './account/heard';
 import { subscribeAccount } from './account/hub';
 import { abandonRead, primeClose } from './account/inventory';
-import { isReadLate } from './account/last-known';
-import { mergeTrades } from './account/ledger';
+import { heardOpen, isReadLate } from './account/open-now';
 import { type ControllerServices, type Core, newConnection } from './account/state';
-import { reconcileExecution, refresh } from './account/stats';
+import { mergeTrades, reconcileExecution, refresh } from './account/stats';
 import { brokerView } from './account/view';
-import { refuseOverCap } from './checks/known-cap';
+import { refuseOverCap } from './checks/entry-checks';
 import { verifyPause } from './checks/preflight';
 import { moveToBreakEven } from './management/break-even';
 import { guardFor } from './management/cancel-for-close';
@@ -31,8 +29,8 @@ import { place } from './orders/place';
 import { awaitsSearch, searchSentOrders } from './orders/search-sent';
 import { lookForSentOrders } from './orders/sent-orders';
 import type { AccountDangers } from './protection/account-dangers';
-import { findLeftOrders, unexplained } from './protection/executions';
 import { type ContractGuard, noteContract, observeRead } from './protection/guard';
+import { findLeftOrders, unexplained } from './protection/left-orders';
 import {
   expireLocalBrackets,
   scheduleLocalBracketRetry,
@@ -88,7 +86,7 @@ function explain(core: Core, executions: readonly ZirivezTrade[], read?: Zirivez
   const isLate = isReadLate(core) || connection?.stale;
   for (const guard of core.guards.values()) {
     if (read) noteContract(guard, read);
-    findLeftOrders(guard, executions, isLate ? heardOpen(core, guard.contractId) : undefined);
+    findLeftOrders(core, guard, executions, isLate ? heardOpen(core, guard.contractId) : undefined);
   }
   if (connection?.ledger.base && unexplained(core, 'execution').length) reconcileExecution(core, connection);
 }
@@ -146,6 +144,7 @@ export function setupZirivezTrading(
     lane: { withdrawal: new AbortController() },
     pacedReads: [],
     guards: new Map(),
+    toldOrders: new Map(),
     ended: new Map(),
     sent: [],
     after: {

@@ -3,8 +3,8 @@ import type { StorageArea } from '../../shell/host';
 import type { WatchedAccount } from '../risk/types';
 import { createSentOrders } from '../sent-orders';
 import type { ZirivezAccount } from '../types';
-import { createAccountSearch } from './account/account-search';
 import type { ControllerServices } from './account/state';
+import { createAccountSearch } from './account/stats';
 import { setupZirivezTrading, type ZirivezController } from './controller';
 import { createLastClicks } from './orders/last-clicks';
 import { createOwnOrders } from './orders/own-orders';
@@ -40,10 +40,13 @@ export interface ControllersNeeds {
 /** One controller for each account, from which the chart and the groups both take. */
 export function createControllers(needs: ControllersNeeds) {
   const controllers = new Map<number, ZirivezController>();
-  const searchAccounts = createAccountSearch();
-  const sentOrders = createSentOrders(needs.storage, 'zirivezSentOrders');
-  const lastClicks = createLastClicks(needs.storage, 'zirivezLastClicks');
-  const ownOrders = createOwnOrders(needs.storage, 'zirivezOwnOrders');
+  const shared = {
+    isSignedOut: () => isSignedOut,
+    searchAccounts: createAccountSearch(),
+    sentOrders: createSentOrders(needs.storage, 'zirivezSentOrders'),
+    lastClicks: createLastClicks(needs.storage, 'zirivezLastClicks'),
+    ownOrders: createOwnOrders(needs.storage, 'zirivezOwnOrders'),
+  };
   const listed = (id: number) => needs.accounts().find(account => account.id === id);
   const dangers = followAccountDangers(needs.storage, id => listed(id) !== undefined);
   /** The trader has ended the session himself: until the next he counts on no watch. */
@@ -67,16 +70,7 @@ export function createControllers(needs: ControllersNeeds) {
   function controller(id: number): ZirivezController {
     let found = controllers.get(id);
     if (!found) {
-      const context = () => zirivezContext(id);
-      const services = {
-        ...needs.services(id),
-        isSignedOut: () => isSignedOut,
-        context,
-        searchAccounts,
-        sentOrders,
-        lastClicks,
-        ownOrders,
-      };
+      const services = { ...needs.services(id), ...shared, context: () => zirivezContext(id) };
       found = setupZirivezTrading(id, services, dangers);
       controllers.set(id, found);
       needs.watch(found.limits);

@@ -3,7 +3,8 @@ import type { ZirivezAccount, ZirivezOrder, ZirivezPosition, ZirivezTrade } from
 import type { ZirivezScope } from './types';
 
 /** The contracts of an order that aren't filled yet. */
-export const remainingSize = (order: ZirivezOrder): number => order.size - (order.fillVolume ?? 0);
+export const remainingSize = (order: Pick<ZirivezOrder, 'size' | 'fillVolume'>): number =>
+  order.size - (order.fillVolume ?? 0);
 
 /** Contracts held, negative for a short, 0 when flat. */
 export const signedSize = (position: ZirivezPosition | undefined): number =>
@@ -11,6 +12,12 @@ export const signedSize = (position: ZirivezPosition | undefined): number =>
 
 /** The `side` of the orders that reduce a position. */
 export const exitSide = (position: ZirivezPosition): 0 | 1 => (position.type === 1 ? 1 : 0);
+
+/** The order can only make the position smaller. */
+export const reduces = (
+  order: Pick<ZirivezOrder, 'side' | 'size' | 'fillVolume'>,
+  position: ZirivezPosition | undefined,
+): boolean => !!position && order.side === exitSide(position) && remainingSize(order) <= position.size;
 
 /** "Long 2" or "Short 1". */
 export const positionLabel = (position: ZirivezPosition): string =>
@@ -75,12 +82,8 @@ export function hasFreshLocalQuote(scope: ZirivezScope | undefined): boolean {
 }
 
 /** The order can only take the position off: a Limit or a stop on its exit side, no larger than it. */
-export function isExitOrder(order: ZirivezOrder, position: ZirivezPosition): boolean {
-  const size = remainingSize(order);
-  return (
-    order.side === exitSide(position) && [1, 3, 4].includes(order.type) && size >= 1 && size <= position.size
-  );
-}
+export const isExitOrder = (order: ZirivezOrder, position: ZirivezPosition): boolean =>
+  reduces(order, position) && [1, 3, 4].includes(order.type) && remainingSize(order) >= 1;
 
 /** The Market orders that take contracts off a position and have yet to fill. */
 export const closingOrders = (position: ZirivezPosition, orders: readonly ZirivezOrder[]): ZirivezOrder[] =>

@@ -1,5 +1,5 @@
 import { positionLabel } from '../records';
-import { toldClosed } from './heard';
+import { toldClosed } from './open-now';
 import type { Core } from './state';
 
 /**

@@ -2,10 +2,9 @@ import { after } from '../../../shell/worker-clock';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { guardFor } from '../management/cancel-for-close';
 import { hearOrder } from '../orders/sent-orders';
-import { hearOfOrder } from '../protection/left-orders';
 import { accountLine, tell } from './availability';
-import { noteEnd, notePosition } from './heard';
 import { requestInventoryRefresh } from './inventory';
+import { hearOfOrder, notePosition } from './open-now';
 import { type Connection, type Core, firstReconnectDelay, type HubConnection } from './state';
 import { onAccount, onTrade, reconcile, reconcileExecution, refresh } from './stats';
 
@@ -94,9 +93,9 @@ export function subscribeAccount(core: Core, connection: Connection): void {
       order: whileLive(order => {
         // Events may come in any order: what has ended works no more.
         if (order.status === 1 && core.ended.has(order.id)) return;
-        if (order.status !== 1) noteEnd(core, order.id);
+        hearOfOrder(core, order);
+        guardFor({ core, scope: connection.scope }, order.contractId);
         hearOrder(core, order);
-        hearOfOrder(guardFor({ core, scope: connection.scope }, order.contractId), order);
         onInventoryEvent(core, connection, 'order', order);
       }),
       position: whileLive(position => {

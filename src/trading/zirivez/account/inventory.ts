@@ -189,16 +189,16 @@ function settleManualClose(core: Core, connection: Connection, read?: ZirivezInv
   const close = connection.manualClose;
   if (!close) return;
   const flat = !!read && !read.position && !read.orders.length;
+  const elapsed = steadyNow() - close.acknowledgedAt;
   const mayYetClose = !!read && (!read.position || sameLocalPosition(close.position, read.position));
-  if (!flat && mayYetClose && ++close.checks < closeVerificationLimit && steadyNow() <= close.until) {
+  if (!flat && mayYetClose && ++close.checks < closeVerificationLimit && elapsed <= closeVerificationTime) {
     requestInventoryRefresh(core, connection);
     return;
   }
   connection.manualClose = undefined;
-  const elapsed = Math.round(performance.now() - close.acknowledgedAt);
   const { text: here, isFlat } = onThisContract(core, connection.scope.contract.id);
   const text = flat
-    ? `Position à plat, aucun ordre ouvert${isFlat ? '' : here}${close.timing} · Confirmation ${elapsed} ms`
+    ? `Position à plat, aucun ordre ouvert${isFlat ? '' : here}${close.timing} · Confirmation ${Math.round(elapsed)} ms`
     : `Fermeture acceptée, état à vérifier dans le DOM${close.timing}`;
   tell(core, accountLine(connection.scope, text), flat ? '' : 'warn');
 }
@@ -212,17 +212,8 @@ export function watchManualClose(
 ): void {
   const { connection } = core;
   if (connection?.scope !== scope) return;
-  const acknowledgedAt = performance.now();
-  const until = acknowledgedAt + closeVerificationTime;
-  const close = {
-    position,
-    checks: 0,
-    positionUpdates: 0,
-    until,
-    timing,
-    acknowledgedAt,
-    positionClosed: false,
-  };
+  const acknowledgedAt = steadyNow();
+  const close = { position, checks: 0, positionUpdates: 0, timing, acknowledgedAt, positionClosed: false };
   connection.manualClose = close;
   after(closeVerificationTime + inventoryRefreshSpacing, () => {
     if (connection.manualClose !== close) return;

@@ -5,7 +5,7 @@ import { askTwice } from '../../ask-twice';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { positionOn } from '../records';
 import type { ZirivezInventory, ZirivezScope } from '../types';
-import { notePositions, noteRead } from './last-known';
+import { notePositions, noteRead } from './open-now';
 import type { Core } from './state';
 import { underSession } from './under-session';
 

@@ -9,10 +9,9 @@ import type { OwnOrders } from '../orders/own-orders';
 import type { SentOrder } from '../orders/sent-orders';
 import type { ContractGuard } from '../protection/guard';
 import type { MessageTone, WritePath, ZirivezInventory, ZirivezScope, ZirivezStats } from '../types';
-import type { AccountSearch } from './account-search';
 import type { Agreement } from './agreement';
-import type { HeardPosition } from './heard';
-import type { KnownAccount } from './last-known';
+import type { HeardPosition, KnownAccount, ToldOrder } from './open-now';
+import type { createAccountSearch } from './stats';
 
 /** A connection to the user hub. */
 export interface HubConnection {
@@ -43,7 +42,7 @@ export interface ControllerServices {
   connectAccount(token: string, accountId: number, handlers: AccountHandlers): HubConnection;
   /** VevozudU no longer takes this token: the panel looks for a new session at once. */
   rejectSession(token: string): void;
-  searchAccounts: AccountSearch;
+  searchAccounts: ReturnType<typeof createAccountSearch>;
   sentOrders: SentOrders;
   lastClicks: LastClicks;
   ownOrders: OwnOrders;
@@ -73,8 +72,7 @@ export interface ManualClose {
   position: ZirivezPosition;
   checks: number;
   positionUpdates: number;
-  /** Both on the monotonic clock. */
-  until: number;
+  /** On the monotonic clock. */
   acknowledgedAt: number;
   timing: string;
   positionClosed: boolean;
@@ -222,6 +220,8 @@ export interface Core {
   /** The last read that came back, and what the hub has told of each contract's position. */
   known?: KnownAccount;
   heard?: Map<string, HeardPosition>;
+  /** What VevozudU has told last of each order, working or over. */
+  readonly toldOrders: Map<number, ToldOrder>;
   /** When VevozudU has said of an order that it is over, on the monotonic clock. */
   readonly ended: Map<number, number>;
   readonly lane: Lane;

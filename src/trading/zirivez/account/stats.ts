@@ -1,13 +1,14 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
+import { globexBounds } from '../../../market-time/time/clock';
+import type { Span } from '../../../market-time/types';
 import { after } from '../../../shell/worker-clock';
 import { zirivezTradeNet } from '../../open-pnl';
 import type { ZirivezAccount, ZirivezTrade } from '../../types';
 import { balanceLag } from '../times';
 import { compareReadings } from './agreement';
 import { isRateLimit, refreshInventory } from './inventory';
-import { confirmTrades, enterLedgerSession, mergeTrades, receiveTrade } from './ledger';
 import { rowsOf } from './read-open';
-import type { Connection, Core } from './state';
+import type { Connection, Core, Ledger } from './state';
 import { underSession } from './under-session';
 
 const executionDelay = 250;
@@ -17,6 +18,59 @@ const listPatience = 2000;
 
 /** By so many ms this computer's clock may be behind: a search up to its time would miss what has just happened. */
 export const clockDoubt = 3_600_000;
+
+/** For how many ms the hub's word on an execution holds against reads that say otherwise. */
+const updateLife = 30_000;
+
+/** VevozudU may date the last fills of a day a moment after its close: they belong to it until the next one opens. */
+function inSession(trade: ZirivezTrade, { start }: Span): boolean {
+  const time = Date.parse(trade.creationTimestamp ?? '');
+  return Number.isFinite(time) && globexBounds(time).start === start;
+}
+
+/** Turns the ledger to the Globex day of a time. A live hub has missed nothing, so the new day starts at 0. */
+function enterLedgerSession(connection: Connection, now: number): Span {
+  const session = globexBounds(now);
+  const before = connection.ledger.session;
+  if (before?.start === session.start) return before;
+  const known = !!before && connection.realtime;
+  connection.ledger = { session, base: known ? new Map() : undefined, updates: new Map() };
+  connection.stats = {
+    ...connection.stats,
+    session: session.start,
+    end: session.end,
+    daily: known ? 0 : undefined,
+    dailyObservedAt: undefined,
+    trades: known ? [] : undefined,
+  };
+  return session;
+}
+
+/** The day's executions as far as they are known, voided ones left out. */
+export function mergeTrades({ base, updates }: Ledger): ZirivezTrade[] {
+  const merged = new Map(base);
+  for (const [id, { trade }] of updates) merged.set(id, { ...merged.get(id), ...trade });
+  return [...merged.values()].filter(trade => !trade.voided);
+}
+
+/** Takes an execution from the hub; false when it isn't of the ledger's day. */
+function receiveTrade(ledger: Ledger, event: ZirivezTrade, now: number): boolean {
+  const trade = { ...ledger.base?.get(event.id), ...ledger.updates.get(event.id)?.trade, ...event };
+  if (!Number.isInteger(trade.id) || !ledger.session || !inSession(trade, ledger.session)) return false;
+  ledger.updates.set(trade.id, { trade, receivedAt: now });
+  return true;
+}
+
+/** Takes the executions of a read, and drops the hub's older words that it confirms or has outlived. */
+function confirmTrades(ledger: Ledger, trades: ZirivezTrade[], startedAt: number, now: number): void {
+  const ofTheDay = trades.filter(trade => Number.isInteger(trade.id) && inSession(trade, ledger.session!));
+  ledger.base = new Map(ofTheDay.map(trade => [trade.id, trade]));
+  for (const [id, { trade, receivedAt }] of ledger.updates) {
+    const read = ledger.base.get(id);
+    const agrees = read && !read.voided === !trade.voided && zirivezTradeNet(read) === zirivezTradeNet(trade);
+    if (receivedAt < startedAt && (agrees || now - receivedAt >= updateLife)) ledger.updates.delete(id);
+  }
+}
 
 /** Reads an account's executions between two times; nothing when the reply holds no list. */
 export async function searchTrades(
@@ -28,6 +82,22 @@ export async function searchTrades(
   const period = { startTimestamp: new Date(start).toISOString(), endTimestamp: new Date(end).toISOString() };
   const { trades } = await post('/Trade/search', { accountId: account.id, ...period }, token, signal);
   return Array.isArray(trades) ? rowsOf<ZirivezTrade>(trades, account.id) : undefined;
+}
+
+/** For how many ms controllers that ask together share one search: its answer is the same for every account. */
+const sharedFor = 200;
+
+/** Makes what reads the active accounts of a session, and says when that read began, `begun` on the monotonic clock. */
+export function createAccountSearch() {
+  let last: { token: string; startedAt: number; begun: number; accounts: Promise<unknown> } | undefined;
+  return (token: string) => {
+    const begun = performance.now();
+    if (last?.token !== token || begun - last.begun > sharedFor) {
+      const reply = post('/Account/search', { onlyActiveAccounts: true }, token);
+      last = { token, startedAt: Date.now(), begun, accounts: reply.then(({ accounts }) => accounts) };
+    }
+    return last;
+  };
 }
 
 function setAccount(

@@ -2,8 +2,7 @@ import { riskState } from '../checks/metrics';
 import { localOrdersCompatible, tradeSeenAt } from '../records';
 import type { BrokerView } from '../types';
 import { available, freshPrice, liveScope, mayExit, occupied } from './availability';
-import { toldFlat } from './heard';
-import { mayBeHidden } from './last-known';
+import { mayBeHidden, toldFlat } from './open-now';
 import type { Connection, Core } from './state';
 
 /** Why nothing new is armed or entered once a level was touched. */

@@ -2,7 +2,7 @@ import { commentaryRiskRules } from '../../../journal/outlook/bias-filter';
 import { number } from '../../../shell/formats';
 import { checkOrder, confirmBias, type OrderVerdict, technicalSignal } from '../../risk/orders/check-order';
 import { RiskOrderBlock } from '../../risk/orders/order-block';
-import { blocksLosingPositionAdds } from '../../risk/orders/order-rules';
+import { blocksLosingPositionAdds, contractCapError } from '../../risk/orders/order-rules';
 import { fromZirivezSide } from '../../sides';
 import type { ZirivezOrder } from '../../types';
 import type { Core } from '../account/state';
@@ -11,9 +11,11 @@ import { awaitsRead } from '../orders/sent-orders';
 import { type EntryApproval, readFor, requireScope, scopeChangedMidway, type Turn } from '../orders/turn';
 import { zirivezOrderLabel, zirivezOrderPrice } from '../orders/wire';
 import { remainingSize, scopeLabel, signedSize } from '../records';
-import type { OrderBody, Refusal, ZirivezInventory, ZirivezScope } from '../types';
+import { listLag } from '../times';
+import type { OrderBody, Refusal, ZirivezEntryDraft, ZirivezInventory, ZirivezScope } from '../types';
 import { entryRestriction, riskConfig } from './metrics';
 import { preflight } from './preflight';
+import { pendingOrders, riskInventory } from './recent-orders';
 
 /** A new order, or with an id one that stands. */
 type JudgedOrder = Pick<
@@ -99,4 +101,27 @@ export async function entryGate(
   confirmBias(judgeOrder(turn.core, turn.scope, body, read, approval.size), approval);
   requireUnrestricted(turn);
   return read;
+}
+
+/** The view may still show a position that an exit has just taken off, and would count it against the cap. */
+const isSettling = (core: Core): boolean =>
+  Date.now() - (core.lane.closedAt ?? 0) < listLag || pendingOrders(core).length > 0;
+
+/**
+ * Refuses an entry that the cap on contracts would hold back, as far as the last view knows: the trader isn't asked to
+ * confirm what can't leave. The check before sending reads for itself, whatever this one says.
+ */
+export function refuseOverCap(
+  core: Core,
+  { payload, payloads, reduces }: ZirivezEntryDraft,
+): Refusal | undefined {
+  const view = core.connection?.view;
+  if (!view || reduces || isSettling(core)) return undefined;
+  const refusal = contractCapError(riskConfig(core), {
+    ...riskInventory(view),
+    contractId: payload.contractId,
+    side: fromZirivezSide(payload.side),
+    quantity: payloads.reduce((sum, { size }) => sum + size, 0),
+  });
+  return refusal === undefined ? undefined : showBlock(core, new RiskOrderBlock(refusal));
 }

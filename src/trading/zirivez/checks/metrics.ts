@@ -5,12 +5,12 @@ import { zirivezKey } from '../../accounts/account-key';
 import { maxAge } from '../../freshness';
 import { positionPnl } from '../../open-pnl';
 import type { RiskConfig, RiskMetrics, RiskState } from '../../risk/types';
-import type { ZirivezPosition } from '../../types';
+import type { ZirivezPosition, ZirivezTrade } from '../../types';
 import { freshPrice } from '../account/availability';
 import type { Connection, Core } from '../account/state';
-import { riskPositionKey, signedSize } from '../records';
+import { exitSide, riskPositionKey, signedFill, signedSize } from '../records';
+import { limitSleep } from '../times';
 import type { ZirivezScope } from '../types';
-import { contractsOpen } from './open-contracts';
 
 /** What the trader set for the account. */
 export const riskConfig = (core: Core): RiskConfig => core.services.profiles.profile(core.accountId).config;
@@ -33,6 +33,33 @@ const isUnpriced = ({ accountId, services, lastPrint }: Core) =>
 function priceOf(core: Core, scope: ZirivezScope, position: ZirivezPosition): number | undefined {
   const price = freshPrice(core, scope);
   return price !== undefined && isUnpriced(core) ? position.averagePrice : price;
+}
+
+const timeOf = ({ creationTimestamp }: ZirivezPosition | ZirivezTrade) => Date.parse(creationTimestamp ?? '');
+
+/**
+ * The contracts of a listed position that the day's executions have left open. The lists may be seconds behind them, and
+ * what is closed has its result among them already: its open loss must not count a second time.
+ */
+export function contractsOpen(
+  position: ZirivezPosition,
+  executions: readonly ZirivezTrade[],
+  now: number,
+): number {
+  const exit = exitSide(position);
+  const since = Math.max(timeOf(position), now - limitSleep);
+  let held = 0;
+  let closed = 0;
+  let hasEnded = false;
+  const fills = executions.filter(({ contractId }) => contractId === position.contractId);
+  for (const fill of fills.sort((a, b) => a.id - b.id)) {
+    held += signedFill(fill) * (exit ? 1 : -1);
+    if (fill.side !== exit || !(timeOf(fill) > since)) continue;
+    closed += fill.size;
+    hasEnded ||= held <= 0;
+  }
+  // The list has caught up once both say the same, unless a new position has taken the place of this one.
+  return held === position.size && !hasEnded ? position.size : Math.max(0, position.size - closed);
 }
 
 /** The readings on which the account's limits are judged. */

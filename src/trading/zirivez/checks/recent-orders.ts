@@ -3,6 +3,7 @@ import { directionOf, fromZirivezSide, type Side } from '../../sides';
 import type { ZirivezOrder, ZirivezTrade } from '../../types';
 import type { Core } from '../account/state';
 import { positionOn, remainingSize, signedSize } from '../records';
+import { listLag } from '../times';
 import type { ZirivezInventory } from '../types';
 
 /** An order that has left the list may be filled: for so many ms its contracts may be yet to show. */
@@ -22,7 +23,6 @@ export interface RecentOrder {
   /** The signed position beyond which its contracts count. */
   positionBefore: number;
   sentAt: number;
-  until: number;
   /** A list has shown it working. */
   listed?: boolean;
   missingSince?: number;
@@ -34,7 +34,9 @@ export interface RecentOrder {
 
 /** An account's orders that still count, oldest first. */
 export const pendingOrders = ({ sent }: Core): RecentOrder[] =>
-  sent.map(({ recent }) => recent).filter(({ isSettled, until }) => !isSettled && Date.now() < until);
+  sent
+    .filter(({ recent, answeredAt }) => !recent.isSettled && Date.now() < answeredAt + listLag)
+    .map(({ recent }) => recent);
 
 /** What an account holds and has working, as the caps count it. */
 export interface RiskInventory {

@@ -1,7 +1,7 @@
 import { withLock } from '../../../shell/locks';
 import { after } from '../../../shell/worker-clock';
+import { isUnseen } from '../account/open-now';
 import type { Core } from '../account/state';
-import { isUnseen } from '../account/unseen';
 
 const lookEvery = 250;
 /** The accounts on which this page keeps other windows back. */

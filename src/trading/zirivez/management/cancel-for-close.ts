@@ -1,6 +1,6 @@
 import { pause } from '../../../shell/abortable';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
-import { knownOrders, lastKnown } from '../account/last-known';
+import { knownOrders, lastKnown } from '../account/open-now';
 import { cancelledOrGone, cancelOrder } from '../orders/transmit';
 import { type Turn, WriteFailure, writeCode } from '../orders/turn';
 import { type ContractGuard, guardOf, stopWithdrawn } from '../protection/guard';
@@ -30,7 +30,7 @@ export async function cancelForClose(turn: Turn, order: ZirivezOrder, read: Besi
   const position = positionOn(read.accountPositions, contractId);
   function withdrawn(sure: boolean): void {
     if (!position || !stopCoverage([order], position)) return;
-    stopWithdrawn(guardFor(turn, contractId), position, { id, sure }, Date.now());
+    stopWithdrawn(guardFor(turn, contractId), position, { id, sure });
   }
   // A page that ends before the answer must know of it at its next start.
   withdrawn(false);
@@ -60,19 +60,15 @@ export async function cancelInTurn(turn: Turn, read: ZirivezInventory): Promise<
   for (const order of read.orders) await cancelledOrGone(cancelForClose(turn, order, read));
 }
 
-/** What became of cancellations that left together. */
-export interface Cancelled {
-  /** The orders whose cancellation wasn't accepted, or not in time. */
-  left: ReadonlySet<number>;
-  failures: readonly unknown[];
-}
-
-/** Cancels all at once, whatever the answers, and waits only a moment for them. */
+/**
+ * Cancels all at once, whatever the answers, and waits only a moment for them. Gives the orders that are left: their
+ * cancellation wasn't accepted, or not in time.
+ */
 export async function cancelWhatever(
   turn: Turn,
   orders: readonly ZirivezOrder[],
   read: Beside,
-): Promise<Cancelled> {
+): Promise<{ left: ReadonlySet<number>; failures: readonly unknown[] }> {
   const left = orderIdsOf({ orders: [...orders] });
   const failures: unknown[] = [];
   const cancelling = orders.map(order =>

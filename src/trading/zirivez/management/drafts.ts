@@ -1,26 +1,15 @@
 import { number } from '../../../shell/formats';
 import { RiskOrderBlock } from '../../risk/orders/order-block';
-import { reducingOrder } from '../../risk/orders/order-rules';
-import { fromZirivezSide } from '../../sides';
-import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import type { ZirivezOrder } from '../../types';
 import { available, type Loaded, liveScope, mayExit } from '../account/availability';
-import { heardOpen, isDeaf } from '../account/heard';
-import { isReadLate, lastKnown, wasFilling } from '../account/last-known';
+import { heardOpen, isDeaf, isReadLate, lastKnown, mayBeHidden } from '../account/open-now';
 import type { Connection, Core } from '../account/state';
-import { awaitsSight } from '../account/unseen';
 import { judgeOrder, showBlock } from '../checks/entry-checks';
 import { riskState } from '../checks/metrics';
 import { accountUnavailable, exitUnavailable } from '../orders/lane';
 import { alignedPrice, protectivePriceFields, zirivezOrderPrice } from '../orders/wire';
 import { onItsSide, protectiveOrders } from '../protection/protection';
-import {
-  findOrder,
-  positionLabel,
-  remainingSize,
-  sameOrderRevision,
-  scopeLabel,
-  signedSize,
-} from '../records';
+import { findOrder, positionLabel, reduces, remainingSize, sameOrderRevision, scopeLabel } from '../records';
 import type {
   CloseDraft,
   ContractAction,
@@ -39,10 +28,6 @@ export const orderChanged = 'L’ordre a changé sur VevozudU. Vérifie son éta
 const offGrid = 'Indique un nouveau prix aligné sur le tick du contrat.';
 const noPosition = 'Aucune position ouverte sur ce contrat.';
 const unchanged: Refusal = { error: 'Le prix de l’ordre est inchangé.', quiet: true };
-
-/** The order can only make the position smaller. */
-export const reduces = (order: ZirivezOrder, position: ZirivezPosition | undefined): boolean =>
-  reducingOrder(signedSize(position), fromZirivezSide(order.side), remainingSize(order));
 
 /** Why the account's rules refuse to move an order; their dialog has opened. */
 export function amendmentRefusal(core: Core, connection: Loaded, order: ZirivezOrder): Refusal | undefined {
@@ -164,8 +149,7 @@ const mayHidePosition = (core: Core, { scope, view }: Connection): boolean =>
     !!lastKnown(core, scope.contract.id).position ||
     isReadLate(core) ||
     isDeaf(core) ||
-    wasFilling(core, scope.contract.id) ||
-    awaitsSight(core, scope.contract.id));
+    mayBeHidden(core, scope.contract.id));
 
 /** Makes the draft that reverses, flattens or clears the whole contract. */
 export function prepareContractAction(core: Core, kind: ContractAction): ContractDraft | Refusal {

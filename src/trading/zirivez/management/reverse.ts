@@ -1,5 +1,5 @@
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
-import { contractsLeft } from '../account/heard';
+import { contractsLeft } from '../account/open-now';
 import { entryGate, requireUnrestricted } from '../checks/entry-checks';
 import { preflight } from '../checks/preflight';
 import { requireOpen, reverseOnce } from '../orders/end-once';
@@ -71,6 +71,6 @@ export async function reversePosition(
   );
   const guard = turn.core.guards.get(contractId);
   const ended = guard?.plan ? ' TP/SL locaux désarmés : protège la nouvelle position.' : '';
-  reversalSent(guard, Date.now());
+  reversalSent(guard);
   return { text: `Inversion transmise${orderId ? ` · #${orderId}` : ''}.${ended}`, orderId };
 }

@@ -3,6 +3,7 @@ import { number } from '../../../shell/formats';
 import type { ActionResult } from '../../action-result';
 import { confirmBias } from '../../risk/orders/check-order';
 import { biasChanged, RiskOrderBlock } from '../../risk/orders/order-block';
+import type { ZirivezOrder } from '../../types';
 import { available, liveScope, mayExit } from '../account/availability';
 import { usableCloseRead } from '../account/inventory';
 import type { Core } from '../account/state';
@@ -12,7 +13,14 @@ import { accountUnavailable, type Done, newTurn, refuse, runChange, runEntry, ru
 import { cancelOrder, modifyOrder } from '../orders/transmit';
 import { type EntryApproval, readFor, requireScope, type Turn } from '../orders/turn';
 import { onItsSide, protectiveOrders, sideWord } from '../protection/protection';
-import { findOrder, localOrdersCompatible, remainingSize, sameOrderRevision, samePosition } from '../records';
+import {
+  findOrder,
+  localOrdersCompatible,
+  reduces,
+  remainingSize,
+  sameOrderRevision,
+  samePosition,
+} from '../records';
 import type {
   Active,
   CloseDraft,
@@ -23,9 +31,8 @@ import type {
   Refusal,
   ZirivezInventory,
 } from '../types';
-import { closeAndCancel } from './close';
-import { isAsSeen } from './close-request';
-import { amendmentRefusal, orderChanged, reduces } from './drafts';
+import { closeAndCancel, isAsSeen } from './close';
+import { amendmentRefusal, orderChanged } from './drafts';
 import { reversePosition } from './reverse';
 
 /** Sends a prepared action on a position or an order, after reading again what it was prepared on. */
@@ -71,23 +78,21 @@ function sendProtection(core: Core, draft: ProtectionDraft): Promise<ActionResul
 /** Nothing ends the trader's own wish. */
 const always = () => {};
 
+/** With a `source` it comes from that protective order, which was dragged across the market. */
 function sendFlatten(
   core: Core,
-  { scope, position, orderIds, unread }: ContractDraft,
+  { scope, position, orderIds, unread }: Omit<ContractDraft, 'kind'>,
+  source?: ZirivezOrder,
 ): Promise<ActionResult> {
   const seen = unread ? undefined : { position, orderIds };
-  return runExit(core, scope, turn => closeAndCancel(turn, { kind: 'trader', seen, requireActive: always }));
+  const request = { kind: 'trader', seen, source, requireActive: always } as const;
+  return runExit(core, scope, turn => closeAndCancel(turn, request));
 }
 
-function sendClose(
-  core: Core,
-  { scope, position, orderIds, closeSource: source }: CloseDraft,
-): Promise<ActionResult> {
+function sendClose(core: Core, draft: CloseDraft): Promise<ActionResult> {
+  const { scope, position, orderIds, closeSource } = draft;
+  if (closeSource) return sendFlatten(core, draft, closeSource);
   const seen = position && { position, orderIds };
-  if (source)
-    return runExit(core, scope, turn =>
-      closeAndCancel(turn, { kind: 'trader', seen, source, requireActive: always }),
-    );
   const startedAt = performance.now();
   const connection = available(core, scope);
   const quiet = connection && !orderIds.size && !connection.visibility;

@@ -7,9 +7,8 @@ import { available, freshPrice, type Loaded, liveScope } from '../account/availa
 import type { Core } from '../account/state';
 import { judgeOrder, showBlock } from '../checks/entry-checks';
 import { entryRestriction } from '../checks/metrics';
-import { isRestingExit } from '../checks/resting-exit';
 import { localBracketBusy, quoteNeeded } from '../protection/local-bracket';
-import { scopeLabel } from '../records';
+import { reduces, scopeLabel } from '../records';
 import type { OrderBody, OrderTypeKey, Refusal, ZirivezEntryDraft, ZirivezOrderRequest } from '../types';
 import { exitUnavailable } from './lane';
 import { exitDraft } from './market-exit';
@@ -72,7 +71,9 @@ export function prepare(core: Core, order: ZirivezOrderRequest): ZirivezEntryDra
       error: 'Le bracket graphique s’applique à une entrée ou à un ajout dans le sens de la position.',
     };
   if (order.localBracket) return localBracketDraft(core, connection, order, payload);
-  if (requestedLevels(order).length && !order.requireOco && isRestingExit(payload, view)) {
+  const isRestingExit = type !== orderTypes.market && reduces(payload, view.position);
+  // A bracket would open a new position once the old one is gone.
+  if (requestedLevels(order).length && !order.requireOco && isRestingExit) {
     const draft = nativeDraft(core, connection, { ...order, levels: [] }, payload);
     if (draft.error !== undefined) return draft;
     return { ...draft, summary: `${draft.summary} · Sortie sans bracket`, bracketLeftOut: true };

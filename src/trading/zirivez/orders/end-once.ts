@@ -1,9 +1,29 @@
+import { pause } from '../../../shell/abortable';
 import { withLock } from '../../../shell/locks';
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezPosition } from '../../types';
-import { riskPositionKey } from '../records';
+import { endedCloses, heardLeaving, hiddenOpen, workingOrders } from '../account/open-now';
+import { closeRequested } from '../protection/guard';
+import { isLeaving, positionOn, riskPositionKey, sameLocalPosition } from '../records';
 import { closeEffect, closeFillTime, listLag } from '../times';
-import { type Turn, WriteFailure, writeCode } from './turn';
+import { timeLeft } from './hold';
+import { requireMarket } from './market-hours';
+import { clearToSend, type Receipt, request } from './transmit';
+import { readSoon, type Turn, WriteFailure, writeCode } from './turn';
+
+/** The answer to an exit right after the accepted close of its position. */
+const justLeft: Receipt = {
+  text: 'Une fermeture de cette position vient déjà de partir.',
+  idle: true,
+  follows: true,
+};
+
+/** The answer to a further exit of a position whose close has yet to fill. */
+export const alreadyLeaving: Receipt = {
+  text: 'La fermeture de cette position est déjà chez VevozudU, en attente de son exécution.',
+  idle: true,
+  follows: true,
+};
 
 /** For how many ms a close waits for one that has no answer: the page that sent it may be stuck. */
 const closeWait = 5000;
@@ -29,7 +49,6 @@ function marksOf(turn: Turn, position: ZirivezPosition | undefined): { set: stri
 const endOf = (turn: Turn, position: ZirivezPosition | undefined) =>
   nameOf('end', turn, position ? riskPositionKey(position) : contractOf(turn, position));
 
-const wait = (ms: number) => new Promise<void>(end => after(Math.max(0, ms), end));
 const isUnknown = (error: unknown) => error instanceof WriteFailure && error.outcome === 'unknown';
 
 /** Keeps a lock until something has settled, also beyond whoever keeps it already. Settles as soon as it is kept. */
@@ -47,11 +66,11 @@ const keep = (name: string, until: Promise<void>) =>
   });
 
 /** How often VevozudU's word on a close that has yet to fill is looked for, in ms. */
-export const fillSpacing = 50;
+const fillSpacing = 50;
 
 async function filled(isOver: () => boolean): Promise<void> {
   for (const end = performance.now() + closeFillTime; performance.now() < end && !isOver(); )
-    await wait(fillSpacing);
+    await pause(fillSpacing);
 }
 
 const isKept = (name: string): Promise<boolean> => withLock(name, () => false, { whenTaken: () => true });
@@ -68,35 +87,56 @@ function endOnce<Value>(
       const sending = send();
       sending.then(resolve, reject);
       const mayStand = await sending.then(() => true, isUnknown);
-      if (mayStand) await wait(listLag);
+      if (mayStand) await pause(listLag);
     }
     const answer = async () => resolve(await whenTaken());
     withLock(name, sendAndWait, { whenTaken: answer }).catch(reject);
   });
 }
 
-/** How a close comes after another one of the same position. */
-export interface Follower<Value> {
-  /** The other one was accepted a moment ago, and counts as unfilled for as long as `isAwaited` says so. */
-  taken(isAwaited: () => Promise<boolean>): Promise<Value | undefined>;
-  /** The other one was on its way, and nobody knows of its success: the answer if the position has gone meanwhile. */
-  gone(): Promise<Value | undefined>;
-  /** By VevozudU's word this one has filled or was cancelled: the next needn't wait for it. */
-  isOver(): boolean;
+/** Another close was on its way, and nobody knows of its success: the answer if the position has gone meanwhile. */
+async function ifGone(turn: Turn, position: ZirivezPosition | undefined): Promise<Receipt | undefined> {
+  const contractId = contractOf(turn, position);
+  const read = await readSoon(turn);
+  const held = read && (positionOn(read.accountPositions, contractId) ?? hiddenOpen(turn.core, contractId));
+  if (held && isLeaving(held, read.accountOrders)) return justLeft;
+  const open = !read || (position ? sameLocalPosition(position, held) : !!held);
+  // The next one may have been there at the click without showing yet.
+  return open ? undefined : { text: 'La position a déjà été fermée.', idle: true, follows: true };
+}
+
+/** Another close was accepted a moment ago, and counts as unfilled for as long as `isAwaited` says so. */
+async function afterAccepted(
+  turn: Turn,
+  position: ZirivezPosition | undefined,
+  isAwaited: () => Promise<boolean>,
+): Promise<Receipt | undefined> {
+  const { core, leaveBy = 0 } = turn;
+  // Without the hub nobody tells of a fill.
+  if (!position || !core.connection?.inventorySocket) return justLeft;
+  // An entry that fills beside the other close keeps the position open.
+  const isFilling = () => workingOrders(core, position.contractId).some(({ order }) => order.type === 2);
+  while ((await isAwaited()) || isFilling()) {
+    if (!timeLeft(leaveBy)) return justLeft;
+    await pause(fillSpacing);
+  }
+  return ifGone(turn, position);
 }
 
 /**
  * Sends the close of a position, but never beside another one from any window: VevozudU might fill both. It waits for
- * one that is on its way, and leaves after all when that has come to nothing.
+ * one that is on its way, and leaves after all when that has come to nothing. Once it `isOver` by VevozudU's word, filled
+ * or cancelled, the next needn't wait for it.
  */
-export function closeOnce<Value>(
+function closeOnce(
   turn: Turn,
   position: ZirivezPosition | undefined,
-  send: () => Promise<Value>,
-  { taken, gone, isOver }: Follower<Value>,
-): Promise<Value> {
+  send: () => Promise<Receipt>,
+  isOver: () => boolean,
+): Promise<Receipt> {
   const closing = nameOf('close', turn, contractOf(turn, position));
   const closed = marksOf(turn, position);
+  const isAwaited = () => isAnyKept(closed.heeded);
   return new Promise((resolve, reject) => {
     async function leave(): Promise<void> {
       const leftAt = performance.now();
@@ -111,12 +151,12 @@ export function closeOnce<Value>(
         resolve(receipt);
       } catch (error) {
         reject(error);
-        if (isUnknown(error)) await wait(leftAt + closeEffect - performance.now());
+        if (isUnknown(error)) await pause(leftAt + closeEffect - performance.now());
       }
     }
-    async function follow(look = gone): Promise<void> {
-      const isAwaited = () => isAnyKept(closed.heeded);
-      const answer = await ((await isAwaited()) ? taken(isAwaited) : look());
+    async function follow(look = ifGone): Promise<void> {
+      const isTaken = await isAwaited();
+      const answer = await (isTaken ? afterAccepted(turn, position, isAwaited) : look(turn, position));
       if (answer === undefined) await leave();
       else resolve(answer);
     }
@@ -139,6 +179,42 @@ export function closeOnce<Value>(
     const first = () => follow(async () => undefined);
     withLock(closing, first, { whenTaken: queue }).catch(reject);
   });
+}
+
+/**
+ * Closes a position at the market, or whatever is open on the contract when nobody knows it. The receipt is idle when
+ * another close of it has just left.
+ */
+export async function closePosition(
+  turn: Turn,
+  position: ZirivezPosition | undefined,
+  startedAt?: number,
+): Promise<Receipt> {
+  const { core } = turn;
+  const contractId = contractOf(turn, position);
+  const guard = core.guards.get(contractId);
+  if (position && heardLeaving(core, position)) {
+    closeRequested(guard, 'accepted');
+    return justLeft;
+  }
+  // VevozudU's word on an earlier position's close may come late.
+  const openedAt = Date.parse(position?.creationTimestamp ?? '');
+  const ended = () => endedCloses(core, contractId, openedAt);
+  let before = 0;
+  async function send(): Promise<Receipt> {
+    requireMarket(core);
+    clearToSend(turn, '/Position/closeContract', { contractId });
+    before = ended();
+    return request(turn, '/Position/closeContract', { contractId }, startedAt);
+  }
+  try {
+    const receipt = await closeOnce(turn, position, send, () => ended() > before);
+    closeRequested(guard, 'accepted');
+    return receipt;
+  } catch (error) {
+    closeRequested(guard, error instanceof WriteFailure ? error.outcome : 'unknown');
+    throw error;
+  }
 }
 
 function refuseEnded(): never {

@@ -23,13 +23,6 @@ export type Done = Omit<ActionResult, 'outcome'> & {
   follows?: boolean;
 };
 
-/** The answer to an exit right after the accepted close of its position. */
-export const justLeft = {
-  text: 'Une fermeture de cette position vient déjà de partir.',
-  idle: true,
-  follows: true,
-} satisfies Done;
-
 /** The reason with which a waiting operation is called back. */
 class Withdrawn extends Error {}
 

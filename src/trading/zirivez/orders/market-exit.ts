@@ -2,17 +2,24 @@ import type { ActionResult } from '../../action-result';
 import { toZirivezSide } from '../../sides';
 import type { ZirivezPosition } from '../../types';
 import { mayExit } from '../account/availability';
-import { contractsLeft } from '../account/heard';
-import { lastKnown } from '../account/last-known';
+import { contractsLeft, forgetGone, lastKnown, unseenContracts } from '../account/open-now';
 import type { Core } from '../account/state';
-import { unseenContracts } from '../account/unseen';
 import { exitSide, leavingSize, scopeLabel } from '../records';
 import type { Active, OrderBody, ZirivezEntryDraft, ZirivezOrderRequest } from '../types';
-import { requireOpen } from './end-once';
+import { alreadyLeaving, closePosition, requireOpen } from './end-once';
 import { type Done, readable, runExit } from './lane';
 import { requireMarket } from './market-hours';
-import { alreadyLeaving, placeAsClose, placeOrder } from './transmit';
-import { readSoon, selectionChanged, type Turn } from './turn';
+import { recordAnswer, recordSending } from './sent-orders';
+import { noteStray, placeOrder } from './transmit';
+import {
+  readSoon,
+  requireScope,
+  scopeChangedMidway,
+  selectionChanged,
+  type Turn,
+  WriteFailure,
+  writeCode,
+} from './turn';
 import { newCustomTag, orderTypes, zirivezOrderLabel } from './wire';
 
 const positionChanged = 'La position a changé : cette sortie n’a pas été envoyée.';
@@ -57,6 +64,36 @@ function requireRoom(core: Core, { size }: OrderBody, position: ZirivezPosition)
   throw new Error(
     off ? 'Une sortie vient de partir et n’est pas encore visible. Vérifie la position.' : positionChanged,
   );
+}
+
+/**
+ * Sends a Market order that takes a whole position off, as a close: if another window was quicker and the lists don't
+ * show it yet, the order would open the opposite position.
+ */
+async function placeAsClose(
+  turn: Turn,
+  body: OrderBody,
+  position: ZirivezPosition,
+  { tag, startedAt }: { tag: string; startedAt: number },
+): Promise<Done> {
+  const { core, scope } = turn;
+  requireScope(turn, scopeChangedMidway);
+  // It leaves the position's bracket working, which can open the opposite one.
+  noteStray(turn, position);
+  const sent = recordSending(core, scope, { tag, body, before: position, untagged: true });
+  // A close adds nothing for which the caps would have to make room.
+  sent.recent.isSettled = true;
+  try {
+    const receipt = await closePosition(turn, position, startedAt);
+    recordAnswer(sent, receipt.idle ? 'refused' : 'accepted');
+    return receipt;
+  } catch (error) {
+    recordAnswer(sent, error instanceof WriteFailure ? error.outcome : 'unknown');
+    if (writeCode(error) !== 2 || (await readSoon(turn))?.position) throw error;
+    // VevozudU no longer knows the position, and no list says otherwise: the trader has what he wanted.
+    forgetGone(core, [position], []);
+    return { text: readable(error), idle: true };
+  }
 }
 
 /**

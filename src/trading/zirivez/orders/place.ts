@@ -5,12 +5,11 @@ import type { Core } from '../account/state';
 import { entryGate, showBlock } from '../checks/entry-checks';
 import { entryRestriction } from '../checks/metrics';
 import { preflight } from '../checks/preflight';
-import { isRestingExit } from '../checks/resting-exit';
+import { pendingOrders } from '../checks/recent-orders';
 import { requireSeen } from '../checks/unseen-orders';
 import { localBracketBusy, quoteNeeded, sendLocalBracket } from '../protection/local-bracket';
-import { samePosition } from '../records';
+import { reduces, samePosition } from '../records';
 import type { Active, ZirivezEntryDraft, ZirivezInventory } from '../types';
-import { notFlat, verifyStrategyActive, verifyStrategyFlat } from './automation';
 import { accountUnavailable, type Done, newTurn, refuse, runEntry } from './lane';
 import { sendMarketExit } from './market-exit';
 import { placeOrder } from './transmit';
@@ -22,6 +21,16 @@ const spent = new WeakSet<ZirivezEntryDraft>();
 
 /** Why an intent that has left doesn't leave again. */
 export const alreadySent = 'Cet ordre a déjà été envoyé. Vérifie VevozudU avant d’en préparer un autre.';
+
+/** Why an automation doesn't enter a contract. */
+const notFlat = 'Ce contrat a une position ou un ordre à vérifier.';
+
+/** Fails when the automation behind an order was switched off, or has no recent price. */
+function verifyStrategyActive({ core, scope }: Turn, active: Active | undefined): void {
+  if (!active) return;
+  if (!active()) throw new Error('Automatisation désactivée avant l’envoi.');
+  if (freshPrice(core, scope) === undefined) throw new Error('Attends une cotation VevozudU récente.');
+}
 
 /** Sends a prepared order, at most once. `active` marks it as an automation's, which wants a flat contract. */
 export async function place(core: Core, draft: ZirivezEntryDraft, active?: Active): Promise<ActionResult> {
@@ -75,10 +84,12 @@ async function sendSlices(
       throw new Error(
         'La position ou les ordres ont changé. Vérifie le DOM avant de renvoyer le bracket local.',
       );
-    if (active) verifyStrategyFlat(turn, read);
+    // An automation enters only a contract on which nothing is open or on its way.
+    const isOnItsWay = pendingOrders(turn.core).some(({ contractId }) => contractId === payload.contractId);
+    if (active && (position || orders.length || isOnItsWay)) throw new Error(notFlat);
     if (localLevels) return;
     if (bracketLeftOut) {
-      if (isRestingExit(payload, read)) return;
+      if (reduces(payload, position)) return;
       throw new Error('La position a changé : cette sortie sans bracket n’a pas été envoyée.');
     }
     if (position ? position.type !== payload.side + 1 : orders.some(({ side }) => side !== payload.side))

@@ -4,7 +4,7 @@ import { inTime, rowsOf } from '../account/read-open';
 import type { Core } from '../account/state';
 import { clockDoubt } from '../account/stats';
 import { isSessionEnd, underSession } from '../account/under-session';
-import { unexplained } from '../protection/executions';
+import { unexplained } from '../protection/left-orders';
 import { adoptRepeats, findOrders, type SentOrder } from './sent-orders';
 
 const retryDelay = 3000;

@@ -5,7 +5,6 @@ import { positionMoved } from '../account/inventory';
 import type { Core, HubConnection } from '../account/state';
 import { orderKind, pendingOrders, type RecentOrder, settleRecentOrders } from '../checks/recent-orders';
 import { positionOn, scopeLabel, signedSize } from '../records';
-import { listLag } from '../times';
 import type { OrderBody, ZirivezInventory, ZirivezScope } from '../types';
 import { isOwnTag, orderTypes, zirivezOrderLabel } from './wire';
 
@@ -86,7 +85,6 @@ export function recordSending(
     kind: orderKind(body.type),
     positionBefore: signedSize(before),
     sentAt: Date.now(),
-    until: Infinity,
   };
   const sent: SentOrder = {
     ...order,
@@ -117,7 +115,6 @@ export function recordAnswer(sent: SentOrder, answer: SentOrder['answer'], order
   sent.orderId = orderId;
   if (orderId !== undefined && orderId === sent.rejectedId) noteRejection(sent);
   sent.recent.id = orderId ?? sent.tag;
-  sent.recent.until = sent.answeredAt + listLag;
   sent.recent.isSettled ||= answer === 'refused';
   sent.searchFrom = performance.now() + showsWithin;
   sent.searchUntil = sent.searchFrom + searchTime;

@@ -1,34 +1,19 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
-import { pause } from '../../../shell/abortable';
 import { zirivezKey } from '../../accounts/account-key';
 import { maxAge } from '../../freshness';
 import type { ZirivezPosition } from '../../types';
-import { hiddenOpen, noteEnd } from '../account/heard';
 import { watchOrderVisibility } from '../account/inventory';
-import { forgetGone } from '../account/last-known';
+import { awaitsSight, hearOfOrder, noteEnd } from '../account/open-now';
 import { inTime } from '../account/read-open';
 import type { Core } from '../account/state';
 import { isSessionEnd, underSession } from '../account/under-session';
-import { awaitsSight, heardLeaving } from '../account/unseen';
 import { keepOthersBack } from '../checks/unseen-orders';
-import { closeRequested, guardOf } from '../protection/guard';
-import { endedCloses, hearOfOrder, workingOrders } from '../protection/left-orders';
-import { exitSide, isLeaving, positionOn, sameLocalPosition, scopeLabel, signedSize } from '../records';
+import { guardOf } from '../protection/guard';
+import { reduces, scopeLabel, signedSize } from '../records';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
-import { closeOnce, type Follower, fillSpacing } from './end-once';
-import { timeLeft } from './hold';
-import { type Done, justLeft, readable } from './lane';
-import { requireMarket } from './market-hours';
+import type { Done } from './lane';
 import { recordAnswer, recordSending } from './sent-orders';
-import {
-  readSoon,
-  requireAwake,
-  requireScope,
-  scopeChangedMidway,
-  type Turn,
-  WriteFailure,
-  writeCode,
-} from './turn';
+import { requireAwake, requireScope, scopeChangedMidway, type Turn, WriteFailure, writeCode } from './turn';
 import { orderTypes } from './wire';
 
 /**
@@ -37,20 +22,13 @@ import { orderTypes } from './wire';
  */
 const exitPatience = 4500;
 
-/** The answer to a further exit of a position whose close has yet to fill. */
-export const alreadyLeaving: Done = {
-  text: 'La fermeture de cette position est déjà chez VevozudU, en attente de son exécution.',
-  idle: true,
-  follows: true,
-};
-
 /** The acceptance of a write. */
 export interface Receipt extends Done {
   orderId?: number;
 }
 
 /** The last tests before a write leaves. */
-function clearToSend(turn: Turn, path: WritePath, body: object): void {
+export function clearToSend(turn: Turn, path: WritePath, body: object): void {
   requireScope(turn, scopeChangedMidway);
   if (path !== '/Order/cancel') requireAwake(turn);
   const { core, scope } = turn;
@@ -72,7 +50,7 @@ function clearToSend(turn: Turn, path: WritePath, body: object): void {
 }
 
 /** A write is never aborted and never repeated. With `startedAt`, on the monotonic clock, its receipt is timed. */
-async function request(
+export async function request(
   { core, scope, leaveBy, exit }: Turn,
   path: WritePath,
   body: object,
@@ -118,7 +96,7 @@ export interface Placement {
 }
 
 /** Has an exit without bracket watched. What an order opens once the lists have caught up is the trader's own wish. */
-function noteStray({ core, scope }: Turn, reduces: ZirivezPosition | undefined): void {
+export function noteStray({ core, scope }: Turn, reduces: ZirivezPosition | undefined): void {
   const { id } = scope.contract;
   const guard = reduces ? guardOf(core.guards, id, scopeLabel(scope)) : core.guards.get(id);
   if (!guard || guard.leftovers) return;
@@ -128,8 +106,7 @@ function noteStray({ core, scope }: Turn, reduces: ZirivezPosition | undefined):
 
 /** Notes a Market order that is no exit from the position. Gives what to call if it is refused. */
 function noteEntry(core: Core, { type, side, size, contractId }: OrderBody, held?: ZirivezPosition) {
-  const isExit = held?.size && exitSide(held) === side && size <= held.size;
-  if (type !== orderTypes.market || isExit) return () => {};
+  if (type !== orderTypes.market || reduces({ side, size }, held)) return () => {};
   const contracts = side === 0 ? size : -size;
   return core.services.sentOrders.enter(zirivezKey(core.accountId), contractId, contracts);
 }
@@ -178,9 +155,8 @@ const cancelled = 3;
 
 function noteCancelled(core: Core, orderId: number): void {
   const order = core.known?.read.accountOrders.find(({ id }) => id === orderId);
-  const guard = core.guards.get(order?.contractId ?? '');
-  noteEnd(core, orderId);
-  if (order && guard) hearOfOrder(guard, { ...order, status: cancelled });
+  if (order) hearOfOrder(core, { ...order, status: cancelled });
+  else noteEnd(core, orderId);
 }
 
 /** Cancels an order. */
@@ -203,93 +179,5 @@ export async function cancelledOrGone(cancelling: Promise<unknown>): Promise<voi
     await cancelling;
   } catch (error) {
     if (writeCode(error) !== 2) throw error;
-  }
-}
-
-/**
- * Closes a position at the market, or whatever is open on the contract when nobody knows it. The receipt is idle when
- * another close of it has just left.
- */
-export async function closePosition(
-  turn: Turn,
-  position: ZirivezPosition | undefined,
-  startedAt?: number,
-): Promise<Receipt> {
-  const { core, scope } = turn;
-  const contractId = position?.contractId ?? scope.contract.id;
-  const guard = core.guards.get(contractId);
-  // VevozudU's word on an earlier position's close may come late.
-  const openedAt = Date.parse(position?.creationTimestamp ?? '');
-  const ended = () => endedCloses(core.guards.get(contractId), openedAt);
-  const isFilling = () => workingOrders(core.guards.get(contractId)).some(({ order }) => order.type === 2);
-  let before = 0;
-  const send = async () => {
-    requireMarket(core);
-    clearToSend(turn, '/Position/closeContract', { contractId });
-    before = ended();
-    return request(turn, '/Position/closeContract', { contractId }, startedAt);
-  };
-  if (position && heardLeaving(core, position)) {
-    closeRequested(guard, 'accepted');
-    return justLeft;
-  }
-  const follower: Follower<Receipt> = {
-    async taken(isAwaited) {
-      // Without the hub nobody tells of a fill.
-      if (!position || !core.connection?.inventorySocket) return justLeft;
-      // An entry that fills beside the other close keeps the position open.
-      while ((await isAwaited()) || isFilling()) {
-        if (!timeLeft(turn.leaveBy ?? 0)) return justLeft;
-        await pause(fillSpacing);
-      }
-      return follower.gone();
-    },
-    isOver: () => ended() > before,
-    async gone() {
-      const read = await readSoon(turn);
-      const held = read && (positionOn(read.accountPositions, contractId) ?? hiddenOpen(core, contractId));
-      if (held && isLeaving(held, read.accountOrders)) return justLeft;
-      const open = !read || (position ? sameLocalPosition(position, held) : !!held);
-      // The next one may have been there at the click without showing yet.
-      return open ? undefined : { text: 'La position a déjà été fermée.', idle: true, follows: true };
-    },
-  };
-  try {
-    const receipt = await closeOnce(turn, position, send, follower);
-    closeRequested(guard, 'accepted');
-    return receipt;
-  } catch (error) {
-    closeRequested(guard, error instanceof WriteFailure ? error.outcome : 'unknown');
-    throw error;
-  }
-}
-
-/**
- * Sends a Market order that takes a whole position off, as a close: if another window was quicker and the lists don't
- * show it yet, the order would open the opposite position.
- */
-export async function placeAsClose(
-  turn: Turn,
-  body: OrderBody,
-  position: ZirivezPosition,
-  { tag, startedAt }: Pick<Placement, 'tag' | 'startedAt'>,
-): Promise<Receipt> {
-  const { core, scope } = turn;
-  requireScope(turn, scopeChangedMidway);
-  // It leaves the position's bracket working, which can open the opposite one.
-  noteStray(turn, position);
-  const sent = recordSending(core, scope, { tag, body, before: position, untagged: true });
-  // A close adds nothing for which the caps would have to make room.
-  sent.recent.isSettled = true;
-  try {
-    const receipt = await closePosition(turn, position, startedAt);
-    recordAnswer(sent, receipt.idle ? 'refused' : 'accepted');
-    return receipt;
-  } catch (error) {
-    recordAnswer(sent, error instanceof WriteFailure ? error.outcome : 'unknown');
-    if (writeCode(error) !== 2 || (await readSoon(turn))?.position) throw error;
-    // VevozudU no longer knows the position, and no list says otherwise: the trader has what he wanted.
-    forgetGone(core, [position], []);
-    return { text: readable(error), idle: true };
   }
 }

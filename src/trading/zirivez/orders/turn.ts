@@ -2,8 +2,8 @@ import { pause, untilAborted } from '../../../shell/abortable';
 import { after } from '../../../shell/worker-clock';
 import type { BiasApproval } from '../../risk/types';
 import { matchesScope } from '../account/availability';
-import { withoutEnded } from '../account/heard';
 import { isRateLimit } from '../account/inventory';
+import { withoutEnded } from '../account/open-now';
 import { readOpen } from '../account/read-open';
 import type { Core, ExitUnderWay } from '../account/state';
 import { isSessionEnd } from '../account/under-session';
@@ -66,10 +66,6 @@ export const writeCode = (error: unknown): number | undefined =>
 
 /** Why a write doesn't follow those before it. */
 export const scopeChangedMidway = 'Le compte ou le contrat a changé. Vérifie les opérations déjà envoyées.';
-
-/** Why an exit that can't read the account waits for the trader. */
-export const maybeReplaced =
-  'Le compte ne peut pas être lu et sa position a pu changer. Relance la fermeture : elle partira sans lecture.';
 
 /** Why a group's operation stops. */
 export const selectionChanged = 'La sélection multi-comptes a changé.';

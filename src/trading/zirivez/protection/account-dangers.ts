@@ -4,24 +4,29 @@ import { steadyNow } from '../../../shell/steady-clock';
 import { fieldsOf, isRecord } from '../../../shell/values/records';
 import { type AccountKey, zirivezKey } from '../../accounts/account-key';
 import type { HeldOrder, HeldPosition } from '../../dangers/contract-holding';
-import type { StayingWarning } from '../../dangers/dangers';
-import { createDangers } from '../../dangers/dangers';
+import { createDangers, type StayingWarning } from '../../dangers/dangers';
+import { exitPatience } from '../../dangers/held-exits';
 import { followReducedPositions } from '../../dangers/left-orders';
 import { type AccountRead, createReopenings } from '../../dangers/reopened';
-import { followUnreadPositions } from '../../dangers/unread-positions';
+import { followUnreadPositions, type SeenPosition } from '../../dangers/unread-positions';
 import { tellWaitingLimit } from '../../dangers/waiting-limit';
-import type { ZirivezOrder, ZirivezPosition } from '../../types';
-import { mergeTrades } from '../account/ledger';
+import type { RiskLiquidation } from '../../risk/types';
+import type { ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../types';
+import { lastKnown } from '../account/open-now';
 import type { Core } from '../account/state';
+import { mergeTrades } from '../account/stats';
+import { riskState } from '../checks/metrics';
+import { marketClosed } from '../orders/market-hours';
 import { accountName, exitSide, positionOn, remainingSize, sameLocalPosition, signedSize } from '../records';
 import { listLag, readTime } from '../times';
 import type { ZirivezInventory } from '../types';
 import { leftOrderFilled } from './left-orders';
-import { unreadPositions } from './unread-positions';
-import { waitingLimit } from './warnings';
+import { openContracts } from './lost-limits';
 
 /** How often, and how many ms apart, VevozudU's word on an order that is gone is looked for. */
 const [looks, lookEvery] = [10, 300];
+/** After one that has failed, the next read of an account may take so many ms. */
+const longestPause = 12_000;
 
 const types: Record<number, HeldOrder['type']> = { 1: 'LMT', 2: 'MKT', 3: 'STP LMT', 4: 'STP', 5: 'TRAIL' };
 
@@ -68,11 +73,10 @@ async function mayHaveFilled(core: Core, { id }: HeldOrder): Promise<boolean> {
 }
 
 /** The contracts that executions on the other side have taken from a position since it was opened. */
-function exitedFrom({ connection }: Core, position: ZirivezPosition | undefined): number | undefined {
-  if (!connection?.ledger.base) return undefined;
+function exitedFrom(executions: readonly ZirivezTrade[], position: ZirivezPosition | undefined): number {
   if (!position) return 0;
   const opened = Date.parse(position.creationTimestamp ?? '');
-  return mergeTrades(connection.ledger)
+  return executions
     .filter(
       ({ contractId, side, creationTimestamp = '' }) =>
         contractId === position.contractId &&
@@ -80,6 +84,39 @@ function exitedFrom({ connection }: Core, position: ZirivezPosition | undefined)
         Date.parse(creationTimestamp) > opened,
     )
     .reduce((sum, { size }) => sum + size, 0);
+}
+
+/** The account is in sight, or not wanted there. `isListed` tells whether the session has it. */
+function isInSight({ connection, known, services }: Core, isListed: boolean): boolean {
+  if (!services.expected() || services.isSignedOut()) return true;
+  // A replay or another market takes its place by the trader's choice.
+  if (!connection) return isListed;
+  return connection.view !== undefined && performance.now() - (known?.begunAt ?? 0) < longestPause;
+}
+
+/**
+ * The last known positions of an account that the panel no longer shows, or has long not read, though the trader counts
+ * on it. To be asked for every second.
+ */
+function unreadPositions(core: Core, isListed: boolean): SeenPosition[] {
+  const now = performance.now();
+  if (isInSight(core, isListed)) core.inSightAt = now;
+  if (now - (core.inSightAt ?? now) < exitPatience) return [];
+  const account = zirivezKey(core.accountId);
+  return openContracts(core).map(contract => ({
+    account,
+    contract,
+    about: core.guards.get(contract)?.label ?? `${core.label ?? account} · ${contract}`,
+    quantity: signedSize(lastKnown(core, contract).position),
+    reason: core.connection ? 'VevozudU ne répond pas.' : 'Session VevozudU interrompue.',
+  }));
+}
+
+/** The limit that is reached while nothing can be sold. */
+function waitingLimit(core: Core): RiskLiquidation | undefined {
+  const { connection } = core;
+  const isWaiting = connection?.view?.accountPositions.length && marketClosed(core);
+  return isWaiting ? riskState(core, connection).liquidation : undefined;
 }
 
 /**
@@ -99,36 +136,26 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
     const { cause, position: exposed } = guard.exposure ?? {};
     // The day's executions may have told it before, and the trader may have taken note.
     if (cause === 'leftover' && sameLocalPosition(exposed, position)) return;
-    leftOrderFilled(guard, position, Date.now());
+    leftOrderFilled(guard, position);
     core.services.changed();
   }
 
-  const {
-    watch,
-    follow,
-    warnings,
-    accounts: endangered,
-  } = createDangers(
+  const dangers = createDangers(
     account => !isReadSince(account, steadyNow() - readTime),
     // Each new line rings by itself.
     () => {},
   );
-  const followReduced = followReducedPositions(
-    area,
-    'zirivezReducedPositions',
-    { watch },
-    {
-      held: (account, contract) => ({
-        position: reads.get(account)?.positions.find(({ conId }) => conId === contract),
-        orders: reads.get(account)?.orders.filter(({ conId }) => conId === contract) ?? [],
-      }),
-      isReadSince,
-      opened,
-    },
-  );
+  const followReduced = followReducedPositions(area, 'zirivezReducedPositions', dangers, {
+    held: (account, contract) => ({
+      position: reads.get(account)?.positions.find(({ conId }) => conId === contract),
+      orders: reads.get(account)?.orders.filter(({ conId }) => conId === contract) ?? [],
+    }),
+    isReadSince,
+    opened,
+  });
   // Only those positions come here that can't be read.
-  const followUnread = followUnreadPositions({ watch }, () => true);
-  const reopenings = createReopenings({ watch }, followReduced, area, 'zirivezFittedPositions', fromFitted);
+  const followUnread = followUnreadPositions(dangers, () => true);
+  const reopenings = createReopenings(dangers, followReduced, area, 'zirivezFittedPositions', fromFitted);
 
   return {
     /** Takes a read of an account that began at `begun` of the steady clock. */
@@ -142,6 +169,8 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
       };
       cores.set(account, core);
       reads.set(account, read);
+      const { ledger } = core.connection ?? {};
+      const executions = ledger?.base && mergeTrades(ledger);
       const followed = {
         account,
         about: core.connection ? accountName(core.connection.scope.account) : account,
@@ -151,7 +180,8 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
         // The lists may be later than what has left.
         entered: (contract: string, side: number, moment: number) =>
           core.services.sentOrders.entered(account, contract, side, moment - listLag),
-        exited: (contract: string) => exitedFrom(core, positionOn(accountPositions, contract)),
+        exited: (contract: string) =>
+          executions && exitedFrom(executions, positionOn(accountPositions, contract)),
         mayHaveFilled: (order: HeldOrder) => mayHaveFilled(core, order),
         opened: (contract: string) => opened(account, contract),
       };
@@ -160,16 +190,15 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
     /** To be called every second. */
     follow(): void {
       followUnread([...cores.values()].flatMap(core => unreadPositions(core, isListed(core.accountId))));
-      for (const [account, core] of cores) {
-        const { label = account } = core;
-        tellWaitingLimit({ watch }, account, label, () => waitingLimit(core));
-      }
-      follow();
+      for (const [account, core] of cores)
+        tellWaitingLimit(dangers, account, core.label ?? account, () => waitingLimit(core));
+      dangers.follow();
     },
     /** The accounts that must be read, whatever the chart shows. */
-    accounts: (): number[] => [...new Set([...reopenings.unsettled(), ...endangered()])].map(Number),
+    accounts: (): number[] => [...new Set([...reopenings.unsettled(), ...dangers.accounts()])].map(Number),
     warnings: (accountId: number): StayingWarning[] =>
-      warnings()
+      dangers
+        .warnings()
         .filter(warning => warning.accountId === zirivezKey(accountId))
         .map(warning => ({ ...warning, key: `${warning.key}:${accountId}`, accountId })),
   };

@@ -73,12 +73,6 @@ export interface StrayOrder {
   since: number;
 }
 
-/** An order as VevozudU has told of it. */
-export interface ToldOrder {
-  order: ZirivezOrder;
-  at: number;
-}
-
 /** A position of which nobody knows yet how it came about. */
 export interface Doubt {
   position: ZirivezPosition;
@@ -104,8 +98,6 @@ export interface ContractGuard {
   /** The position and the orders of the last read. */
   held?: ZirivezPosition;
   working?: ZirivezOrder[];
-  /** What VevozudU has told last of each order, working or over, and when, on the monotonic clock. */
-  toldOrders?: Map<number, ToldOrder>;
   /** The order that has opened a position, as a search has found it. Late lists may still show it working. */
   opener?: ZirivezOrder;
   /** The position of which it is known whether a left order has opened it. */
@@ -134,13 +126,12 @@ export function armLevel(
   guard: ContractGuard,
   position: ZirivezPosition,
   level: { tag: ProtectionTag; price: number; from: number; byHand?: true },
-  now: number,
 ): void {
   const { tag, price, from, byHand } = level;
   const kept = sameLocalPosition(guard.plan?.position, position) ? guard.plan : undefined;
   guard.plan = {
     position,
-    since: now,
+    since: Date.now(),
     levels: { ...kept?.levels, [tag]: price },
     armedAt: { ...kept?.armedAt, [tag]: from },
     byHand: { ...kept?.byHand, [tag]: byHand },
@@ -168,15 +159,14 @@ export function disarm(guard: ContractGuard | undefined): void {
 export const exposed = (
   cause: Exposure['cause'],
   position: ZirivezPosition | undefined,
-  since: number,
   known?: Partial<Exposure>,
-): Exposure => ({ cause, position, since, covered: false, cancelled: new Set(), ...known });
+): Exposure => ({ cause, position, since: Date.now(), covered: false, cancelled: new Set(), ...known });
 
 /** A reversal was accepted: the levels end, and the position that had a stop is followed until it is gone. */
-export function reversalSent(guard: ContractGuard | undefined, now: number): void {
+export function reversalSent(guard: ContractGuard | undefined): void {
   if (guard?.plan?.levels.SL1 !== undefined) {
     const quietUntil = performance.now() + exitRetryDelay;
-    guard.exposure = exposed('reversal', guard.plan.position, now, { quietUntil });
+    guard.exposure = exposed('reversal', guard.plan.position, { quietUntil });
   }
   disarm(guard);
 }
@@ -207,7 +197,6 @@ export function stopWithdrawn(
   guard: ContractGuard,
   position: ZirivezPosition,
   { id, sure }: { id: number; sure: boolean },
-  now: number,
 ): void {
   const { cancelled = new Set<number>(), asked = new Set<number>(), told, covered } = guard.exposure ?? {};
   const bareSince = (!covered && guard.exposure?.bareSince) || performance.now();
@@ -215,7 +204,7 @@ export function stopWithdrawn(
     cancelled.add(id);
     asked.delete(id);
   } else asked.add(id);
-  guard.exposure = exposed('close', position, now, { cancelled, asked, told, bareSince });
+  guard.exposure = exposed('close', position, { cancelled, asked, told, bareSince });
 }
 
 /** A close of the position was held up, by its orders or by lists that can't be read. */
@@ -246,11 +235,11 @@ export function leaveOrders(guard: ContractGuard, orders: readonly { id: number 
 }
 
 /** The levels of an entry take too long to be armed: its position is without a stop meanwhile. */
-export function bracketOverdue(guard: ContractGuard, position: ZirivezPosition, now: number): void {
+export function bracketOverdue(guard: ContractGuard, position: ZirivezPosition): void {
   const { bracket } = guard;
   if (!bracket || bracket.overdue) return;
   bracket.overdue = true;
-  guard.exposure ??= exposed('bracket', position, now, { levels: bracket.localLevels });
+  guard.exposure ??= exposed('bracket', position, { levels: bracket.localLevels });
 }
 
 /** The levels that an entry asked for won't be armed by themselves. */
@@ -258,10 +247,9 @@ export function bracketLost(
   guard: ContractGuard,
   levels: readonly BracketLevel[],
   position: ZirivezPosition | undefined,
-  now: number,
 ): void {
   guard.bracket = undefined;
-  guard.exposure = exposed('bracket', position, now, { levels });
+  guard.exposure = exposed('bracket', position, { levels });
 }
 
 /** Takes a position that a stray order may have opened for an exposure, until the lists have had their time. */
@@ -271,7 +259,7 @@ function followStray(guard: ContractGuard, position: ZirivezPosition | undefined
   const { since, position: own } = stray;
   const isNew = position && position.type !== own.type;
   if (isNew) {
-    guard.exposure = exposed('exit', position, since);
+    guard.exposure = exposed('exit', position, { since });
     guard.reopened = position;
   }
   if (isNew || readAt - since > surelyListed) guard.stray = undefined;

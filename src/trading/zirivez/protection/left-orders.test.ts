@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ZirivezPosition } from '../../types';
-import { first, made, openTrading, pass, settled, type Trading } from '../trading.fixture';
+import { first, made, openTrading, openWindow, pass, settled, type Trading } from '../trading.fixture';
 import { type ContractGuard, unprotectedPosition } from './guard';
 import { leftOrderFilled } from './left-orders';
 
@@ -77,6 +77,27 @@ test('a resting order that only reduces the position leaves without its bracket,
 test('the line on an ended position doesn’t hide the next one, which an old order has opened', () => {
   const position = { id: 2, contractId: 'NQ', type: 1, size: 1 } as ZirivezPosition;
   const guard: ContractGuard = { contractId: 'NQ', label: '' };
-  for (const id of [1, 2]) leftOrderFilled(guard, { ...position, id }, 0);
+  for (const id of [1, 2]) leftOrderFilled(guard, { ...position, id });
   expect(unprotectedPosition(guard)).toEqual(position);
+});
+
+const opened = expect.stringContaining('un ordre resté ouvert a pu l’ouvrir');
+
+test.each([
+  ['an order that its position has left, before a page starts,', 0, true, [opened]],
+  ['an order that its position has left, after a page starts,', 3000, true, [opened]],
+  ['a new order', 3000, false, []],
+])('%s fills, and the page tells it: %i ms', async (_, openFor, isLeft, alarms) => {
+  const limit = { type: 'limit', side: 'sell', limit: 20_020 } as const;
+  if (isLeft) await t.enter(limit);
+  await t.enter();
+  await t.enter({ side: 'sell' });
+  if (!isLeft) await t.enter(limit);
+  await pass(1000);
+  if (!openFor) t.broker.moveTo(20_020);
+  const { page } = await openWindow(t);
+  await pass(openFor);
+  t.broker.moveTo(20_020);
+  await pass(5000);
+  expect([t.broker.quantity(first), page.alarms]).toEqual([-1, alarms]);
 });

@@ -6,10 +6,9 @@ import type { BracketLevel } from '../../targets/types';
 import type { ZirivezPosition } from '../../types';
 import { available, freshPrice, liveScope, tell } from '../account/availability';
 import { refreshInventory } from '../account/inventory';
-import { lastKnown } from '../account/last-known';
-import { mergeTrades } from '../account/ledger';
+import { lastKnown } from '../account/open-now';
 import type { Connection, Core } from '../account/state';
-import { reconcile, refreshStats } from '../account/stats';
+import { mergeTrades, reconcile, refreshStats } from '../account/stats';
 import { type Done, refuse } from '../orders/lane';
 import { type Placement, placeOrder } from '../orders/transmit';
 import { type Turn, WriteFailure } from '../orders/turn';
@@ -79,11 +78,11 @@ export async function sendLocalBracket(
       awaitFills(receipt.orderId);
       return { ...receipt, text: `${receipt.text} · TP/SL locaux en attente de l’exécution.` };
     }
-    bracketLost(guard, localLevels, undefined, Date.now());
+    bracketLost(guard, localLevels, undefined);
     return { text: 'Entrée acceptée. Vérifie la position et arme ses TP/SL locaux manuellement.' };
   } catch (error) {
     if (error instanceof WriteFailure && error.outcome === 'unknown')
-      bracketLost(guard, localLevels, undefined, Date.now());
+      bracketLost(guard, localLevels, undefined);
     throw error;
   }
 }
@@ -143,7 +142,7 @@ function armAround(
     const tag = level.tag as ProtectionTag;
     const distance = (liesAbove(position, tag) ? 1 : -1) * distances[index] * contract.tickSize;
     const price = roundToTick(position.averagePrice + distance, contract.tickSize);
-    if (!keep(tag)) armLevel(guard, position, { tag, price, from }, Date.now());
+    if (!keep(tag)) armLevel(guard, position, { tag, price, from });
   }
   const { TP1, SL1 } = guard.plan?.levels ?? {};
   tell(core, `Bracket local armé · TP ${number(TP1)} · SL ${number(SL1)} · ${position.size} ct.`);
@@ -161,10 +160,10 @@ export function expireLocalBrackets(core: Core): void {
     const age = Date.now() - bracket.sentAt;
     const position = lastKnown(core, contractId).position;
     if (age > armingTime && !bracket.armedSize && position?.type === bracket.payload.side + 1)
-      bracketOverdue(guard, position, Date.now());
+      bracketOverdue(guard, position);
     if (age <= fillWait) continue;
     if (bracket.armedSize) guard.bracket = undefined;
-    else bracketLost(guard, bracket.localLevels, undefined, Date.now());
+    else bracketLost(guard, bracket.localLevels, undefined);
     const text = bracket.armedSize
       ? 'TP/SL locaux armés sur la quantité confirmée. Vérifie le solde de l’ordre Market.'
       : 'Exécution Market non confirmée. Vérifie la position et ses protections.';
@@ -197,7 +196,7 @@ export function syncAutomaticBracket(core: Core): void {
   const keep = (tag: ProtectionTag) => armedSize > 0 && !!guard.plan?.byHand[tag];
   const alone = orders.every(({ id }) => id === bracket.orderId);
   if (alone && armAround(core, connection.scope, guard, position, { levels, from, keep })) return;
-  bracketLost(guard, levels, position, Date.now());
+  bracketLost(guard, levels, position);
   tell(core, bracketUnavailable, 'warn');
 }
 

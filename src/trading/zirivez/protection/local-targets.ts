@@ -103,7 +103,7 @@ export async function armLocalTarget(
     return triggerLocalTarget(core) ?? refuse(core, 'La demande de fermeture est en cours.');
   }
   const from = newestPrintTime(core, scope.contract.id);
-  armLevel(guard, draft.position, { tag, price: draft.price, from, byHand: true }, Date.now());
+  armLevel(guard, draft.position, { tag, price: draft.price, from, byHand: true });
   tell(core, draft.summary);
   core.services.changed();
   return accepted(draft.summary);

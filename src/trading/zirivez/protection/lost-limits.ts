@@ -1,10 +1,8 @@
 import { steady } from '../../../shell/steady-clock';
 import { zirivezKey } from '../../accounts/account-key';
-import type { StayingWarning } from '../../dangers/dangers';
 import { lastGuarded, limitPatience } from '../../risk/limits/last-guarded';
 import type { RiskState } from '../../risk/types';
-import { isDeaf } from '../account/heard';
-import { isReadLate, lastKnown, mayHideOpen } from '../account/last-known';
+import { isDeaf, isReadLate, lastKnown, mayHideOpen } from '../account/open-now';
 import type { Core } from '../account/state';
 import { riskState } from '../checks/metrics';
 import { marketClosed } from '../orders/market-hours';
@@ -55,9 +53,9 @@ const hasUnheardOrder = (core: Core) =>
 const hasUnwatchedOrder = (core: Core) =>
   isReadLate(core) && !!core.known?.read.accountOrders.some(order => remainingSize(order) > 0);
 
-/** An open position whose limits can't be judged: its account isn't read, or its contract has no price here. */
-export function lostLimitWarnings(core: Core): StayingWarning[] {
-  const { connection, known, services, accountId } = core;
+/** What to tell of an open position whose limits can't be judged: its account isn't read, or its contract has no price here. */
+export function lostLimits(core: Core): string | undefined {
+  const { connection, known, services } = core;
   if (connection) core.label = accountName(connection.scope.account);
   const open = openContracts(core);
   const state = connection && riskState(core, connection);
@@ -81,14 +79,6 @@ export function lostLimitWarnings(core: Core): StayingWarning[] {
   );
   // Who has signed out was told what stays open, and counts on his limits again in the next session.
   if (core.guardedAt !== undefined && (marketClosed(core) || services.isSignedOut())) core.guardedAt = now;
-  if (core.guardedAt === undefined || now - core.guardedAt < patience) return [];
-  return [
-    {
-      key: `unwatched limits:${accountId}`,
-      accountId,
-      text: `${core.label} · ${reasonOf(core, state, open)}`,
-      urgent: true,
-      actions: [],
-    },
-  ];
+  const isLost = core.guardedAt !== undefined && now - core.guardedAt >= patience;
+  return isLost ? `${core.label} · ${reasonOf(core, state, open)}` : undefined;
 }

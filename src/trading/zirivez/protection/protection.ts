@@ -9,8 +9,6 @@ export type ProtectedView = Partial<
   Pick<BrokerView, 'orders' | 'position' | 'canProtect' | 'canSend' | 'localTargets' | 'localTargetBlocked'>
 >;
 
-const mayProtect = (view: ProtectedView | undefined) => view?.canProtect ?? view?.canSend;
-
 /** The take-profits ("TP1") or the stops (any other tag) of a position among the orders of its contract. */
 export function protectiveOrders(
   orders: readonly ZirivezOrder[],
@@ -29,7 +27,7 @@ export function protectiveOrders(
 
 /** The protective orders of a tag that the trader may move now. */
 export function zirivezProtectionOrders(view: ProtectedView | undefined, tag: string): ZirivezOrder[] {
-  return view?.position && mayProtect(view) ? protectiveOrders(view.orders ?? [], view.position, tag) : [];
+  return view?.position && view.canProtect ? protectiveOrders(view.orders ?? [], view.position, tag) : [];
 }
 
 /** Contracts that the stops of every kind, trailing ones too, would take off a position. */
@@ -62,7 +60,7 @@ export function zirivezBreakEven(
   offset: number,
 ): BreakEvenPlan {
   const position = view?.position;
-  if (!position || !mayProtect(view))
+  if (!position || !view.canProtect)
     return { error: 'Sélectionne une position VevozudU ouverte sur un compte autorisé.' };
   const quantity = signedSize(position);
   const { tickSize } = view.contract;

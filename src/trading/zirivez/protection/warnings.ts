@@ -1,26 +1,44 @@
 import type { Departure } from '../../accounts/types';
-import type { StayingWarning } from '../../dangers/dangers';
+import { type StayingWarning, understood, type WarningAction } from '../../dangers/dangers';
+import { afterEffect, unansweredText } from '../../dangers/unanswered';
 import { unreadPosition } from '../../dangers/unread-positions';
 import { closedMarketWait } from '../../market-hours';
-import type { RiskLiquidation } from '../../risk/types';
 import { freshPrice, matchesScope } from '../account/availability';
-import { toldClosed } from '../account/heard';
+import { toldClosed } from '../account/open-now';
 import type { Core } from '../account/state';
 import { durationLimit, riskState } from '../checks/metrics';
+import { failedExit } from '../orders/failed-exit';
 import { marketClosed } from '../orders/market-hours';
-import { sentOrderWarnings } from '../orders/sent-orders';
-import { accountName, positionLabel } from '../records';
-import { lateTime, touchTime } from '../times';
+import { type SentOrder, sentOrderWarnings } from '../orders/sent-orders';
+import { zirivezOrderLabel } from '../orders/wire';
+import { accountName, positionLabel, sameLocalPosition, scopeLabel } from '../records';
+import { holdLimit, lateTime, touchTime } from '../times';
 import type { AccountDangers } from './account-dangers';
-import { exitWarnings, unansweredWarnings } from './exit-warnings';
-import { type ContractGuard, type Exposure, type LocalPlan, stopState, unprotectedPosition } from './guard';
+import {
+  type ContractGuard,
+  type Exposure,
+  hasUncertainStop,
+  type LocalPlan,
+  stopState,
+  unprotectedPosition,
+} from './guard';
 import { armLostBracket } from './local-bracket';
 import { clearLocalTargets } from './local-targets';
-import { lostLimitWarnings, openContracts } from './lost-limits';
-import { reopenedWarnings } from './reopened';
+import { lostLimits, openContracts } from './lost-limits';
 
 /** For how many ms levels may go unwatched without a sound: a renewed session is over by then. */
 const quietBreak = 2900;
+
+/** Makes a line that also rings. */
+const warning = (
+  { accountId }: Core,
+  key: string,
+  text: string,
+  ...actions: WarningAction[]
+): StayingWarning => ({ key, accountId, text, urgent: true, actions });
+
+/** What a line on a contract is called: another one may say more about the same. */
+const keyOf = ({ accountId }: Core, kind: string, contractId: string) => `${kind}:${accountId}:${contractId}`;
 
 /** The exit under way hasn't left in time for a touched level, or has done so late and awaits its answer. */
 const isHeldUp = ({ lane: { exit } }: Core) =>
@@ -62,13 +80,10 @@ const bareTexts: Record<Exposure['cause'], string> = {
 function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   const { contractId, label, plan, exposure, leftovers } = guard;
   const warnings: StayingWarning[] = [];
-  const warn = (kind: string, urgent: boolean, text: string, ...actions: StayingWarning['actions']) =>
+  const warn = (kind: string, urgent: boolean, text: string, ...actions: WarningAction[]) =>
     warnings.push({
-      key: `${kind}:${core.accountId}:${contractId}`,
-      accountId: core.accountId,
-      text: `${label} · ${text}`,
+      ...warning(core, keyOf(core, kind, contractId), `${label} · ${text}`, ...actions),
       urgent,
-      actions,
     });
 
   const disarm = { label: 'Désarmer', disarms: true, run: () => clearLocalTargets(core, contractId) };
@@ -115,32 +130,110 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   return warnings;
 }
 
-/** The limit that is reached while nothing can be sold. */
-export function waitingLimit(core: Core): RiskLiquidation | undefined {
-  const { connection } = core;
-  const isWaiting = connection?.view?.accountPositions.length && marketClosed(core);
-  return isWaiting ? riskState(core, connection).liquidation : undefined;
+/**
+ * The positions that old orders have opened, and which a stop covers: nobody may know of them. A stop that comes a moment
+ * after the alarm takes the line of a bare position away before anyone has read it.
+ */
+const reopenedWarnings = (core: Core): StayingWarning[] =>
+  [...core.guards.values()].flatMap(guard => {
+    const { contractId, label, reopened } = guard;
+    // A position without a stop has a line of its own.
+    if (!reopened || unprotectedPosition(guard)) return [];
+    const dismiss = understood(() => {
+      guard.reopened = undefined;
+      core.services.changed();
+    });
+    const text = `${label} · Position ${positionLabel(reopened)} ouverte par un ordre resté après une fermeture ou par une sortie. Vérifie-la.`;
+    // The key of the line on its missing stop: whoever has just heard of the position isn't rung for again.
+    return warning(core, keyOf(core, 'bare', contractId), text, dismiss);
+  });
+
+/** What the trader wanted to leave and may still hold. Another line about the same contract says more. */
+function exitWarning(core: Core, others: readonly StayingWarning[]): StayingWarning | undefined {
+  const { connection, lane } = core;
+  // What becomes of the exit of a touched level is told by that level's line.
+  const isTold = (contractId: string) =>
+    core.guards.get(contractId)?.plan?.exit !== undefined ||
+    ['touched', 'bare', 'leftovers'].some(kind =>
+      others.some(({ key }) => key === keyOf(core, kind, contractId)),
+    );
+  const { askedAt = Infinity, leftAt } = lane.exit ?? {};
+  if (connection && leftAt === undefined && performance.now() - askedAt >= lateTime) {
+    const { id } = connection.scope.contract;
+    const text = `${scopeLabel(connection.scope)} · FERMETURE PAS ENCORE PARTIE : VevozudU ne répond pas. Ferme la position sur VevozudU.`;
+    return isTold(id) ? undefined : warning(core, keyOf(core, 'late exit', id), text);
+  }
+  const failed = failedExit(core);
+  if (!failed) return undefined;
+  const { contractId, position, reason } = failed;
+  if (isTold(contractId)) {
+    // A line on stops that may yet stand goes when they do, and the position is still open then.
+    if (!hasUncertainStop(core.guards.get(contractId))) lane.failed!.toldOf = position;
+    return undefined;
+  }
+  // The other line has gone since its position is protected. One that has taken its place may still be unknown, and the
+  // trader still relies on a close that never left.
+  if (failed.hasLeft && sameLocalPosition(failed.toldOf, position)) {
+    lane.failed = undefined;
+    return undefined;
+  }
+  const state =
+    failed.isOpen && position
+      ? `Position ${positionLabel(position)} TOUJOURS OUVERTE`
+      : 'Fermeture NON confirmée';
+  const dismiss = understood(() => {
+    lane.failed = undefined;
+    core.services.changed();
+  });
+  // Another reason rings again, the same one doesn't, whatever is left of the position.
+  const key = keyOf(core, `failed exit ${reason}`, contractId);
+  return warning(core, key, `${failed.label} · ${state} : ${reason}`, dismiss);
+}
+
+/** Since when it has been known that an order stands. */
+const knownSince = ({ answer, answeredAt, foundAt = Infinity }: SentOrder) =>
+  Math.min(foundAt, answer === 'accepted' ? answeredAt : Infinity);
+
+/**
+ * The orders that exits no longer wait for, since they have no answer: each may be filled after the close that the
+ * trader relies on.
+ */
+function unansweredWarnings(core: Core): StayingWarning[] {
+  const now = Date.now();
+  const { closedAt = 0 } = core.lane;
+  const unanswered = core.sent.filter(order => {
+    const { answer, answeredAt, recent } = order;
+    if (answer === 'awaited') return now - recent.sentAt >= holdLimit;
+    const overtaken = closedAt > recent.sentAt && closedAt < knownSince(order);
+    const isLate = answeredAt - recent.sentAt >= holdLimit;
+    return answer !== 'refused' && overtaken && isLate && now - answeredAt < afterEffect;
+  });
+  return unanswered.map(({ tag, label, body }) =>
+    warning(core, `unanswered:${tag}`, unansweredText(label, zirivezOrderLabel(body))),
+  );
 }
 
 /** The dangers of an account that stay on the screen until they have passed. */
 export function stayingWarnings(core: Core, dangers: Pick<AccountDangers, 'warnings'>): StayingWarning[] {
   const guarded = [...core.guards.values()].flatMap(guard => guardWarnings(core, guard));
   const reopened = reopenedWarnings(core);
-  const exits = exitWarnings(core, guarded);
+  const exit = exitWarning(core, guarded) ?? [];
   // Another line on a position says more than that it can't be read. One on its orders doesn't tell that it is open.
-  const positions = [...guarded, ...reopened, ...exits].filter(({ key }) => !key.startsWith('leftovers:'));
+  const positions = [guarded, reopened, exit].flat().filter(({ key }) => !key.startsWith('leftovers:'));
   const told = openContracts(core)
     .filter(id => positions.some(({ key }) => key.endsWith(`:${core.accountId}:${id}`)))
     .map(id => `${unreadPosition(id)}:${core.accountId}`);
+  const unread = dangers.warnings(core.accountId).filter(({ key }) => !told.includes(key));
+  const limits = lostLimits(core);
   return [
-    ...guarded,
-    ...dangers.warnings(core.accountId).filter(({ key }) => !told.includes(key)),
-    ...reopened,
-    ...exits,
-    ...lostLimitWarnings(core),
-    ...unansweredWarnings(core),
-    ...sentOrderWarnings(core),
-  ];
+    guarded,
+    unread,
+    reopened,
+    exit,
+    limits === undefined ? [] : warning(core, `unwatched limits:${core.accountId}`, limits),
+    unansweredWarnings(core),
+    sentOrderWarnings(core),
+  ].flat();
 }
 
 /** What this page would stop watching of an account. */

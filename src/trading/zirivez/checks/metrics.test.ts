@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ZirivezPosition, ZirivezTrade } from '../../types';
 import { first, openTrading, pass } from '../trading.fixture';
-import { contractsOpen } from './open-contracts';
+import { contractsOpen } from './metrics';
 
 const limits = {
   daily: { daily: { value: 60, unit: 'usd' } },

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ZirivezPosition } from '../../types';
-import { heardOpen, notePosition } from './heard';
+import { heardOpen, notePosition } from './open-now';
 import type { Core } from './state';
 
 test('an event that comes late doesn’t open a closed position again', () => {
