@@ -8,7 +8,7 @@ afterEach(() => vi.unstubAllGlobals());
 const never = new AbortController().signal;
 
 test.each([
-  ['Rithmic', () => askRithmic({ port: 8766, code: 'x' }, '/rithmic-order'), /Relance le relais/],
+  ['Rithmic', () => askRithmic({ port: 8766, code: 'x' }, { path: '/rithmic-order' }), /Relance le relais/],
   ['IBKR', () => askIbkr({ path: '/ibkr-order', code: 'x' }), /a refusé la demande/],
   ['cTrader', () => askCTrader({ path: '/ctrader-chart', code: 'x' }, never), /HTTP 409/],
 ])('a refusal of the %s relay is told in its own words, whatever the language', async (_, ask, silent) => {

@@ -69,22 +69,27 @@ export function createLanes(services: LaneServices) {
   }
 
   /** Runs an operation in its turn, which ends with it, or as soon as it gives it back to wait for an answer. */
-  async function occupy(lane: Lane, work: () => Promise<ActionResult>, hold: Hold): Promise<ActionResult> {
+  async function occupy(
+    lane: Lane,
+    work: Work,
+    turn: Turn,
+    hold: Hold = run => run(),
+  ): Promise<ActionResult> {
     let result: Promise<ActionResult> | undefined;
-    const turn = new Promise<void>(resolve => {
+    const running = new Promise<void>(resolve => {
       lane.giveBack = resolve;
     });
     const { giveBack, exit } = lane;
-    lane.running = turn;
+    lane.running = running;
     function end(): void {
       giveBack();
-      if (lane.running === turn) lane.running = undefined;
+      if (lane.running === running) lane.running = undefined;
       if (lane.exit === exit) lane.exit = undefined;
       services.changed();
     }
     const run = () => {
-      result = work();
-      return Promise.race([result.then(() => {}), turn]);
+      result = work(turn);
+      return Promise.race([result.then(() => {}), running]);
     };
     try {
       // The work begins before anything is redrawn: the orders of a group leave together.
@@ -125,11 +130,7 @@ export function createLanes(services: LaneServices) {
     const attempt = async () =>
       isTaken(lane)
         ? unsent(busyText)
-        : occupy(
-            lane,
-            () => work(turn),
-            run => profiles.runEntry(key, run, { riskExit: reduces, signal }),
-          );
+        : occupy(lane, work, turn, run => profiles.runEntry(key, run, { riskExit: reduces, signal }));
     try {
       return await attempt().catch(async error => {
         if (!(error instanceof ReviewNeeded) || signal.aborted) throw error;
@@ -149,11 +150,7 @@ export function createLanes(services: LaneServices) {
     if (isTaken(lane)) return unsent(busyText);
     const { signal } = lane.withdrawal;
     const turn: Turn = { active: () => !signal.aborted && active(), approval: {} };
-    return occupy(
-      lane,
-      () => work(turn),
-      run => run(),
-    ).catch(error => failure(key, error, signal));
+    return occupy(lane, work, turn).catch(error => failure(key, error, signal));
   }
 
   function withdraw(key: AccountKey, lane: Lane): void {
@@ -185,11 +182,8 @@ export function createLanes(services: LaneServices) {
       lane.reductions.abort();
       lane.reductions = new AbortController();
       await lane.running;
-      return await occupy(
-        lane,
-        () => work({ active, approval: {} }),
-        run => profiles.runEntry(key, run, { riskExit: true }),
-      );
+      const turn: Turn = { active, approval: {} };
+      return await occupy(lane, work, turn, run => profiles.runEntry(key, run, { riskExit: true }));
     } catch (error) {
       return failure(key, error);
     } finally {

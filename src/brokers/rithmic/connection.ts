@@ -4,11 +4,12 @@ import { isLoopbackAllowed } from '../../feeds/relays/relay-http';
 import type { Bar } from '../../market-time/types';
 import type { StorageArea } from '../../shell/host';
 import { steadyNow } from '../../shell/steady-clock';
+import { sameJson } from '../../shell/values/same-json';
 import { every } from '../../shell/worker-clock';
 import { rithmicKey } from '../../trading/accounts/account-key';
 import type { ProviderHealth } from '../provider-health';
 import { checkMinuteSpan, readMinutes } from './minutes';
-import { createRelayRegistry, type RelayAccess } from './registry';
+import { createRelayRegistry } from './registry';
 import {
   askRithmic,
   awayFrom,
@@ -16,6 +17,7 @@ import {
   newTicket,
   openRelay,
   pendingNotice,
+  type RelayAccess,
   type RithmicAccountRow,
   type RithmicRelay,
   readAccounts,
@@ -55,14 +57,12 @@ const arrival = { every: 2000, limit: 120_000 };
 /** Why nothing is known of an account that was there before. */
 export const awayText = 'Le relais Rithmic ne liste plus ce compte.';
 
-const isSameAccounts = (first: RithmicRelay, second: RithmicRelay) =>
-  first.ordersEnabled === second.ordersEnabled &&
-  first.tradingSchema === second.tradingSchema &&
-  first.accounts.length === second.accounts.length &&
-  first.accounts.every(({ id, name, currency }, index) => {
-    const other = second.accounts[index];
-    return id === other.id && name === other.name && currency === other.currency;
-  });
+/** What the other features know of a relay. */
+const offered = ({ ordersEnabled, tradingSchema, accounts }: RithmicRelay) => [
+  ordersEnabled,
+  tradingSchema,
+  accounts.map(({ id, name, currency }) => [id, name, currency]),
+];
 
 /** How well a relay serves an account that it knows: best if it lists it, answers and trades. */
 function rankOf(relay: RithmicRelay, isAway: boolean): number {
@@ -156,12 +156,9 @@ export function createRithmicConnection(context: RithmicContext) {
         throw new RelayError(
           'Le système du relais Rithmic a changé. Reconnecte le profil pour confirmer ses comptes.',
         );
-      const isChanged = !isSameAccounts(relay, news);
-      relay.away = awayFrom(news, relay);
-      const { accounts, ordersEnabled, accountsPendingReconnect } = news;
-      Object.assign(relay, { accounts, ordersEnabled, accountsPendingReconnect, accountError: undefined });
-      relay.tradingSchema = news.tradingSchema;
-      relay.relayVersion = news.relayVersion ?? relay.relayVersion;
+      const isChanged = !sameJson(offered(relay), offered(news));
+      const relayVersion = news.relayVersion ?? relay.relayVersion;
+      Object.assign(relay, news, { away: awayFrom(news, relay), relayVersion, accountError: undefined });
       notice = undefined;
       if (relay === selected()) reportHealth(relay);
       if (isChanged) context.accountsChanged?.();
@@ -276,7 +273,7 @@ export function createRithmicConnection(context: RithmicContext) {
     const [relay, account] = servedBy(key);
     // Whatever the relay would say of it now, an empty account may be one that it has yet to load.
     if (relay.away.some(({ id }) => id === account)) throw new RelayError(awayText);
-    return askRithmic<Reply>(relay, path, { ...query, account }, signal);
+    return askRithmic<Reply>(relay, { path, query: { ...query, account }, signal });
   }
 
   const restored = restore().catch(() => {});
@@ -323,36 +320,23 @@ export function createRithmicConnection(context: RithmicContext) {
     async mutate(key: string, action: RithmicAction, body: object) {
       const [relay, account] = servedBy(key);
       const fields = { ticket: newTicket(), ...body, account };
-      return askRithmic<Record<'id' | 'text' | 'pending', unknown>>(
-        relay,
-        `/rithmic-${action}`,
-        {},
-        undefined,
-        fields,
-      );
+      const call = { path: `/rithmic-${action}`, body: fields };
+      return askRithmic<Record<'id' | 'text' | 'pending', unknown>>(relay, call);
     },
     /** The futures that the relay charts. */
     async chartContracts(signal: AbortSignal): Promise<{ symbol?: string }[]> {
       const relay = selected();
       if (!relay) throw new RelayError('Connecte le relais Rithmic.');
-      const { contracts } = await askRithmic<{ contracts: ({ symbol?: string } | null)[] }>(
-        relay,
-        '/rithmic-chart-contracts',
-        {},
-        signal,
-      );
+      const call = { path: '/rithmic-chart-contracts', signal };
+      const { contracts } = await askRithmic<{ contracts: ({ symbol?: string } | null)[] }>(relay, call);
       return Array.isArray(contracts) ? contracts.filter(row => row !== null) : [];
     },
     /** One poll of the chart's stream. */
-    async chart(
-      symbol: string,
-      since: number,
-      history: boolean,
-      signal: AbortSignal,
-    ): Promise<Partial<ChartFeedReply>> {
+    async chart(symbol: string, since: number, history: boolean, signal: AbortSignal) {
       const relay = selected();
       if (!relay) throw new RelayError('Connecte le relais Rithmic pour alimenter le graphique.');
-      return askRithmic(relay, '/rithmic-chart', { symbol, since, history: history ? 1 : 0 }, signal);
+      const query = { symbol, since, history: history ? 1 : 0 };
+      return askRithmic<ChartFeedReply>(relay, { path: '/rithmic-chart', query, signal });
     },
     /** Positions, working orders and balances of an account. */
     snapshot: (key: string, signal?: AbortSignal) =>

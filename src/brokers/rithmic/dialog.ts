@@ -1,7 +1,7 @@
 import { askForLoopback } from '../../feeds/relays/relay-http';
 import { $, focusedDocument } from '../../shell/lookup';
 import { paintHidden, paintText } from '../../shell/paint';
-import { moveAside } from '../../shell/windows/move-aside';
+import { createDialogPlace } from '../../shell/windows/dialog-place';
 import type { RithmicConnection } from './connection';
 import { pendingNotice, type RithmicRelay, takesOrders } from './relay';
 
@@ -40,6 +40,7 @@ export function setupRithmicDialog(
   const refresh = $<HTMLButtonElement>('rithmic-refresh')!;
   const leave = $<HTMLButtonElement>('rithmic-disconnect')!;
   const opener = $('open-rithmic')!;
+  const place = createDialogPlace(dialog);
   let shownRelays = '';
   let shownRelay: RithmicRelay | undefined;
   let trading: DialogTrading | undefined;
@@ -93,24 +94,9 @@ export function setupRithmicDialog(
     connection.disconnect(relay.port);
   });
 
-  /** A ticket that the floating ladder asks for opens there: the panel may lie behind other windows. */
-  function showIn(page: Document): void {
-    if (page !== dialog.ownerDocument) {
-      const bringBack = moveAside(dialog, element => page.body.append(element));
-      const visit = new AbortController();
-      const end = () => {
-        visit.abort();
-        dialog.close();
-        bringBack();
-      };
-      dialog.addEventListener('close', end, { signal: visit.signal });
-      page.defaultView?.addEventListener('pagehide', end, { signal: visit.signal });
-    }
-    dialog.showModal();
-  }
-
   function open(): void {
-    if (!dialog.open) showIn(focusedDocument());
+    // A ticket that the floating ladder asks for opens there: the panel may lie behind other windows.
+    if (!dialog.open) place.open(focusedDocument());
     draw();
     opened();
   }

@@ -35,12 +35,8 @@ export async function readMinutes(
     const to = Math.min(end, from + (relay.historyWindow ?? longest));
     try {
       const query = { symbol, start: from, end: to };
-      const page = await askRithmic<{ symbol: string; bars: Bar[] }>(
-        relay,
-        '/rithmic-history',
-        query,
-        signal,
-      );
+      const call = { path: '/rithmic-history', query, signal };
+      const page = await askRithmic<{ symbol: string; bars: Bar[] }>(relay, call);
       if (page.symbol !== symbol || !Array.isArray(page.bars))
         throw new RelayError('Réponse historique Rithmic invalide.');
       bars.push(...page.bars);

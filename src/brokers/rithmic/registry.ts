@@ -1,16 +1,10 @@
 import type { StorageArea } from '../../shell/host';
 import { createSharedValue } from '../../shell/shared-value';
 import { fieldsOf } from '../../shell/values/records';
-import { firstRithmicPort, isRithmicPort } from './relay';
+import { firstRithmicPort, isRithmicPort, type RelayAccess } from './relay';
 
 const registryKey = 'rithmicRelays';
 const legacyKey = 'rithmicRelayCode';
-
-/** How a relay is reached. */
-export interface RelayAccess {
-  port: number;
-  code: string;
-}
 
 interface Registry {
   /** Absent until a relay has been remembered. */

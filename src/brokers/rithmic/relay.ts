@@ -10,10 +10,14 @@ export interface RithmicAccountRow {
   currency?: string;
 }
 
-/** One connected Rithmic relay; each has a port of its own. */
-export interface RithmicRelay {
+/** How a relay is reached; each has a port of its own. */
+export interface RelayAccess {
   port: number;
   code: string;
+}
+
+/** One connected Rithmic relay. */
+export interface RithmicRelay extends RelayAccess {
   /** The Rithmic system that it is signed in to. */
   system: string;
   accounts: RithmicAccountRow[];
@@ -62,23 +66,15 @@ export const newTicket = (): string => crypto.randomUUID().replaceAll('-', '');
 
 /** Asks a relay for a record; with a body it is a POST. A failure tells whether the relay refused. */
 export async function askRithmic<Reply extends object>(
-  { port, code }: Pick<RithmicRelay, 'port' | 'code'>,
-  path: string,
-  query: RelayCall['query'] = {},
-  signal?: AbortSignal,
-  body?: object,
+  { port, code }: RelayAccess,
+  call: Pick<RelayCall, 'path' | 'query' | 'body' | 'signal'>,
 ): Promise<Partial<Reply>> {
+  const { signal } = call;
   const limit = AbortSignal.timeout(requestLimit);
   let answer: Response;
   try {
-    answer = await askRelay({
-      port,
-      path,
-      query,
-      code,
-      body,
-      signal: signal ? AbortSignal.any([signal, limit]) : limit,
-    });
+    const limited = signal ? AbortSignal.any([signal, limit]) : limit;
+    answer = await askRelay({ ...call, port, code, signal: limited });
   } catch (error) {
     signal?.throwIfAborted();
     if (!(error instanceof TypeError)) throw error;
@@ -114,13 +110,9 @@ export function rithmicMessage(error: unknown, port: number): string {
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 
 /** Reads the accounts behind a port; `refresh` has the relay ask Rithmic again. */
-export async function readAccounts(
-  { port, code }: Pick<RithmicRelay, 'port' | 'code'>,
-  refresh = false,
-): Promise<RithmicRelay> {
-  const reply = await askRithmic<RithmicRelay>({ port, code }, '/rithmic-accounts', {
-    refresh: refresh ? 1 : undefined,
-  });
+export async function readAccounts({ port, code }: RelayAccess, refresh = false): Promise<RithmicRelay> {
+  const query = { refresh: refresh ? 1 : undefined };
+  const reply = await askRithmic<RithmicRelay>({ port, code }, { path: '/rithmic-accounts', query });
   const { system, accounts, accountsPendingReconnect: pending } = reply;
   if (!isText(system) || !Array.isArray(accounts) || !accounts.every(row => isText(row?.id)))
     throw new RelayError('Réponse de comptes Rithmic invalide.');
@@ -153,7 +145,9 @@ export async function openRelay(port: number, code: string): Promise<RithmicRela
     const { status = 0, unreachable } = failureOf(error);
     const mayRun = unreachable || isTimeout(error) || (status >= 502 && status <= 504);
     const told = mayRun
-      ? await askRithmic<RelayStatus>({ port, code }, '/rithmic-relay-status').catch(() => undefined)
+      ? await askRithmic<RelayStatus>({ port, code }, { path: '/rithmic-relay-status' }).catch(
+          () => undefined,
+        )
       : undefined;
     const isReady = told?.provider === 'rithmic' && told.ready === true;
     if (!isReady || !isText(told.system) || typeof told.ordersEnabled !== 'boolean') throw error;

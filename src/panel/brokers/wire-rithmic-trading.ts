@@ -1,6 +1,5 @@
 import { openPositions } from '../../brokers/lane/account-holding';
 import { rithmicExpiry } from '../../brokers/rithmic/rows';
-import { createTicketRoutes } from '../../brokers/rithmic/ticket/routes';
 import { setupRithmicTicket } from '../../brokers/rithmic/ticket/ticket';
 import { renderRithmicBalances } from '../../brokers/rithmic/trading/balances';
 import { createRithmicBroker } from '../../brokers/rithmic/trading/broker';
@@ -63,11 +62,7 @@ export function wireRithmicTrading(panel: Panel): void {
   });
   const { state, dangers } = core;
   const metrics = (key: AccountKey) => rithmicRiskMetrics(state, key);
-  const ticket = setupRithmicTicket(
-    connection,
-    state,
-    createTicketRoutes(core, { isReplay, chartSymbol, groups }),
-  );
+  const ticket = setupRithmicTicket(core, connection, { isReplay, chartSymbol, groups });
 
   function draw(): void {
     const key = onChart();

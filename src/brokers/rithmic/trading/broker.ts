@@ -5,8 +5,8 @@ import { awayText } from '../connection';
 import { rithmicExpiry, rithmicSymbol } from '../rows';
 import type { RithmicCore } from './core';
 import { prepareRithmicOrder, rithmicRequest, transmitRithmicOrder } from './entries';
+import { provesExit, sendMarketExit } from './exits';
 import { cancelRithmicOrder, manageRithmicAccount, rithmicLineOperations } from './management';
-import { provesExit, sendMarketExit } from './market-exit';
 import { holding, type TradingConnection } from './state';
 
 const barActions = { 'cancel-all': 'cancel', flatten: 'flat', reverse: 'reverse' } as const;

@@ -1,19 +1,18 @@
 import { messageOf } from '../../../shell/net/failures';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { ActionResult } from '../../../trading/action-result';
+import { whileClosed } from '../../../trading/market-hours';
 import type { RiskProfiles } from '../../../trading/risk/limits/profiles';
 import type { OrderMarket } from '../../../trading/risk/types';
-import { type FollowServices, followAccounts, type RelayReads } from '../../lane/followed-accounts';
+import { type FollowServices, followAccounts } from '../../lane/followed-accounts';
 import { createLanes, type LaneServices } from '../../lane/lanes';
-import { watchingCloses } from './bare-position';
 import { closingOnce } from './close-once';
-import { watchingLateCloses } from './late-close';
-import { openResults, whileOpen } from './market-hours';
-import { createMutate } from './mutate';
+import { createMutate, type Mutate } from './mutate';
 import { createOverdue } from './overdue';
 import { followingPlaced } from './placed';
-import { createRithmicNews } from './reopened';
-import { createRithmicState, hasLists, holding, type TradingConnection } from './state';
+import { createRithmicReads } from './reads';
+import { createRithmicState, type TradingConnection } from './state';
+import { closes, watchingCloses } from './watched-closes';
 
 /** What trading at Rithmic needs of the page. */
 export interface RithmicServices
@@ -38,22 +37,15 @@ export function createRithmicCore(services: RithmicServices) {
     busyText: 'Une opération de trading est en cours.',
     describe: messageOf,
   });
-  const reads: RelayReads = {
-    held: (key, expiry) => holding(state.read(key), expiry),
-    isReadSince: (key, moment) => state.since(key, moment).length > 0,
-    isUnread(key) {
-      const snapshot = state.read(key);
-      return snapshot !== undefined && !hasLists(snapshot);
-    },
-    news: createRithmicNews(connection, state),
-    figures: () => openResults(connection, state),
-  };
+  const reads = createRithmicReads(connection, state);
   const { follow, sentOrders, hours, ...watch } = followAccounts('rithmic', services, reads);
   const dangers = { ...watch.dangers, follow: () => follow(placed.follow) };
   const overdue = createOverdue(state, lanes, dangers);
   const once = closingOnce(createMutate(connection, state, overdue), state, connection);
   const watched = watchingCloses(once.mutate, state, { dangers, sentOrders, reads }, services.storage);
-  const whole = whileOpen(watchingLateCloses(watched, state, dangers, sentOrders), hours);
+  // While the market is closed the relay would cancel the stops, and sell nothing.
+  const whole: Mutate = async (key, action, body, left) =>
+    closes.includes(action) && hours.isClosed() ? whileClosed : watched(key, action, body, left);
   const placed = followingPlaced(whole, state, connection, dangers, {
     report,
     refused: ({ key, symbol, id }) => void once.forget(key, symbol, id),

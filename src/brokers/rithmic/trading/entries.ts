@@ -14,9 +14,9 @@ import { rithmicPromise } from '../times';
 import { checkRithmicOrder } from './check';
 import { closingText } from './close-once';
 import type { RithmicCore } from './core';
-import { isMarketExit, sendMarketExit } from './market-exit';
+import { isMarketExit, sendMarketExit } from './exits';
+import { sendOrder } from './mutate';
 import { overdueText } from './overdue';
-import { sendOrder } from './send-order';
 import { holding, inTime, onSameRelay, type RithmicSnapshot } from './state';
 
 const types = { MKT: 'MARKET', LMT: 'LIMIT', STP: 'STOP', 'STP LMT': 'STOP_LIMIT', TRAIL: 'TRAIL' } as const;

@@ -5,9 +5,9 @@ import { onceBegun } from '../../lane/turn';
 import type { Active, RelayOperations } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { checkRithmicOrder } from './check';
-import { closeRithmicPosition } from './close';
 import { closingText } from './close-once';
 import type { RithmicCore } from './core';
+import { closeRithmicPosition } from './exits';
 import { overdueText } from './overdue';
 import { holding, inTime, onSameRelay } from './state';
 

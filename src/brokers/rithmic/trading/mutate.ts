@@ -2,10 +2,10 @@ import { failureOf } from '../../../feeds/relays/relay-error';
 import { pause } from '../../../shell/abortable';
 import { isTimeout, messageOf } from '../../../shell/net/failures';
 import { steadyNow } from '../../../shell/steady-clock';
-import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
+import { entryLatencyText } from '../../../trading/accounts/broker-bar';
 import { type ActionResult, accepted, refused, unknown } from '../../../trading/action-result';
-import { type RithmicAction, type RithmicOrder, rithmicExpiry } from '../rows';
+import { type RithmicAction, type RithmicOrder, type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { rithmicPromise } from '../times';
 import { Overdue, type OverdueRequests, type Request } from './overdue';
 import type { RithmicState, TradingConnection } from './state';
@@ -46,12 +46,8 @@ const noAnswer =
 const changes: readonly RithmicAction[] = ['cancel', 'cancel-contract', 'modify'];
 /** What passes a request that is still without an answer. */
 const passing: readonly RithmicAction[] = ['flat', 'flat-protected', 'cancel-contract'];
-function patiently<Reply>(request: Promise<Reply>): Promise<Reply> {
-  return new Promise((resolve, reject) => {
-    const stop = after(rithmicPromise.change, () => reject(new Error(noAnswer)));
-    request.then(resolve, reject).finally(stop);
-  });
-}
+const changeTimeout = () =>
+  pause(rithmicPromise.change).then(() => Promise.reject<never>(new Error(noAnswer)));
 
 function failure(action: RithmicAction, error: unknown): RithmicResult {
   if (error instanceof Overdue) return { ...unknown(noAnswer, { technical: true }), unanswered: true };
@@ -76,6 +72,19 @@ function afterCancel(action: RithmicAction, { symbol, orderId }: ActionBody, pen
     all.flatMap(row => (row.id !== orderId ? row : pending ? { ...row, status: 'PendingCancel' } : []));
 }
 
+/** Sends an order that may leave. The result tells how long it took since the click at `started`. */
+export async function sendOrder(
+  { mutate }: { mutate: Mutate },
+  key: AccountKey,
+  request: RithmicOrderRequest,
+  started: number,
+): Promise<ActionResult> {
+  const preparationMs = performance.now() - started;
+  const { responseMs, ...result } = await mutate(key, 'order', request);
+  if (result.outcome !== 'accepted') return result;
+  return { ...result, timing: entryLatencyText({ preparationMs, responseMs }, 'Rithmic') };
+}
+
 /** Makes the one way by which actions leave for Rithmic. */
 export function createMutate(
   connection: TradingConnection,
@@ -91,7 +100,7 @@ export function createMutate(
       const request = connection.mutate(key, action, body);
       left?.();
       const answer = changes.includes(action)
-        ? patiently(request)
+        ? Promise.race([request, changeTimeout()])
         : overdue.answer(key, action, body, request);
       const { id, text, pending } = await answer;
       const orderId = typeof id === 'string' && id ? id : undefined;

@@ -3,13 +3,13 @@ import { withLock } from '../../../shell/locks';
 import { steadyNow } from '../../../shell/steady-clock';
 import { after } from '../../../shell/worker-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
+import type { ContractHolding, HeldOrder } from '../../../trading/dangers/contract-holding';
 import type { Dangers } from '../../../trading/dangers/dangers';
 import { afterEffect } from '../../../trading/dangers/unanswered';
 import type { Lanes } from '../../lane/lanes';
 import { unansweredOrder } from '../../lane/unanswered';
 import { type RithmicAction, type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { rithmicEvery, rithmicLate, rithmicPromise } from '../times';
-import { hasArrived } from './arrival';
 import { holding, type RithmicState } from './state';
 
 /** Why nothing but a close or a cancel leaves. */
@@ -24,24 +24,35 @@ export type Request = Partial<
   Pick<RithmicOrderRequest, 'symbol' | 'side' | 'type' | 'quantity' | 'protect' | 'trigger'>
 >;
 
+/**
+ * Whether an order that hasn't been answered shows in what the account holds: it rests, or it has filled. A position
+ * that changed while an earlier order left the list proves nothing.
+ */
+function hasArrived(
+  { side, quantity = 0 }: Partial<Pick<RithmicOrderRequest, 'side' | 'quantity'>>,
+  before: ContractHolding,
+  now: ContractHolding,
+): boolean {
+  const isListed = (id: HeldOrder['id'], { orders }: ContractHolding) =>
+    orders.some(order => order.id === id);
+  if (
+    now.orders.some(
+      order => !isListed(order.id, before) && order.side === side && order.quantity === quantity,
+    )
+  )
+    return true;
+  const change = (now.position?.quantity ?? 0) - (before.position?.quantity ?? 0);
+  const isFilled = change !== 0 && change === (side === 'BUY' ? quantity : -quantity);
+  return isFilled && before.orders.every(({ id }) => isListed(id, now));
+}
+
 /** A request that has no answer yet. */
 interface Unanswered {
   key: AccountKey;
-  action: RithmicAction;
-  body: Request;
-  sentAt: number;
-  /** A read shows it, so that it can do nothing more. */
-  isShown: boolean;
-  /** Looks for it in the last read. */
-  look(): boolean;
-  /** A close or a cancel has left since. */
-  isPassed: boolean;
   /** It has lost the account's turn, and may still take effect. */
   isLate: boolean;
-  /** When it ended, and whether the relay said what became of it. */
-  endedAt: number;
-  isAnswered: boolean;
-  giveUp(): void;
+  /** A close or a cancel leaves now. */
+  pass(): void;
 }
 
 /**
@@ -73,25 +84,6 @@ export function createOverdue(
     return !snapshot || position !== undefined || orders.length > 0;
   }
 
-  function warnOf(row: Unanswered, wait = 0): void {
-    const { key, action, body, sentAt } = row;
-    const { symbol, side, quantity, protect, trigger } = body;
-    if (action !== 'order' && action !== 'reverse') return;
-    const protects = protect ? (trigger ? 'SL' : 'TP') : undefined;
-    const danger = {
-      account: key,
-      name: `unanswered ${sentAt}`,
-      text: unansweredOrder({ about: aboutOf(key, symbol), side, quantity, protects }),
-      stands() {
-        if (steadyNow() >= row.endedAt + afterEffect) return false;
-        if (!row.isPassed) return !row.isAnswered && !row.look();
-        // An empty account says nothing of an order that the relay may still be holding.
-        return !row.isAnswered || isOccupied(key, symbol);
-      },
-    };
-    dangers.watch(danger, wait);
-  }
-
   /** Another window has a late request on this account. */
   const isElsewhere = (key: AccountKey): Promise<boolean> =>
     has(key) ? Promise.resolve(false) : withLock(lockOf(key), () => false, { whenTaken: () => true });
@@ -118,75 +110,91 @@ export function createOverdue(
     /** A close or a cancel leaves now: whatever still waits for its answer has been passed. */
     pass(key: AccountKey, symbol: string | undefined): void {
       void warnOfOthers(key, symbol);
-      for (const row of waiting) {
-        if (row.key !== key) continue;
-        if (!row.isShown) {
-          row.isPassed = true;
-          warnOf(row);
-        }
-        row.giveUp();
-      }
+      for (const row of waiting) if (row.key === key) row.pass();
     },
     /**
      * The relay's answer. Unless a close passes it, an order's is awaited to the end: a slow order is not an unknown
      * one. A close that has no answer in time is repeated instead.
      */
     answer<Reply>(key: AccountKey, action: RithmicAction, body: Request, request: Promise<Reply>) {
+      const { symbol, side, quantity, protect, trigger } = body;
       const giveBack = lanes.giveBack(key);
-      const passAt = steadyNow() + rithmicPromise.answer;
-      const held = () => holding(state.fresh(key), rithmicExpiry(body.symbol));
-      const before = holding(state.read(key), rithmicExpiry(body.symbol));
+      const sentAt = steadyNow();
+      const before = holding(state.read(key), rithmicExpiry(symbol));
+      /** A read shows it, so that it can do nothing more. */
+      let isShown = false;
+      let isPassed = false;
+      /** When it ended, and whether the relay said what became of it. */
+      let endedAt = Number.POSITIVE_INFINITY;
+      let isAnswered = false;
+
+      function seek(): boolean {
+        const snapshot = state.fresh(key);
+        const now = holding(snapshot, rithmicExpiry(symbol));
+        const hasTurned = () => now.position?.quantity === -(before.position?.quantity ?? Number.NaN);
+        isShown ||=
+          snapshot !== undefined && (action === 'reverse' ? hasTurned() : hasArrived(body, before, now));
+        return isShown;
+      }
+
+      function warn(wait = 0): void {
+        if (action !== 'order' && action !== 'reverse') return;
+        const protects = protect ? (trigger ? 'SL' : 'TP') : undefined;
+        const danger = {
+          account: key,
+          name: `unanswered ${sentAt}`,
+          text: unansweredOrder({ about: aboutOf(key, symbol), side, quantity, protects }),
+          stands() {
+            if (steadyNow() >= endedAt + afterEffect) return false;
+            if (!isPassed) return !isAnswered && !seek();
+            // An empty account says nothing of an order that the relay may still be holding.
+            return !isAnswered || isOccupied(key, symbol);
+          },
+        };
+        dangers.watch(danger, wait);
+      }
+
       return new Promise<Reply>((resolve, reject) => {
+        const giveUp = () => reject(new Overdue());
         const row: Unanswered = {
           key,
-          action,
-          body,
-          sentAt: steadyNow(),
-          isShown: false,
-          isPassed: false,
-          look() {
-            const now = state.fresh(key) && held();
-            const hasTurned = () => now?.position?.quantity === -(before.position?.quantity ?? Number.NaN);
-            row.isShown ||=
-              now !== undefined && (action === 'reverse' ? hasTurned() : hasArrived(body, before, now));
-            return row.isShown;
-          },
           isLate: false,
-          endedAt: Number.POSITIVE_INFINITY,
-          isAnswered: false,
-          giveUp: () => reject(new Overdue()),
+          pass() {
+            if (!isShown) {
+              isPassed = true;
+              warn();
+            }
+            giveUp();
+          },
         };
         let stop = after(rithmicLate.order, look);
         function look(): void {
-          if (!(action === 'order' && row.look()) && (steadyNow() < passAt || isAgainst(key, action, body))) {
+          const isWaiting = steadyNow() < sentAt + rithmicPromise.answer || isAgainst(key, action, body);
+          if (!(action === 'order' && seek()) && isWaiting) {
             stop = after(rithmicEvery.answerLook, look);
             return;
           }
-          row.isLate = !row.isShown;
+          row.isLate = !isShown;
           // The other windows see the lock before they get the account's turn.
           if (row.isLate) void withLock(lockOf(key), () => request.then(end, end));
           giveBack();
-          if (action === 'flat' || action === 'flat-protected') row.giveUp();
+          if (action === 'flat' || action === 'flat-protected') giveUp();
         }
         const end = () => {};
-        function ended(isAnswered: boolean): void {
+        function ended(isKnown: boolean): void {
           stop();
           waiting.delete(row);
-          Object.assign(row, { endedAt: steadyNow(), isAnswered });
+          endedAt = steadyNow();
+          isAnswered = isKnown;
           if (row.isLate) void state.wrote(key);
         }
         waiting.add(row);
-        warnOf(row, rithmicPromise.answer);
+        warn(rithmicPromise.answer);
         request.then(
-          reply => {
-            ended(true);
-            resolve(reply);
-          },
-          error => {
-            ended(failureOf(error).rejected === true);
-            reject(error);
-          },
+          () => ended(true),
+          error => ended(failureOf(error).rejected === true),
         );
+        request.then(resolve, reject);
       });
     },
   };

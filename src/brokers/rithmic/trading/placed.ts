@@ -7,9 +7,9 @@ import { fromRelaySide } from '../../../trading/sides';
 import { type LateRefusal, tellLateRefusal } from '../../lane/refused-later';
 import { type RithmicAction, rithmicExpiry, rithmicStatus } from '../rows';
 import { rithmicEvery, rithmicLate } from '../times';
-import { closes } from './bare-position';
 import type { ActionBody, Mutate } from './mutate';
 import { holding, type RithmicSnapshot, type RithmicState, type TradingConnection } from './state';
+import { closes } from './watched-closes';
 
 /** What places an order at Rithmic. */
 const placing: readonly RithmicAction[] = ['order', ...closes];

@@ -20,7 +20,7 @@ export function setupChartControls(desk: RelayDesk, pick: ProtectionPick): (isSh
     const context = desk.context();
     paintAttribute(group, 'data-provider', context?.provider ?? '');
     const pause = pauseOf(desk);
-    const note = renderIbkrManualProtection(desk, 'chart-open-ibkr-protection', context, pause);
+    const note = renderIbkrManualProtection(desk, 'chart-open-ibkr-protection');
     const actions = context && ibkrProtectionContext(context) ? ibkrChartProtectionActions(context) : {};
     const obstacle =
       context?.provider === 'Rithmic' && context.orders.some(({ protection }) => protection)
@@ -36,7 +36,7 @@ export function setupChartControls(desk: RelayDesk, pick: ProtectionPick): (isSh
       );
       paintAttribute(button, 'aria-pressed', String(pick.armed() === field));
     }
-    renderIbkrBreakEven(desk, 'ibkr-chart-break-even', context, pause);
+    renderIbkrBreakEven(desk, 'ibkr-chart-break-even');
     paintAdd(context);
   };
 }

@@ -5,7 +5,6 @@ import { tagColor } from '../../../trading/chart-orders/colors';
 import type { LineDrag, MenuOffer, OrderLevel } from '../../../trading/chart-orders/types';
 import { holds } from '../order-rules';
 import type { OpenProtection } from '../protection/dialog';
-import { dialogPlan } from '../protection/dialog-plan';
 import {
   type Field,
   fieldOfTag,
@@ -75,15 +74,14 @@ export function createProtectionPick(desk: RelayDesk, open: OpenProtection) {
     }
     board.clearReplayChartOrder();
     if (action.order) prepareIbkrChartMove(desk, { scope, order: action.order, price, protective });
-    else if (!desk.sendsDirectly()) open(dialogPlan(context, desk.grouped(), [field]), { [field]: price });
+    else if (!desk.sendsDirectly()) open(ibkrManualProtectionPlan(context, [field]), { [field]: price });
     else void desk.run('entry', wanted => sendIbkrProtection(desk, position, { [field]: price }, wanted));
   }
 
   function chooseFromMenu(field: Field, price: number): void {
     const plan = ibkrManualProtectionPlan(desk.context(), [field]);
-    if (plan.error !== undefined) open(plan);
-    else if (validIbkrProtectionLevel(plan, field, price))
-      open({ mode: 'manual', ...plan }, { [field]: price });
+    if (plan.error !== undefined || validIbkrProtectionLevel(plan, field, price))
+      open(plan, { [field]: price });
     else
       desk.report(unsent('Le cours a changé. Choisis de nouveau le niveau de protection sur le graphique.'));
   }

@@ -2,7 +2,6 @@ import type { LiveMarketState } from '../../../feeds/types';
 import type { ChartLevel } from '../../../market-time/types';
 import type { ChartVenue } from '../../../trading/chart-orders/types';
 import type { RelayDesk } from '../relay-desk';
-import { isInContract } from '../same-contract';
 import { scopeKey } from '../scope';
 import type { RelayBroker, RelayScope } from '../types';
 import { ibkrChartOrderLevels } from './order-lines';
@@ -20,6 +19,9 @@ export interface RelayVenueServices {
   positions(): ReturnType<RelayBroker['positions']>;
   pick: ProtectionPick;
 }
+
+/** A future with one digit for its year: the chart's NQZ25 and a relay's NQZ5 are one contract. */
+const shortName = (name = ''): string => name.toUpperCase().replace(/\d(\d)$/, '$1');
 
 function marginCallLine(price: number | undefined, last: number | undefined): ChartLevel[] {
   if (price === undefined || !Number.isFinite(price)) return [];
@@ -61,7 +63,8 @@ export function createRelayVenue(
     },
     grab: at => pick.grab(at.price),
     position: last => ibkrChartPosition(desk.context(), last),
-    holdsElsewhere: () => positions().some(row => !isInContract(market()?.contract?.name ?? '', row)),
+    holdsElsewhere: () =>
+      positions().some(({ symbol }) => shortName(symbol) !== shortName(market()?.contract?.name)),
     close: () => void closeIbkrChartPosition(desk),
     lossLevels: () =>
       provider === 'IBKR' && !desk.paused()

@@ -1,13 +1,11 @@
 import type { LiveMarketState } from '../../../feeds/types';
 import { refused, unsent } from '../../../trading/action-result';
 import type { ChartOrder } from '../../../trading/chart-orders/types';
-import { exitSideOf } from '../../../trading/dangers/contract-holding';
 import type { PriceOrderType } from '../../../trading/dom/types';
 import { type Side, toRelaySide } from '../../../trading/sides';
 import { domStopMarketError } from '../../../trading/stop-trigger';
 import { ibkrProtectedAddRoute } from '../../ibkr/protection/protected-add';
 import { sendOrOpenTicket } from '../chart/route';
-
 import { unsyncedText } from '../protection/fields';
 import { ibkrProtectionPrice } from '../quotes';
 import { brokerEntryProtection, ibkrScopeMatches, type RelayDesk } from '../relay-desk';
@@ -123,13 +121,7 @@ export async function manageStock(
     await desk.run('cancel', () => broker.manage('cancel', scope, () => ibkrScopeMatches(desk, scope)));
   } else if (position && isBareStockPosition(context)) {
     const quantity = Math.abs(position.quantity) * (action === 'reverse' ? 2 : 1);
-    const side = exitSideOf(position.quantity);
-    broker.openTicket(scope.key, scope.contract.symbol, {
-      side,
-      type: 'MKT',
-      quantity,
-      price: null,
-      limit: null,
-    });
+    const side = position.quantity > 0 ? 'sell' : 'buy';
+    broker.openTicket(scope.key, scope.contract.symbol, entryOf({ side, type: 'market', quantity }));
   } else desk.report(changed);
 }

@@ -1,12 +1,23 @@
 import { breakEvenStop } from '../../../market-time/levels/price-levels';
+import { unsent } from '../../../trading/action-result';
 import { exitSideOf } from '../../../trading/dangers/contract-holding';
 import { canMoveIbkrOrder } from '../order-rules';
+import type { RelayDesk } from '../relay-desk';
 import { tickOf } from '../scope';
-import type { BrokerChartContext, Planned, ProtectionContext, VenueOrder } from '../types';
+import type {
+  Active,
+  BrokerChartContext,
+  Planned,
+  ProtectionContext,
+  RelayResult,
+  VenueOrder,
+} from '../types';
 import { ibkrProtectionContext, ibkrProtectionFields } from './fields';
+import { sendIbkrProtection } from './send';
 
 /** The position's stop at its entry price. */
 export interface BreakEvenPlan extends ProtectionContext {
+  mode: 'break-even';
   price: number;
   /** The stop that is moved there; absent when one is placed. */
   stop?: VenueOrder;
@@ -54,5 +65,27 @@ export function ibkrBreakEvenPlan(
   const [stop] = stops;
   if (stop && Math.sign(quantity) * (stop.displayPrice! - price) >= 0)
     return { error: 'Le stop protège déjà le niveau B/E.' };
-  return { ...position, price, stop };
+  return { mode: 'break-even', ...position, price, stop };
+}
+
+/** Sends a break-even stop for as long as the plan is the one that the trader saw. */
+export async function sendBreakEven(
+  desk: RelayDesk,
+  seen: BreakEvenPlan,
+  wanted: Active,
+): Promise<RelayResult> {
+  function change(): string | undefined {
+    const plan = ibkrBreakEvenPlan(desk.context(), desk.breakEvenTicks());
+    if (plan.error !== undefined) return plan.error;
+    const isSame =
+      plan.price === seen.price &&
+      plan.stop?.id === seen.stop?.id &&
+      plan.stop?.displayPrice === seen.stop?.displayPrice;
+    return isSame
+      ? undefined
+      : 'Le stop ou le niveau B/E a changé. Vérifie la position puis clique de nouveau sur B/E.';
+  }
+  const changed = change();
+  if (changed) return unsent(changed);
+  return sendIbkrProtection(desk, seen, { stop: seen.price, breakEven: true }, () => wanted() && !change());
 }

@@ -1,15 +1,11 @@
 import { number } from '../../../shell/formats';
 import { $ } from '../../../shell/lookup';
 import { paintAttribute } from '../../../shell/paint';
-import { refused } from '../../../trading/action-result';
 import { enable } from '../../../trading/dom/tickets/ticket-parts';
-import { brokerEntryProtection, type RelayDesk } from '../relay-desk';
-import type { BrokerChartContext } from '../types';
-import { ibkrBreakEvenPlan } from './break-even';
-import type { OpenProtection } from './dialog';
-import { dialogPlan } from './dialog-plan';
-import { preparedText } from './distances';
-import { sendBreakEven } from './send';
+import { brokerEntryProtection, pauseOf, type RelayDesk } from '../relay-desk';
+import { ibkrBreakEvenPlan, sendBreakEven } from './break-even';
+import { dialogPlan, type OpenProtection } from './dialog';
+import { preparedText } from './protected-entry';
 
 /** Enables a button, and says what it does or why it can't. */
 export function paintButton(button: HTMLElement, isEnabled: unknown, hint: string): void {
@@ -18,12 +14,8 @@ export function paintButton(button: HTMLElement, isEnabled: unknown, hint: strin
 }
 
 /** Draws a "Régler TP/SL". Gives what stands in its way, else what is prepared. */
-export function renderIbkrManualProtection(
-  desk: RelayDesk,
-  id: string,
-  context: BrokerChartContext | undefined,
-  pause?: string,
-): string | undefined {
+export function renderIbkrManualProtection(desk: RelayDesk, id: string): string | undefined {
+  const [context, pause] = [desk.context(), pauseOf(desk)];
   const { error } = dialogPlan(context, desk.grouped());
   const purpose = context?.position?.quantity
     ? 'Placer ou modifier le TP et le SL de la position.'
@@ -34,12 +26,8 @@ export function renderIbkrManualProtection(
 }
 
 /** Draws a "B/E". Gives what stands in its way. */
-export function renderIbkrBreakEven(
-  desk: RelayDesk,
-  id: string,
-  context: BrokerChartContext | undefined,
-  pause?: string,
-): string | undefined {
+export function renderIbkrBreakEven(desk: RelayDesk, id: string): string | undefined {
+  const [context, pause] = [desk.context(), pauseOf(desk)];
   const plan = ibkrBreakEvenPlan(context, desk.breakEvenTicks());
   const hint =
     plan.error === undefined
@@ -53,9 +41,9 @@ export function renderIbkrBreakEven(
 export function setupProtectionButtons(desk: RelayDesk, open: OpenProtection): void {
   function applyBreakEven(): void {
     const plan = ibkrBreakEvenPlan(desk.context(), desk.breakEvenTicks());
-    if (plan.error !== undefined) desk.report(refused(plan.error));
-    else if (desk.sendsDirectly()) void desk.run('entry', wanted => sendBreakEven(desk, plan, wanted));
-    else open({ mode: 'break-even', ...plan });
+    if (plan.error === undefined && desk.sendsDirectly())
+      void desk.run('entry', wanted => sendBreakEven(desk, plan, wanted));
+    else open(plan);
   }
   for (const id of ['chart-open-ibkr-protection', 'dom-ibkr-protect'])
     $(id)!.addEventListener('click', () => open(dialogPlan(desk.context(), desk.grouped())));

@@ -1,36 +1,115 @@
 import { number } from '../../../shell/formats';
+import type { StorageArea } from '../../../shell/host';
 import { $ } from '../../../shell/lookup';
 import { refused, unsent } from '../../../trading/action-result';
 import { paintMessage, resultMessage } from '../../../trading/desk/message-line';
+import { buildTargetRows, fillTargetRows, readTargetRows } from '../../../trading/targets/target-rows';
+import { ibkrProtectionType } from '../order-rules';
 import { ibkrScopeMatches, pauseOf, type RelayDesk } from '../relay-desk';
 import { scopeKey, tickOf } from '../scope';
 import { sentence } from '../sentence';
-import type { Active, Planned, ProtectionLevels, RelayResult } from '../types';
-import { type DialogPlan, dialogTexts, priceFields } from './dialog-plan';
-import { createDistanceRows } from './distance-rows';
-import { saveBrokerEntryProtection } from './entry-plan';
-import { fields, fieldTag, ibkrProtectionEstimate } from './fields';
-import { type BracketPlan, existingDistances, ibkrPositionBracketPrices } from './position-brackets';
-import { type DistanceStore, restoreIbkrPositionProtection, saveIbkrPositionProtection } from './remembered';
-import { movedOnText, sendBreakEven } from './send';
-import { submitIbkrManualProtection, submitIbkrPositionBrackets } from './submit';
+import type { Active, BrokerChartContext, Planned, ProtectionLevels, RelayResult } from '../types';
+import { type BreakEvenPlan, sendBreakEven } from './break-even';
+import {
+  type Field,
+  fields,
+  fieldTag,
+  ibkrManualProtectionPlan,
+  ibkrProtectionEstimate,
+  type ManualPlan,
+} from './fields';
+import {
+  type BracketPlan,
+  existingDistances,
+  ibkrPositionBracketPlan,
+  ibkrPositionBracketPrices,
+  isLocked,
+} from './position-brackets';
+import {
+  brokerEntryProtectionPlan,
+  checkDistances,
+  type EntryPlan,
+  saveBrokerEntryProtection,
+} from './protected-entry';
+import { restoreIbkrPositionProtection, saveIbkrPositionProtection } from './remembered';
+import { movedOnText, submitIbkrManualProtection, submitIbkrPositionBrackets } from './send';
+
+/** What the protection dialog is open for. */
+type DialogPlan = EntryPlan | BracketPlan | ManualPlan | BreakEvenPlan;
 
 /** Shows a plan in the dialog with some prices filled in, or says why there is none. */
 export type OpenProtection = (plan: Planned<DialogPlan>, prices?: ProtectionLevels) => void;
 
+/** What "Régler TP/SL" opens. */
+export function dialogPlan(context: BrokerChartContext | undefined, grouped: boolean): Planned<DialogPlan> {
+  if (!context?.position?.quantity) return brokerEntryProtectionPlan(context, grouped);
+  return context.provider === 'Rithmic'
+    ? ibkrManualProtectionPlan(context)
+    : ibkrPositionBracketPlan(context, grouped);
+}
+
+/** The fields whose prices the dialog shows. */
+function priceFields(plan: DialogPlan): Field[] {
+  if (plan.mode === 'break-even') return ['stop'];
+  return plan.mode === 'manual' ? fields.filter(field => plan.actions[field]) : [];
+}
+
+function textsOf(plan: DialogPlan): { title: string; send: string; help: string } {
+  const isRithmic = plan.scope.provider === 'Rithmic';
+  switch (plan.mode) {
+    case 'entry':
+      return {
+        title: 'TP/SL avant l’entrée',
+        send: 'Enregistrer TP/SL',
+        help: `Les contrats sont répartis entre les niveaux renseignés. Les montants en dollars US se calculent sur la quantité totale avant frais. ${
+          isRithmic
+            ? 'Rithmic applique les distances en ticks à l’exécution.'
+            : 'IBKR fixe les prix de protection à partir du prix d’entrée de référence. Le SL est un Stop Market.'
+        }`,
+      };
+    case 'brackets':
+      return {
+        title: 'Régler TP/SL',
+        send: 'Transmettre TP/SL',
+        help: plan.existing.size
+          ? 'Les quantités des ordres ouverts sont conservées. Un champ vide garde le niveau existant.'
+          : 'Les distances partent du prix moyen. Les contrats sont répartis entre les paliers renseignés. Les $ US se calculent sur la quantité totale avant frais. Le SL est un Stop Market.',
+      };
+    case 'manual':
+      return {
+        title: 'Protection',
+        send: `Transmettre ${priceFields(plan).map(fieldTag).join('/')}`,
+        help: isRithmic
+          ? 'Pour un TP et un SL liés, saisis les deux distances au moment d’ouvrir un ordre Rithmic.'
+          : 'Indique ou modifie un ou deux prix. Lorsque le TP et le SL sont liés dans TWS, une exécution peut annuler ou réduire l’autre.',
+      };
+    case 'break-even':
+      return {
+        title: 'Break-even',
+        send: 'Confirmer B/E',
+        help: `${plan.stop ? 'Déplacer le stop existant' : 'Placer un stop'} à ${number(plan.price)} pour toute la position.`,
+      };
+  }
+}
+
 /** The dialog in which the TP and SL of an entry or of a position are set. */
-export function createProtectionDialog(desk: RelayDesk, area: DistanceStore): OpenProtection {
+export function createProtectionDialog(desk: RelayDesk, area: StorageArea): OpenProtection {
   const part = <Kind extends HTMLElement>(name: string) => $<Kind>(`ibkr-protection-${name}`)!;
   const dialog = part<HTMLDialogElement>('dialog');
   const [send, remember] = [part<HTMLButtonElement>('send'), part<HTMLButtonElement>('remember')];
   const inputs = { target: part<HTMLInputElement>('tp'), stop: part<HTMLInputElement>('sl') };
-  const rows = createDistanceRows($('ibkr-entry-protection-levels')!);
+  const rows = buildTargetRows($('ibkr-entry-protection-levels')!);
   let shown: DialogPlan | undefined;
 
   const say = (result: RelayResult) => paintMessage(part('status'), resultMessage(result));
+  const typedDistances = (plan: DialogPlan) =>
+    checkDistances(
+      readTargetRows(rows.filter(({ input }) => !input.disabled)),
+      plan.mode === 'brackets' ? plan.existing : undefined,
+    );
 
   function allocationLines(plan: BracketPlan): string[] {
-    const typed = rows.read(plan);
+    const typed = typedDistances(plan);
     const priced = typed.error === undefined ? ibkrPositionBracketPrices(plan, typed.levels) : typed;
     if (priced.error !== undefined) return [];
     return priced.levels.map(({ tag, quantity, price }) => `${tag} · ${quantity} ct à ${number(price)}`);
@@ -66,28 +145,35 @@ export function createProtectionDialog(desk: RelayDesk, area: DistanceStore): Op
 
   async function showDistances(plan: DialogPlan): Promise<void> {
     const prepared = desk.entryProtections.get(scopeKey(plan.scope));
-    if (plan.mode !== 'brackets') return rows.show(prepared ?? []);
-    rows.show(existingDistances(plan), plan);
-    const fill = rows.fillLater();
-    const levels = await restoreIbkrPositionProtection(area, plan, prepared);
+    const held = plan.mode === 'brackets' ? plan : undefined;
+    for (const { tag, input, select } of rows) {
+      input.disabled = select.disabled = held !== undefined && isLocked(held, tag);
+      input.min = held?.existing.has(tag) ? '' : '0';
+      const percent = select.querySelector<HTMLOptionElement>('[value="percent"]')!;
+      percent.hidden = percent.disabled = held !== undefined;
+    }
+    fillTargetRows(rows, held ? existingDistances(held) : (prepared ?? []), 'ticks');
+    if (!held) return;
+    const contents = () =>
+      rows.map(({ input, select }) => `${input.value} ${select.value} ${input.validity.badInput}`);
+    const before = contents();
+    const levels = await restoreIbkrPositionProtection(area, held, prepared);
     if (shown !== plan || !dialog.open || send.disabled || !ibkrScopeMatches(desk, plan.scope)) return;
-    fill(levels);
+    // What the trader has typed meanwhile stays.
+    const now = contents();
+    const isKnown = (tag: string) => levels.some(level => level.tag === tag);
+    fillTargetRows(
+      rows.filter(({ tag }, index) => isKnown(tag) && now[index] === before[index]),
+      levels,
+    );
     showEstimates();
   }
 
-  async function transmit(
-    plan: Exclude<DialogPlan, { mode: 'entry' }>,
-    wanted: Active,
-  ): Promise<RelayResult> {
+  async function transmit(plan: Exclude<DialogPlan, EntryPlan>, wanted: Active): Promise<RelayResult> {
     if (plan.mode === 'break-even') return sendBreakEven(desk, plan, wanted);
-    if (plan.mode === 'manual')
-      return submitIbkrManualProtection(
-        desk,
-        plan,
-        { target: inputs.target.valueAsNumber, stop: inputs.stop.valueAsNumber },
-        wanted,
-      );
-    const typed = rows.read(plan);
+    const prices = { target: inputs.target.valueAsNumber, stop: inputs.stop.valueAsNumber };
+    if (plan.mode === 'manual') return submitIbkrManualProtection(desk, plan, prices, wanted);
+    const typed = typedDistances(plan);
     if (typed.error !== undefined) return refused(typed.error);
     const result = await submitIbkrPositionBrackets(desk, plan, typed.levels, wanted);
     if (result.outcome !== 'accepted') return result;
@@ -100,7 +186,7 @@ export function createProtectionDialog(desk: RelayDesk, area: DistanceStore): Op
 
   async function submit(plan: DialogPlan): Promise<RelayResult> {
     if (plan.mode === 'entry') {
-      const result = saveBrokerEntryProtection(desk, plan.scope, rows.read());
+      const result = saveBrokerEntryProtection(desk, plan.scope, typedDistances(plan));
       if (result.outcome === 'accepted') desk.report(result);
       return result;
     }
@@ -127,7 +213,7 @@ export function createProtectionDialog(desk: RelayDesk, area: DistanceStore): Op
   }
 
   async function rememberTyped(plan: DialogPlan): Promise<RelayResult> {
-    const typed = rows.read(plan as BracketPlan);
+    const typed = typedDistances(plan);
     return typed.error === undefined
       ? saveIbkrPositionProtection(area, plan as BracketPlan, typed.levels)
       : refused(typed.error);
@@ -139,15 +225,21 @@ export function createProtectionDialog(desk: RelayDesk, area: DistanceStore): Op
     void press(submit, result => (endsDialog(result) ? dialog.close() : say(result)));
   });
   remember.addEventListener('click', () => void press(rememberTyped, say));
-  part('close').addEventListener('click', () => dialog.close());
 
   return (plan, prices = {}) => {
     if (plan.error !== undefined) return desk.report(refused(plan.error));
     shown = plan;
-    const texts = dialogTexts(plan, desk.context()?.label ?? plan.scope.id);
-    part('title').textContent = texts.title;
-    part('position').textContent = texts.position;
-    part('sl-label').textContent = texts.stopLabel;
+    const { provider, id, contract } = plan.scope;
+    const texts = textsOf(plan);
+    const stop = plan.mode === 'manual' ? plan.actions.stop?.order : plan.mode === 'break-even' && plan.stop;
+    part('title').textContent = `${texts.title} · ${provider}`;
+    part('position').textContent = sentence(
+      desk.context()?.label ?? id,
+      contract.symbol,
+      plan.mode === 'entry' ? 'À plat' : `${plan.quantity > 0 ? 'Long' : 'Short'} ${Math.abs(plan.quantity)}`,
+      plan.mode === 'brackets' && `Moyenne ${number(plan.average)}`,
+    );
+    part('sl-label').textContent = `Prix ${ibkrProtectionType(stop || { type: 'STP' })}`;
     $('broker-protection-link-help')!.textContent = texts.help;
     send.textContent = texts.send;
     remember.hidden = plan.mode !== 'brackets';

@@ -17,6 +17,7 @@ export type ProtectionActions = Partial<Record<Field, { order?: VenueOrder }>>;
 
 /** Prices for a position's one TP and one SL. */
 export interface ManualPlan extends ProtectionContext {
+  mode: 'manual';
   actions: ProtectionActions;
 }
 
@@ -118,8 +119,8 @@ export function ibkrManualProtectionPlan(
   const isRithmic = context.provider === 'Rithmic';
   const available = isRithmic ? toPlace(context) : ibkrChartProtectionActions(context);
   const kept = (requested ?? (isRithmic ? (['stop'] as const) : fields)).filter(field => available[field]);
-  if (kept.length)
-    return { ...position, actions: Object.fromEntries(kept.map(field => [field, available[field]])) };
+  const actions = Object.fromEntries(kept.map(field => [field, available[field]]));
+  if (kept.length) return { mode: 'manual', ...position, actions };
   return {
     error: context.orders.some(order => !order.owned)
       ? 'Des ordres de ce contrat sont gérés hors du relais. Vérifie les protections dans TWS.'

@@ -20,6 +20,7 @@ import {
 
 /** Up to three TP and three SL of an IBKR position, set as distances from its average. */
 export interface BracketPlan extends ProtectionContext {
+  mode: 'brackets';
   /** The working protections by tag; level 1 is the nearest to the market. */
   existing: Map<string, { price: number; orders: VenueOrder[] }>;
   /** The one level that may join them. */
@@ -74,7 +75,7 @@ export function ibkrPositionBracketPlan(
       });
   }
   const [missing] = existing.size ? ibkrProtectionFields(context) : [];
-  return { ...position, existing, addable: missing && `${fieldTag(missing)}1` };
+  return { mode: 'brackets', ...position, existing, addable: missing && `${fieldTag(missing)}1` };
 }
 
 /** The row of this level can't be set: other protections work, and it is neither one of them nor their complement. */

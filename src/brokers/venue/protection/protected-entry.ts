@@ -1,16 +1,137 @@
+import type { Contract } from '../../../feeds/types';
 import { roundToTick } from '../../../market-time/levels/price-grid';
 import { number } from '../../../shell/formats';
-import { refused, unsent } from '../../../trading/action-result';
+import { accepted, refused, unsent } from '../../../trading/action-result';
+import { allocateBracket } from '../../../trading/risk/orders/bracket-allocation';
 import { contractCapError } from '../../../trading/risk/orders/order-rules';
 import { directionOf, fromRelaySide } from '../../../trading/sides';
 import { domStopMarketError } from '../../../trading/stop-trigger';
+import { bracketTicks } from '../../../trading/targets/distances';
 import type { BracketLevel } from '../../../trading/targets/types';
 import { ibkrEntryReference, ibkrProtectionPrice } from '../quotes';
 import { brokerEntryProtection, contextOf, type RelayDesk } from '../relay-desk';
-import { tickOf } from '../scope';
-import type { Active, EntryTiers, RelayEntry, RelayResult, RelayScope } from '../types';
-import { brokerEntryProtectionLots, lotLines } from './distances';
-import { brokerEntryProtectionPlan } from './entry-plan';
+import { scopeKey, tickOf } from '../scope';
+import { sentence } from '../sentence';
+import type {
+  Active,
+  BrokerChartContext,
+  EntryLot,
+  EntryTiers,
+  Planned,
+  RelayEntry,
+  RelayResult,
+  RelayScope,
+} from '../types';
+import { microText, stockText, unsyncedText } from './fields';
+
+const unitSuffixes: Record<string, string> = { points: 'pts', ticks: 'ticks', percent: '%', usd: '$ US' };
+
+/** A number of ticks that the relays can hold. */
+const fitsTicks = (ticks: number): boolean => Number.isInteger(ticks) && Math.abs(ticks) <= 2_147_483_647;
+
+/** TP1 20 ticks · SL1 10 pts. */
+const brokerEntryProtectionText = (levels: readonly BracketLevel[]): string =>
+  sentence(...levels.map(({ tag, value, unit }) => `${tag} ${number(value)} ${unitSuffixes[unit]}`));
+
+/** What the trader reads of the levels prepared for his next entry. */
+export const preparedText = (levels: readonly BracketLevel[]): string =>
+  `Préparé pour l’entrée · ${brokerEntryProtectionText(levels)}`;
+
+/** One line for each lot. */
+const lotLines = (lots: readonly EntryLot[]): string[] =>
+  lots.map(({ quantity, targetTicks, stopTicks }) =>
+    sentence(
+      `${quantity} ct`,
+      !!targetTicks && `TP ${targetTicks} ticks`,
+      !!stopTicks && `SL ${stopTicks} ticks`,
+    ),
+  );
+
+/**
+ * The typed levels, when each is a distance. `existing` is given for an open position: there a level that works already
+ * may lie at or beyond the entry, and none counts in per cent.
+ */
+export function checkDistances(
+  levels: BracketLevel[],
+  existing?: ReadonlyMap<string, unknown>,
+): Planned<{ levels: BracketLevel[] }> {
+  const wrong = levels.find(
+    ({ tag, value, unit }) =>
+      !Number.isFinite(value) ||
+      (value <= 0 && !existing?.has(tag)) ||
+      !unitSuffixes[unit] ||
+      (unit === 'percent' && existing) ||
+      (unit === 'ticks' && !fitsTicks(value)),
+  );
+  return wrong ? { error: `Vérifie la distance de ${wrong.tag}.` } : { levels };
+}
+
+/** Shares an entry's contracts among its levels, with their distances in ticks. */
+function brokerEntryProtectionLots(
+  levels: readonly BracketLevel[],
+  contract: Pick<Contract, 'tickSize' | 'tickValue'>,
+  quantity: number,
+  reference: number | undefined,
+): Planned<{ lots: EntryLot[] }> {
+  const groups = allocateBracket(quantity, levels);
+  if (!groups.length) return { error: 'Indique un nombre entier de contrats.' };
+  const ticksOf = new Map<string | undefined, number>();
+  for (const level of levels.filter(({ tag }) => groups.some(({ tp, sl }) => tp === tag || sl === tag))) {
+    if (level.unit === 'percent' && !(reference! > 0))
+      return {
+        error: 'Une cotation ou un prix d’entrée valide est requis pour les distances en pourcentage.',
+      };
+    const ticks = bracketTicks(level, contract, quantity, reference);
+    if (ticks < 1 || !fitsTicks(ticks))
+      return { error: `${level.tag} doit donner une distance d’au moins un tick valide.` };
+    ticksOf.set(level.tag, ticks);
+  }
+  const lots = groups.map(({ quantity, tp, sl }) => ({
+    quantity,
+    targetTicks: ticksOf.get(tp),
+    stopTicks: ticksOf.get(sl),
+  }));
+  return { lots };
+}
+
+/** A scope whose next entry can take a TP and an SL along. */
+export interface EntryPlan {
+  mode: 'entry';
+  scope: RelayScope;
+}
+
+/** Whether the next entry of a context can take them along. */
+export function brokerEntryProtectionPlan(
+  context: BrokerChartContext | undefined,
+  grouped: boolean,
+): Planned<EntryPlan> {
+  if (context?.equity) return { error: stockText };
+  if (context?.micro) return { error: microText };
+  if (!context?.scope || !context.canSend) return { error: unsyncedText };
+  if (grouped || context.position?.quantity || context.orders.length)
+    return {
+      error: 'Prépare le TP/SL sur un compte individuel à plat, sans ordre actif sur cette échéance.',
+    };
+  if (context.provider === 'IBKR' && !context.snapshot?.entryBrackets)
+    return { error: 'Le TP/SL avant l’entrée requiert la mise à jour du relais IBKR.' };
+  return { mode: 'entry', scope: context.scope };
+}
+
+/** Keeps the levels for the scope's next entries; none clears them. */
+export function saveBrokerEntryProtection(
+  desk: RelayDesk,
+  scope: RelayScope,
+  typed: Planned<{ levels: BracketLevel[] }>,
+): RelayResult {
+  if (brokerEntryProtectionPlan(contextOf(desk, scope), desk.grouped()).error)
+    return refused('Le compte, l’échéance ou les ordres ont changé. Rouvre Régler TP/SL.');
+  if (typed.error !== undefined) return refused(typed.error);
+  const { levels } = typed;
+  if (levels.length) desk.entryProtections.set(scopeKey(scope), levels);
+  else desk.entryProtections.delete(scopeKey(scope));
+  desk.changed();
+  return accepted(levels.length ? preparedText(levels) : 'Réglage TP/SL de l’entrée effacé.');
+}
 
 const texts = {
   IBKR: {

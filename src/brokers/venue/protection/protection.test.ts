@@ -10,7 +10,7 @@ import { ibkrManualProtectionPlan, type ManualPlan } from './fields';
 import { type BracketPlan, ibkrPositionBracketPlan } from './position-brackets';
 import { submitProtectedEntry } from './protected-entry';
 import { restoreIbkrPositionProtection, saveIbkrPositionProtection } from './remembered';
-import { submitIbkrManualProtection, submitIbkrPositionBrackets } from './submit';
+import { submitIbkrManualProtection, submitIbkrPositionBrackets } from './send';
 
 const [target, stop] = [exit(11, 'LMT', 21_020), exit(12, 'STP', 20_980)];
 const level = (tag: string, value: number, unit: BracketLevel['unit'] = 'points') => ({ tag, value, unit });

@@ -5,11 +5,8 @@ import { levelTags } from '../../../trading/targets/distances';
 import type { BracketLevel } from '../../../trading/targets/types';
 import { scopeKey } from '../scope';
 import type { RelayResult } from '../types';
-import { checkDistances } from './distances';
 import { type BracketPlan, isLocked, levelPrice } from './position-brackets';
-
-/** Where the distances are kept. */
-export type DistanceStore = Pick<StorageArea, 'get' | 'set'>;
+import { checkDistances } from './protected-entry';
 
 const keyOf = ({ scope, quantity }: BracketPlan) =>
   `ibkrPositionProtection:${scopeKey(scope)}:${Math.sign(quantity)}`;
@@ -27,7 +24,7 @@ function validLevels(stored: unknown): BracketLevel[] {
 
 /** Keeps the distances for this account, contract and side. Those of rows that can't be set now stay. */
 export async function saveIbkrPositionProtection(
-  area: DistanceStore,
+  area: StorageArea,
   plan: BracketPlan,
   levels: readonly BracketLevel[],
 ): Promise<RelayResult> {
@@ -45,7 +42,7 @@ export async function saveIbkrPositionProtection(
 
 /** The distances to propose. One that would move a working level is left out. */
 export async function restoreIbkrPositionProtection(
-  area: DistanceStore,
+  area: StorageArea,
   plan: BracketPlan,
   prepared: readonly BracketLevel[] | undefined,
 ): Promise<BracketLevel[]> {

@@ -1,15 +1,27 @@
-import { refused, unsent } from '../../../trading/action-result';
-import { holds } from '../order-rules';
-import { ibkrProtectionPrice } from '../quotes';
-import { contextOf, pauseOf, type RelayDesk } from '../relay-desk';
-import type { Active, ProtectionContext, ProtectionLevels, RelayResult } from '../types';
-import { type BreakEvenPlan, ibkrBreakEvenPlan } from './break-even';
+import { accepted, refused, unsent } from '../../../trading/action-result';
+import type { BracketLevel } from '../../../trading/targets/types';
+import { canMoveIbkrOrder, findUnchanged, holds } from '../order-rules';
+import { ibkrEntryReference, ibkrProtectionPrice } from '../quotes';
+import { contextOf, ibkrScopeMatches, pauseOf, type RelayDesk } from '../relay-desk';
+import { sentence } from '../sentence';
+import type {
+  Active,
+  ProtectionContext,
+  ProtectionLevels,
+  RelayResult,
+  RelayScope,
+  VenueOrder,
+} from '../types';
 import {
+  type Field,
   fields,
   ibkrChartProtectionActions,
+  ibkrManualProtectionPlan,
   ibkrProtectionContext,
+  type ManualPlan,
   validIbkrProtectionLevel,
 } from './fields';
+import { type BracketPlan, ibkrPositionBracketPrices, type PricedLevel } from './position-brackets';
 
 /** Why a protection no longer leaves. */
 export const movedOnText = 'Le compte ou la position a changé ou une action est en cours.';
@@ -56,24 +68,147 @@ export async function sendIbkrProtection(
   return desk.broker('IBKR').protect(position, levels, active, () => ibkrProtectionPrice(desk.context()));
 }
 
-/** Sends a break-even stop for as long as the plan is the one that the trader saw. */
-export async function sendBreakEven(
+const reopenText = 'La position ou une protection a changé. Rouvre Régler TP/SL.';
+
+/** Orders to move one after the other, and what is to be placed after them. */
+interface Series {
+  scope: RelayScope;
+  moves: { order: VenueOrder; price: number; active: Active; done?(): void }[];
+  add?(): Promise<RelayResult>;
+  reference(): number | undefined;
+  /** Ends a series whose last move TWS has not confirmed. */
+  unconfirmedText: string;
+}
+
+/** The result names all that was done, also when a later step fails. */
+async function runSeries(desk: RelayDesk, series: Series): Promise<RelayResult> {
+  const { scope, moves, add } = series;
+  const done: string[] = [];
+  const ending = (result: RelayResult): RelayResult => ({
+    ...result,
+    text: sentence(...done, result.text),
+    completed: result.completed || done.length > 0,
+  });
+  for (const move of moves) {
+    const { order, price, active } = move;
+    const result = await desk.broker(scope.provider).move(scope, order, price, active, series.reference);
+    if (result.outcome !== 'accepted') return ending(result);
+    done.push(result.text);
+    if (!result.confirmed && (add || move !== moves.at(-1))) return ending(unsent(series.unconfirmedText));
+    move.done?.();
+  }
+  return add ? ending(await add()) : accepted(sentence(...done));
+}
+
+/** Brings the protections of an IBKR position to the typed distances. */
+export async function submitIbkrPositionBrackets(
   desk: RelayDesk,
-  seen: BreakEvenPlan,
+  plan: BracketPlan,
+  typed: readonly BracketLevel[],
   wanted: Active,
 ): Promise<RelayResult> {
-  function change(): string | undefined {
-    const plan = ibkrBreakEvenPlan(desk.context(), desk.breakEvenTicks());
-    if (plan.error !== undefined) return plan.error;
-    const isSame =
-      plan.price === seen.price &&
-      plan.stop?.id === seen.stop?.id &&
-      plan.stop?.displayPrice === seen.stop?.displayPrice;
-    return isSame
-      ? undefined
-      : 'Le stop ou le niveau B/E a changé. Vérifie la position puis clique de nouveau sur B/E.';
+  const { scope, existing } = plan;
+  const expected = new Map(
+    [...existing.values()].flatMap(({ orders }) => orders.map(order => [order.id, order])),
+  );
+  function isCurrent(): boolean {
+    const context = contextOf(desk, scope);
+    if (!context || !wanted() || !holds(context, plan.quantity, plan.average)) return false;
+    const fresh = [...expected.values()].map(order => findUnchanged(context, order));
+    return (
+      context.orders.length === expected.size &&
+      fresh.every(order => order && canMoveIbkrOrder(context, order))
+    );
   }
-  const changed = change();
-  if (changed) return unsent(changed);
-  return sendIbkrProtection(desk, seen, { stop: seen.price, breakEven: true }, () => wanted() && !change());
+  const quote = () => ibkrEntryReference(desk.context());
+  const isValid = ({ field, price }: PricedLevel) =>
+    validIbkrProtectionLevel({ ...plan, reference: quote()?.price ?? Number.NaN }, field, price);
+
+  if (!isCurrent()) return unsent(reopenText);
+  if (!typed.length) return refused('Indique une distance TP ou SL.');
+  const priced = ibkrPositionBracketPrices(plan, typed);
+  if (priced.error !== undefined) return refused(priced.error);
+  const changed = priced.levels.filter(({ tag, price }) => price !== existing.get(tag)?.price);
+  if (!changed.length) return refused('Indique un nouveau niveau TP ou SL à transmettre.');
+  if (!quote()) return refused('Attends une cotation récente de cette échéance IBKR.');
+  if (!changed.every(isValid))
+    return refused('Place les TP du côté favorable du cours et les SL du côté défavorable.');
+
+  if (!existing.size) {
+    const [{ target, stop }, another] = priced.groups;
+    return another || desk.context()?.snapshot?.positionBrackets
+      ? desk.ibkr().setPositionBrackets(plan, priced.groups, isCurrent, quote)
+      : sendIbkrProtection(desk, plan, { target: target ?? undefined, stop: stop ?? undefined }, isCurrent);
+  }
+  const added = changed.find(({ tag }) => tag === plan.addable);
+  return runSeries(desk, {
+    scope,
+    moves: changed.flatMap(level =>
+      level.orders.map(order => ({
+        order,
+        price: level.price,
+        active: () => isCurrent() && isValid(level),
+        done: () => expected.set(order.id, { ...order, displayPrice: level.price }),
+      })),
+    ),
+    add:
+      added &&
+      (async () =>
+        isCurrent() && isValid(added)
+          ? sendIbkrProtection(desk, plan, { [added.field]: added.price }, isCurrent)
+          : unsent(reopenText)),
+    reference: () => quote()?.price,
+    unconfirmedText: 'Attends la confirmation TWS pour reprendre les autres modifications.',
+  });
+}
+
+/** Moves and places a position's one TP and one SL at the typed prices. */
+export async function submitIbkrManualProtection(
+  desk: RelayDesk,
+  plan: ManualPlan,
+  prices: ProtectionLevels,
+  wanted: Active,
+): Promise<RelayResult> {
+  const { scope, actions } = plan;
+  if (!ibkrScopeMatches(desk, scope)) return unsent(movedOnText);
+  const orderOf = (field: Field) => actions[field]?.order;
+  const changed = fields.filter(
+    field =>
+      actions[field] && Number.isFinite(prices[field]) && prices[field] !== orderOf(field)?.displayPrice,
+  );
+  if (!changed.length) return refused('Indique un nouveau prix de TP ou de SL à transmettre.');
+
+  /** The field's plan of the moment, when it is about what the trader saw. */
+  function unchangedPlan(field: Field): ManualPlan | undefined {
+    const context = contextOf(desk, scope);
+    const fresh = ibkrManualProtectionPlan(context, [field]);
+    if (fresh.error !== undefined || !holds(context, plan.quantity, plan.average)) return undefined;
+    const [now, seen] = [fresh.actions[field]?.order, orderOf(field)];
+    return now?.id === seen?.id && now?.displayPrice === seen?.displayPrice ? fresh : undefined;
+  }
+  function stands(field: Field): boolean {
+    const fresh = unchangedPlan(field);
+    return wanted() && fresh !== undefined && validIbkrProtectionLevel(fresh, field, prices[field]!);
+  }
+  if (!changed.every(unchangedPlan)) return unsent(reopenText);
+  if (!changed.every(stands))
+    return refused(
+      'Le TP doit être du côté favorable du cours et le SL du côté défavorable, à un prix valide pour le contrat.',
+    );
+
+  const additions = changed.filter(field => !orderOf(field));
+  const levels = Object.fromEntries(additions.map(field => [field, prices[field]]));
+  const add = async () =>
+    additions.every(stands)
+      ? sendIbkrProtection(desk, plan, levels, wanted)
+      : unsent('Le niveau à ajouter doit être revérifié.');
+  return runSeries(desk, {
+    scope,
+    moves: changed
+      .filter(orderOf)
+      .map(field => ({ order: orderOf(field)!, price: prices[field]!, active: () => stands(field) })),
+    add: additions.length ? add : undefined,
+    reference: () => ibkrProtectionPrice(desk.context()),
+    unconfirmedText: 'Attends la confirmation de TWS avant d’appliquer les autres niveaux.',
+  });
 }

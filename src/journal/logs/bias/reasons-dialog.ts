@@ -2,11 +2,11 @@ import { html, render, type TemplateResult } from 'lit-html';
 import { timeFormat } from '../../../shell/formats';
 import type { Lookup } from '../../../shell/lookup';
 import { paintHidden, paintText } from '../../../shell/paint';
+import { createDialogPlace } from '../../../shell/windows/dialog-place';
 import type { FocusLayers } from '../../chart/focus';
 import type { ConsensusUnitEntry, JournalTradeReason } from '../../reasons/types';
 import { logDuration } from '../log-panels';
 import type { BiasLogEntry } from '../types';
-import { createDialogPlace } from './dialog-place';
 import { markedLayers, reasonGroups } from './reason-marks';
 import { biasCaption, formingText } from './texts';
 

@@ -3,7 +3,7 @@ import { $ } from '../../../shell/lookup';
 import type { RelayOrder } from '../../ibkr/snapshot';
 import markup from '../dom.html?raw';
 import { exit, openDesk } from '../relay-desk.fixture';
-import { createRelayTicket } from './ticket';
+import { createRelayRoute } from './route';
 
 const target = exit(1, 'LMT', 21_100);
 const stop = exit(2, 'STP', 20_900);
@@ -13,7 +13,7 @@ function openTicket() {
   document.body.innerHTML = `${markup.replaceAll(/<\/?template[^>]*>/g, '')}
     <input type="number" id="ibkr-chart-quantity" value="1"><input type="checkbox" id="ibkr-direct">`;
   const { desk, market, change } = openDesk(2);
-  const ticket = createRelayTicket(desk, {
+  const route = createRelayRoute(desk, {
     market: () => market,
     route() {},
     manage() {},
@@ -22,7 +22,7 @@ function openTicket() {
   });
   return (...orders: RelayOrder[]) => {
     change({ orders });
-    ticket.draw(desk.context(), 21_000);
+    route.drawTicket(true, 21_000);
     return $('dom-ibkr-orders')!;
   };
 }

@@ -1,5 +1,5 @@
-import { type DetachControls, makeToolDetachable } from '../../../shell/windows/floating-tools';
-import { moveAside } from '../../../shell/windows/move-aside';
+import { type DetachControls, makeToolDetachable } from './floating-tools';
+import { moveAside } from './move-aside';
 
 /** Where a dialog stands that several windows open. */
 export interface DialogPlace {
@@ -12,16 +12,16 @@ export interface DialogPlace {
 export interface DialogPlaceNeeds {
   /** Absent where a dialog can't have a window of its own. */
   controls?: DetachControls;
-  windowTitle: string;
+  windowTitle?: string;
   /** It has moved into a window of its own or back. */
-  moved(): void;
-  closed(): void;
+  moved?(): void;
+  closed?(): void;
 }
 
 /** Lets a dialog open in the window in which it was asked for. It comes home whenever it closes. */
 export function createDialogPlace(
   dialog: HTMLDialogElement,
-  { controls, windowTitle, moved, closed }: DialogPlaceNeeds,
+  { controls, windowTitle = '', moved = () => {}, closed = () => {} }: DialogPlaceNeeds = {},
 ): DialogPlace {
   const home = dialog.ownerDocument;
   let bringBack: (() => void) | undefined;

@@ -1,11 +1,20 @@
+import type { StorageArea } from '../../../shell/host';
 import { steadyNow } from '../../../shell/steady-clock';
-import type { Dangers } from '../../../trading/dangers/dangers';
+import { createBegunCloses } from '../../../trading/dangers/begun-closes';
+import { stoppedContracts } from '../../../trading/dangers/contract-holding';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import type { PricedOrder, SentOrders } from '../../../trading/sent-orders';
 import { fromRelaySide } from '../../../trading/sides';
+import { type CloseFollowers, watchBarePosition } from '../../lane/bare-position';
 import { type RithmicAction, rithmicExpiry } from '../rows';
 import type { ActionBody, Mutate } from './mutate';
 import { holding, type RithmicState } from './state';
+
+/** The actions that trade against a whole position. */
+export const closes: readonly RithmicAction[] = ['flat', 'flat-protected', 'reverse'];
+
+const notClosed =
+  'Position sans stop, en tout ou en partie : la fermeture n’a pas abouti. Ferme-la ou replace un stop.';
 
 /** The contracts that an order is to open or to turn a position with, below 0 for a sale; 0 for an exit. */
 function entryOf(action: RithmicAction, { side, quantity = 0 }: ActionBody, held: number): number {
@@ -15,19 +24,31 @@ function entryOf(action: RithmicAction, { side, quantity = 0 }: ActionBody, held
 }
 
 /**
- * The relay may trade some time after it has read the position. This has a close watched that finds it ended by something
- * else, and opens the other side: no order has asked for that position.
+ * Has every close watched for the position that it may leave. The relay cancels the stop first: in all windows, one that
+ * stays without it is told. It may also trade some time after it has read the position, and open the other side when
+ * something else has ended that: no order has asked for what it opens.
  */
-export function watchingLateCloses(
+export function watchingCloses(
   mutate: Mutate,
   state: Pick<RithmicState, 'account' | 'read'>,
-  { watch }: Pick<Dangers, 'watch'>,
-  sent: SentOrders,
+  followers: Omit<CloseFollowers, 'begunCloses'> & { sentOrders: SentOrders },
+  storage: StorageArea,
 ): Mutate {
+  const { dangers, sentOrders: sent } = followers;
+  const begunCloses = createBegunCloses(storage, 'rithmicBegunCloses', close =>
+    watchBarePosition({ ...followers, begunCloses }, close, notClosed),
+  );
+
   return async (key, action, body, left) => {
     const { symbol, protect } = body;
     const contract = rithmicExpiry(symbol);
-    const held = () => holding(state.read(key), contract).position?.quantity ?? 0;
+    const now = () => holding(state.read(key), contract);
+    const held = () => now().position?.quantity ?? 0;
+    const about = `${state.account(key)?.label} · ${symbol}`;
+    const stopped = stoppedContracts(now());
+    if (contract && closes.includes(action) && stopped)
+      begunCloses.begin({ account: key, contract, about, side: Math.sign(held()), stopped });
+
     if (action === 'reverse' || (action === 'order' && !protect)) {
       const quantity = entryOf(action, body, held());
       const isMarket = action === 'reverse' || body.type === 'MARKET';
@@ -39,7 +60,7 @@ export function watchingLateCloses(
       if (!isMarket && result.orderId) enter({ id: result.orderId, created: Date.now() });
       return result;
     }
-    if (action !== 'flat' && action !== 'flat-protected') return mutate(key, action, body, left);
+    if (!closes.includes(action)) return mutate(key, action, body, left);
     return mutate(key, action, body, () => {
       left?.();
       const begun = steadyNow();
@@ -49,12 +70,12 @@ export function watchingLateCloses(
       const danger = {
         account: key,
         name: `turned ${contract}`,
-        text: `${state.account(key)?.label} · ${symbol} · La fermeture a ouvert une position dans l’autre sens. Vérifie-la.`,
+        text: `${about} · La fermeture a ouvert une position dans l’autre sens. Vérifie-la.`,
         stands: () => held() * side < 0 && !sent.isSince(key, begun),
         looms: () => true,
         isNews: true,
       };
-      watch(danger, 0);
+      dangers.watch(danger, 0);
     });
   };
 }

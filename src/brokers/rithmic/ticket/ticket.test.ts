@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createOperations } from '../../../trading/groups/operations';
 import { key, openRithmic, settled } from '../trading/rithmic.fixture';
-import { createTicketRoutes } from './routes';
+import { createTicketRoutes } from './ticket';
 
 afterEach(() => {
   vi.useRealTimers();
