@@ -6,6 +6,7 @@ import { launchOptions } from './scripts/chromium.mjs';
 const litModules = [
   'lit-html',
   'lit-html/directives/guard.js',
+  'lit-html/directives/keyed.js',
   'lit-html/directives/ref.js',
   'lit-html/directives/repeat.js',
   'idb',

@@ -9,7 +9,6 @@ import { oldPriceText } from '../open-pnl';
 import { directionOf } from '../sides';
 import { createOrderDrags } from './drag';
 import { entryBracketLines } from './entry-bracket';
-import { createHiddenPosition } from './hidden-position';
 import { orderMarks, positionLevel, withHeldLine } from './lines';
 import { setupReplayContextMenu } from './menu/context-menu';
 import { onLongPress } from './menu/long-press';
@@ -67,7 +66,6 @@ export function createChartOrders(context: ChartOrdersContext) {
   const showsLosses = $<HTMLInputElement>('chart-risk-levels')!;
   const venues = createVenues(context.replaying);
   const positionLine = createPositionLine();
-  const hiddenPosition = createHiddenPosition();
   const menu = setupReplayContextMenu({
     canvas,
     onChoose: order => state.keepToScope() && prepareReplayChartOrder(order),
@@ -109,10 +107,11 @@ export function createChartOrders(context: ChartOrdersContext) {
     const last = moment.last?.price;
     const position = venue?.position(last);
     const contract = moment.market?.contract?.name;
-    const live = { position, contract, elsewhere: account?.holdsElsewhere?.() };
-    positionLine.renderReplayPositionLine(position, last, closing.busy(), {
+    positionLine.renderReplayPositionLine(position, {
+      last,
+      closing: closing.busy(),
       oldPrice: oldPriceText(moment.market, moment.last),
-      hidden: hiddenPosition(context.replaying() ? undefined : live),
+      live: context.replaying() ? undefined : { contract, elsewhere: account?.holdsElsewhere?.() },
     });
 
     const bracket = state.draft()?.bracket;

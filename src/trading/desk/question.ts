@@ -56,7 +56,9 @@ export function showRiskOrderBlock(reason: string): string {
   const text = makeElement(page, 'p', { role: 'alert' }, reason);
   const close = makeButtons(page, makeElement(page, 'button', {}, 'Fermer'));
   // The newest reason counts.
-  page.getElementById('risk-order-block')?.remove();
+  const earlier = page.getElementById('risk-order-block') as HTMLDialogElement | null;
+  earlier?.close();
+  earlier?.remove();
   void answerOf(makeDialog(page, 'risk-order-block', 'Ordre bloqué · Gestion du risque', text, close));
   return reason;
 }

@@ -29,9 +29,7 @@ export function createTargetsDialog(
   function fill({ source, levels }: Partial<SavedProtection>): void {
     if (source) choice.value = source;
     renderZirivezTargetSource();
-    if (!levels) return;
-    fillTargetRows(rows, levels);
-    for (const { input, select } of rows) if (!input.value) select.value = 'ticks';
+    if (levels) fillTargetRows(rows, levels, 'ticks');
   }
 
   const read = (): SavedProtection => ({

@@ -10,8 +10,7 @@ import { createNotes } from './notes';
 import { domLastPrice, domLastTick, domReferenceTick } from './prices';
 import { type ActiveRoute, isSameAccount, type Routes } from './routes';
 import { createRowPointer } from './row-pointer';
-import type { PnlAt } from './row-view';
-import { createRowTable } from './rows';
+import { createRowTable, type RowScene } from './rows';
 import { createScroller } from './scroller';
 import type { DomRow } from './types';
 import { ladderVolume } from './volume';
@@ -30,6 +29,7 @@ interface ViewState {
   market?: MarketState;
   drawn?: ActiveRoute;
   rows: DomRow[];
+  scene?: RowScene;
   frozenAt?: number;
   selectedLevelPrice?: number;
   /** The centre is to be scrolled to as soon as its row can be seen. */
@@ -101,7 +101,7 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
     }
     state.drawn = active;
     const { quantity = 0, average = Number.NaN } = active?.context.position ?? {};
-    const pnlAt: PnlAt = price =>
+    const pnlAt = (price: number) =>
       quantity ? positionPnl(quantity, average, price, market?.contract) : undefined;
     centre.follow(market?.contract, domReferenceTick(market), Boolean(controls.rows().byVolume));
     dialog.classList.toggle('dom-replay', Boolean(active));
@@ -111,7 +111,7 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
     else drawFrozen(pnlAt);
   }
 
-  function drawLive(pnlAt: PnlAt): void {
+  function drawLive(pnlAt: RowScene['pnlAt']): void {
     const { market } = state;
     const context = state.drawn?.context;
     const now = market?.replayTime ?? Date.now();
@@ -133,13 +133,14 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
       nativeVolume: volume.nativeShown,
       heldTicks: isHeld ? state.rows.map(row => row.tick) : undefined,
     });
-    table.take(state.rows, {
+    state.scene = {
       context,
       pnlAt,
       byVolume,
       lockedTick: centre.lockedTick(),
       nativeVolume: volume.nativeShown,
-    });
+    };
+    table.take(state.rows, state.scene);
     notes.draw({
       market,
       now,
@@ -160,10 +161,19 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
     else scroller.keep(byVolume || isFiltered ? undefined : centre.tick());
   }
 
-  function drawFrozen(pnlAt: PnlAt): void {
+  /** Frozen rows still follow the last price, the P&L and what may be clicked. */
+  function drawFrozen(pnlAt: RowScene['pnlAt']): void {
     const { canPlace = false, orders = [] } = state.drawn?.context ?? {};
     const lastTick = domLastTick(state.market);
-    table.amend(view => view.drawFrozen(view.tick === lastTick, pnlAt, canPlace, orders));
+    const cancellable = new Set(orders.filter(({ canCancel }) => canCancel).map(({ id }) => id));
+    const rows = state.rows.map(row => ({
+      ...row,
+      last: row.tick === lastTick,
+      ownOrders: row.ownOrders.map(order => ({ ...order, canCancel: cancellable.has(order.id) })),
+    }));
+    const { context } = state.scene!;
+    table.take(rows, { ...state.scene!, pnlAt, context: context && { ...context, canPlace } });
+    table.show();
   }
 
   function drawLevels(): void {
@@ -172,6 +182,7 @@ export function createLadderView({ getMarket, routes, settings, isOpen }: Ladder
 
   function changeMarket(market: MarketState | undefined): void {
     Object.assign(state, { market, rows: [], selectedLevelPrice: undefined, wantsCentre: true });
+    state.scene = undefined;
     setFrozen(undefined);
     centre.dropChoice();
     table.clear();

@@ -23,15 +23,10 @@ type Place = 'hidden' | 'dialog' | 'dock' | 'window';
 /** Moves the ladder between its dialog, the dock beside the chart and a window of its own. */
 export function createPlacement(calls: PlacementCalls) {
   const dialog = $<HTMLDialogElement>('dom-dialog')!;
-  const [content, dock, dockMount, dialogMount, opener, failure, home] = [
-    'dom-content',
-    'replay-dom-dock',
-    'replay-dom-mount',
-    'dom-dialog-mount',
-    'open-dom',
-    'dom-window-status',
-    'chart-viewport',
-  ].map(id => $(id)!);
+  const content = $('dom-content')!;
+  const dock = $('replay-dom-dock')!;
+  const opener = $('open-dom')!;
+  const failure = $('dom-window-status')!;
   let place: Place = 'hidden';
   let floatingWindow: Window | undefined;
   let openingWindow = false;
@@ -47,9 +42,9 @@ export function createPlacement(calls: PlacementCalls) {
     dock.hidden = next !== 'dock';
     // A style that asked for the dock by itself would be matched again at every new row of the ladder.
     $('dock-head')?.toggleAttribute('data-over-ladder', next === 'dock');
-    if (next === 'dock') dockMount.prepend(content);
+    if (next === 'dock') $('replay-dom-mount')!.prepend(content);
     if (next === 'dialog') {
-      dialogMount.prepend(content);
+      $('dom-dialog-mount')!.prepend(content);
       dialog.showModal();
     }
     syncDockPlacement();
@@ -58,7 +53,7 @@ export function createPlacement(calls: PlacementCalls) {
   }
 
   function syncDockPlacement(): void {
-    home.classList.toggle('has-replay-dom', place === 'dock' && !chartIsAlone);
+    $('chart-viewport')!.classList.toggle('has-replay-dom', place === 'dock' && !chartIsAlone);
     const docks = place !== 'window' && usesDock();
     const pops = place !== 'window' && !docks;
     opener.ariaExpanded = docks ? String(place === 'dock') : null;

@@ -1,76 +1,132 @@
-import { createRowView, type RowScene, type RowView } from './row-view';
-import type { DomRow } from './types';
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { decimal, number, whole } from '../../shell/formats';
+import { color } from '../../shell/paint';
+import type { Side } from '../sides';
+import type { DomRow, LadderContext, OwnOrder } from './types';
 
-/** The rows of one redraw. */
-interface Taken {
-  rows: readonly DomRow[];
-  scene?: RowScene;
-  /** The views that show them already. */
-  drawn: WeakSet<RowView>;
-  amendment?(view: RowView): void;
+const signedDollars = decimal({ style: 'currency', currency: 'USD', signDisplay: 'exceptZero' });
+
+const nativeTitle = 'Volume affiché dans le profil VevozudU. La période du profil est définie dans VevozudU.';
+const estimateTitle =
+  'Volume estimé par prix à partir des bougies historiques, plus les transactions reçues.';
+
+/** What all rows of one redraw share. */
+export interface RowScene {
+  context?: Pick<LadderContext, 'canPlace' | 'unavailable' | 'sellMark'>;
+  /** The gross dollars of the position when it is closed at a price; nothing while flat. */
+  pnlAt(price: number): number | undefined;
+  lockedTick?: number;
+  byVolume: boolean;
+  nativeVolume: boolean;
 }
 
-/** Keeps one table row for each tick shown, and adds, moves or removes only those that differ from the last drawing. */
+interface Scaled extends RowScene {
+  /** The volume and the size that fill a cell's whole width. */
+  largestVolume: number;
+  largestSize: number;
+}
+
+const bar = (value = 0, largest: number) => `--bar: ${Math.round((100 * value) / largest)}%`;
+
+const cancelButton = ({ id, canCancel, external }: OwnOrder) =>
+  html`<button type="button" data-order=${id} data-dom-cancel=${external ? 'external' : ''}
+    aria-label="Annuler l’ordre #${id}" ?disabled=${!canCancel}>×</button>`;
+
+function orderCell(side: Side, row: DomRow, context: RowScene['context']): TemplateResult {
+  const empty = (side === 'sell' && context?.sellMark) || '+';
+  const working = context && row[side] ? whole(row[side]) : '';
+  const name = `${side === 'buy' ? 'Achat' : 'Vente'} Limit à ${number(row.price)}`;
+  const title = context?.unavailable ?? 'Clic gauche · Limit | Clic droit · Stop Market';
+  const orders = row.ownOrders.filter(order => order.side === side);
+  return html`<td class="dom-replay-col dom-${side} ${orders.length ? 'dom-own' : ''}">
+    <button type="button" data-dom-limit=${side} aria-label=${working ? `${working} · ${name}` : name}
+      title=${title} ?disabled=${!context?.canPlace}>${working || (context ? empty : '')}</button>
+    ${repeat(orders, ({ id }) => id, cancelButton)}
+  </td>`;
+}
+
+const depthCell = (side: 'bid' | 'ask', size: number | undefined, largest: number) =>
+  html`<td class="dom-${side} ${size! > 0 ? 'dom-depth-active' : ''}" .style=${bar(size, largest)}
+    >${whole(size)}</td>`;
+
+function levelButton(labels: readonly string[], price: number): TemplateResult {
+  const shown = labels.length > 1 ? `${labels.length} niv.` : labels[0];
+  return html`<button type="button" title=${labels.join('\n')} data-dom-levels=${labels.length}
+    aria-label="${shown} · Afficher les niveaux à ${number(price)}">${shown}</button>`;
+}
+
+function rowTemplate(row: DomRow, index: number, afterGap: boolean, scene: Scaled): TemplateResult {
+  const { tick, price, last, volume, estimatedVolume, labels } = row;
+  const { context, largestSize, byVolume, nativeVolume } = scene;
+  const result = scene.pnlAt(price);
+  const marks = [
+    last && 'dom-last-price',
+    tick === scene.lockedTick && 'dom-locked-price',
+    afterGap && 'dom-gap',
+  ];
+  const source = nativeVolume ? nativeTitle : estimatedVolume ? estimateTitle : nothing;
+  const rank = html`<small aria-label="Rang ${index + 1}">#${whole(index + 1)}</small>`;
+  return html`<tr data-price=${price} class=${marks.filter(Boolean).join(' ')} aria-current=${last ? 'true' : nothing}>
+    ${orderCell('buy', row, context)}
+    ${depthCell('bid', row.bidDepth, largestSize)}
+    <td class="dom-price">${number(price)}</td>
+    ${depthCell('ask', row.askDepth, largestSize)}
+    ${orderCell('sell', row, context)}
+    <td class="dom-pnl ${color(result)}">${signedDollars(result)}</td>
+    <td class="dom-volume" title=${source} .style=${bar(volume, scene.largestVolume)}
+      >${byVolume ? rank : nothing}${estimatedVolume ? '≈ ' : ''}${whole(volume)}</td>
+    <td class="dom-levels">${labels.length ? levelButton(labels, price) : nothing}</td>
+  </tr>`;
+}
+
+/** Keeps one table row for each tick shown: it never stands for another price, so a click on it can't land elsewhere. */
 export function createRowTable(body: HTMLElement) {
-  let byTick = new Map<number, RowView>();
-  let taken: Taken = { rows: [], drawn: new WeakSet() };
+  let rows: readonly DomRow[] = [];
+  let scene: Scaled | undefined;
+  let shown = { from: 0, to: 0 };
 
-  function arrange(rows: readonly DomRow[]): RowView[] {
-    const before = byTick;
-    const views = rows.map(row => before.get(row.tick) ?? createRowView(row));
-    byTick = new Map(views.map(view => [view.tick, view]));
-    for (const [tick, view] of before) if (!byTick.has(tick)) view.element.remove();
-    let next = body.firstElementChild;
-    for (const { element } of views)
-      if (element === next) next = next.nextElementSibling;
-      else body.insertBefore(element, next);
-    return views;
-  }
-
-  function leaveRoom(side: 'height' | 'paddingTop', rows: number): void {
-    const length = `calc(var(--dom-row) * ${rows})`;
+  function leaveRoom(side: 'height' | 'paddingTop', count: number): void {
+    const length = `calc(var(--dom-row) * ${count})`;
     if (body.style[side] !== length) body.style[side] = length;
   }
 
-  /** Puts the rows from one place to before another on the page. */
-  function show(from: number, to: number): void {
-    const { rows, scene, drawn, amendment } = taken;
+  /** Puts the rows from one place to before another on the page; those that are there already when none are named. */
+  function show(from = shown.from, to = shown.to): void {
+    shown = { from, to };
     const first = Math.max(0, Math.min(from, rows.length - (to - from)));
     leaveRoom('height', rows.length);
     leaveRoom('paddingTop', first);
-    arrange(rows.slice(first, first + to - from)).forEach((view, offset) => {
-      if (!scene || drawn.has(view)) return;
+    const draw = (row: DomRow, offset: number) => {
       const index = first + offset;
-      const afterGap = !scene.byVolume && index > 0 && rows[index - 1].tick - view.tick > 1;
-      view.draw(rows[index], scene, index, afterGap);
-      amendment?.(view);
-      drawn.add(view);
-    });
+      const afterGap = !scene!.byVolume && index > 0 && rows[index - 1].tick - row.tick > 1;
+      return rowTemplate(row, index, afterGap, scene!);
+    };
+    render(
+      repeat(rows.slice(first, first + to - from), ({ tick }) => tick, draw),
+      body,
+    );
   }
 
   return {
-    count: () => taken.rows.length,
+    count: () => rows.length,
     /** The place of a tick's row from the top, -1 without one. */
-    indexOf: (tick: number | undefined): number => taken.rows.findIndex(row => row.tick === tick),
+    indexOf: (tick: number | undefined): number => rows.findIndex(row => row.tick === tick),
     /** Takes new rows; the next `show` draws them. */
-    take(rows: readonly DomRow[], shared: Omit<RowScene, 'largestVolume' | 'largestSize'>): void {
-      const scene = { ...shared, largestVolume: 1, largestSize: 1 };
+    take(next: readonly DomRow[], shared: RowScene): void {
+      rows = next;
+      scene = { ...shared, largestVolume: 1, largestSize: 1 };
       for (const { volume = 0, bidDepth = 0, askDepth = 0 } of rows) {
         scene.largestVolume = Math.max(scene.largestVolume, volume);
         scene.largestSize = Math.max(scene.largestSize, bidDepth, askDepth);
       }
-      taken = { rows, scene, drawn: new WeakSet() };
     },
     show,
-    /** Runs `draw` on the rows of the page, and on those that come into it until new rows are taken. */
-    amend(draw: (view: RowView) => void): void {
-      taken.amendment = draw;
-      for (const view of byTick.values()) draw(view);
-    },
     /** Forgets all rows, as their ticks mean other prices in another market. */
     clear(): void {
-      taken = { rows: [], drawn: new WeakSet() };
-      show(0, 0);
+      rows = [];
+      scene = undefined;
+      show();
     },
   };
 }

@@ -34,8 +34,7 @@ export function setupTimeSales(getMarket: () => MarketState | undefined) {
   const status = $('time-sales-status')!;
   const body = $('time-sales-rows')!;
   let observed: WeakRef<MarketState> | undefined;
-  let paused: { trades: TapeEntry[]; version: number } | undefined;
-  let signature = '';
+  let paused: TapeEntry[] | undefined;
 
   const tapeOf = (market: MarketState | undefined) =>
     market?.replayTime === undefined ? market?.timeSales : undefined;
@@ -46,28 +45,14 @@ export function setupTimeSales(getMarket: () => MarketState | undefined) {
     if (market !== observed?.deref()) {
       observed = market && new WeakRef(market);
       paused = undefined;
-      signature = '';
     }
     const tape = tapeOf(market);
-    const isReplay = market?.replayTime !== undefined;
     const minimum = Math.max(1, Math.ceil(minimumField.valueAsNumber) || 1);
-    const version = paused?.version ?? tape?.version;
-    const next = [
-      market?.contract?.name,
-      isReplay,
-      market?.feedReady,
-      Boolean(paused),
-      version,
-      minimum,
-    ].join();
-    if (next === signature) return;
-    signature = next;
-
     pause.disabled = !tape?.version;
     paintText(pause, paused ? 'Reprendre' : 'Figer');
     paintAttribute(pause, 'aria-pressed', String(Boolean(paused)));
-    minimumField.disabled = isReplay;
-    const trades = (paused?.trades ?? tape?.recent() ?? [])
+    minimumField.disabled = market?.replayTime !== undefined;
+    const trades = (paused ?? tape?.recent() ?? [])
       .filter(({ volume }) => volume >= minimum)
       .slice(0, shownTrades);
     paintText(status, tapeStatus(market, Boolean(paused), trades.length));
@@ -77,7 +62,7 @@ export function setupTimeSales(getMarket: () => MarketState | undefined) {
   pause.addEventListener('click', () => {
     draw();
     const tape = tapeOf(getMarket());
-    if (tape?.version) paused = paused ? undefined : { trades: tape.recent(), version: tape.version };
+    if (tape?.version) paused = paused ? undefined : tape.recent();
     draw();
   });
   minimumField.addEventListener('input', draw);

@@ -1,3 +1,5 @@
+import { html, render, type TemplateResult } from 'lit-html';
+import { keyed } from 'lit-html/directives/keyed.js';
 import { number } from '../../../shell/formats';
 import { $ } from '../../../shell/lookup';
 import type { ChartOrder, MenuOffer, OrderChoice, OrderPreview } from '../types';
@@ -14,13 +16,6 @@ export interface MenuContext {
   onPreviewChange(): void;
 }
 
-function menuButton(text: string, press: (event: MouseEvent) => void, side?: string): HTMLButtonElement {
-  const button = Object.assign(document.createElement('button'), { type: 'button', textContent: text });
-  if (side) button.dataset.side = side;
-  button.addEventListener('click', press);
-  return button;
-}
-
 const atPrice = (price: number | undefined) => (price === undefined ? '' : ` @ ${number(price)}`);
 const sizeOf = (pane: HTMLElement) => ({ width: pane.offsetWidth, height: pane.offsetHeight });
 const fieldOf = (input: HTMLElement) => input.closest('label')!;
@@ -33,7 +28,9 @@ export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: Me
   const priceInput = $<HTMLInputElement>('replay-context-order-price')!;
   const limitInput = $<HTMLInputElement>('replay-context-limit')!;
   const oco = $<HTMLInputElement>('chart-order-oco')!;
-  let selected: { choice: OrderChoice; typesPrice: boolean; previewed?: number } | undefined;
+  let selected:
+    | { choice: OrderChoice; typesPrice: boolean; previews: boolean; previewed?: number }
+    | undefined;
   /** The finger that called the menu still rests on the screen, and would choose what has come under it. */
   let isCalling = false;
 
@@ -82,27 +79,21 @@ export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: Me
     onChoose(order);
   }
 
-  function quantityButton(
-    quantity: number,
-    choice: OrderChoice,
-    price: number | undefined,
-    previews: boolean,
-  ) {
-    const text = `${choiceName(choice)} ${quantity}${atPrice(price)}`;
-    const button = menuButton(text, () => choose(quantity), choice.side);
+  function quantityButton(quantity: number, choice: OrderChoice, price: number | undefined): TemplateResult {
     const preview = () => {
-      if (selected) selected.previewed = quantity;
+      if (!selected?.previews) return;
+      selected.previewed = quantity;
       onPreviewChange();
     };
-    if (previews) for (const type of ['pointerenter', 'focus']) button.addEventListener(type, preview);
-    return button;
+    return html`<button type="button" data-side=${choice.side} @click=${() => choose(quantity)}
+      @pointerenter=${preview} @focus=${preview}>${choiceName(choice)} ${quantity}${atPrice(price)}</button>`;
   }
 
   function select(choice: OrderChoice, button: HTMLElement, { family }: MenuOffer): void {
     if (selected?.choice === choice) return;
     const { type } = choice;
     const typesPrice = family !== 'replay' && (type === 'limit' || type === 'stop-market');
-    selected = { choice, typesPrice };
+    selected = { choice, typesPrice, previews: family === 'zirivez' };
     for (const other of types.querySelectorAll('[aria-expanded]'))
       other.setAttribute('aria-expanded', String(other === button));
     status.textContent = '';
@@ -114,31 +105,27 @@ export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: Me
       type === 'limit' ? 'Prix limite' : 'Prix de déclenchement';
     priceInput.value = String(choicePrice(choice) ?? '');
     const price = typesPrice ? undefined : choicePrice(choice);
-    sizes.replaceChildren(
-      ...quantities.map(size => quantityButton(size, choice, price, family === 'zirivez')),
-    );
+    const buttons = quantities.map(quantity => quantityButton(quantity, choice, price));
+    render(keyed(choice, buttons), sizes);
     const buttonTop = types.offsetTop + button.offsetTop - types.scrollTop;
     const beside = { left: types.offsetLeft, width: types.offsetWidth };
     moveTo(options, optionPanePlace(beside, buttonTop, sizeOf(options), sight()));
     onPreviewChange();
   }
 
-  function choiceButton(choice: OrderChoice, offer: MenuOffer): HTMLButtonElement {
-    const press = (event: MouseEvent) => {
-      select(choice, button, offer);
+  function choiceButton(choice: OrderChoice, offer: MenuOffer): TemplateResult {
+    const show = ({ currentTarget }: Event) => select(choice, currentTarget as HTMLElement, offer);
+    const press = (event: PointerEvent) => {
+      show(event);
       // The keyboard would cover the chart before the trader has chosen a number.
-      if ((event as PointerEvent).pointerType === 'touch') return;
+      if (event.pointerType === 'touch') return;
       options
         .querySelector<HTMLElement>('label:not([hidden]) [type=number], button')
         ?.focus({ preventScroll: true });
     };
-    const button = menuButton(choiceName(choice) + atPrice(choicePrice(choice)), press, choice.side);
-    button.setAttribute('aria-expanded', 'false');
-    button.addEventListener(
-      'pointerenter',
-      event => event.pointerType === 'mouse' && select(choice, button, offer),
-    );
-    return button;
+    const hover = (event: PointerEvent) => event.pointerType === 'mouse' && show(event);
+    return html`<button type="button" data-side=${choice.side} aria-expanded="false" @click=${press}
+      @pointerenter=${hover}>${choiceName(choice)}${atPrice(choicePrice(choice))}</button>`;
   }
 
   function open(event: MouseEvent, price: number, offer: MenuOffer): void {
@@ -147,17 +134,16 @@ export function setupReplayContextMenu({ canvas, onChoose, onPreviewChange }: Me
     options.hidden = true;
     fieldOf(oco).hidden = !offer.oco;
     fieldOf($('chart-order-visual-bracket')!).hidden = !offer.visualBracket;
-    const extras = (offer.extras ?? []).map(({ label, disabled = false, run }) => {
-      const button = menuButton(label + atPrice(price), () => {
+    const extras = offer.extras?.map(({ label, disabled, run }) => {
+      const press = () => {
         close();
         run();
-      });
-      button.setAttribute('aria-haspopup', 'dialog');
-      button.disabled = disabled;
-      return button;
+      };
+      return html`<button type="button" aria-haspopup="dialog" ?disabled=${disabled} @click=${press}>${label}${atPrice(price)}</button>`;
     });
     const choices = chartOrderChoices(price, offer.last, offer.family);
-    types.replaceChildren(...extras, ...choices.map(choice => choiceButton(choice, offer)));
+    // New buttons each time: nothing of the last opening stays marked.
+    render(keyed(event, [extras, choices.map(choice => choiceButton(choice, offer))]), types);
 
     menu.hidden = false;
     const scale = cover();

@@ -1,9 +1,11 @@
+import { html, render, type TemplateResult } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
 import type { ChartView, PriceAnchor } from '../../../chart/chart-view';
 import { $ } from '../../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../../shell/paint';
 import { draftColor } from '../colors';
-import type { ChartDraft, OrderLevel } from '../types';
-import { createOrderRow, type GripPress } from './row';
+import type { ChartDraft, LineDrag, OrderLevel } from '../types';
+import { lineEstimate } from './exit-estimate';
 import { layoutOrderLineControls } from './row-layout';
 
 interface ShownRow {
@@ -12,19 +14,90 @@ interface ShownRow {
   color: string;
 }
 
+/** A line with controls, and the order that the trader has picked where several stand on it. */
+interface LineRow {
+  level: OrderLevel;
+  picked?: string;
+}
+
 function paintStyle(element: HTMLElement, name: string, value: string): void {
   if (element.style.getPropertyValue(name) !== value) element.style.setProperty(name, value);
 }
 
 const pixels = (value: number) => `${Math.round(value)}px`;
 
-/** The rows beside the lines and the confirmation row of a draft. */
-export function createOrderRows(view: ChartView, pressGrip: GripPress) {
+function badge({ contracts }: OrderLevel): TemplateResult {
+  const { count = 0, prefix, remaining } = contracts ?? {};
+  const plural = count > 1 ? 's' : '';
+  const title = `${count} contrat${plural} ${remaining ? `restant${plural}` : 'sur cette ligne'}`;
+  const isShown = Number.isInteger(count) && count > 0;
+  return html`<span class="order-line-quantity" title=${title} ?hidden=${!isShown}>${prefix ? `${prefix} · ` : ''}${count} ct</span>`;
+}
+
+/** Opens the list of orders for a trader who has picked none. */
+function openPicker(picker: HTMLSelectElement): void {
+  picker.focus();
+  try {
+    picker.showPicker();
+  } catch {
+    // The browser may refuse to open the list; the focus shows where to choose.
+  }
+}
+
+/** The rows beside the lines and the confirmation row of a draft. `pressGrip` starts the drag of a line from its grip. */
+export function createOrderRows(
+  view: ChartView,
+  pressGrip: (event: PointerEvent, grip: HTMLElement, drag: LineDrag) => void,
+) {
   const layer = $('replay-line-orders')!;
   const confirmation = $('replay-line-confirmation')!;
   const confirm = $('replay-line-buy')!;
-  const rows = new Map<string, ReturnType<typeof createOrderRow>>();
+  /** In the order in which they came: a node that moves in the page loses the pointer that it holds, and the focus. */
+  const rows = new Map<string, LineRow>();
   const heights = new WeakMap<HTMLElement, { content: string; height: number }>();
+
+  function rowTemplate(row: LineRow): TemplateResult {
+    const { level, picked } = row;
+    const { id, members, label } = level;
+    const member = members?.choices.find(choice => choice.id === picked);
+    const { cancel, drag } = member ?? level;
+    const estimate = lineEstimate(level);
+    const pick = (event: Event) => {
+      row.picked = (event.target as HTMLSelectElement).value;
+      drawRows();
+    };
+    const press = (event: Event) => {
+      if (members && !member) openPicker((event.target as Element).parentElement!.querySelector('select')!);
+      else cancel?.run(event);
+    };
+    const grab = (event: PointerEvent) => {
+      const held = event.isPrimary && event.button === 0 && drag?.();
+      if (held) pressGrip(event, event.target as HTMLElement, held);
+    };
+    const choices = members?.choices.map(
+      choice => html`<option value=${choice.id} .selected=${choice === member}>${choice.text}</option>`,
+    );
+    return html`<div class="order-line-row" data-line=${id}>
+      <select class="order-line-members" title="Choisis le numéro d’ordre pour le déplacer ou l’annuler."
+        aria-label=${members?.label ?? ''} ?hidden=${!members} @change=${pick}>
+        <option value="" .selected=${!member}>${members?.placeholder}</option>${choices}
+      </select>
+      <button type="button" class="order-line-cancel" title=${cancel?.title ?? ''} aria-label=${cancel?.title ?? ''}
+        ?hidden=${!cancel} ?disabled=${!cancel?.enabled} @click=${press}>${cancel?.text}</button>
+      <span class="order-line-grip" title="Glisser pour déplacer ${member?.text ?? label}"
+        ?hidden=${!drag} @pointerdown=${grab}>↕</span>
+      ${badge(level)}
+      <span class="order-line-estimate ${estimate?.tone}" title=${estimate?.title ?? ''}
+        ?hidden=${!estimate}>${estimate?.text}</span>
+    </div>`;
+  }
+
+  function drawRows(): void {
+    render(
+      repeat(rows.values(), ({ level }) => level.id, rowTemplate),
+      layer,
+    );
+  }
 
   /** Measuring makes the browser lay the page out: only after a row's content or room has changed. */
   function heightOf({ element, anchor }: ShownRow): number {
@@ -53,23 +126,17 @@ export function createOrderRows(view: ChartView, pressGrip: GripPress) {
     });
   }
 
-  function rowOf(level: OrderLevel) {
-    let row = rows.get(level.id!);
-    if (!row) {
-      row = createOrderRow(level, pressGrip);
-      rows.set(level.id!, row);
-      layer.append(row.element);
-    }
-    return row;
-  }
-
   /** Brings the rows in line with the drawing. A line outside the plot has none. */
   return function renderReplayOrderButtons(levels: readonly OrderLevel[], draft?: ChartDraft): void {
     const draftAnchor = draft && view.chartPriceAnchor(draft.price);
     const inSight = levels.flatMap(level => {
       const anchor = level.id !== undefined && view.chartPriceAnchor(level.price);
-      return anchor ? { level, anchor } : [];
+      return anchor ? { id: level.id!, level, anchor } : [];
     });
+    for (const id of rows.keys()) if (!inSight.some(line => line.id === id)) rows.delete(id);
+    for (const { id, level } of inSight) rows.set(id, { ...rows.get(id), level });
+    paintHidden(layer, !inSight.length);
+    drawRows();
 
     const shown: ShownRow[] = [];
     paintHidden(confirmation, !draftAnchor);
@@ -79,17 +146,9 @@ export function createOrderRows(view: ChartView, pressGrip: GripPress) {
       confirm.toggleAttribute('disabled', !draft.confirm.enabled);
       shown.push({ element: confirmation, anchor: draftAnchor, color: draftColor });
     }
-    for (const [id, { element }] of rows) {
-      if (inSight.some(({ level }) => level.id === id)) continue;
-      element.remove();
-      rows.delete(id);
-    }
-    paintHidden(layer, !inSight.length);
-    for (const { level, anchor } of inSight) {
-      const row = rowOf(level);
-      row.show(level);
-      shown.push({ element: row.element, anchor, color: level.color });
-    }
+    const places = [...rows.keys()];
+    for (const { id, level, anchor } of inSight)
+      shown.push({ element: layer.children[places.indexOf(id)] as HTMLElement, anchor, color: level.color });
     place(shown);
   };
 }
