@@ -3,7 +3,6 @@ import { createIbkrAccounts } from '../../src/brokers/ibkr/accounts';
 import { ibkrBroker } from '../../src/brokers/ibkr/broker';
 import { createIbkrCore } from '../../src/brokers/ibkr/core';
 import { ibkrIdeaSource } from '../../src/brokers/ibkr/idea-source';
-import { ibkrRelayBroker } from '../../src/brokers/venue/ibkr-context';
 import { every } from '../../src/shell/worker-clock';
 import { ibkrKey } from '../../src/trading/accounts/account-key';
 import { openStrategy } from '../strategy';
@@ -55,7 +54,7 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
   const link = () => void accounts.connectRelay(code()).catch(error => say(String(error)));
   link();
   const views = { openTicket() {}, openRelayUpdate() {}, marginCallPrice: () => undefined, say };
-  const broker = ibkrRelayBroker(ibkrBroker(core, views), () => false);
+  const broker = ibkrBroker(core, views, () => false);
   const page = {
     frame,
     link,

@@ -1,10 +1,11 @@
 import { vi } from 'vitest';
 import type { LiveMarketState } from '../../feeds/types';
+import { leadIndexMonth } from '../../market-time/time/lead-month';
 import { accepted } from '../../trading/action-result';
 import type { ChartDraft } from '../../trading/chart-orders/types';
-import type { IbkrBroker } from '../ibkr/broker';
+import { type IbkrViews, ibkrBroker } from '../ibkr/broker';
 import type { IbkrRelaySnapshot, RelayOrder } from '../ibkr/snapshot';
-import { ibkrRelayBroker } from './ibkr-context';
+import type { IbkrCore } from '../ibkr/types';
 import type { RelayDesk } from './relay-desk';
 import type { RelayResult, VenueOrder } from './types';
 
@@ -44,6 +45,8 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
   const quote = (price: number) => ({ conId: 7, price, time: Date.now() });
   let snapshot: IbkrRelaySnapshot = {
     accounts: [account],
+    month: leadIndexMonth(Date.now()),
+    contracts: { MNQ: { ...future, expiry: '20260320' } },
     mode: 'paper',
     ordersEnabled: true,
     positionsReady: true,
@@ -74,15 +77,14 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
       return accepted(`#${id} déplacé`, { confirmed: true });
     }),
   };
-  const ibkr = {
-    ...sent,
+  const accounts = {
     snapshot: () => snapshot,
-    isConnected: () => true,
+    summary: () => ({ connected: true }),
     canTrade: () => true,
     tradeMessage: () => '',
-    chartFuture: () => future,
-  } as unknown as IbkrBroker;
-  const broker = ibkrRelayBroker(ibkr, () => false);
+  };
+  const core = { accounts } as unknown as IbkrCore;
+  const broker = { ...ibkrBroker(core, {} as IbkrViews, () => false), ...sent };
   const seen: { draft?: ChartDraft; results: RelayResult[] } = { results: [] };
   const ask = vi.fn<RelayDesk['ask']>(async () => true);
   const no = () => false;
@@ -104,7 +106,7 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
     sendsDirectly: no,
     context: () => broker.context(`ibkr:${account}`, market),
     broker: () => broker,
-    ibkr: () => ibkr,
+    ibkr: () => broker,
     board: board as RelayDesk['board'],
     closing: { run: close => close() },
     contractCap: () => 5,

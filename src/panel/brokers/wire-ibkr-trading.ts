@@ -125,17 +125,16 @@ export function wireIbkrTrading(panel: Panel): void {
   for (const id of ['open-selected-ibkr-ticket', 'open-ibkr-equity-ticket'])
     $(id)!.addEventListener('click', () => ticket.open(chartAccount(), undefined, market()?.contract?.name));
 
-  venues.addIbkr(
-    ibkrBroker(core, {
-      openTicket: ticket.open,
-      openRelayUpdate(id) {
-        ticket.open(id);
-        dialog.showUpdate();
-      },
-      marginCallPrice: () => marginCall,
-      say: dialog.say,
-    }),
-  );
+  const views = {
+    openTicket: ticket.open,
+    openRelayUpdate(id: string) {
+      ticket.open(id);
+      dialog.showUpdate();
+    },
+    marginCallPrice: () => marginCall,
+    say: dialog.say,
+  };
+  venues.addIbkr(ibkrBroker(core, views, groups.inForce));
   panel.ibkrTrading = {
     core,
     executions: () => readExecutions(accounts.status().code),

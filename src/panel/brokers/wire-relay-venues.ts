@@ -6,7 +6,6 @@ import { setupChartControls } from '../../brokers/venue/chart/controls';
 import { createProtectionPick } from '../../brokers/venue/chart/pick';
 import { createRelayVenue } from '../../brokers/venue/chart/venue';
 import { relayGroupBroker } from '../../brokers/venue/group-broker';
-import { ibkrRelayBroker } from '../../brokers/venue/ibkr-context';
 import { createRelayRoute } from '../../brokers/venue/ladder/route';
 import { setupProtectionButtons } from '../../brokers/venue/protection/buttons';
 import { createProtectionDialog } from '../../brokers/venue/protection/dialog';
@@ -187,7 +186,7 @@ export function wireRelayVenues(panel: Panel): void {
   panel.relayVenues = {
     addIbkr(broker) {
       ibkr = broker;
-      add('IBKR', ibkrRelayBroker(broker, groups.inForce));
+      add('IBKR', broker);
     },
     addRithmic: broker => add('Rithmic', broker),
     context: desk.context,

@@ -5,7 +5,6 @@ import { withHolding } from '../../../trading/groups/market-exits';
 import type { GroupContext } from '../../../trading/groups/types';
 import { askingFilter } from '../../../trading/zirivez/trading.fixture';
 import { relayGroupBroker } from '../../venue/group-broker';
-import { ibkrRelayBroker } from '../../venue/ibkr-context';
 import type { RelayDesk } from '../../venue/relay-desk';
 import { ibkrBroker } from '../broker';
 import { always, follower, leader, openIbkr } from '../ibkr.fixture';
@@ -238,7 +237,7 @@ test('a cancel that lands after its close was given up leaves the staying line',
 /** The accounts of a window as a group trades them. */
 function groupOf(core: IbkrCore) {
   const views = { openTicket() {}, openRelayUpdate() {}, marginCallPrice: () => undefined, say() {} };
-  const broker = ibkrRelayBroker(ibkrBroker(core, views), () => true);
+  const broker = ibkrBroker(core, views, () => true);
   const desk = { broker: () => broker, ibkr: () => broker } as unknown as RelayDesk;
   return relayGroupBroker(desk, 'IBKR', core.services.market);
 }
