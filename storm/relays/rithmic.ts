@@ -1,9 +1,8 @@
 import { createRithmicConnection } from '../../src/brokers/rithmic/connection';
 import { createRithmicBroker } from '../../src/brokers/rithmic/trading/broker';
 import { createRithmicCore } from '../../src/brokers/rithmic/trading/core';
-import { followLostLimits } from '../../src/brokers/rithmic/trading/guards';
+import { followLostLimits, watchedRithmicAccount } from '../../src/brokers/rithmic/trading/guards';
 import { rithmicIdeaSource } from '../../src/brokers/rithmic/trading/idea-source';
-import { watchedRithmicAccount } from '../../src/brokers/rithmic/trading/liquidation';
 import { every } from '../../src/shell/worker-clock';
 import { openStrategy } from '../strategy';
 import { linkRelayAccounts, openFrame, type RelayPage } from './page';

@@ -5,8 +5,12 @@ import { renderRithmicBalances } from '../../brokers/rithmic/trading/balances';
 import { createRithmicBroker } from '../../brokers/rithmic/trading/broker';
 import { createRithmicCore, type RithmicCore } from '../../brokers/rithmic/trading/core';
 import { rithmicRequest } from '../../brokers/rithmic/trading/entries';
-import { followLostLimits, mayLeaveRelay, unwatchedLimits } from '../../brokers/rithmic/trading/guards';
-import { watchedRithmicAccount } from '../../brokers/rithmic/trading/liquidation';
+import {
+  followLostLimits,
+  mayLeaveRelay,
+  unwatchedLimits,
+  watchedRithmicAccount,
+} from '../../brokers/rithmic/trading/guards';
 import { rithmicRiskMetrics } from '../../brokers/rithmic/trading/metrics';
 import { createOrderHistory } from '../../brokers/rithmic/trading/order-history';
 import { $ } from '../../shell/lookup';

@@ -1,5 +1,8 @@
-import { createAccountChoice, zirivezSource } from '../../trading/accounts/account-choice';
-import { showAccountControls } from '../../trading/accounts/account-controls';
+import {
+  createAccountChoice,
+  showAccountControls,
+  zirivezSource,
+} from '../../trading/accounts/account-choice';
 import { type AccountKey, type Broker, brokerOf, zirivezKey } from '../../trading/accounts/account-key';
 import { createDepartures } from '../../trading/accounts/departures';
 import type {
@@ -63,11 +66,11 @@ export function wireAccounts(panel: Panel, trading: () => Trading): Accounts {
 
   function syncTradingAccountControls(): void {
     const key = choice.chosen();
-    showAccountControls({
-      replay: panel.replayMarket !== undefined,
-      connected: panel.token !== undefined || choice.hasAccounts(),
-      broker: key ? brokerOf(key) : undefined,
-    });
+    showAccountControls(
+      panel.replayMarket !== undefined,
+      panel.token !== undefined || choice.hasAccounts(),
+      key ? brokerOf(key) : undefined,
+    );
     if (panel.trading) trading().groups.syncIbkrChartTrading();
   }
 

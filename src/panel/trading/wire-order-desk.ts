@@ -4,8 +4,7 @@ import type { ActionResult } from '../../trading/action-result';
 import type { StayingWarning } from '../../trading/dangers/dangers';
 import { accountGreeting } from '../../trading/desk/account-greeting';
 import { createBracketNotes } from '../../trading/desk/bracket-notes';
-import { createBreakEvenButtons } from '../../trading/desk/break-even-buttons';
-import { createBreakEvenSettings } from '../../trading/desk/break-even-settings';
+import { createBreakEven } from '../../trading/desk/break-even';
 import { createConfirmationBar, lapsedConfirmation } from '../../trading/desk/confirmation-bar';
 import { createOneClose, type OneClose } from '../../trading/desk/one-close';
 import { createOrderDesk } from '../../trading/desk/order-desk';
@@ -116,7 +115,15 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
   });
   const notes = createBracketNotes(clearZirivezBracketDraft);
   const targets = createTargetsDialog(protections, () => zirivez.view()?.account, clearZirivezBracketDraft);
-  const breakEven = createBreakEvenSettings(panel.local, redraw);
+  const breakEven = createBreakEven({
+    area: panel.local,
+    embedded,
+    desk,
+    controller: zirivez.chart,
+    replay,
+    discardDrafts,
+    redraw,
+  });
   panel.settings.add({ name: 'protections', keys: protectionKeys, restore: protections.restore });
   const adoptBreakEven = (stored: StoredSettings) => breakEven.adopt(stored.breakEvenTicks);
   panel.settings.add({
@@ -124,14 +131,6 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     keys: ['breakEvenTicks'],
     restore: adoptBreakEven,
     follow: adoptBreakEven,
-  });
-  const updateBreakEvenReadiness = createBreakEvenButtons({
-    embedded,
-    desk,
-    offset: breakEven.ticks,
-    controller: zirivez.chart,
-    replay,
-    discardDrafts,
   });
 
   const closing = createOneClose(accounts.chartAccount);
@@ -159,7 +158,7 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     paintControls(view) {
       const source = view && protections.source(view.account.id);
       notes.renderZirivezPlatformBrackets(view, source, trading().groups.inForce());
-      updateBreakEvenReadiness(view);
+      breakEven.updateBreakEvenReadiness(view);
     },
   });
 

@@ -1,9 +1,24 @@
 import { guard } from '../../shell/guard';
 import { $ } from '../../shell/lookup';
 import { makeElement } from '../../shell/make-element';
+import { paintAttribute, paintHidden } from '../../shell/paint';
 import type { ZirivezAccount } from '../types';
-import { type AccountKey, brokers, zirivezKey } from './account-key';
+import { type AccountKey, type Broker, brokers, zirivezKey } from './account-key';
 import type { AccountChange, AccountSource } from './types';
+
+/** Shows the picker and the ticket buttons that apply, and has the dock keep that account's room. */
+export function showAccountControls(
+  replay: boolean,
+  /** A session is open or a relay lists accounts. */
+  connected: boolean,
+  /** The broker of the chart's account. */
+  broker: Broker | undefined,
+): void {
+  paintHidden($('zirivez-chart-account-field')!, replay || !connected);
+  paintHidden($('open-selected-ibkr-ticket')!, replay || broker !== 'ibkr');
+  paintHidden($('open-rithmic-order')!, replay || broker !== 'rithmic');
+  paintAttribute($('dock-head')!, 'data-account', replay ? 'replay' : (broker ?? ''));
+}
 
 /** The accounts of the VevozudU session for the picker. The embedded page trades simulated accounts only. */
 export function zirivezSource(accounts: () => ZirivezAccount[], embedded: boolean): AccountSource {

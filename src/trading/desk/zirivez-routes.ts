@@ -1,6 +1,7 @@
 import { zirivezKey } from '../accounts/account-key';
 import { type ActionResult, refused, unsent } from '../action-result';
 import { maxAge } from '../freshness';
+import type { GroupRoutes } from '../groups/groups';
 import type { GroupAction, GroupOrder } from '../groups/types';
 import { domStopMarketError } from '../stop-trigger';
 import type { ZirivezOrder } from '../types';
@@ -17,14 +18,6 @@ import type { OrderDesk } from './order-desk';
 import { type EntryProtection, withProtection } from './protection-settings';
 
 const noAccount: Refusal = { error: 'Sélectionne un compte VevozudU autorisé.' };
-
-/** The group, as far as the chart's VevozudU orders turn to it. */
-export interface GroupRoutes {
-  inForce(): boolean;
-  placeGroupedOrder(order: GroupOrder, active?: () => boolean): Promise<ActionResult>;
-  manageChartGroup(action: GroupAction): Promise<ActionResult>;
-  cancelGroupedOrder(key: string, id: number | string): boolean;
-}
 
 /** What the routes work on. */
 export interface RouteServices {

@@ -5,7 +5,6 @@ import { changedMeanwhile, createDraft } from '../../shell/draft';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
 import type { AccountKey } from '../accounts/account-key';
-import { draftRatio, type GroupDraft, judgeDraft, settleDraft } from './group-draft';
 import { groupedReadiness } from './linked-group';
 import { leaderRatio, storedRatios, validRatio } from './ratios';
 import type { GroupContext, GroupedAccount, LinkedGroup } from './types';
@@ -20,6 +19,15 @@ export interface GroupDialogActions {
   saveRatios(ratios: Readonly<Record<AccountKey, number>>): void;
   /** The risk dialog holds only while `valid` says yes. */
   openRisk(key: AccountKey, valid: () => boolean): void;
+}
+
+/** What the trader has chosen in the open dialog. */
+interface GroupDraft {
+  /** In the order in which they were ticked. */
+  ticked: AccountKey[];
+  leader?: AccountKey;
+  /** As the fields show them; not a number while a field is invalid. */
+  ratios: Map<AccountKey, number>;
 }
 
 /** The dialog "Multi-comptes": the accounts of a group, its leader and the ratios of the followers. */
@@ -47,11 +55,21 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
     return { ...stored, ...Object.fromEntries([...ratios].filter(([key]) => key !== leading)) };
   }
 
-  function judge() {
-    const accounts = context.accounts();
-    draft = settleDraft(draft, accounts, context.chartAccount());
-    const readiness = groupedReadiness(draft.ticked, accounts, context.market()?.contract, context.brokers);
-    return { accounts, ...judgeDraft(draft, accounts.length, readiness) };
+  const ratioOf = (key: AccountKey) =>
+    key === draft.leader ? leaderRatio : (draft.ratios.get(key) ?? leaderRatio);
+
+  /** Drops the accounts that are gone and keeps the leader among the ticked ones. Says why they can't be armed. */
+  function settle(accounts: readonly GroupedAccount[]): string | undefined {
+    const listed = accounts.map(({ key }) => key);
+    const ticked = draft.ticked.filter(key => listed.includes(key));
+    const leader = [draft.leader, context.chartAccount(), ...listed].find(key => key && ticked.includes(key));
+    draft = { ...draft, ticked, leader };
+    const unready = groupedReadiness(ticked, accounts, context.market()?.contract, context.brokers);
+    if (unready) return unready;
+    if (!ticked.every(key => validRatio(ratioOf(key))))
+      return 'Indique un ratio positif pour chaque compte suiveur.';
+    if (accounts.length < 2) return 'Connecte au moins deux comptes pour activer le groupe.';
+    if (ticked.length < 2) return 'Coche au moins deux comptes.';
   }
 
   function tick(key: AccountKey, ticked: boolean): void {
@@ -82,14 +100,15 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
 
   function draw(): void {
     if (!dialog.open) return;
-    const { accounts, ready, message } = judge();
+    const accounts = context.accounts();
+    const refusal = settle(accounts);
     const busy = context.operations.busy();
     render(
       repeat(accounts, ({ key }) => key, row),
       list,
     );
     for (const field of list.querySelectorAll<HTMLInputElement>('[data-key]')) {
-      const ratio = draftRatio(draft, field.dataset.key!);
+      const ratio = ratioOf(field.dataset.key!);
       const isTyping = field === document.activeElement && !field.disabled;
       if (!isTyping) field.value = validRatio(ratio) ? String(ratio / 100) : '';
     }
@@ -100,9 +119,9 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
     );
     if (leader.value !== draft.leader) leader.value = draft.leader ?? '';
     leader.disabled = !draft.leader || busy;
-    apply.disabled = !ready || busy;
+    apply.disabled = Boolean(refusal) || busy;
     disable.disabled = !context.state.current() || busy;
-    paintText($('ibkr-multi-message')!, notice || message);
+    paintText($('ibkr-multi-message')!, notice || refusal || `${draft.ticked.length} comptes cochés.`);
   }
 
   $('ibkr-multi')!.addEventListener('click', () => {
@@ -123,14 +142,14 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
     draw();
   });
   apply.addEventListener('click', () => {
-    if (!dialog.open || context.operations.busy() || !judge().ready) return;
+    if (!dialog.open || context.operations.busy() || settle(context.accounts())) return;
     const changes = ratioDraft.changes(stored);
     if (!changes) {
       notice = changedMeanwhile;
       draw();
       return;
     }
-    const ratios = new Map(draft.ticked.map(key => [key, draftRatio(draft, key)]));
+    const ratios = new Map(draft.ticked.map(key => [key, ratioOf(key)]));
     const chosen = [...ratios].filter(([key]) => key !== draft.leader && key in changes);
     stored = { ...stored, ...Object.fromEntries(chosen) };
     actions.saveRatios(Object.fromEntries(chosen));

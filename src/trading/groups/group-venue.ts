@@ -1,9 +1,9 @@
-import { brokerOf } from '../accounts/account-key';
 import { sideColor } from '../chart-orders/colors';
 import type { ChartVenue, OrderLevel } from '../chart-orders/types';
 import { groupLine } from '../chart-orders/zirivez/order-lines';
 import type { OneClose } from '../desk/one-close';
-import type { GroupRoutes } from '../desk/zirivez-routes';
+import type { GroupRoutes } from './groups';
+import { chartRow } from './linked-group';
 import type { GroupChartRow, GroupContext } from './types';
 
 /** What the group's venue works on. */
@@ -23,10 +23,7 @@ export function groupChartAccounts(context: GroupContext): GroupChartRow[] {
   return context
     .accounts()
     .filter(({ key }) => keys.includes(key))
-    .flatMap(
-      account =>
-        context.brokers.find(({ broker }) => broker === brokerOf(account.key))?.chartRow(account) ?? [],
-    );
+    .flatMap(account => chartRow(context, account) ?? []);
 }
 
 function positionLine({ position, label }: GroupChartRow): OrderLevel[] {

@@ -5,11 +5,11 @@ import { type AccountKey, type Broker, brokerOf } from '../accounts/account-key'
 import { type ActionResult, refused, unknown, unsent } from '../action-result';
 import { type CheckTime, startCheckTime, tooSlow } from '../check-time';
 import { bestPrice } from '../desk/best-price';
+import { positionText } from '../desk/order-bar-state';
 import { maxAge } from '../freshness';
 import { validLinkedOrderId } from './grouped-links';
 import { manageAccounts } from './grouped-management';
-import { brokersOf, groupedReadiness, reconnected, suspendedText } from './linked-group';
-import { sendMarketExits, withHolding } from './market-exits';
+import { brokersOf, chartRow, groupedReadiness, reconnected, suspendedText } from './linked-group';
 import { scaledGroupQuantity } from './ratios';
 import { gatherAnswers, reportAccounts } from './report';
 import type {
@@ -56,23 +56,14 @@ function orderError(order: GroupOrder, market: LiveMarketState): string | undefi
 const linesOf = ({ broker }: GroupBroker, lines: GroupLine[]) =>
   lines.filter(({ key }) => brokerOf(key) === broker);
 
-/** An entry on its way through the checks. */
-interface Preparation {
-  brokers: GroupBroker[];
-  lines: GroupLine[];
-  order: GroupOrder;
-  active(): boolean;
-  time: CheckTime;
-}
-
 /** Checks one broker after the other and stops at the first refusal, or once it takes too long. Nothing leaves. */
-async function prepareLegs({
-  brokers,
-  lines,
-  order,
-  active,
-  time,
-}: Preparation): Promise<GroupLeg[] | ActionResult> {
+async function prepareLegs(
+  brokers: GroupBroker[],
+  lines: GroupLine[],
+  order: GroupOrder,
+  active: () => boolean,
+  time: CheckTime,
+): Promise<GroupLeg[] | ActionResult> {
   let asked = '';
   async function check(): Promise<GroupLeg[] | ActionResult> {
     const legs: GroupLeg[] = [];
@@ -136,20 +127,14 @@ function sameSelection(context: GroupContext, group: LinkedGroup): (keys: readon
     !groupedReadiness(keys, context.accounts(), market?.contract, context.brokers);
 }
 
-/** An entry as it was asked for. */
-interface Entry {
-  group: LinkedGroup;
-  /** The accounts on which it is one. */
-  keys: readonly AccountKey[];
-  wish: GroupOrder;
-  active(): boolean;
-  time: CheckTime;
-}
-
-/** Enters on some accounts of the group: all are checked first, then all leave at once. */
+/** Enters on the accounts of the group that the order doesn't take out: all are checked first, then all leave at once. */
 async function enter(
   context: GroupContext,
-  { group, keys, wish, active, time }: Entry,
+  group: LinkedGroup,
+  keys: readonly AccountKey[],
+  wish: GroupOrder,
+  active: () => boolean,
+  time: CheckTime,
 ): Promise<GroupResult> {
   if (context.state.armed() !== group) return refused(suspendedText);
   const market = context.market();
@@ -181,9 +166,51 @@ async function enter(
   const objection = brokers.map(broker => broker.objection?.(linesOf(broker, lines), order)).find(Boolean);
   if (objection) return refused(objection);
 
-  const legs = await prepareLegs({ brokers, lines, order, active, time });
+  const legs = await prepareLegs(brokers, lines, order, active, time);
   if (!Array.isArray(legs)) return legs;
   return sendLegs(context, legs, market.contract, group.connections.ibkr);
+}
+
+/** What the account holds now, for an order that hasn't taken it out. */
+export function withHolding(context: GroupContext, key: AccountKey, result: ActionResult): ActionResult {
+  if (result.outcome === 'accepted') return result;
+  const account = context.accounts().find(account => account.key === key);
+  const row = account && chartRow(context, account);
+  const holding = row && !row.isUnread ? positionText(row.position?.quantity ?? 0) : 'Position non lue';
+  return { ...result, text: `${result.text} · ${holding}` };
+}
+
+/**
+ * Sends a Market order on each account whose position it only makes smaller. Such a share is an exit: it leaves by
+ * itself, whatever becomes of the others, also while the group is suspended.
+ */
+function sendMarketExits(context: GroupContext, group: LinkedGroup, order: GroupOrder, click: object) {
+  const sendings: { label: string; answer: Promise<ActionResult> }[] = [];
+
+  /** Gives the key back where the order is no exit. */
+  async function leave(key: AccountKey): Promise<AccountKey[]> {
+    const account = context.accounts().find(account => account.key === key);
+    if (!account) return [key];
+    const quantity = scaledGroupQuantity(order.quantity, group.ratios.get(key));
+    const broker = context.brokers.find(({ broker }) => broker === brokerOf(key));
+    // The same account would stand for other money.
+    if (broker?.endsWithConnection && reconnected(group, broker)) return [key];
+    const send = quantity && (await broker?.exit({ ...account, quantity }, order).catch(() => undefined));
+    if (!send) return [key];
+    const sending = context.operations.reduction(send, { click, account: key });
+    sendings.push({
+      label: `${account.label} · ${quantity} ct`,
+      answer: sending.then(result => withHolding(context, key, result)),
+    });
+    return [];
+  }
+
+  return {
+    /** The accounts on which it is no exit. By then all exits have begun. */
+    others: Promise.all(group.keys.map(leave)).then(keys => keys.flat()),
+    /** The exits that have begun. */
+    sendings,
+  };
 }
 
 /** What a refused entry is for each of its accounts: with one of them, all stay where they are. */
@@ -193,7 +220,7 @@ function refusedOn(context: GroupContext, keys: readonly AccountKey[], refusal: 
     const reason = refusal.text.startsWith(`${label} · `)
       ? refusal.text.slice(label.length + 3)
       : refusal.text;
-    return { label, result: withHolding(context, { key }, { ...refusal, text: `Pas d’entrée · ${reason}` }) };
+    return { label, result: withHolding(context, key, { ...refusal, text: `Pas d’entrée · ${reason}` }) };
   });
 }
 
@@ -219,7 +246,7 @@ export async function placeGroupedOrder(
     context.progress('Vérification des comptes et de leurs règles de risque…');
     const keys = exits ? await exits.others : group.keys;
     const active = () => stands() && wanted() && isSame(keys) && !time.isOver();
-    if (keys.length) entry = await enter(context, { group, keys, wish, active, time });
+    if (keys.length) entry = await enter(context, group, keys, wish, active, time);
     return entry ?? unsent(selectionChanged);
   }, click);
   const others = await exits?.others;

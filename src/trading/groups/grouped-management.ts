@@ -1,7 +1,7 @@
 import { messageOf } from '../../shell/net/failures';
 import { type AccountKey, accountName, type Broker, brokerOf } from '../accounts/account-key';
 import { refused, unknown, unsent } from '../action-result';
-import { brokersOf, groupedReadiness, microText, suspendedText } from './linked-group';
+import { brokersOf, chartRow, groupedReadiness, microText, suspendedText } from './linked-group';
 import { reportAccounts } from './report';
 import type {
   GroupAction,
@@ -33,9 +33,8 @@ function contractOf(context: GroupContext, link?: GroupedOrderLink): GroupTask['
 function leftOut(context: GroupContext, keys: readonly AccountKey[]): GroupAnswer[] {
   const account = context.accounts().find(({ key }) => key === context.chartAccount());
   if (!account || keys.includes(account.key)) return [];
-  const row = context.brokers.find(({ broker }) => broker === brokerOf(account.key))?.chartRow(account);
   const text = 'Hors du groupe : sa position reste OUVERTE. Reviens au compte du graphique pour la fermer.';
-  return row?.position ? [{ label: account.label, result: unsent(text) }] : [];
+  return chartRow(context, account)?.position ? [{ label: account.label, result: unsent(text) }] : [];
 }
 
 /** Has every broker manage its own of these accounts, all at once. */

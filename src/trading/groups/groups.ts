@@ -62,3 +62,6 @@ export function createGroups({ embedded, sessionArea, changed, ...market }: Grou
     },
   };
 }
+
+/** The group, as far as the orders of the chart's account turn to it. */
+export type GroupRoutes = ReturnType<typeof createGroups>['routes'];

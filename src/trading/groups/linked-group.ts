@@ -46,6 +46,10 @@ export function brokersOf(keys: readonly AccountKey[], brokers: readonly GroupBr
   return brokers.filter(({ broker }) => keys.some(key => brokerOf(key) === broker));
 }
 
+/** What the chart knows of an account. */
+export const chartRow = ({ brokers }: GroupContext, account: GroupedAccount) =>
+  brokers.find(({ broker }) => broker === brokerOf(account.key))?.chartRow(account);
+
 /** The broker's connection is no longer the one under which the group was armed. */
 export const reconnected = (group: LinkedGroup, broker: GroupBroker): boolean =>
   broker.connection() !== group.connections[broker.broker];

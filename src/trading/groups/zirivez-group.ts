@@ -1,12 +1,16 @@
+import { post } from '../../feeds/zirivez/zirivez-rest';
+import { messageOf } from '../../shell/net/failures';
+import { fieldsOf } from '../../shell/values/records';
 import { zirivezKey } from '../accounts/account-key';
-import { type ActionResult, refused, unsent } from '../action-result';
+import { type ActionResult, accepted, refused, unknown, unsent } from '../action-result';
 import { zirivezOrderLine } from '../chart-orders/zirivez/order-lines';
 import type { RiskProfile } from '../risk/types';
 import type { ZirivezAccount } from '../types';
+import { isSessionEnd, signedOut, underSession } from '../zirivez/account/under-session';
 import type { ZirivezController } from '../zirivez/controller';
+import { writeOutcome } from '../zirivez/orders/wire';
 import { accountName, accountRights, signedSize } from '../zirivez/records';
 import type { Refusal } from '../zirivez/types';
-import { cancelLinkedOrder } from './linked-cancel';
 import type { GroupBroker, GroupLeg, GroupLine, GroupTask } from './types';
 
 /** What the VevozudU accounts of a group need of the panel. */
@@ -24,6 +28,11 @@ export interface ZirivezGroupServices {
 
 const named = (label: string, { error, reviewed }: Refusal) => refused(`${label} · ${error}`, { reviewed });
 
+async function isGone(token: string, accountId: number, orderId: number): Promise<boolean> {
+  const { orders } = fieldsOf(await post('/Order/searchOpen', { accountId }, token).catch(() => undefined));
+  return Array.isArray(orders) && !orders.some(order => fieldsOf(order).id === orderId);
+}
+
 /** How VevozudU takes part in groups: through the controller of each account. */
 export function zirivezGroupBroker(services: ZirivezGroupServices): GroupBroker {
   function synced(key: string): ZirivezController {
@@ -38,11 +47,25 @@ export function zirivezGroupBroker(services: ZirivezGroupServices): GroupBroker 
     return ready && !saving;
   }
 
+  /** Cancels one order of a grouped entry. Its account and contract may be ones that no controller follows any more. */
+  async function cancelLinkedOrder(token: string, accountId: number, orderId: number): Promise<ActionResult> {
+    try {
+      await underSession({ services }, token, post('/Order/cancel', { accountId, orderId }, token));
+      return accepted('Demande d’annulation VevozudU reçue.');
+    } catch (error) {
+      if (writeOutcome('/Order/cancel', error) === 'unknown')
+        return unknown('Résultat à vérifier sur VevozudU avant de réarmer.');
+      if (fieldsOf(error).errorCode === 2 && (await isGone(token, accountId, orderId)))
+        return accepted('Ordre déjà exécuté ou annulé.');
+      return refused(isSessionEnd(error) ? signedOut : messageOf(error));
+    }
+  }
+
   async function manageAccount(key: string, { action, link, active }: GroupTask): Promise<ActionResult> {
     if (!link) return synced(key).manageGrouped(active, action);
     const token = services.token();
     if (!token || !active()) return unsent('La connexion du compte a changé.');
-    const result = await cancelLinkedOrder(services, token, Number(key), Number(link.orders.get(key)));
+    const result = await cancelLinkedOrder(token, Number(key), Number(link.orders.get(key)));
     void synced(key).refresh();
     return result;
   }

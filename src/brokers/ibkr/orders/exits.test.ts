@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import { refused } from '../../../trading/action-result';
-import { withHolding } from '../../../trading/groups/market-exits';
+import { withHolding } from '../../../trading/groups/grouped-entry';
 import type { GroupContext } from '../../../trading/groups/types';
 import { askingFilter } from '../../../trading/zirivez/trading.fixture';
 import { relayGroupBroker } from '../../venue/group-broker';
@@ -258,7 +258,7 @@ test('an account of a group that can’t be read isn’t called flat', async () 
   const { core, relay, wait, faults } = await openIbkr();
   const group = groupOf(core);
   const context = { accounts: group.accounts, brokers: [group] } as unknown as GroupContext;
-  const told = () => withHolding(context, { key: ibkrKey(leader) }, refused('Refusé')).text;
+  const told = () => withHolding(context, ibkrKey(leader), refused('Refusé')).text;
   relay.place(leader, {});
   await wait(2000);
   expect(told()).toBe('Refusé · Long · 1 ct');

@@ -1,3 +1,5 @@
+import { html, nothing, render } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
 import { isIbkrEquity } from '../../../feeds/relays/ibkr-equities';
 import { $ } from '../../../shell/lookup';
 import { paintAttribute, paintDisabled, paintHidden, paintText } from '../../../shell/paint';
@@ -5,12 +7,13 @@ import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
 import { paintMessage } from '../../../trading/desk/message-line';
 import type { GroupOrder } from '../../../trading/groups/types';
+import { holdingsOf } from '../account/holdings';
 import type { IbkrDialog } from '../dialog';
 import { contextChanged } from '../orders/body';
-import { type RelayOrder, relayFuture } from '../snapshot';
+import { printable } from '../orders/post';
+import { type IbkrRelaySnapshot, type RelayOrder, relayFuture } from '../snapshot';
 import type { IbkrCore, OrderBody, PlainOrder } from '../types';
 import { type TicketSubject, ticketContracts, ticketForm } from './form';
-import { renderAccountLists } from './lists';
 import {
   cancelListed,
   groupOrderOf,
@@ -20,6 +23,48 @@ import {
   requestPreview,
   sendPreviewed,
 } from './manual-order';
+
+const balances = {
+  NetLiquidation: 'Valeur nette',
+  AvailableFunds: 'Fonds disponibles',
+  InitMarginReq: 'Marge initiale',
+  MaintMarginReq: 'Marge de maintien',
+};
+
+const pastCancelling = ['Filled', 'Cancelled', 'PendingCancel', 'ApiCancelled'];
+
+/** Writes an account's balances, positions and orders. Without `mayCancel` the buttons are disabled. */
+function renderAccountLists(
+  snapshot: IbkrRelaySnapshot | undefined,
+  account: string,
+  mayCancel: boolean,
+  cancel: (order: RelayOrder) => void,
+): void {
+  const summary = snapshot?.summary?.[account] ?? {};
+  const amounts = Object.entries(balances)
+    .filter(([tag]) => summary[tag])
+    .map(([tag, name]) => `${name} ${printable(summary[tag].value)} ${summary[tag].currency}`);
+  paintText($('ibkr-ticket-balance')!, amounts.join(' · '));
+
+  const positions = holdingsOf(snapshot, account).positions.map(
+    ({ symbol, quantity, average }) =>
+      html`<li>${symbol} · ${quantity} · coût moyen ${printable(average)}</li>`,
+  );
+  render(positions, $('ibkr-ticket-positions')!);
+
+  function orderRow(order: RelayOrder) {
+    const { id, symbol, side, quantity, status, owned } = order;
+    const button = html`<button type="button" ?disabled=${!mayCancel} @click=${() => cancel(order)}>Annuler</button>`;
+    return html`<li><span>#${id} · ${symbol} · ${side} ${quantity} · ${status}</span>${
+      owned && !pastCancelling.includes(status) ? button : nothing
+    }</li>`;
+  }
+  const orders = snapshot?.orders?.filter(row => row.account === account && !row.preview).reverse() ?? [];
+  render(
+    repeat(orders, ({ id }) => id, orderRow),
+    $('ibkr-ticket-orders')!,
+  );
+}
 
 /** What the ticket hands to the rest of the panel. */
 export interface TicketRoutes {

@@ -14,7 +14,7 @@ import { createRithmicConnection } from '../connection';
 import type { RithmicOrderRequest } from '../rows';
 import { createRithmicCore } from './core';
 import { transmitRithmicOrder } from './entries';
-import { watchedRithmicAccount } from './liquidation';
+import { watchedRithmicAccount } from './guards';
 import { manageRithmicAccount } from './management';
 
 const tape = new SteeredTape();

@@ -1,24 +1,29 @@
 import { html, nothing, render } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
+import { number } from '../../../shell/formats';
 import { $ } from '../../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../../shell/paint';
 import { remainingOf } from '../../../trading/dangers/contract-holding';
 import { paintMessage } from '../../../trading/desk/message-line';
+import { signedMoney } from '../../../trading/desk/money';
 import {
   createPresets,
   drawMarketButtons,
   enable,
   isQuantity,
+  positionText,
 } from '../../../trading/dom/tickets/ticket-parts';
 import { type LadderRoute, routeRank } from '../../../trading/dom/types';
 import { paintGroupNote } from '../../../trading/groups/group-note';
 import { fromRelaySide } from '../../../trading/sides';
 import { ibkrProtectedAddAdjustment } from '../../ibkr/protection/protected-add';
 import { cancelIbkrDomOrder } from '../cancel-order';
-import { isAttached } from '../order-rules';
+import { ibkrChartPosition } from '../chart/position';
+import { ibkrProtectionNotice, ibkrProtectionType, isAttached, parentIdOf, sideWord } from '../order-rules';
 import { renderIbkrBreakEven, renderIbkrManualProtection } from '../protection/buttons';
 import type { RelayDesk } from '../relay-desk';
 import { scopeKey } from '../scope';
+import { sentence } from '../sentence';
 import type { BrokerChartContext, VenueOrder } from '../types';
 import {
   isBareStockPosition,
@@ -27,7 +32,61 @@ import {
   manageStock,
   placeIbkrDom,
 } from './place';
-import { accountLine, orderText } from './texts';
+
+const entryKinds: Record<string, string> = { LMT: 'Limite', STP: 'Stop Market' };
+
+function holdingText(context: BrokerChartContext, last: number | undefined): string | false {
+  const position = ibkrChartPosition(context, last);
+  if (!position) return context.scope !== undefined && !context.access && 'Aucune position active';
+  const { source, quantity, average, mark, openNet, isOld } = position;
+  const isIbkr = source === 'ibkr';
+  const result =
+    openNet === undefined
+      ? isIbkr && mark === undefined && 'Cours IBKR en attente'
+      : `${isIbkr ? 'PnL latent estimé' : 'Open PnL estimé'} ${signedMoney(openNet)}`;
+  return sentence(positionText(quantity, average), isOld && 'non actualisée', result);
+}
+
+/** The ticket's line on the account and its position. */
+function accountLine(
+  context: BrokerChartContext,
+  shown: { name?: string; last?: number; groupSize: number },
+): string {
+  const { label, scope, equity, access, orderUnavailable } = context;
+  return sentence(
+    // The line is short: what keeps orders back must not be cut off.
+    orderUnavailable ?? access,
+    label,
+    scope?.contract.symbol ?? shown.name,
+    holdingText(context, shown.last),
+    shown.groupSize > 0 && scope && `Multi-comptes · ${shown.groupSize}`,
+    equity && 'Aperçu et confirmation dans le ticket IBKR.',
+  );
+}
+
+function typeText(order: VenueOrder, attached: boolean): string {
+  if (attached) return `${ibkrProtectionType(order)} attaché à #${parentIdOf(order)}`;
+  if (order.protection) return ibkrProtectionType(order);
+  return order.protectedLimit || order.entryBracket
+    ? `${entryKinds[order.type] ?? 'Market'} protégé`
+    : order.type;
+}
+
+/** An order in the ticket's list. */
+function orderText({ orders, provider }: BrokerChartContext, order: VenueOrder): string {
+  const attached = isAttached(order, orders);
+  const price = Number.isFinite(order.displayPrice) ? ` @ ${number(order.displayPrice)}` : '';
+  return sentence(
+    `#${order.id}`,
+    `${sideWord(order)} ${remainingOf(order)}`,
+    typeText(order, attached) + price,
+    order.amendError || order.status,
+    provider === 'IBKR' && !attached && ibkrProtectionNotice(order),
+    order.orderError,
+    order.orderWarning,
+    order.whyHeld,
+  );
+}
 
 function unavailable({ provider, id, orderUnavailable, access }: BrokerChartContext): string | undefined {
   if (orderUnavailable) return orderUnavailable;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { calendarDay as day } from '../../market-time/time/clock';
-import { archiveView, dateEnd, downloadText, newerPageEnd } from './archive-view';
+import { archiveView, dateEnd, downloadText, newerPageEnd } from './dialog';
 
 const monday = Date.parse('2026-03-09T00:00Z');
 const bar = (time: number) => ({ time, o: 1, h: 1, l: 1, c: 1 });
