@@ -2,6 +2,10 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'a whole position had left, and late lists made a partial exit of it: its cancelled orders rang',
+      ['0 calm', '0 way 150', '0 lag 1000', '1000 A buy 3', '2400 A buy 2 tp=40 sl=40', '700 A close'],
+    ],
+    [
       'an account whose close was done could not be left again while another one of the group was silent',
       ['1000 hush 12', '0 B group close', '700 A idea buy', '700 B group sell 1'],
     ],

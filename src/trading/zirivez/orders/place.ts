@@ -32,6 +32,12 @@ function verifyStrategyActive({ core, scope }: Turn, active: Active | undefined)
   if (freshPrice(core, scope) === undefined) throw new Error('Attends une cotation VevozudU récente.');
 }
 
+/** An automation enters only a contract on which nothing is open or on its way. */
+function verifyStrategyFlat({ core, scope }: Turn, { position, orders }: ZirivezInventory): void {
+  const isOnItsWay = pendingOrders(core).some(({ contractId }) => contractId === scope.contract.id);
+  if (position || orders.length || isOnItsWay) throw new Error(notFlat);
+}
+
 /** Sends a prepared order, at most once. `active` marks it as an automation's, which wants a flat contract. */
 export async function place(core: Core, draft: ZirivezEntryDraft, active?: Active): Promise<ActionResult> {
   if (spent.has(draft)) return refuse(core, alreadySent);
@@ -84,9 +90,7 @@ async function sendSlices(
       throw new Error(
         'La position ou les ordres ont changé. Vérifie le DOM avant de renvoyer le bracket local.',
       );
-    // An automation enters only a contract on which nothing is open or on its way.
-    const isOnItsWay = pendingOrders(turn.core).some(({ contractId }) => contractId === payload.contractId);
-    if (active && (position || orders.length || isOnItsWay)) throw new Error(notFlat);
+    if (active) verifyStrategyFlat(turn, read);
     if (localLevels) return;
     if (bracketLeftOut) {
       if (reduces(payload, position)) return;

@@ -64,6 +64,26 @@ test.each<[what: string, account: number, quantity: number, sale: Sale, isSeen: 
   expect(texts()).toEqual([]);
 });
 
+test('a part that leaves a new position is told though the executions come after the first read', async () => {
+  await t.enter();
+  await pass(1000);
+  t.page.token = undefined;
+  await pass(5000);
+  desk.broker.place(first, { side: 'sell' });
+  await pass(60_000);
+  const { fetch } = globalThis;
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    if (address.endsWith('/Trade/search')) await pause(300);
+    return fetch(address, init);
+  });
+  t = await openWindow(desk);
+  desk.broker.place(first, { side: 'buy', size: 3, stopLoss: { ticks: -40 } });
+  await pass(5);
+  desk.broker.place(first, { side: 'sell', size: 2 });
+  await pass(8000);
+  expect([texts(), t.page.alarms]).toEqual([told, told]);
+});
+
 test('exits that the trader knows of stay quiet in all windows until a further part leaves', async () => {
   await t.enter({ quantity: 3, tp: 80, sl: 40 });
   desk.broker.place(first, { side: 'sell', size: 1 });

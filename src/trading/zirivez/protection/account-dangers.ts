@@ -15,7 +15,7 @@ import type { ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../types';
 import { lastKnown } from '../account/open-now';
 import type { Core } from '../account/state';
 import { mergeTrades } from '../account/stats';
-import { riskState } from '../checks/metrics';
+import { contractsOpen, riskState } from '../checks/metrics';
 import { marketClosed } from '../orders/market-hours';
 import { accountName, exitSide, positionOn, remainingSize, sameLocalPosition, signedSize } from '../records';
 import { listLag, readTime } from '../times';
@@ -73,8 +73,9 @@ async function mayHaveFilled(core: Core, { id }: HeldOrder): Promise<boolean> {
 }
 
 /** The contracts that executions on the other side have taken from a position since it was opened. */
-function exitedFrom(executions: readonly ZirivezTrade[], position: ZirivezPosition | undefined): number {
-  if (!position) return 0;
+function exitedFrom(executions: readonly ZirivezTrade[], position: ZirivezPosition): number {
+  // Late lists still show a position that has left as a whole: no part of it remains beside its orders.
+  if (!contractsOpen(position, executions, Date.now())) return 0;
   const opened = Date.parse(position.creationTimestamp ?? '');
   return executions
     .filter(
@@ -180,8 +181,11 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
         // The lists may be later than what has left.
         entered: (contract: string, side: number, moment: number) =>
           core.services.sentOrders.entered(account, contract, side, moment - listLag),
-        exited: (contract: string) =>
-          executions && exitedFrom(executions, positionOn(accountPositions, contract)),
+        exited(contract: string) {
+          const position = positionOn(accountPositions, contract);
+          // Nothing has left what isn't there: that is known before the executions are.
+          return position ? executions && exitedFrom(executions, position) : 0;
+        },
         mayHaveFilled: (order: HeldOrder) => mayHaveFilled(core, order),
         opened: (contract: string) => opened(account, contract),
       };
