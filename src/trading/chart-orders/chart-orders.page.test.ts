@@ -143,6 +143,12 @@ test('of several orders on one line only the picked one is cancelled or moved', 
   expect(cancel).toHaveBeenCalledExactlyOnceWith('#2');
   await userEvent.dragAndDrop(grip, canvas(), { targetPosition: at(100).position });
   expect(Math.abs(drop.mock.calls[0][0] - 100)).toBeLessThanOrEqual(1);
+
+  for (const listed of [choices.slice(0, 1), choices]) {
+    levels = [{ ...levels[0], members: { ...members, choices: listed } }];
+    pass();
+  }
+  expect(row().querySelector('select')!.value).toBe('');
 });
 
 test('the click of a finger that lets go of a grip presses nothing that has just come under it', async () => {

@@ -65,6 +65,17 @@ test('a click places a limit, a right click a stop, a long press nothing; the cr
   expect(row(102).querySelector('.positive')!.textContent).toMatch(/^\+80,00/);
 });
 
+test('the crosses of a price keep their places when the broker lists its orders anew', () => {
+  const crosses = () => [...row(99).querySelectorAll<HTMLElement>('[data-order]')].map(x => x.dataset.order);
+  const list = (...ids: number[]) => {
+    account!.orders = ids.map(id => ownOrder(99, { id }));
+    ladder.draw();
+  };
+  list(7, 8);
+  list(9, 8, 7);
+  expect(crosses()).toEqual(['7', '8', '9']);
+});
+
 test.each<[string, () => void]>([
   ['another account', () => void (account = { ...account!, key: 'B' })],
   ['another market', () => void (market = ladderMarket('ES'))],

@@ -80,6 +80,13 @@ function rowTemplate(row: DomRow, index: number, afterGap: boolean, scene: Scale
   </tr>`;
 }
 
+/** The orders of a price where they were, new ones last: a broker may list them anew, but no × takes another's place. */
+function inPlace(orders: readonly OwnOrder[], before: readonly OwnOrder[] = []): OwnOrder[] {
+  const ids = before.map(({ id }) => id);
+  const place = ({ id }: OwnOrder) => (ids.includes(id) ? ids.indexOf(id) : ids.length);
+  return orders.toSorted((first, second) => place(first) - place(second));
+}
+
 /** Keeps one table row for each tick shown: it never stands for another price, so a click on it can't land elsewhere. */
 export function createRowTable(body: HTMLElement) {
   let rows: readonly DomRow[] = [];
@@ -114,7 +121,11 @@ export function createRowTable(body: HTMLElement) {
     indexOf: (tick: number | undefined): number => rows.findIndex(row => row.tick === tick),
     /** Takes new rows; the next `show` draws them. */
     take(next: readonly DomRow[], shared: RowScene): void {
-      rows = next;
+      const before = rows;
+      const shownOrders = (tick: number) => before.find(row => row.tick === tick)?.ownOrders;
+      rows = next.map(row =>
+        row.ownOrders.length > 1 ? { ...row, ownOrders: inPlace(row.ownOrders, shownOrders(row.tick)) } : row,
+      );
       scene = { ...shared, largestVolume: 1, largestSize: 1 };
       for (const { volume = 0, bidDepth = 0, askDepth = 0 } of rows) {
         scene.largestVolume = Math.max(scene.largestVolume, volume);

@@ -60,6 +60,8 @@ export function createOrderRows(
     const { level, picked } = row;
     const { id, members, label } = level;
     const member = members?.choices.find(choice => choice.id === picked);
+    // A choice goes with its order: one that comes back must be picked again before × cancels it.
+    row.picked = member?.id;
     const { cancel, drag } = member ?? level;
     const estimate = lineEstimate(level);
     const pick = (event: Event) => {
