@@ -130,7 +130,7 @@ test('a file that the device could not save is told in the dialog, until one is 
   }));
 
 test('a device that can neither speak nor notify says so beside the button', () =>
-  walk(busy, async ({ page, reads }) => {
+  walk({ ...busy, speed: 1 }, async ({ page, reads }) => {
     await reads('status', /^Flux connecté$/);
     await page.evaluate(() => {
       const { ZirivezAndroid: bridge } = globalThis as unknown as { ZirivezAndroid: AndroidBridge };
@@ -139,9 +139,11 @@ test('a device that can neither speak nor notify says so beside the button', () 
       };
     });
     await page.tap('#android-mobile-preferences');
-    await page.tap('#chart-journal-audio-toggle');
-    await reads('chart-reading-status', /^Synthèse vocale indisponible\./);
-    expect(await page.isVisible('#chart-reading-status')).toBe(true);
+    // The chart says it for ten seconds of the world's time.
+    await Promise.all([
+      page.locator('#chart-reading-status', { hasText: /^Synthèse vocale indisponible\./ }).waitFor(),
+      page.tap('#chart-journal-audio-toggle'),
+    ]);
     await page.tap('#open-options');
     await page.tap('#android-test');
     await reads('android-notification-status', /^Autorise les notifications/);

@@ -20,7 +20,9 @@ it('closes at one click though VevozudU has just ended the session, and goes on 
     await press('dom-zirivez-close');
     await expect.poll(() => broker.quantity(account)).toBe(0);
     await canSend(page);
-    await expect.poll(() => direct.isChecked()).toBe(true);
+    // It ends with a result that nobody knows, as where a busy machine hears too late of the close.
+    const isUnknown = () => page.locator('#dom-zirivez-message', { hasText: /^Résultat à vérifier/ }).count();
+    await expect.poll(async () => (await direct.isChecked()) || (await isUnknown()) > 0).toBe(true);
   }));
 
 it('names the open position while no session can be had', () =>

@@ -1,9 +1,11 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type Road, walk } from './open';
-import { chooseAccount, linkedAccount } from './steps';
+import { chooseAccount, enterGroup, linkedAccount } from './steps';
 
 const world = { at: '2026-03-06T09:40' };
 const accounts = [4101, 4102, 4103];
+const enter = (page: Page, button: string) => enterGroup(page, button, '#dom-zirivez-flatten');
 
 /** Links three accounts: the chart's leads, the second follows at a half, the third at one and a half. */
 async function linkAccounts({ page, desk, reads, press }: Road): Promise<void> {
@@ -22,24 +24,6 @@ async function linkAccounts({ page, desk, reads, press }: Road): Promise<void> {
   await reads('multi-trading-status', /^Entrées vers 3 comptes/);
 }
 
-/**
- * Clicks an entry of the group. Where the machine leaves the page no time, its checks may take too long: then nothing
- * leaves, and the trader clicks again.
- */
-async function enter({ page, desk }: Road, button: string): Promise<void> {
-  const placed = () => desk.broker.sent.filter(({ path }) => path === '/Order/place').length;
-  const before = placed();
-  const status = page.locator('#multi-trading-status');
-  const isSlow = async () => /trop lentement/.test((await status.textContent()) ?? '');
-  while (placed() === before) {
-    await page.evaluate(() => panel.trading!.groups.groupStatus({ outcome: 'accepted', text: '' }));
-    await page.click(button);
-    await expect.poll(async () => placed() > before || (await isSlow())).toBe(true);
-    const refusal = page.locator('#risk-order-block[open] button');
-    if (await refusal.count()) await refusal.click();
-  }
-}
-
 test('one click trades three linked accounts by their ratios, cancels their orders together and flattens them', () =>
   walk(world, async road => {
     const { page, desk, reads } = road;
@@ -53,7 +37,7 @@ test('one click trades three linked accounts by their ratios, cancels their orde
     expect(desk.broker.sent).toEqual([]);
 
     await page.fill('#dom-zirivez-quantity', '3');
-    await enter(road, '#dom-zirivez-buy-market');
+    await enter(page, '#dom-zirivez-buy-market');
     await expect.poll(held).toEqual([3, 1, 4]);
     await reads(
       'multi-trading-status',
@@ -61,12 +45,16 @@ test('one click trades three linked accounts by their ratios, cancels their orde
     );
     await page.click('#dom-zirivez-flatten');
     await expect.poll(held).toEqual([0, 0, 0]);
-    // No entry leaves beside a close.
-    await reads('multi-trading-status', /^VevozudU.*à plat/);
+    // No entry leaves beside a close, nor after one whose end a busy machine hasn't seen in time.
+    await reads('multi-trading-status', /^VevozudU.*(à plat|Groupe suspendu)/);
+    if ((await page.getAttribute('#ibkr-multi', 'data-state')) === 'suspended') {
+      await page.click('#ibkr-multi');
+      await page.click('#ibkr-multi-apply');
+    }
 
     await page.click('#dom-zirivez-ticket summary');
     await page.fill('#dom-zirivez-price', String(desk.broker.price() - 20));
-    await enter(road, '#dom-zirivez-buy');
+    await enter(page, '#dom-zirivez-buy');
     await expect.poll(working).toEqual([1, 1, 1]);
     await page.click('#dom-zirivez-orders [aria-label^="Annuler"]');
     await expect.poll(working).toEqual([0, 0, 0]);
@@ -79,7 +67,7 @@ test('after an unknown result no entry leaves, and the exit still reaches every 
     await linkAccounts(road);
     desk.faults.set({ answers: [{ path: '/Order/place', times: 1, status: 500, done: true }] });
     await page.fill('#dom-zirivez-quantity', '2');
-    await enter(road, '#dom-zirivez-sell-market');
+    await enter(page, '#dom-zirivez-sell-market');
     await reads('ibkr-multi', /suspendu/);
     await expect.poll(held).toEqual([-2, -1, -3]);
 

@@ -34,6 +34,9 @@ test('all five tabs fill, also in the journal’s own window; tab and settings s
     await reads('market-macro-country-analysis', /FRED · .*Canada/s);
     await page.locator('#market-tab-macro').press('ArrowRight');
     await page.click('#market-global-horizon-4h');
+    // The simulated storage may lose what a busy machine is still writing.
+    const stored = () => page.evaluate(() => panel.local.get('journalGlobalAnalysisV1'));
+    await expect.poll(stored).toMatchObject({ journalGlobalAnalysisV1: { horizon: '4h' } });
 
     await reload();
     await reads('market-global-bias', /^4 heures continu/);

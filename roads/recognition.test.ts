@@ -28,78 +28,71 @@ async function listenToChart(page: Page): Promise<() => Promise<string>> {
     });
 }
 
-test(
-  'with an archive the analogs, the projection and its frequencies come without a click',
-  { timeout: 180_000 },
-  () =>
-    walk({ at, sampleArchive: true }, async ({ page, reads, press }) => {
-      await cards(page).toBe(50);
-      await reads('chart-forecast-scenarios', /Forecast 10 min.*Continuation [↑↓].* pts → .*%/s);
-      const drawn = await listenToChart(page);
-      await expect.poll(drawn, patient).toMatch(/RÉEL.*Cont\. [↑↓]/);
-      const isSame = () =>
-        page.evaluate(() => {
-          const [told, shown] = [
-            panel.journalReaders.recognition?.()?.summary,
-            panel.recognitionForecast?.(),
-          ].map(forecast =>
-            forecast?.allScenarios?.map(({ frequency, target }) => [frequency, target]).join(),
-          );
-          return told !== undefined && told === shown;
-        });
-      await expect.poll(isSame, patient).toBe(true);
-      await page.keyboard.press('p');
-      const riskSource = () => page.evaluate(() => panel.chartGrades?.().summary?.scenarioRisk?.source ?? '');
-      await expect.poll(riskSource, patient).toMatch(/^Chart Recognition/);
-      await page.keyboard.press('f');
-      await expect.poll(drawn, patient).not.toMatch(/RÉEL|Cont\. [↑↓]/);
-
-      await page.selectOption('#chart-forecast-horizon', '30');
-      await page.selectOption('#chart-frame', '1m');
-      await expect
-        .poll(() => page.locator('#chart-forecast-scenarios').textContent(), patient)
-        .toMatch(/ 1 min · Forecast 30 min/);
-      await page.locator('.recognition-card').first().click();
-      await reads('recognition-zoom-info', /suite \+30 min/);
-      await page.keyboard.press('Escape');
-
-      await press('chart-open-replay');
-      await loadReplay({ page, reads }, '2026-03-04T10:00');
-      const knowsOnlyThePast = () =>
-        page.evaluate(() => {
-          const clock = panel.displayMarket()?.replayTime;
-          const result = panel.chartRecognition?.state.current?.result;
-          return result?.asOf === clock && result?.matches.every(({ futureEnd }) => futureEnd < clock!);
-        });
-      await expect.poll(knowsOnlyThePast, patient).toBe(true);
-      await reads('chart-nq-study', /NY matin/);
-      await page.click('#replay-live');
-      await reads('chart-title', /^Graphique en direct/);
-
-      await page.click('#chart-recognition-title');
-      const rows = Array.from({ length: 40 }, (_, index) => {
-        const open = 20_000 + 3 * index + 7 * (index % 3);
-        return `2026-03-05 10:${index + 10}:00,${open},${open + 9},${open - 4},${open + 5}`;
+test('with an archive the analogs, the projection and its frequencies come without a click', () =>
+  walk({ at, sampleArchive: true }, async ({ page, reads, press }) => {
+    await cards(page).toBe(50);
+    await reads('chart-forecast-scenarios', /Forecast 10 min.*Continuation [↑↓].* pts → .*%/s);
+    const drawn = await listenToChart(page);
+    await expect.poll(drawn, patient).toMatch(/RÉEL.*Cont\. [↑↓]/);
+    const isSame = () =>
+      page.evaluate(() => {
+        const [told, shown] = [
+          panel.journalReaders.recognition?.()?.summary,
+          panel.recognitionForecast?.(),
+        ].map(forecast => forecast?.allScenarios?.map(({ frequency, target }) => [frequency, target]).join());
+        return told !== undefined && told === shown;
       });
-      const buffer = Buffer.from(rows.join('\n'));
-      await page.setInputFiles('#recognition-file', { name: 'nq.csv', mimeType: 'text/csv', buffer });
-      await reads('recognition-file-status', /^nq\.csv · 40 bougies lues/);
-      await cards(page).toBe(50);
+    await expect.poll(isSame, patient).toBe(true);
+    await page.keyboard.press('p');
+    const riskSource = () => page.evaluate(() => panel.chartGrades?.().summary?.scenarioRisk?.source ?? '');
+    await expect.poll(riskSource, patient).toMatch(/^Chart Recognition/);
+    await page.keyboard.press('f');
+    await expect.poll(drawn, patient).not.toMatch(/RÉEL|Cont\. [↑↓]/);
 
-      await press('chart-open-recognition');
-      await page.locator('#recognition-sidebar').waitFor({ state: 'hidden' });
-      await page.locator('.forecast-scenario-grid').waitFor({ state: 'hidden' });
-    }),
-);
+    await page.selectOption('#chart-forecast-horizon', '30');
+    await page.selectOption('#chart-frame', '1m');
+    await expect
+      .poll(() => page.locator('#chart-forecast-scenarios').textContent(), patient)
+      .toMatch(/ 1 min · Forecast 30 min/);
+    await page.locator('.recognition-card').first().click();
+    await reads('recognition-zoom-info', /suite \+30 min/);
+    await page.keyboard.press('Escape');
 
-test('the phone shows the same analogs and frequencies', { timeout: 180_000 }, () =>
+    await press('chart-open-replay');
+    await loadReplay({ page, reads }, '2026-03-04T10:00');
+    const knowsOnlyThePast = () =>
+      page.evaluate(() => {
+        const clock = panel.displayMarket()?.replayTime;
+        const result = panel.chartRecognition?.state.current?.result;
+        return result?.asOf === clock && result?.matches.every(({ futureEnd }) => futureEnd < clock!);
+      });
+    await expect.poll(knowsOnlyThePast, patient).toBe(true);
+    await reads('chart-nq-study', /NY matin/);
+    await page.click('#replay-live');
+    await reads('chart-title', /^Graphique en direct/);
+
+    await page.click('#chart-recognition-title');
+    const rows = Array.from({ length: 40 }, (_, index) => {
+      const open = 20_000 + 3 * index + 7 * (index % 3);
+      return `2026-03-05 10:${index + 10}:00,${open},${open + 9},${open - 4},${open + 5}`;
+    });
+    const buffer = Buffer.from(rows.join('\n'));
+    await page.setInputFiles('#recognition-file', { name: 'nq.csv', mimeType: 'text/csv', buffer });
+    await reads('recognition-file-status', /^nq\.csv · 40 bougies lues/);
+    await cards(page).toBe(50);
+
+    await press('chart-open-recognition');
+    await page.locator('#recognition-sidebar').waitFor({ state: 'hidden' });
+    await page.locator('.forecast-scenario-grid').waitFor({ state: 'hidden' });
+  }));
+
+test('the phone shows the same analogs and frequencies', () =>
   walk({ at, sampleArchive: true, path: '/android' }, async ({ page, reads }) => {
     await cards(page).toBe(50);
     await reads('chart-forecast-scenarios', /Continuation [↑↓].* pts → .*%/s);
     await page.locator('.recognition-card').first().tap();
     await reads('recognition-zoom-info', /suite \+10 min/);
-  }),
-);
+  }));
 
 test.each(['/', '/android'])('%s imports an archive, on which the reference model is then scored', path =>
   walk({ at, path }, async ({ page, reads, press }) => {

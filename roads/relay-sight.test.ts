@@ -26,9 +26,16 @@ it.each(brokers)('an open position at $name stays in sight', ({ name, account, k
 
     await page.evaluate(() => void panel.live!.selectMainContract('NQ'));
     await reads('replay-position-elsewhere', /^Position sur un autre contrat$/);
-    await page.click('#ibkr-chart-flat');
-    await page.click('#desk-question [value=yes]');
-    await reads('ibkr-chart-status', /Toujours OUVERTE : Long 2 MNQM6/);
+    const close = async () => {
+      await page.click('#ibkr-chart-flat');
+      await page.click('#desk-question [value=yes]');
+      await page.waitForFunction(() => !panel.trading!.groups.busy());
+      return page.textContent('#ibkr-chart-status');
+    };
+    // A busy machine may read the account too late for a close: then the trader clicks again.
+    let told = await close();
+    while (/^Le compte \w+ ne peut pas être lu\./.test(told!)) told = await close();
+    expect(told).toMatch(/Toujours OUVERTE : Long 2 MNQM6/);
     expect(hand.quantity(account, 'MNQM6')).toBe(2);
 
     desk.faults.set({ relays: { unlisted: true } });

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { dragPrice, pointOf } from './chart-pointer';
 import { type Road, type RoadOptions, walk } from './open';
-import { linkedAccount, sitDown } from './steps';
+import { enterGroup, linkedAccount, sitDown } from './steps';
 
 const world: RoadOptions = { at: '2026-03-06T09:40', demoKeys: 'relays', held: true };
 const brokers = [
@@ -51,13 +51,18 @@ async function takeSeat(road: Road, { name, account, key }: (typeof brokers)[num
       await page.locator('#ibkr-protection-dialog').waitFor({ state: 'hidden' });
     },
     agree: () => page.click('#desk-question [value=yes]'),
+    /** Clicks with "Envoi direct" on. It ends when the relay is away, even for the moment in which the machine is overloaded. */
+    async pressDirectly(id: string): Promise<void> {
+      await page.locator('#dom-ibkr-direct, #ibkr-direct').filter({ visible: true }).check();
+      await page.click(`#${id}`);
+    },
   };
 }
 
 it.each(brokers)('trades $name from the chart and the ladder, against the book', broker =>
   walk(world, async road => {
     const { page, desk, reads } = road;
-    const { entry, holds, setDistances, agree } = await takeSeat(road, broker);
+    const { entry, holds, setDistances, agree, pressDirectly } = await takeSeat(road, broker);
 
     await setDistances('chart-open-ibkr-protection', { TP1: '20', TP2: '30', TP3: '40', SL1: '24' });
     await page.fill('#ibkr-chart-quantity', '3');
@@ -98,10 +103,9 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
     await holds(0);
 
     await setDistances('dom-ibkr-protect', {});
-    await page.check('#dom-ibkr-direct');
-    await page.click('#dom-ibkr-buy');
+    await pressDirectly('dom-ibkr-buy');
     await holds(1);
-    await page.click('#dom-ibkr-reverse');
+    await pressDirectly('dom-ibkr-reverse');
     await holds(-1);
     await page.click('#ibkr-chart-attach-sl');
     const { x, y } = await pointOf(page, entry + 30);
@@ -111,17 +115,18 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
       await page.click('#ibkr-chart-add-protected');
       await reads('ibkr-chart-protected-size', /2 ct couverts/);
     }
-    await page.click('#replay-position-close');
+    await pressDirectly('replay-position-close');
     await holds(0);
     await page.locator('#chart-trade-duration-row').waitFor({ state: 'hidden' });
 
     await page.click('#hide-replay-dom');
     desk.faults.set({ answers: [{ path: `/${broker.name}-order`, answer: 'rejected', times: 1 }] });
-    await page.click('#ibkr-chart-buy');
+    await pressDirectly('ibkr-chart-buy');
     await reads('ibkr-chart-status', /n’est pas en place : .*refusé/);
-    await page.getByRole('button', { name: 'Compris' }).click();
+    const refused = page.locator('#zirivez-warnings p', { hasText: 'n’est pas en place' });
+    await refused.getByRole('button', { name: 'Compris' }).click();
     await page.locator('#zirivez-warnings').waitFor({ state: 'hidden' });
-    await page.click('#ibkr-chart-buy');
+    await pressDirectly('ibkr-chart-buy');
     await holds(1);
     desk.faults.set({ answers: [{ path: broker.unread, status: 500 }] });
     await page.waitForFunction(() => !panel.relayVenues!.context()?.canSend);
@@ -153,7 +158,7 @@ it('ends a group of three brokers flat at its loss limits while one of them hang
     }
     await page.click('#ibkr-multi-apply');
     await page.fill('#ibkr-chart-quantity', '2');
-    await page.click('#ibkr-chart-buy');
+    await enterGroup(page, '#ibkr-chart-buy', '#ibkr-chart-flat');
     await expect.poll(held).toEqual([2, 2, 2]);
     await reads('multi-trading-status', /(2 ct · .*){3}/);
 

@@ -54,11 +54,11 @@ test('the trader links a Rithmic relay by its code and reads older candles', () 
   }));
 
 test('a Rithmic relay that has started again brings its chart at once', () =>
-  walk({ at: '2026-03-06T10:31', demoKeys: 'relays' }, async ({ desk, page, reads }) => {
+  walk({ at: '2026-03-06T10:31', demoKeys: 'relays', speed: 0.2 }, async ({ desk, page, reads }) => {
     await page.waitForFunction(() => panel.rithmic?.connected && panel.market?.historyLoaded);
     desk.faults.set({ now: 'recode' });
     await page.selectOption('#chart-data-feed', 'rithmic');
-    // The next try would come after 15 s.
-    await page.waitForFunction(() => panel.market?.contract?.name, undefined, { timeout: 10_000 });
+    // The next try would come after 15 s of this slow world, which are 75 of ours.
+    await page.waitForFunction(() => panel.market?.contract?.name, undefined, { timeout: 60_000 });
     await reads('chart-data-feed-status', /^Rithmic · connecté et stable$/);
   }));

@@ -77,6 +77,9 @@ async function screenAfter(noise: boolean): Promise<string[]> {
     tab.dispatchEvent(new Event('reveal', { bubbles: true }));
     await drawn();
     await drawn();
+    // The study of the past comes from a thread, on a busy machine long after the rest.
+    const study = tab.querySelector('#market-continuation-summary');
+    while (study && !/Continuation \d/.test(study.textContent)) await drawn();
     screen.push(...tab.textContent.split('\n'));
   }
   const read = (id: string) => document.getElementById(id)!.textContent.split('\n');
@@ -96,13 +99,11 @@ test('nothing on the screen changes when all that follows the clock is noise', (
     const look = (noise: boolean) => road.page.evaluate(screenAfter, noise);
     let truth = await look(false);
     let noisy: string[] = [];
-    // On a busy machine a look may come before the study of the past has ended.
-    const isStudied = (screen: string[]) => screen.some(line => /Continuation \d/.test(line));
     const isSettled = async () => {
       const before = truth;
       noisy = await look(true);
       truth = await look(false);
-      return [before, noisy, truth].every(isStudied) && truth.join() === before.join();
+      return truth.join() === before.join();
     };
     await expect.poll(isSettled, { interval: 1000 }).toBe(true);
     expect(truth.length).toBeGreaterThan(100);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { started, walk } from './open';
-import { canSend, chooseAccount, linkedAccount, sitDown } from './steps';
+import { canSend, chooseAccount, enterGroup, linkedAccount, sitDown } from './steps';
 
 const at = '2026-03-06T09:40';
 
@@ -33,7 +33,8 @@ test('after a reload the account of each broker is back, and a lost stop is name
     await reads('zirivez-warnings', /Le SL local à \d\d\s\d{3},\d\d ne surveille plus : replace-le\./);
     expect(await page.isChecked('#dom-zirivez-direct-orders')).toBe(false);
     desk.broker.moveBy(60);
-    await page.click('#zirivez-warnings button');
+    const lost = page.locator('#zirivez-warnings p', { hasText: 'ne surveille plus' });
+    await lost.getByRole('button').click();
     await reads('zirivez-warnings', /^$/);
     expect(desk.broker.quantity(4101)).toBe(-1);
 
@@ -86,9 +87,7 @@ test('a linked account with a position is named once no window watches its limit
     await linkedAccount(page, rithmic).getByRole('checkbox').check();
     await page.click('#ibkr-multi-apply');
     await reads('multi-trading-status', /^Entrées vers 2 comptes/);
-    await page.evaluate(() =>
-      panel.trading!.groups.placeGroupedOrder({ side: 'buy', type: 'market', quantity: 1 }),
-    );
+    await enterGroup(page, '#ibkr-chart-buy', '#ibkr-chart-flat');
     await expect.poll(() => desk.relayBrokers.rithmic.quantity('LT-50K-7781')).toBe(1);
 
     await reload();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type Road, type RoadOptions, walk } from './open';
-import { chooseAccount, linkedAccount } from './steps';
+import { chooseAccount, enterGroup, linkedAccount } from './steps';
 
 const world: RoadOptions = { at: '2026-03-06T09:40', demoKeys: 'relays' };
 const id = 'LT-50K-7781';
@@ -62,7 +62,7 @@ test('a Rithmic account trades from its ticket and from the bar, alone and in a 
     await page.locator('#rithmic-order-group').waitFor();
     await page.selectOption('#rithmic-order [name=type]', 'LIMIT');
     await page.fill('#rithmic-order [name=stopTicks]', '');
-    await page.click('#rithmic-order [type=submit]');
+    await enterGroup(page, '#rithmic-order [type=submit]', '#ibkr-chart-flat');
     await reads('rithmic-order-status', /VevozudU .* 2 ct .* Rithmic .* 2 ct/);
     const working = () => [desk.broker.openOrders(4101), rithmic.openOrders(id)].flat();
     expect(working()).toMatchObject(Array(2).fill({ size: 2, limit: price - 20 }));

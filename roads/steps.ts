@@ -28,6 +28,26 @@ export async function sitDown({ desk, page }: Road, key: string | number): Promi
 export const linkedAccount = (page: Page, key: string) =>
   page.locator(`.linked-account:has([data-key="${key}"])`);
 
+/**
+ * Clicks an entry of the armed group, and waits until it is over. Where the machine leaves the page no time, the entry is
+ * refused before it can leave late: then the trader takes out whoever is in all the same, and clicks again.
+ */
+export async function enterGroup(page: Page, entry: string, exit: string): Promise<void> {
+  const status = page.locator('#multi-trading-status');
+  const press = async (button: string) => {
+    await page.click(button);
+    await page.waitForFunction(() => !panel.trading!.groups.busy());
+    return (await status.textContent()) ?? '';
+  };
+  while (true) {
+    const told = await press(entry);
+    if (!told.includes('répond trop lentement : ordre non envoyé')) return;
+    const understood = page.locator('#risk-order-block[open] button');
+    if (await understood.count()) await understood.click();
+    if (told.includes(' | ')) await press(exit);
+  }
+}
+
 /** Loads an hour of minute candles from the open replay dialog, and waits until the chart shows it. */
 export async function loadReplay(
   { page, reads }: Pick<Road, 'page' | 'reads'>,

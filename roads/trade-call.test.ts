@@ -8,8 +8,9 @@ const account = 4102;
 const decision =
   /Prendre un Short avec un ordre limite à ([\d,]+)\. Objectif TP à ([\d,]+)\. Stop SL à ([\d,]+)\./;
 
+// A call may change when its minute closes: the world runs slowly, so that a busy machine hears it out.
 test('a directional call goes from the bias through the spoken decision to the broker’s book', () =>
-  walk(world, async ({ page, desk, press }) => {
+  walk({ ...world, speed: 0.2 }, async ({ page, desk, press }) => {
     await chooseAccount(page, account);
     await page.waitForFunction(() => panel.journal?.latest(panel.market, Date.now())?.grades?.decision);
     await listen(page);
@@ -42,7 +43,7 @@ test('a directional call goes from the bias through the spoken decision to the b
       );
   }));
 
-// A proposal lasts until its minute closes: the world runs slowly, so that a busy machine stays within it.
+// A proposal lasts until its minute closes, too.
 test('on the phone a proposal of the automation goes through its popup and the ticket to the broker’s book', () =>
   walk(
     { ...world, at: '2026-03-12T12:01', speed: 0.2, path: '/android', proposals: true },

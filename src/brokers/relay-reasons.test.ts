@@ -3,7 +3,10 @@ import { askCTrader } from './ctrader/connection';
 import { askIbkr } from './ibkr/transport';
 import { askRithmic } from './rithmic/relay';
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
 
 const never = new AbortController().signal;
 
@@ -20,4 +23,13 @@ test.each([
   }
   answer({});
   await expect(ask()).rejects.toThrow(silent);
+});
+
+test('an answer that its time limit cuts off is late, not invalid', async () => {
+  const over = new DOMException('', 'TimeoutError');
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.abort(over));
+  vi.stubGlobal('fetch', async () => new Response('{"accounts":'));
+  const call = { path: '/ibkr-account', code: 'x' };
+  await expect(askIbkr(call)).rejects.toMatchObject({ failure: { unreachable: true } });
+  await expect(askRithmic({ port: 8766, code: 'x' }, '/rithmic-snapshot')).rejects.toBe(over);
 });

@@ -12,8 +12,9 @@ export async function askIbkr<Reply extends object>(
   call: Pick<RelayCall, 'path' | 'query' | 'body' | 'code'>,
 ): Promise<Partial<Reply>> {
   let answer: Response;
+  const signal = AbortSignal.timeout(ibkrLate.answer);
   try {
-    answer = await askRelay({ ...call, port: ibkrPorts.main, signal: AbortSignal.timeout(ibkrLate.answer) });
+    answer = await askRelay({ ...call, port: ibkrPorts.main, signal });
   } catch (error) {
     const isNetwork = error instanceof TypeError || isTimeout(error);
     throw isNetwork ? new RelayError(unreachable, { unreachable: true }) : error;
@@ -29,6 +30,8 @@ export async function askIbkr<Reply extends object>(
       { status, rejected },
     );
   }
+  // The time may end while the body is still on its way.
+  if (!reply && signal.aborted) throw new RelayError(unreachable, { unreachable: true });
   if (!reply) throw new RelayError('Réponse invalide du relais IBKR.');
   return reply;
 }

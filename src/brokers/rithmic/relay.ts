@@ -96,6 +96,8 @@ export async function askRithmic<Reply extends object>(
       { status, uncertain, rejected: isRefusal && !uncertain },
     );
   }
+  // The time may end while the body is still on its way.
+  if (!reply) limit.throwIfAborted();
   if (!reply) throw new RelayError(`Réponse Rithmic invalide sur le port ${port}.`);
   return reply;
 }

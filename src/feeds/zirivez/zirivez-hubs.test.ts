@@ -218,3 +218,18 @@ test.each([
   vi.advanceTimersByTime(60_000);
   expect(closed).toHaveBeenCalledTimes(1);
 });
+
+test('a quiet hub is asked whether it lives, but not once its owner has closed it', () => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 2, 6, 15) });
+  vi.stubGlobal('WebSocket', QuietSocket);
+  const sent = [false, true].map(isLeft => {
+    openMarket('t', { id: 'C1' }, { ready() {}, silent() {}, closed() {}, quote() {}, trade() {} });
+    const hub = QuietSocket.last;
+    hub.open();
+    hub.say(confirmed);
+    if (isLeft) hub.close();
+    vi.advanceTimersByTime(3000);
+    return hub.sent.length;
+  });
+  expect(sent).toEqual([4, 3]);
+});

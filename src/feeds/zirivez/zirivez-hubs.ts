@@ -107,8 +107,11 @@ export function openHub(
   const loseNetwork = () => end(noNetwork);
   globalThis.addEventListener?.('offline', loseNetwork);
 
-  const subscribeTo = ({ id, target, arguments: parameters }: HubSubscription) =>
-    socket.send(writeFrame({ type: 1, invocationId: id, target, arguments: parameters }));
+  const subscribeTo = ({ id, target, arguments: parameters }: HubSubscription) => {
+    // One that its owner has closed may take a while to end.
+    if (socket.readyState === WebSocket.OPEN)
+      socket.send(writeFrame({ type: 1, invocationId: id, target, arguments: parameters }));
+  };
   const greet = (error: unknown) => {
     if (error) return refuse('Négociation SignalR refusée par VevozudU');
     greeted = true;

@@ -1,4 +1,6 @@
 const holdTime = 600;
+/** The last part of it begins when the page has time again: a busy one hears late of a finger that moves. */
+const lastPart = 100;
 /** A finger that strays by more pixels is scrolling. */
 const slack = 10;
 
@@ -11,7 +13,8 @@ export function onLongPress(element: HTMLElement, run: (press: PointerEvent) => 
   element.addEventListener('pointerdown', event => {
     cancel();
     press = event;
-    if (event.pointerType === 'touch' && event.isPrimary) timer = setTimeout(run, holdTime, event);
+    if (event.pointerType !== 'touch' || !event.isPrimary) return;
+    timer = setTimeout(() => (timer = setTimeout(run, lastPart, event)), holdTime - lastPart);
   });
   element.addEventListener('pointermove', ({ clientX, clientY }) => {
     if (press && Math.hypot(clientX - press.clientX, clientY - press.clientY) > slack) cancel();
