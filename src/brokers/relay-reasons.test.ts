@@ -31,5 +31,5 @@ test('an answer that its time limit cuts off is late, not invalid', async () => 
   vi.stubGlobal('fetch', async () => new Response('{"accounts":'));
   const call = { path: '/ibkr-account', code: 'x' };
   await expect(askIbkr(call)).rejects.toMatchObject({ failure: { unreachable: true } });
-  await expect(askRithmic({ port: 8766, code: 'x' }, '/rithmic-snapshot')).rejects.toBe(over);
+  await expect(askRithmic({ port: 8766, code: 'x' }, { path: '/rithmic-snapshot' })).rejects.toBe(over);
 });
