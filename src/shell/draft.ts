@@ -63,3 +63,19 @@ export function createDraft<Parts extends object>({ read, fill }: DraftFields<Pa
     },
   };
 }
+
+/** Saves at each submit of a form, one save at a time. `save` gives what went wrong, for the line under the form. */
+export function saveOnSubmit(
+  form: HTMLElement,
+  line: HTMLElement,
+  save: () => Promise<string | undefined>,
+): void {
+  const button = form.querySelector<HTMLButtonElement>('[type=submit]')!;
+  form.addEventListener('submit', async event => {
+    event.preventDefault();
+    if (button.disabled) return;
+    button.disabled = true;
+    line.textContent = (await save()) ?? '';
+    button.disabled = false;
+  });
+}

@@ -3,7 +3,7 @@ import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import type { RelayOrder } from '../ibkr/snapshot';
 import { period, selectOrders } from './dialog';
 import { fetchOrders, journalAccounts, rithmicRow } from './fetch-orders';
-import { createIbkrOrders } from './ibkr-orders';
+import { createIbkrOrders } from './journal';
 
 const order = (id: number, more = {}) =>
   ({

@@ -1,13 +1,13 @@
 import { vi } from 'vitest';
 import type { LiveMarketState } from '../../feeds/types';
 import { leadIndexMonth } from '../../market-time/time/lead-month';
-import { accepted } from '../../trading/action-result';
+import { type ActionResult, accepted } from '../../trading/action-result';
 import type { ChartDraft } from '../../trading/chart-orders/types';
 import { type IbkrViews, ibkrBroker } from '../ibkr/broker';
 import type { IbkrRelaySnapshot, RelayOrder } from '../ibkr/snapshot';
 import type { IbkrCore } from '../ibkr/types';
 import type { RelayDesk } from './relay-desk';
-import type { RelayResult, VenueOrder } from './types';
+import type { VenueOrder } from './types';
 
 const account = 'DU1';
 const future = { conId: 7, symbol: 'MNQH6', secType: 'FUT', exchange: 'CME', currency: 'USD' } as const;
@@ -63,7 +63,7 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
     snapshot = { ...snapshot, ...next };
   };
   const operation = (text: string) =>
-    vi.fn(async (..._given: unknown[]): Promise<RelayResult> => accepted(text));
+    vi.fn(async (..._given: unknown[]): Promise<ActionResult> => accepted(text));
   const sent = {
     place: operation('entré'),
     protect: operation('protégé'),
@@ -72,7 +72,7 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
     addProtected: operation('ajouté'),
     setPositionBrackets: operation('paliers'),
     openTicket: vi.fn(),
-    move: vi.fn(async (_scope: unknown, { id }: VenueOrder, displayPrice: number): Promise<RelayResult> => {
+    move: vi.fn(async (_scope: unknown, { id }: VenueOrder, displayPrice: number): Promise<ActionResult> => {
       change({ orders: snapshot.orders?.map(row => (row.id === id ? { ...row, displayPrice } : row)) });
       return accepted(`#${id} déplacé`, { confirmed: true });
     }),
@@ -85,7 +85,7 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
   };
   const core = { accounts } as unknown as IbkrCore;
   const broker = { ...ibkrBroker(core, {} as IbkrViews, () => false), ...sent };
-  const seen: { draft?: ChartDraft; results: RelayResult[] } = { results: [] };
+  const seen: { draft?: ChartDraft; results: ActionResult[] } = { results: [] };
   const ask = vi.fn<RelayDesk['ask']>(async () => true);
   const no = () => false;
   const board: Partial<RelayDesk['board']> = {
@@ -102,7 +102,6 @@ export function openDesk(quantity: number, orders: RelayOrder[] = [], more: Part
     isLinked: no,
     cancelLinked: no,
     busy: no,
-    exiting: no,
     sendsDirectly: no,
     context: () => broker.context(`ibkr:${account}`, market),
     broker: () => broker,

@@ -1,4 +1,5 @@
 import type { AccountKey } from '../../trading/accounts/account-key';
+import type { ActionResult } from '../../trading/action-result';
 import type { LineDrag, OrderBoard } from '../../trading/chart-orders/types';
 import type { OneClose } from '../../trading/desk/one-close';
 import type { Question } from '../../trading/desk/question';
@@ -6,7 +7,7 @@ import type { OperationKind } from '../../trading/groups/operations';
 import type { BracketLevel } from '../../trading/targets/types';
 import type { IbkrBroker } from '../ibkr/broker';
 import { sameIbkrChartScope, scopeKey } from './scope';
-import type { Active, BrokerChartContext, RelayBroker, RelayResult, RelayScope } from './types';
+import type { Active, BrokerChartContext, RelayBroker, RelayScope } from './types';
 
 /** What the orders at the relays work on. */
 export interface RelayDesk {
@@ -24,16 +25,14 @@ export interface RelayDesk {
   /** Cancels the whole grouped entry of this order; false when it belongs to none. */
   cancelLinked(account: AccountKey, id: number | string): boolean;
   busy(): boolean;
-  /** An exit is under way, which cancels the orders itself. */
-  exiting(): boolean;
   /** "Envoi direct" is on for the scope of the moment. */
   sendsDirectly(): boolean;
   /** How many contracts the trader allows the account at once; 0 is no cap. */
   contractCap(account: AccountKey): number;
   ask(question: Question): Promise<boolean>;
   /** Runs an operation as the only one of its kind, and shows its result. An exit withdraws an entry. */
-  run(kind: OperationKind, work: (wanted: Active) => Promise<RelayResult>): Promise<RelayResult>;
-  report(result: RelayResult): void;
+  run(kind: OperationKind, work: (wanted: Active) => Promise<ActionResult>): Promise<ActionResult>;
+  report(result: ActionResult): void;
   breakEvenTicks(): number;
   /** The TP and SL prepared for the next entries, by `scopeKey`. They last as long as the page. */
   entryProtections: Map<string, readonly BracketLevel[]>;

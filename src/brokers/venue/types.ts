@@ -120,9 +120,6 @@ export interface ProtectionLevels {
   breakEven?: boolean;
 }
 
-/** The result of an operation at a relay. */
-export type RelayResult = ActionResult;
-
 /** Asked again after every wait: the operation is still wanted as it was prepared. */
 export type Active = () => boolean;
 
@@ -143,12 +140,12 @@ export interface RelayAccount {
  */
 export interface RelayOperations {
   /** Sends an entry at once. */
-  place(scope: RelayScope, entry: RelayEntry, active: Active, tiers?: EntryTiers): Promise<RelayResult>;
+  place(scope: RelayScope, entry: RelayEntry, active: Active, tiers?: EntryTiers): Promise<ActionResult>;
   /**
    * What sends an order as an exit, and as nothing else by then; absent when it does anything but take off the position.
    * It reads for a moment when the last read shows none.
    */
-  exit(scope: RelayScope, order: RelayEntry): Promise<(() => Promise<RelayResult>) | undefined>;
+  exit(scope: RelayScope, order: RelayEntry): Promise<(() => Promise<ActionResult>) | undefined>;
   /** Opens the broker's own ticket, filled with the entry. */
   openTicket(account: AccountKey | undefined, symbol: string, entry?: RelayEntry): void;
   move(
@@ -157,22 +154,22 @@ export interface RelayOperations {
     price: number,
     active: Active,
     reference: () => number | undefined,
-  ): Promise<RelayResult>;
-  cancel(scope: RelayScope, order: VenueOrder, active: Active): Promise<RelayResult>;
+  ): Promise<ActionResult>;
+  cancel(scope: RelayScope, order: VenueOrder, active: Active): Promise<ActionResult>;
   /** Places a protection, or moves the stop to break-even. */
   protect(
     position: ProtectionContext,
     levels: ProtectionLevels,
     active: Active,
     reference: () => number | undefined,
-  ): Promise<RelayResult>;
+  ): Promise<ActionResult>;
   /** Acts on all orders and the whole position of the contract. `progress` takes French texts. */
   manage(
     action: BarAction,
     scope: RelayScope,
     active: Active,
     progress?: (text: string) => void,
-  ): Promise<RelayResult>;
+  ): Promise<ActionResult>;
   /** Closes at market because a protection was dragged across the price; `crossed` says that it still is. */
   closeFromDrag(
     scope: RelayScope,
@@ -180,7 +177,7 @@ export interface RelayOperations {
     order: VenueOrder,
     active: Active,
     crossed: () => boolean,
-  ): Promise<RelayResult>;
+  ): Promise<ActionResult>;
   /** Checks an entry for each line, at the line's quantity, in the shown contract. A refusal names its account. */
   prepareGroup(
     lines: GroupLine[],
@@ -188,7 +185,7 @@ export interface RelayOperations {
     market: LiveMarketState,
     active: Active,
     time: CheckTime,
-  ): Promise<GroupLeg[] | RelayResult>;
+  ): Promise<GroupLeg[] | ActionResult>;
   manageGroup(task: GroupTask): Promise<GroupAnswer[]>;
 }
 

@@ -117,7 +117,6 @@ export function wireRelayVenues(panel: Panel): void {
     isLinked: groups.isLinked,
     cancelLinked: groups.cancelGroupedOrder,
     busy: groups.busy,
-    exiting: groups.exiting,
     sendsDirectly: groups.barSendsDirectly,
     contractCap: account => trading.risk.profiles.profile(account).config.contracts,
     ask: askQuestion,

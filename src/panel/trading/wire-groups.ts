@@ -31,8 +31,6 @@ export interface Groups {
   ticked(): readonly AccountKey[] | undefined;
   /** An operation of the group or of the broker bar is under way. */
   busy(): boolean;
-  /** An exit is under way, which cancels the orders itself. */
-  exiting(): boolean;
   /** What the group's status line says. */
   message(): Message;
   /** The chart's orders while a group is in force. */
@@ -158,7 +156,6 @@ export function wireGroups(panel: Panel, trading: () => Trading): Groups {
     accounts: context.accounts,
     ticked: dialog.ticked,
     busy: operations.busy,
-    exiting: operations.exiting,
     message: status.message,
     venue: createGroupVenue(context, {
       groups: routes,

@@ -45,7 +45,7 @@ export function wireLadder(panel: Panel, trading: () => Trading): Ladder {
       place: (order, event) => trading().desk.placeZirivezFromDom(order, event),
       manage: (...request) => trading().desk.manageZirivezChartOrder(...request),
       manageContract: (action, event) => trading().desk.manageContract(action, event),
-      group: () => (trading().groups.inForce() ? { busy: trading().groups.exiting() } : undefined),
+      group: () => (trading().groups.inForce() ? { busy: trading().groups.busy() } : undefined),
       showTrades: () => $('open-zirivez-trades')?.click(),
     },
     { draw: ladder.draw, closeDialog: placement.closeDialog, previewChanged: resize },

@@ -185,7 +185,7 @@ export function createBrokerBar(services: BrokerBarServices) {
       for (const control of [button('buy'), button('sell')]) control.disabled = !grouped && direct.disabled;
       button('reverse').disabled = operations.busy() || !(grouped || scope?.canSend);
       button('flat').disabled = !(grouped || scope?.canClose);
-      button('cancel').disabled = operations.exiting() || !(grouped || scope?.canCancel);
+      button('cancel').disabled = !(grouped || scope?.canCancel);
     },
   };
 }

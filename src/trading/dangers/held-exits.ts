@@ -46,8 +46,8 @@ export const exitPatience = 3900;
 const lastLook = 500;
 
 /**
- * Runs an exit; while the market is closed none begins, and the stops stay. While its request can't leave, after it came to nothing, and while nobody can see what it did or it has
- * done nothing, a line says so and what to do.
+ * Runs an exit; while the market is closed none begins, and the stops stay. While its request can't leave, after it came
+ * to nothing, and while nobody can see what it did or it has done nothing, a line says so and what to do.
  */
 export async function tellHeldExit(
   { watch }: Pick<Dangers, 'watch'>,

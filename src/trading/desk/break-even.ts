@@ -1,4 +1,4 @@
-import { changedMeanwhile, createDraft } from '../../shell/draft';
+import { changedMeanwhile, createDraft, saveOnSubmit } from '../../shell/draft';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintHidden } from '../../shell/paint';
@@ -40,7 +40,6 @@ export function createBreakEven(services: BreakEvenServices) {
   const choice = $<HTMLSelectElement>('break-even-offset')!;
   const custom = $<HTMLInputElement>('break-even-custom')!;
   const status = $('break-even-status')!;
-  const saveButton = $<HTMLButtonElement>('save-break-even')!;
   let savedBreakEvenTicks = 0;
 
   function showCustom(): void {
@@ -88,13 +87,7 @@ export function createBreakEven(services: BreakEvenServices) {
 
   $('open-break-even-settings')!.addEventListener('click', open);
   choice.addEventListener('change', showCustom);
-  $('break-even-form')!.addEventListener('submit', async event => {
-    event.preventDefault();
-    if (saveButton.disabled) return;
-    saveButton.disabled = true;
-    status.textContent = (await save()) ?? '';
-    saveButton.disabled = false;
-  });
+  saveOnSubmit($('break-even-form')!, status, save);
 
   async function applyBreakEven(): Promise<void> {
     const replay = services.replay();

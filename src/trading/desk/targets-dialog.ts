@@ -1,4 +1,4 @@
-import { changedMeanwhile, createDraft } from '../../shell/draft';
+import { changedMeanwhile, createDraft, saveOnSubmit } from '../../shell/draft';
 import { $ } from '../../shell/lookup';
 import { buildTargetRows, fillTargetRows, readTargetRows } from '../targets/target-rows';
 import type { ZirivezAccount } from '../types';
@@ -16,7 +16,6 @@ export function createTargetsDialog(
   const choice = $<HTMLSelectElement>('zirivez-targets-source')!;
   const distances = $('zirivez-target-distance-rows')!;
   const status = $('zirivez-targets-status')!;
-  const saveButton = $<HTMLButtonElement>('save-zirivez-targets')!;
   const rows = buildTargetRows(distances);
   let zirivezTargetAccount: number | undefined;
 
@@ -72,13 +71,7 @@ export function createTargetsDialog(
   for (const id of ['dom-zirivez-targets', 'chart-open-zirivez-protection'])
     $(id)!.addEventListener('click', open);
   choice.addEventListener('change', renderZirivezTargetSource);
-  $('zirivez-targets-form')!.addEventListener('submit', async event => {
-    event.preventDefault();
-    if (saveButton.disabled) return;
-    saveButton.disabled = true;
-    status.textContent = (await save()) ?? '';
-    saveButton.disabled = false;
-  });
+  saveOnSubmit($('zirivez-targets-form')!, status, save);
 
   return {
     close: () => dialog.close(),

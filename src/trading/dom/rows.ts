@@ -1,4 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { decimal, number, whole } from '../../shell/formats';
 import { color } from '../../shell/paint';
@@ -107,7 +108,7 @@ export function createRowTable(body: HTMLElement) {
     const draw = (row: DomRow, offset: number) => {
       const index = first + offset;
       const afterGap = !scene!.byVolume && index > 0 && rows[index - 1].tick - row.tick > 1;
-      return rowTemplate(row, index, afterGap, scene!);
+      return guard([row, scene, index, afterGap], () => rowTemplate(row, index, afterGap, scene!));
     };
     render(
       repeat(rows.slice(first, first + to - from), ({ tick }) => tick, draw),

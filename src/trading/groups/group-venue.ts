@@ -54,7 +54,7 @@ export function createGroupVenue(context: GroupContext, services: GroupVenueServ
         title: linked
           ? 'Annuler cet ordre sur tous les comptes liés'
           : 'Choisis ce compte pour gérer cet ordre',
-        enabled: linked && !context.operations.exiting(),
+        enabled: linked,
         run: () => void groups.cancelGroupedOrder(key, id),
       };
       return { ...groupLine(line, label), id: `${key} ${line.id}`, cancel };

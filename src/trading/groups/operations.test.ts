@@ -19,7 +19,7 @@ test('a sale of a part calls back a slow cancellation only and never leaves twic
   expect(state()).toEqual(['cancel true', 'reduction true']);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(state()).toEqual(['cancel false', 'reduction true']);
-  expect((await begin('reduction')).outcome).toBe('refused');
+  expect((await begin('reduction')).text).toContain('Cet ordre n’a pas été envoyé');
   void begin('exit');
   expect(state()).toEqual(['cancel false', 'reduction true', 'exit true']);
   void begin('exit');

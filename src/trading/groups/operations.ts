@@ -30,6 +30,7 @@ const longestHold = 3000;
 const stillRunning = refused('Une opération est en cours. Réessaie l’annulation dès sa fin.', {
   reviewed: true,
 });
+const notSent = 'Une opération est en cours. Cet ordre n’a pas été envoyé.';
 
 /**
  * Lets one operation of the group or of the broker bar run at a time. An exit waits for none: it withdraws what of
@@ -48,7 +49,6 @@ export function createOperations(changed: () => void) {
     changed();
     const stop = after(longestHold, () => {
       mine.isSlow = true;
-      changed();
     });
     try {
       return await work(() => isWanted(mine));
@@ -65,14 +65,10 @@ export function createOperations(changed: () => void) {
     for (const one of all) if (kinds.includes(one.kind)) one.withdrawn = true;
   }
 
-  const busy = () => all.size > 0;
   return {
-    busy,
-    /** An exit is under way, which cancels the orders itself. */
-    exiting: () => [...all].some(({ kind }) => kind === 'exit'),
+    busy: () => all.size > 0,
     async entry(work: Operation, click: object = {}): Promise<ActionResult> {
-      if ([...all].some(one => one.click !== click))
-        return refused('Une opération est en cours. Cet ordre n’a pas été envoyé.');
+      if ([...all].some(one => one.click !== click)) return refused(notSent);
       return run('entry', work, { click });
     },
     async cancel(work: Operation): Promise<ActionResult> {
@@ -84,7 +80,7 @@ export function createOperations(changed: () => void) {
       const concerns = ({ kind, account }: Running) =>
         kind === 'reduction' && (!part || !account || account === part.account);
       // However slow the first is: a second click would take off twice as much.
-      if ([...all].some(concerns)) return stillRunning;
+      if ([...all].some(concerns)) return refused(notSent, { reviewed: true });
       for (const one of all) if (one.kind === 'entry' && one.click !== part?.click) one.withdrawn = true;
       return run('reduction', work, part);
     },

@@ -1,6 +1,6 @@
 import { roundToTick } from '../../../market-time/levels/price-grid';
 import { number } from '../../../shell/formats';
-import { refused, unsent } from '../../../trading/action-result';
+import { type ActionResult, refused, unsent } from '../../../trading/action-result';
 import type { LineDrag } from '../../../trading/chart-orders/types';
 import { exitSideOf, remainingOf } from '../../../trading/dangers/contract-holding';
 import { fromRelaySide } from '../../../trading/sides';
@@ -18,7 +18,7 @@ import { ibkrProtectionPrice } from '../quotes';
 import { contextOf, ibkrScopeMatches, pauseOf, type RelayDesk } from '../relay-desk';
 import { tickOf } from '../scope';
 import { sentence } from '../sentence';
-import type { Active, BrokerChartContext, RelayResult, RelayScope, VenueOrder } from '../types';
+import type { Active, BrokerChartContext, RelayScope, VenueOrder } from '../types';
 
 /** How things stood when the trader took a protection of the whole position in hand. */
 export interface ProtectiveDrag {
@@ -76,7 +76,7 @@ function chartProtectiveDragCrossed(
   );
 }
 
-async function closeChartFromProtectiveDrag(desk: RelayDesk, move: ChartMove): Promise<RelayResult> {
+async function closeChartFromProtectiveDrag(desk: RelayDesk, move: ChartMove): Promise<ActionResult> {
   const { scope, order } = move;
   const { position } = move.protective!;
   const crossed = () => chartProtectiveDragCrossed(desk, move);
@@ -92,7 +92,7 @@ async function modify(
   desk: RelayDesk,
   { scope, order, price }: ChartMove,
   wanted: Active,
-): Promise<RelayResult> {
+): Promise<ActionResult> {
   const pause = order.protection && pauseOf(desk);
   if (pause) return unsent(pause);
   const context = contextOf(desk, scope);

@@ -95,7 +95,7 @@ function controlsOf(desk: RelayDesk, context: BrokerChartContext, order: VenueOr
   const linked = context.scope !== undefined && desk.isLinked(context.scope.key, order.id);
   const cancel: LineCancel = {
     ...cancelTexts(`#${order.id}`, order.displayPrice!),
-    enabled: !desk.exiting() && canCancelIbkrChartOrder(context, order, linked),
+    enabled: canCancelIbkrChartOrder(context, order, linked),
     run: () => void cancelIbkrChartOrder(desk, context, order),
   };
   const moves = !desk.busy() && canMoveIbkrOrder(context, order);

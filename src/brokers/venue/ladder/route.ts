@@ -155,7 +155,7 @@ export function createRelayRoute(desk: RelayDesk, services: LadderServices): Lad
   /** A price or a market button can place an order; a stock's is only prepared, also without an account. */
   const canPlace = ({ equity, canSend }: BrokerChartContext) => !desk.busy() && Boolean(equity || canSend);
   const canCancel = ({ canCancel }: BrokerChartContext, { owned, status }: VenueOrder) =>
-    Boolean(owned) && canCancel && !desk.exiting() && status !== 'PendingCancel';
+    Boolean(owned) && canCancel && status !== 'PendingCancel';
 
   function place(order: Omit<LadderOrder, 'quantity'>): void {
     const size = quantity.show(Boolean(desk.context()?.equity));
@@ -184,7 +184,7 @@ export function createRelayRoute(desk: RelayDesk, services: LadderServices): Lad
     paintText(part('reverse'), context.equity ? 'Inverser via le ticket' : 'Inverser');
     paintText(part('flat'), context.equity ? 'Fermer via le ticket' : 'Tout liquider');
     enable(part('reverse'), possible.reverse && !desk.busy());
-    enable(part('cancel'), possible.cancel && !desk.exiting());
+    enable(part('cancel'), possible.cancel);
     enable(part('flat'), possible.flat);
     const note = renderIbkrManualProtection(desk, 'dom-ibkr-protect');
     paintMessage(part('protect-status'), {

@@ -1,17 +1,10 @@
 import { breakEvenStop } from '../../../market-time/levels/price-levels';
-import { unsent } from '../../../trading/action-result';
+import { type ActionResult, unsent } from '../../../trading/action-result';
 import { exitSideOf } from '../../../trading/dangers/contract-holding';
 import { canMoveIbkrOrder } from '../order-rules';
 import type { RelayDesk } from '../relay-desk';
 import { tickOf } from '../scope';
-import type {
-  Active,
-  BrokerChartContext,
-  Planned,
-  ProtectionContext,
-  RelayResult,
-  VenueOrder,
-} from '../types';
+import type { Active, BrokerChartContext, Planned, ProtectionContext, VenueOrder } from '../types';
 import { ibkrProtectionContext, ibkrProtectionFields } from './fields';
 import { sendIbkrProtection } from './send';
 
@@ -73,7 +66,7 @@ export async function sendBreakEven(
   desk: RelayDesk,
   seen: BreakEvenPlan,
   wanted: Active,
-): Promise<RelayResult> {
+): Promise<ActionResult> {
   function change(): string | undefined {
     const plan = ibkrBreakEvenPlan(desk.context(), desk.breakEvenTicks());
     if (plan.error !== undefined) return plan.error;

@@ -1,14 +1,14 @@
 import { number } from '../../../shell/formats';
 import type { StorageArea } from '../../../shell/host';
 import { $ } from '../../../shell/lookup';
-import { refused, unsent } from '../../../trading/action-result';
+import { type ActionResult, refused, unsent } from '../../../trading/action-result';
 import { paintMessage, resultMessage } from '../../../trading/desk/message-line';
 import { buildTargetRows, fillTargetRows, readTargetRows } from '../../../trading/targets/target-rows';
 import { ibkrProtectionType } from '../order-rules';
 import { ibkrScopeMatches, pauseOf, type RelayDesk } from '../relay-desk';
 import { scopeKey, tickOf } from '../scope';
 import { sentence } from '../sentence';
-import type { Active, BrokerChartContext, Planned, ProtectionLevels, RelayResult } from '../types';
+import type { Active, BrokerChartContext, Planned, ProtectionLevels } from '../types';
 import { type BreakEvenPlan, sendBreakEven } from './break-even';
 import {
   type Field,
@@ -101,7 +101,7 @@ export function createProtectionDialog(desk: RelayDesk, area: StorageArea): Open
   const rows = buildTargetRows($('ibkr-entry-protection-levels')!);
   let shown: DialogPlan | undefined;
 
-  const say = (result: RelayResult) => paintMessage(part('status'), resultMessage(result));
+  const say = (result: ActionResult) => paintMessage(part('status'), resultMessage(result));
   const typedDistances = (plan: DialogPlan) =>
     checkDistances(
       readTargetRows(rows.filter(({ input }) => !input.disabled)),
@@ -169,7 +169,7 @@ export function createProtectionDialog(desk: RelayDesk, area: StorageArea): Open
     showEstimates();
   }
 
-  async function transmit(plan: Exclude<DialogPlan, EntryPlan>, wanted: Active): Promise<RelayResult> {
+  async function transmit(plan: Exclude<DialogPlan, EntryPlan>, wanted: Active): Promise<ActionResult> {
     if (plan.mode === 'break-even') return sendBreakEven(desk, plan, wanted);
     const prices = { target: inputs.target.valueAsNumber, stop: inputs.stop.valueAsNumber };
     if (plan.mode === 'manual') return submitIbkrManualProtection(desk, plan, prices, wanted);
@@ -181,10 +181,10 @@ export function createProtectionDialog(desk: RelayDesk, area: StorageArea): Open
     return { ...result, text: sentence(result.text, kept.outcome !== 'accepted' && kept.text) };
   }
 
-  const endsDialog = ({ outcome, disarm, completed }: RelayResult) =>
+  const endsDialog = ({ outcome, disarm, completed }: ActionResult) =>
     outcome === 'accepted' || disarm || completed;
 
-  async function submit(plan: DialogPlan): Promise<RelayResult> {
+  async function submit(plan: DialogPlan): Promise<ActionResult> {
     if (plan.mode === 'entry') {
       const result = saveBrokerEntryProtection(desk, plan.scope, typedDistances(plan));
       if (result.outcome === 'accepted') desk.report(result);
@@ -201,8 +201,8 @@ export function createProtectionDialog(desk: RelayDesk, area: StorageArea): Open
 
   /** Runs what a button does, one thing at a time; the answer is dropped when another plan is shown by then. */
   async function press(
-    work: (plan: DialogPlan) => Promise<RelayResult>,
-    answer: (result: RelayResult) => void,
+    work: (plan: DialogPlan) => Promise<ActionResult>,
+    answer: (result: ActionResult) => void,
   ) {
     const plan = shown;
     if (!plan || send.disabled) return;
@@ -212,7 +212,7 @@ export function createProtectionDialog(desk: RelayDesk, area: StorageArea): Open
     if (shown === plan) answer(result);
   }
 
-  async function rememberTyped(plan: DialogPlan): Promise<RelayResult> {
+  async function rememberTyped(plan: DialogPlan): Promise<ActionResult> {
     const typed = typedDistances(plan);
     return typed.error === undefined
       ? saveIbkrPositionProtection(area, plan as BracketPlan, typed.levels)

@@ -1,7 +1,7 @@
 import type { Contract } from '../../../feeds/types';
 import { roundToTick } from '../../../market-time/levels/price-grid';
 import { number } from '../../../shell/formats';
-import { accepted, refused, unsent } from '../../../trading/action-result';
+import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
 import { allocateBracket } from '../../../trading/risk/orders/bracket-allocation';
 import { contractCapError } from '../../../trading/risk/orders/order-rules';
 import { directionOf, fromRelaySide } from '../../../trading/sides';
@@ -19,7 +19,6 @@ import type {
   EntryTiers,
   Planned,
   RelayEntry,
-  RelayResult,
   RelayScope,
 } from '../types';
 import { microText, stockText, unsyncedText } from './fields';
@@ -122,7 +121,7 @@ export function saveBrokerEntryProtection(
   desk: RelayDesk,
   scope: RelayScope,
   typed: Planned<{ levels: BracketLevel[] }>,
-): RelayResult {
+): ActionResult {
   if (brokerEntryProtectionPlan(contextOf(desk, scope), desk.grouped()).error)
     return refused('Le compte, l’échéance ou les ordres ont changé. Rouvre Régler TP/SL.');
   if (typed.error !== undefined) return refused(typed.error);
@@ -145,7 +144,7 @@ const texts = {
   },
 };
 const orderNames: Record<string, string> = { LMT: 'Limit', STP: 'Stop Market', 'STP LMT': 'Stop Limit' };
-const technical = (text: string): RelayResult => ({ ...refused(text), technical: true });
+const technical = (text: string): ActionResult => ({ ...refused(text), technical: true });
 
 /** Rithmic counts from the fill. IBKR wants prices, which are counted from a fresh quote or the order's own price. */
 function priceTiers(
@@ -153,7 +152,7 @@ function priceTiers(
   scope: RelayScope,
   entry: RelayEntry,
   levels: readonly BracketLevel[],
-): EntryTiers | RelayResult {
+): EntryTiers | ActionResult {
   const isIbkr = scope.provider === 'IBKR';
   const side = fromRelaySide(entry.side);
   const readReference = () => ibkrEntryReference(contextOf(desk, scope));

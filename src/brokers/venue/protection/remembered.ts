@@ -1,10 +1,9 @@
 import type { StorageArea } from '../../../shell/host';
 import { withLock } from '../../../shell/locks';
-import { accepted, refused } from '../../../trading/action-result';
+import { type ActionResult, accepted, refused } from '../../../trading/action-result';
 import { levelTags } from '../../../trading/targets/distances';
 import type { BracketLevel } from '../../../trading/targets/types';
 import { scopeKey } from '../scope';
-import type { RelayResult } from '../types';
 import { type BracketPlan, isLocked, levelPrice } from './position-brackets';
 import { checkDistances } from './protected-entry';
 
@@ -27,7 +26,7 @@ export async function saveIbkrPositionProtection(
   area: StorageArea,
   plan: BracketPlan,
   levels: readonly BracketLevel[],
-): Promise<RelayResult> {
+): Promise<ActionResult> {
   const key = keyOf(plan);
   try {
     await withLock(key, async () => {

@@ -1,17 +1,10 @@
-import { accepted, refused, unsent } from '../../../trading/action-result';
+import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
 import type { BracketLevel } from '../../../trading/targets/types';
 import { canMoveIbkrOrder, findUnchanged, holds } from '../order-rules';
 import { ibkrEntryReference, ibkrProtectionPrice } from '../quotes';
 import { contextOf, ibkrScopeMatches, pauseOf, type RelayDesk } from '../relay-desk';
 import { sentence } from '../sentence';
-import type {
-  Active,
-  ProtectionContext,
-  ProtectionLevels,
-  RelayResult,
-  RelayScope,
-  VenueOrder,
-} from '../types';
+import type { Active, ProtectionContext, ProtectionLevels, RelayScope, VenueOrder } from '../types';
 import {
   type Field,
   fields,
@@ -55,7 +48,7 @@ export async function sendIbkrProtection(
   { scope, quantity, average }: ProtectionContext,
   levels: ProtectionLevels,
   verify: Active,
-): Promise<RelayResult> {
+): Promise<ActionResult> {
   const pause = pauseOf(desk);
   if (pause) return unsent(pause);
   const context = contextOf(desk, scope);
@@ -74,17 +67,17 @@ const reopenText = 'La position ou une protection a changé. Rouvre Régler TP/S
 interface Series {
   scope: RelayScope;
   moves: { order: VenueOrder; price: number; active: Active; done?(): void }[];
-  add?(): Promise<RelayResult>;
+  add?(): Promise<ActionResult>;
   reference(): number | undefined;
   /** Ends a series whose last move TWS has not confirmed. */
   unconfirmedText: string;
 }
 
 /** The result names all that was done, also when a later step fails. */
-async function runSeries(desk: RelayDesk, series: Series): Promise<RelayResult> {
+async function runSeries(desk: RelayDesk, series: Series): Promise<ActionResult> {
   const { scope, moves, add } = series;
   const done: string[] = [];
-  const ending = (result: RelayResult): RelayResult => ({
+  const ending = (result: ActionResult): ActionResult => ({
     ...result,
     text: sentence(...done, result.text),
     completed: result.completed || done.length > 0,
@@ -106,7 +99,7 @@ export async function submitIbkrPositionBrackets(
   plan: BracketPlan,
   typed: readonly BracketLevel[],
   wanted: Active,
-): Promise<RelayResult> {
+): Promise<ActionResult> {
   const { scope, existing } = plan;
   const expected = new Map(
     [...existing.values()].flatMap(({ orders }) => orders.map(order => [order.id, order])),
@@ -168,7 +161,7 @@ export async function submitIbkrManualProtection(
   plan: ManualPlan,
   prices: ProtectionLevels,
   wanted: Active,
-): Promise<RelayResult> {
+): Promise<ActionResult> {
   const { scope, actions } = plan;
   if (!ibkrScopeMatches(desk, scope)) return unsent(movedOnText);
   const orderOf = (field: Field) => actions[field]?.order;

@@ -49,7 +49,7 @@ function buildDialog(
       <p id="risk-bias-review-reason">${request.message}</p>
       <div class="risk-bias-horizons" tabindex="0">${request.horizons?.map(horizonSection)}</div>
       ${asks ? html`<p>${question}</p>` : nothing}
-      <form method="dialog" class="actions">
+      <form method="dialog" class="dialog-actions">
         <button value="cancel" autofocus>${asks ? 'Annuler l’ordre' : 'Fermer'}</button>
         ${asks ? html`<button value="confirm">Passer cet ordre</button>` : nothing}
       </form>`,
