@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { $ } from '../../shell/lookup';
 import accounts from '../accounts/dom.html?raw';
+import { refused } from '../action-result';
 import { createGroupStatus } from './group-status';
 import { createGroupState } from './linked-group';
 import type { GroupContext, LinkedGroup } from './types';
@@ -42,4 +43,12 @@ test.each([
   isReplay = false;
   status.sync();
   expect([$('ibkr-multi')!.textContent, state.current()]).toEqual([label, left]);
+});
+
+test('only a refusal by a risk rule opens the dialog of the rules', () => {
+  const status = openStatus();
+  status.show(refused('IBKR répond trop lentement : ordre non envoyé.', { technical: true }));
+  expect($('risk-order-block')).toBeNull();
+  status.show(refused('Plafond atteint.'));
+  expect($('risk-order-block')!.textContent).toContain('Plafond atteint.');
 });

@@ -43,7 +43,8 @@ export function createGroupStatus(context: Omit<GroupContext, 'progress'>, chang
         text: suspends ? `${text} | ${suspendedText}` : text,
         tone: result.partial || suspends ? 'warn' : tone,
       });
-      if (result.outcome !== 'accepted' && !result.reviewed) showRiskOrderBlock(result.text);
+      if (result.outcome !== 'accepted' && !result.reviewed && !result.technical)
+        showRiskOrderBlock(result.text);
       return result;
     },
     sync(): void {
