@@ -2,6 +2,21 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'two windows together exceeded the cap: the later had not heard yet of the order before it',
+      ['0 contracts 2', '0 A group sell 1', '20 B group sell 2'],
+    ],
+    [
+      'nobody told that an exit had turned a position which a limit had opened',
+      [
+        ...['0 lag 1500', '700 A sell 3 limit=1 tp=40 sl=40', '0 price 6', '700 B group buy 2'],
+        ...['700 hubs 10', '700 A group buy 2', '5000 price 0', '9000 price 0'],
+      ],
+    ],
+    [
+      'the judge took a close beside a slow sale for an entry over the cap',
+      ['0 contracts 1', '0 A group buy 1', '0 parts 1', '700 lag 4000', '0 A group sell 2', '100 A close'],
+    ],
+    [
       'a whole position had left, and late lists made a partial exit of it: its cancelled orders rang',
       ['0 calm', '0 way 150', '0 lag 1000', '1000 A buy 3', '2400 A buy 2 tp=40 sl=40', '700 A close'],
     ],

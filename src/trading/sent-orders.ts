@@ -67,6 +67,8 @@ export function createSentOrders(area: StorageArea, key: string) {
       note(account);
       return order.finally(() => note(account));
     },
+    /** Waits for what the other windows have just noted, which is told to this one only a little later. */
+    read: () => shared.load().catch(() => {}),
     /** An order has left after this moment of the steady clock, from whichever window. */
     isSince: (account: AccountKey, moment: number): boolean => (shared.value[account] ?? 0) > moment,
     /**

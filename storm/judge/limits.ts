@@ -63,7 +63,8 @@ export function judgeLimits({ court, now, open, held, orders, isExit, lasting, m
       ({ tag }, index) => tag && court.arrivals.findIndex(other => other.tag === tag) !== index,
     );
     const trading = orders().filter(({ kind }) => kind === 'market');
-    isCrossed = size !== 0 && (isCrossed || (trading.length > 1 && trading.some(isExit)));
+    const isUnsettled = size !== 0 || trading.length > 0;
+    isCrossed = isUnsettled && (isCrossed || (trading.length > 1 && trading.some(isExit)));
     if (contracts && Math.abs(size) > contracts && !isRepeated && !isCrossed)
       breach('cap', `${size} contracts under a cap of ${contracts}`);
   };

@@ -48,7 +48,6 @@ import { openContracts } from './protection/lost-limits';
 import { stayingWarnings, unwatchedBy } from './protection/warnings';
 import { watchedLevels } from './protection/watched-levels';
 import { signedSize } from './records';
-import { fillTime } from './times';
 import type { Active, ProtectionTag, ZirivezDraft, ZirivezInventory, ZirivezScope } from './types';
 
 /** Adopts the present scope. What belongs to the account and not to its session stays. */
@@ -95,7 +94,7 @@ function explain(core: Core, executions: readonly ZirivezTrade[], read?: Zirivez
 function hasEnteredSince({ accountId, services }: Core, { contractId, held, stray }: ContractGuard): boolean {
   if (!held || !stray) return false;
   const side = Math.sign(signedSize(held));
-  const since = steadyNow() - (Date.now() - stray.since) - fillTime;
+  const since = steadyNow() - (Date.now() - stray.since);
   return services.sentOrders.entered(zirivezKey(accountId), contractId, side, since) >= held.size;
 }
 

@@ -101,6 +101,7 @@ export async function prepareGrouped(
     if (spent) return refused(alreadySent);
     spent = true;
     return runEntry(turn, approval, async () => {
+      await core.services.sentOrders.read();
       await check();
       if (time.isOver()) throw new Error(tooSlow('VevozudU'));
       if (!active()) throw new Error(selectionChanged);

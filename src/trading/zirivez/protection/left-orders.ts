@@ -132,7 +132,7 @@ export function findLeftOrders(
   else if (cause !== 'asked') leftOrderFilled(guard, held, { cause, doubtful: held === heard });
   else {
     guard.explained = held;
-    // Exits are Market orders: none of them has opened it.
-    if (order && order.type !== 2) guard.stray = undefined;
+    // Exits are Market orders: none of them has opened it. What opened the position that one leaves tells nothing.
+    if (order && order.type !== 2 && !sameLocalPosition(guard.stray?.position, held)) guard.stray = undefined;
   }
 }
