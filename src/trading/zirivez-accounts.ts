@@ -3,6 +3,7 @@ import { errorStatus } from '../feeds/history-request';
 import { post } from '../feeds/zirivez/zirivez-rest';
 import { number } from '../shell/formats';
 import { $ } from '../shell/lookup';
+import { offerChoices } from '../shell/offer-choices';
 import { paint } from '../shell/paint';
 import { after } from '../shell/worker-clock';
 import type { ZirivezAccount } from './types';
@@ -46,12 +47,11 @@ export function createZirivezAccounts(
   }
 
   function show(accounts: ZirivezAccount[]): void {
-    const picked = picker.value;
     state.zirivezAccounts = accounts;
-    picker.replaceChildren(
-      ...accounts.map(({ id, name }) => new Option(name || `Compte #${id}`, String(id))),
+    offerChoices(
+      picker,
+      accounts.map(({ id, name }) => [name || `Compte #${id}`, String(id)]),
     );
-    if (accounts.some(({ id }) => String(id) === picked)) picker.value = picked;
     renderZirivezAccount();
     listChanged();
   }

@@ -1,6 +1,7 @@
 import { relayVersionText } from '../../feeds/relays/relay-versions';
 import { $ } from '../../shell/lookup';
-import { paintHidden, paintText } from '../../shell/paint';
+import { paintHidden } from '../../shell/paint';
+import { paintMessage } from '../../trading/desk/message-line';
 import { sentence } from '../venue/sentence';
 import type { IbkrAccounts } from './accounts';
 import type { createIbkrRelayUpdater } from './relay-update';
@@ -43,18 +44,14 @@ export function setupIbkrDialog({ accounts, version, observeUpdate, stopped }: I
   let opened = () => {};
   let beforeStop = (stop: () => void) => stop();
 
-  function write(id: string, text: string, keeps = false): void {
-    const line = $(id)!;
-    paintText(line, text);
-    if (!keeps) paintHidden(line, !text);
-  }
+  const write = (id: string, text: string, hidden = !text) => paintMessage($(id), { text }, hidden);
 
   function draw(): void {
     const { code, online, linking, stopping, notice, stopNotice } = accounts.status();
     const snapshot = accounts.snapshot();
     const status = notice ?? connectionText(snapshot, online);
     if (linking || stopping) lastNotice = '';
-    write('ibkr-relay-status', sentence(status, lastNotice), true);
+    write('ibkr-relay-status', sentence(status, lastNotice), false);
     write('offline-ibkr-status', status);
     for (const id of ['ibkr-stop-status', 'offline-ibkr-stop-status']) write(id, stopNotice);
     for (const form of forms) {

@@ -1,5 +1,6 @@
 import { askForLoopback } from '../../feeds/relays/relay-http';
 import { $, focusedDocument } from '../../shell/lookup';
+import { offerChoices } from '../../shell/offer-choices';
 import { paintHidden, paintText } from '../../shell/paint';
 import { createDialogPlace } from '../../shell/windows/dialog-place';
 import type { RithmicConnection } from './connection';
@@ -41,7 +42,6 @@ export function setupRithmicDialog(
   const leave = $<HTMLButtonElement>('rithmic-disconnect')!;
   const opener = $('open-rithmic')!;
   const place = createDialogPlace(dialog);
-  let shownRelays = '';
   let shownRelay: RithmicRelay | undefined;
   let trading: DialogTrading | undefined;
 
@@ -51,11 +51,10 @@ export function setupRithmicDialog(
     const relay = connection.selected();
     paintText($('rithmic-status')!, notice ?? relayText(relay));
     paintHidden($('rithmic-connected')!, !relay);
-    const rows = relays.map(row => `${row.system} · port ${row.port}`);
-    if (rows.join() !== shownRelays) {
-      shownRelays = rows.join();
-      profiles.replaceChildren(...relays.map((row, index) => new Option(rows[index], String(row.port))));
-    }
+    offerChoices(
+      profiles,
+      relays.map(({ system, port }) => [`${system} · port ${port}`, String(port)]),
+    );
     if (relay) profiles.value = String(relay.port);
     if (relay !== shownRelay) {
       // Each link makes a new record, whether its code was typed or came from the connector.

@@ -1,4 +1,5 @@
 import { endpoints, isOwnComputer } from '../../shell/endpoints';
+import { limitedBody, TooLong } from '../../shell/net/limited-body';
 import { fieldsOf } from '../../shell/values/records';
 
 /** A failure of a release's download; its message can be shown as it is. */
@@ -93,28 +94,15 @@ async function requestRelease(path: string): Promise<Response> {
   return answer;
 }
 
-/** Reads a body into a buffer and gives back what it filled. */
-async function readBounded({ body }: Response, buffer: Uint8Array<ArrayBuffer>) {
-  if (!body)
+/** Reads a body of which so many bytes were announced. */
+async function readBounded(answer: Response, most: number): Promise<Uint8Array<ArrayBuffer>> {
+  if (!answer.body)
     throw new ReleaseDownloadError('Le canal de mise à jour Quorvantelis a renvoyé un fichier vide.');
-  const reader = body.getReader();
-  let filled = 0;
-  try {
-    for (let chunk = await reader.read(); !chunk.done; chunk = await reader.read()) {
-      if (filled + chunk.value.length > buffer.length)
-        throw new ReleaseDownloadError(
-          'La taille du téléchargement Quorvantelis dépasse la taille annoncée.',
-        );
-      buffer.set(chunk.value, filled);
-      filled += chunk.value.length;
-    }
-    return buffer.subarray(0, filled);
-  } catch (error) {
-    await reader.cancel().catch(() => {});
-    throw error instanceof ReleaseDownloadError ? error : interrupted();
-  } finally {
-    reader.releaseLock();
-  }
+  return limitedBody(answer, most).catch(error => {
+    throw error instanceof TooLong
+      ? new ReleaseDownloadError('La taille du téléchargement Quorvantelis dépasse la taille annoncée.')
+      : interrupted();
+  });
 }
 
 /** The failure of a download that broke off for a reason of the platform's own. */
@@ -137,7 +125,7 @@ function parsed(text: string): unknown {
 /** What the site says of its newest release. */
 export async function readReleaseManifest(): Promise<ReleaseManifest> {
   const answer = await requestRelease('/updates/latest.json');
-  const text = new TextDecoder().decode(await readBounded(answer, new Uint8Array(maximumManifestBytes)));
+  const text = new TextDecoder().decode(await readBounded(answer, maximumManifestBytes));
   if (text.trimStart().startsWith('<')) throw signIn();
   return checkedManifest(parsed(text));
 }
@@ -152,11 +140,12 @@ export async function readReleaseArchive(
   let done = 0;
   for (const [index, part] of parts.entries()) {
     const answer = await requestRelease(`/updates/${version}/part-${String(index + 1).padStart(2, '0')}.bin`);
-    const read = await readBounded(answer, archive.subarray(done, done + part.bytes));
+    const read = await readBounded(answer, part.bytes);
     if (read.length < part.bytes)
       throw new ReleaseDownloadError('Le téléchargement de Quorvantelis est incomplet.');
     if (!(await matchesDigest(read, part.sha256)))
       throw new ReleaseDownloadError('Une partie du téléchargement Quorvantelis est endommagée.');
+    archive.set(read, done);
     done += part.bytes;
     onStatus(`Téléchargement de Quorvantelis v${version} · ${Math.floor((100 * done) / bytes)} %`);
   }

@@ -42,6 +42,13 @@ function addToVwap(totals: VwapTotals, { h, l, c, v }: Bar): void {
   totals.volume += v!;
 }
 
+/** The volume-weighted average price of some bars. */
+export function vwapOf(bars: readonly Bar[]): number | undefined {
+  const totals: VwapTotals = { value: 0, volume: 0 };
+  for (const bar of bars) addToVwap(totals, bar);
+  return totals.volume ? totals.value / totals.volume : undefined;
+}
+
 interface ClosedVwap {
   start: number;
   cutoff: number;

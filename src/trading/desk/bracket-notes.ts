@@ -1,7 +1,7 @@
 import { endpoints } from '../../shell/endpoints';
 import { missing, number } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
-import { paintHidden, paintText } from '../../shell/paint';
+import { paintDisabled, paintHidden, paintText } from '../../shell/paint';
 import { zirivezOrderPrice } from '../zirivez/orders/wire';
 import { zirivezProtectionOrders } from '../zirivez/protection/protection';
 import type { BrokerView } from '../zirivez/types';
@@ -38,8 +38,7 @@ export function createBracketNotes(changed: () => void) {
       grouped: boolean,
     ): void {
       // A group asks to untick the box, so it must stay within reach.
-      const disabled = source === 'platform' && !grouped;
-      if (box.disabled !== disabled) box.disabled = disabled;
+      paintDisabled(box, source === 'platform' && !grouped);
       paintHidden(oco, !(source === 'extension' && box.checked));
       paintHidden(local, !(source === 'local' && box.checked));
       paintHidden(platform, source !== 'platform');

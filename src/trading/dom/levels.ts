@@ -8,7 +8,7 @@ import {
 } from '../../market-time/candles/bars';
 import { smaDefinitions } from '../../market-time/indicators/averages';
 import { fibonacci, fibonacciPrice } from '../../market-time/levels/fibonacci';
-import { sessionVwap } from '../../market-time/levels/volume-levels';
+import { sessionVwap, vwapOf } from '../../market-time/levels/volume-levels';
 import { candleBounds, globexBounds } from '../../market-time/time/clock';
 import { frames, isMultiDay, multiDayFrames } from '../../market-time/time/frames';
 import type { Bar, Frame } from '../../market-time/types';
@@ -36,14 +36,7 @@ export function candleVwap(
   const { start, end } = isMultiDay(frame)
     ? { start: globexBounds(bar.time).start, end: globexBounds(bar.lastTime ?? bar.time).end }
     : candleBounds(frame, bar);
-  let value = 0;
-  let volume = 0;
-  for (const { h, l, c, v = 0 } of barsWithin(minuteHistory(minute), minute.current, start, end)) {
-    if (!(v > 0 && Number.isFinite(h + l + c))) continue;
-    value += ((h + l + c) / 3) * v;
-    volume += v;
-  }
-  return volume ? value / volume : undefined;
+  return vwapOf(barsWithin(minuteHistory(minute), minute.current, start, end));
 }
 
 /** The levels of the chosen units, then those of the session. `indicator` keeps one kind: "sma", "open"… */

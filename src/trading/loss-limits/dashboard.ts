@@ -1,5 +1,6 @@
 import { endpoints, originPatterns } from '../../shell/endpoints';
 import { type HostPermissions, host } from '../../shell/host';
+import { parseAddress } from '../../shell/net/parse-address';
 import { isAllowed } from '../../shell/net/permission';
 import { isAmount } from './mll';
 
@@ -54,15 +55,10 @@ export const dashboardAddress = (dashboardId: string) => `${dashboardPage()}?acc
 
 /** The account that a dashboard address names; nothing for any other text. */
 export function dashboardAccountId(address: string): string | undefined {
-  try {
-    const { origin, pathname, searchParams } = new URL(address);
-    const ids = searchParams.getAll('accountId');
-    return origin + pathname === dashboardPage() && ids.length === 1 && /^[1-9]\d*$/.test(ids[0])
-      ? ids[0]
-      : undefined;
-  } catch {
-    return undefined;
-  }
+  const page = parseAddress(address);
+  if (!page || page.origin + page.pathname !== dashboardPage()) return undefined;
+  const ids = page.searchParams.getAll('accountId');
+  return ids.length === 1 && /^[1-9]\d*$/.test(ids[0]) ? ids[0] : undefined;
 }
 
 /** Whether a tab shows an account's dashboard, and the threshold on which all such tabs agree. */

@@ -1,4 +1,5 @@
 import { globexBounds } from '../../market-time/time/clock';
+import { pause } from '../../shell/abortable';
 import { endpoints, originPatterns } from '../../shell/endpoints';
 import { host, type StorageArea } from '../../shell/host';
 import { fieldsOf } from '../../shell/values/records';
@@ -38,13 +39,7 @@ export async function askTradePages(message: object): Promise<unknown[]> {
     .filter(tab => isTradePage(tab.url))
     .sort((a, b) => Number(!a.active) - Number(!b.active));
   const ask = (id: number) =>
-    new Promise(answer => {
-      const timer = setTimeout(answer, patience);
-      tabs
-        .sendMessage(id, message, { frameId: 0 })
-        .then(answer, () => answer(undefined))
-        .finally(() => clearTimeout(timer));
-    });
+    Promise.race([tabs.sendMessage(id, message, { frameId: 0 }).catch(() => undefined), pause(patience)]);
   return Promise.all(pages.map(({ id }) => ask(id!)));
 }
 

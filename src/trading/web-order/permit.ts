@@ -1,3 +1,4 @@
+import { sameJson } from '../../shell/values/same-json';
 import type { ZirivezAccount } from '../types';
 import { zirivezOrderLabel } from '../zirivez/orders/wire';
 import type { OrderBody, WritePath, ZirivezDraft, ZirivezScope } from '../zirivez/types';
@@ -18,17 +19,6 @@ type Writes =
 
 const priceFields = ['limitPrice', 'stopPrice', 'trailPrice'];
 const isId = (value: unknown) => Number.isSafeInteger(value) && (value as number) >= 1;
-
-/** Equal values, or records with the same keys and equal values. */
-function sameValue(a: unknown, b: unknown): boolean {
-  if (a === b) return true;
-  if (!a || !b || typeof a !== 'object' || typeof b !== 'object') return false;
-  const [first, second] = [Object.entries(a), new Map(Object.entries(b))];
-  return (
-    first.length === second.size &&
-    first.every(([key, value]) => second.has(key) && sameValue(value, second.get(key)))
-  );
-}
 
 /** Whether a draft wants levels that this page would have to watch. */
 export const hasLocalLevels = (draft: ZirivezDraft) =>
@@ -57,7 +47,7 @@ function writesOf(draft: ZirivezDraft, contractId: string): Writes | undefined {
     const cancelIds = new Set(draft.orderIds);
     const sound =
       path === '/Position/closeContract' &&
-      sameValue(draft.body, { contractId }) &&
+      sameJson(draft.body, { contractId }) &&
       [...cancelIds].every(isId);
     return sound ? { kind: 'close', path, body: { contractId }, cancelIds } : undefined;
   }
@@ -120,15 +110,15 @@ function takeWrite(permit: WebOrderPermit, { path, body }: Write): boolean {
   if (permit.kind === 'entry') {
     const { customTag, ...order } = body as { customTag?: unknown };
     const tagged = typeof customTag === 'string' && customTag.startsWith('extension-');
-    return path === '/Order/place' && tagged && sameValue(order, permit.payloads[permit.used]);
+    return path === '/Order/place' && tagged && sameJson(order, permit.payloads[permit.used]);
   }
   // While the account can't be read, the close leaves before the cancellations.
   if (permit.kind === 'close' && path === '/Order/cancel') {
     const { orderId } = body as { orderId: number };
-    return sameValue(body, { orderId }) && permit.cancelIds.delete(orderId);
+    return sameJson(body, { orderId }) && permit.cancelIds.delete(orderId);
   }
   if (permit.finalStarted) return false;
-  permit.finalStarted = path === permit.path && sameValue(body, permit.body);
+  permit.finalStarted = path === permit.path && sameJson(body, permit.body);
   return permit.finalStarted;
 }
 

@@ -73,7 +73,7 @@ export function createTechnicalEditor() {
       panels.set(group, holder.appendChild(makeElement(document, 'div', properties)));
     }
     const box = makeElement(document, 'input', { type: 'checkbox', value: id });
-    panels.get(group)!.append(makeElement(document, 'label', { className: 'risk-check' }, box, label));
+    panels.get(group)!.append(makeElement(document, 'label', { className: 'choice' }, box, label));
     return { id, group, box };
   });
   const panel = $('risk-technical-unit')!;
