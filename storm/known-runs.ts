@@ -1121,6 +1121,13 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ['0 calm', '300 price -11', '0 A buy 1 tp=40 sl=40', '100 A close', '100 A buy 1'],
     ],
     [
+      'a close behind a reversal never left when nothing showed what that had done',
+      [
+        ...['0 fail preview 503 40', '0 A sell 1', '100 slow 3000', '0 A reverse', '100 A cancel-all'],
+        ...['0 A link', '3000 A close', '8000 A close'],
+      ],
+    ],
+    [
       'a close waited for a reversal that had done its work',
       ['0 calm', '0 flats 300', '0 A buy 1', '100 A reverse', '100 A close'],
     ],

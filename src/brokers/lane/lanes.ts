@@ -60,6 +60,8 @@ const exitFirst = 'Ordre non envoyé : une fermeture de position passe en priori
 export function createLanes(services: LaneServices) {
   const { profiles, busyText } = services;
   const lanes = new Map<AccountKey, Lane>();
+  /** The closes that are under way, by account and contract. */
+  const closing = new Map<string, Promise<ActionResult>>();
   const isTaken = (lane: Lane | undefined) => Boolean(lane?.running || lane?.exit);
 
   function laneOf(key: AccountKey): Lane {
@@ -192,11 +194,26 @@ export function createLanes(services: LaneServices) {
     }
   }
 
+  /**
+   * Closes a contract's position. Another click meanwhile has the same answer: that a close is under way could come to be
+   * the last word. When nothing has left, all such clicks together are one more attempt.
+   */
+  async function close(key: AccountKey, contract: string, run: () => Promise<ActionResult>) {
+    const name = `${key} ${contract}`;
+    const first = closing.get(name);
+    const answer = first && (await first);
+    if (answer?.outcome === 'accepted' || answer?.outcome === 'unknown') return answer;
+    const own = closing.get(name) ?? run().finally(() => closing.delete(name));
+    closing.set(name, own);
+    return own;
+  }
+
   return {
     entry,
     change,
     reduce,
     exit,
+    close,
     /** An operation runs on this account; without one, on any. */
     busy: (key?: AccountKey): boolean => (key ? isTaken(lanes.get(key)) : [...lanes.values()].some(isTaken)),
     exiting: (key: AccountKey): boolean => lanes.get(key)?.exit !== undefined,

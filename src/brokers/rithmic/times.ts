@@ -33,8 +33,6 @@ export const rithmicPromise = {
   change: 5000,
   /** Behind an answered action, for the read that shows its effect. */
   effect: 1500,
-  /** For the read that shows the end of what can't be repeated. */
-  end: 12_000,
   /** For the session's storage. */
   storage: 300,
   /** For what the history says of an order; this is a word that waits. */

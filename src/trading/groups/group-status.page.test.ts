@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { $ } from '../../shell/lookup';
 import accounts from '../accounts/dom.html?raw';
-import { refused } from '../action-result';
+import { refused, unknown } from '../action-result';
 import { createGroupStatus } from './group-status';
 import { createGroupState } from './linked-group';
 import type { GroupContext, LinkedGroup } from './types';
@@ -51,4 +51,10 @@ test('only a refusal by a risk rule opens the dialog of the rules', () => {
   expect($('risk-order-block')).toBeNull();
   status.show(refused('Plafond atteint.'));
   expect($('risk-order-block')!.textContent).toContain('Plafond atteint.');
+});
+
+test('the line still says that the group is suspended after the answer to a second click', () => {
+  const status = openStatus();
+  for (const _ of [1, 2]) status.show(unknown('Sans réponse.'));
+  expect(status.message()).toEqual({ text: expect.stringContaining('Groupe suspendu'), tone: 'warn' });
 });

@@ -91,6 +91,32 @@ test('three clicks at once take two from a long 2, though none has filled yet', 
   expect(relay.quantity(leader)).toBe(0);
 });
 
+test('a second click on the close has the answer of the first, but not for another contract', async () => {
+  const { core, target, settled, send, relay, faults, wait } = await openIbkr();
+  await settled(send());
+  await wait(2000);
+  faults.set({ answers: [{ path: '/ibkr-order:close', delay: 1000, times: 1 }] });
+  const other = { ...target, instrument: { ...target.instrument, conId: 1 } };
+  const closes = [target, target, other].map(managed => manageIbkrAccount(core, 'flat', managed, always));
+  const [first, second, third] = await settled(Promise.all(closes));
+  expect([first.outcome, second, third.outcome]).toEqual(['accepted', first, 'unsent']);
+  expect(relay.quantity(leader)).toBe(0);
+});
+
+test('closes that were asked for during one that came to nothing are one more attempt', async () => {
+  const { core, target, settled, buyProtected, relay, held } = await openIbkr();
+  await buyProtected();
+  const seen = { ...target, quantity: 1, entryPrice: held().position!.entryPrice! };
+  const dragged = held().orders[0];
+  const closes = [
+    closeFromProtectiveDrag(core, seen, dragged, always, () => false),
+    ...[1, 2].map(() => manageIbkrAccount(core, 'flat', target, always)),
+  ];
+  const [drag, first, second] = await settled(Promise.all(closes));
+  expect([drag.outcome, first.outcome, second]).toEqual(['unsent', 'accepted', first]);
+  expect(relay.quantity(leader)).toBe(0);
+});
+
 test('a reversal that the limits refuse keeps its stop', async () => {
   const { core, target, buyProtected, settled, relay, setRisk, page } = await openIbkr();
   await buyProtected();

@@ -45,11 +45,13 @@ export function runClose(
   active: Active,
   work: (turn: Parameters<Work>[0], left: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {
-  const run = (left: () => void) =>
-    runExit(core, target.account, onceBegun(active), turn => work(turn, left));
-  // The close that is under way tells of itself.
-  if (core.lanes.exiting(ibkrKey(target.account))) return run(() => {});
-  return tellHeldExit(core.dangers, wantedExit(core, target), run);
+  const key = ibkrKey(target.account);
+  const wanted = onceBegun(active);
+  const run = (left: () => void) => runExit(core, target.account, wanted, turn => work(turn, left));
+  return core.lanes.close(key, String(target.instrument.conId), () =>
+    // The close that is under way tells of itself.
+    core.lanes.exiting(key) ? run(() => {}) : tellHeldExit(core.dangers, wantedExit(core, target), run),
+  );
 }
 
 const betweenReads = 300;

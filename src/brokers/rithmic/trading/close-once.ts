@@ -21,9 +21,11 @@ const alreadySent =
 interface SentClose {
   action: RithmicAction;
   body: ActionBody;
-  /** When it left first, and when the relay first answered it, by the steady clock. */
+  /** When it left first, and when the relay answered it, by the steady clock. */
   sentAt: number;
   answeredAt?: number;
+  /** The relay has taken it: what it answers from then on is that same answer. */
+  isTaken?: boolean;
   orderId?: number | string;
   tries: number;
   /** The code of the relay that got it: each start brings another. */
@@ -94,9 +96,10 @@ function isUnderWay(
   const isSame = positions.every(
     now => now && Math.sign(now.quantity) === side && now.entryPrice === first!.entryPrice,
   );
-  const isAtWork = answeredAt === undefined && tries < 2 && isKnown;
-  const limit = isAtWork ? rithmicLate.unansweredClose : rithmicLate.close;
-  return isSame && !shown.some(({ begun }) => begun >= (answeredAt ?? sentAt) + limit);
+  // An answered one ends by time, or no close would leave for as long as nothing can be read.
+  if (answeredAt !== undefined) return isSame && steadyNow() < answeredAt + rithmicLate.close;
+  const limit = tries < 2 && isKnown ? rithmicLate.unansweredClose : rithmicLate.close;
+  return isSame && !shown.some(({ begun }) => begun >= sentAt + limit);
 }
 
 /**
@@ -139,15 +142,12 @@ export function closingOnce(
     const { symbol } = body;
     let before = await current(key, symbol);
     if (before && action === 'reverse' && before.action !== action) return refused(closingText);
-    if (before?.action === 'reverse' && action !== 'reverse') {
-      // To repeat a reversal that the relay has taken would not close what it opens.
-      if (before.answeredAt && (await afterLast(key, symbol, steadyNow() + rithmicPromise.end)))
-        return refused('L’effet de l’inversion ne peut pas être lu.', { technical: true });
-      before = undefined;
-    }
-    if (before && !isKnown(key, before)) {
-      // The relay that was at it is gone, so time alone ends it where no read can.
-      await afterLast(key, symbol, (before.answeredAt ?? before.sentAt) + rithmicLate.close);
+    const isAfterReversal = before?.action === 'reverse' && action !== 'reverse';
+    if (before && (isAfterReversal || !isKnown(key, before))) {
+      // To repeat a reversal would not close what it opens, and a relay that is gone can't be asked again. A read shows
+      // the end of an answered one, or time does.
+      if (before.answeredAt || !isAfterReversal)
+        await afterLast(key, symbol, (before.answeredAt ?? before.sentAt) + rithmicLate.close);
       before = undefined;
     }
 
@@ -170,9 +170,10 @@ export function closingOnce(
       return before ? close(key, action, body, left) : result;
     }
     const isNewest = async () => (await last(key, symbol))?.body.ticket === sent.body.ticket;
-    if (!result.unanswered && !sent.answeredAt && (await isNewest()))
-      await note(key, symbol, { ...sent, answeredAt: steadyNow(), orderId: result.orderId });
-    return before?.answeredAt && result.outcome === 'accepted' ? { ...result, text: alreadySent } : result;
+    const isTaken = result.outcome === 'accepted';
+    if (!result.unanswered && !sent.isTaken && (await isNewest()))
+      await note(key, symbol, { ...sent, answeredAt: steadyNow(), isTaken, orderId: result.orderId });
+    return before?.isTaken && isTaken ? { ...result, text: alreadySent } : result;
   };
 
   const once: Mutate = async (key, action, body, left) => {

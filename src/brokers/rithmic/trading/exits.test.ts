@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { newYorkTime } from '../../../../desk/clock';
+import type { RelayScope } from '../../venue/types';
 import { transmitRithmicOrder } from './entries';
+import { rithmicLineOperations } from './management';
 import { rithmicRiskMetrics } from './metrics';
 import { id, key, openRithmic, settled, wait } from './rithmic.fixture';
 
@@ -21,6 +23,12 @@ test.each([{ status: 500 }, { status: 429 }, { answer: 'silence' }] as const)(
     void click('flat');
     await wait(100);
     expect([rithmic.quantity(id), rithmic.openOrders(id)]).toEqual([0, []]);
+    // Nor can what opens another one behind that close, such as an order whose answer is late.
+    rithmic.place(id);
+    await wait(12_000);
+    void click('flat');
+    await wait(100);
+    expect(rithmic.quantity(id)).toBe(0);
   },
 );
 
@@ -68,6 +76,19 @@ test.each([
   await wait(900);
   void click('flat');
   await wait(8000);
+  expect(rithmic.quantity(id)).toBe(0);
+});
+
+test('a close that the relay takes only when it is repeated trades once', async () => {
+  const { order, click, faults, rithmic } = await openRithmic();
+  await order();
+  await wait(2000);
+  const answers = [{ path: '/rithmic-flat', status: 500, times: 1 }];
+  faults.set({ answers, relayOrders: { slowFlat: 3000 } });
+  for (const pause of [9000, 700, 700, 700, 8000]) {
+    void click('flat');
+    await wait(pause);
+  }
   expect(rithmic.quantity(id)).toBe(0);
 });
 
@@ -268,6 +289,19 @@ test('a position that a reversal has just opened can be left at once', async () 
   await manage('reverse');
   expect((await order()).outcome).toBe('accepted');
   await manage('flat');
+  expect(rithmic.quantity(id)).toBe(0);
+});
+
+test('a close leaves that was asked for while a dragged protection came to close nothing', async () => {
+  const { order, core, click, rithmic, price } = await openRithmic();
+  await order({ stopTicks: 40 });
+  const scope = { key, contract: { symbol: rithmic.mnq } } as RelayScope;
+  const position = { scope, quantity: 1, average: price, entryPrice: price, reference: price };
+  const [stop] = core.state.read(key)!.orders;
+  const { closeFromDrag } = rithmicLineOperations(core);
+  const [yes, no] = [true, false].map(answer => () => answer);
+  const closes = [closeFromDrag(scope, position, stop, yes, no), click('flat')];
+  expect((await settled(Promise.all(closes))).map(({ outcome }) => outcome)).toEqual(['unsent', 'accepted']);
   expect(rithmic.quantity(id)).toBe(0);
 });
 

@@ -55,15 +55,15 @@ export async function closeRithmicPosition(
         ? mutate(key, 'flat', { symbol, ...marks }, left)
         : unsent('Le compte ou l’échéance Rithmic a changé.');
     });
-  const contract = rithmicExpiry(symbol);
+  const contract = rithmicExpiry(symbol)!;
   // Also of an account that can't be read just now, the last good read tells where its position is.
   const known = state.since(key, Number.NEGATIVE_INFINITY).at(-1);
   const isFlatHere =
     known !== undefined && !core.sentOrders.isSince(key, known.begun) && !holding(known, contract).position;
-  // The close that is under way tells of itself.
-  const result = await (lanes.exiting(key)
-    ? close()
-    : tellHeldExit(dangers, wantedExit(core, key, symbol), close));
+  const result = await lanes.close(key, contract, () =>
+    // The close that is under way tells of itself.
+    lanes.exiting(key) ? close() : tellHeldExit(dangers, wantedExit(core, key, symbol), close),
+  );
   if (result.outcome !== 'accepted' || !isFlatHere) return result;
   // The relay takes it all the same, which must not pass for the way out of another contract.
   const others = state.read(key)?.positions.filter(({ conId }) => conId !== contract) ?? [];

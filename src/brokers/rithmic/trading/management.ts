@@ -98,8 +98,8 @@ export function rithmicLineOperations({
         return mutate(key, 'order', request);
       }),
 
-    closeFromDrag: ({ key, contract: { symbol } }, { quantity }, order, active, crossed) =>
-      lanes.exit(key, active, async () => {
+    closeFromDrag({ key, contract: { symbol } }, { quantity }, order, active, crossed) {
+      const close = async () => {
         // The relay itself refuses when the position or its protection is no longer this one.
         if (!active() || !crossed())
           return unsent('Le TP/SL ou la position Rithmic a changé avant la fermeture.');
@@ -108,6 +108,8 @@ export function rithmicLineOperations({
           positionQuantity: quantity,
           protectionOrderId: order.id,
         });
-      }),
+      };
+      return lanes.close(key, rithmicExpiry(symbol)!, () => lanes.exit(key, active, close));
+    },
   };
 }
