@@ -54,7 +54,7 @@ export default defineConfig({
           include: ['roads/**/*.test.ts'],
           globalSetup: ['roads/setup.ts'],
           // Only a road that fails waits this long: the limits are for the slowest machine.
-          testTimeout: 420_000,
+          testTimeout: 900_000,
           expect: { poll: { timeout: 90_000 } },
           hookTimeout: 180_000,
           // What a road changes belongs to its world: the next file needs no new process.

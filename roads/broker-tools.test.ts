@@ -5,8 +5,9 @@ import { started, walk } from './open';
 
 const at = '2026-03-06T09:40';
 
+// Held: the relay keeps its strikes until the trader has it choose anew, and far from the price none is reliable.
 test('the options reach the journal, cTrader is charted, and the order journal lists both relays', () =>
-  walk({ at, demoKeys: true }, async ({ desk, page, press, reads }) => {
+  walk({ at, held: true, demoKeys: true }, async ({ desk, page, press, reads }) => {
     await press('chart-open-options-analysis');
     await reads('options-analysis-quality', /^9\/9 paires fiables/);
     await page.keyboard.press('Escape');

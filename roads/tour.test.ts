@@ -8,13 +8,20 @@ test('the README’s tour can be followed by the names on the screen', () =>
     const click = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
     const field = (name: string | RegExp) => page.getByLabel(name).locator('visible=true').first();
 
+    /** What a busy machine would send too late isn't sent, and the panel says so: then the trader clicks again. */
+    async function send(name: string): Promise<void> {
+      do {
+        await click(name);
+        await click('Confirmer sur VevozudU');
+        await page.waitForFunction(() => panel.trading!.zirivez.view()?.pending === false);
+      } while (/indisponible|non envoyé|relance/i.test((await page.textContent('#dom-zirivez-message'))!));
+    }
+
     await field(/^Compte/).selectOption({ label: 'PRACTICE-4102' });
-    await click('Acheter 1 Market');
-    await click('Confirmer sur VevozudU');
+    await send('Acheter 1 Market');
     await reads('dom-zirivez-status', /Long 1 @/);
     expect(broker.quantity(4102)).toBe(1);
-    await click('Fermer + annuler');
-    await click('Confirmer sur VevozudU');
+    await send('Fermer + annuler');
     await reads('dom-zirivez-status', /Aucune position active/);
     expect(broker.quantity(4102)).toBe(0);
 

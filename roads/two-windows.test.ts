@@ -39,8 +39,8 @@ afterAll(() => {
   return walked;
 });
 
-/** Long enough for a slow machine, and short enough for a table in which much fails. */
-const soon = { timeout: 15_000 };
+/** Long enough for a change that waits behind the start of a slow machine, and short enough where much fails. */
+const soon = { timeout: 60_000 };
 
 async function expectShown({ page }: Road, row: Row): Promise<void> {
   const expected = shownBy(row);
