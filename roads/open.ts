@@ -112,7 +112,8 @@ export async function walk(options: RoadOptions, road: (road: Road) => Promise<v
   const desk = await createDesk({ port: 0, pages, news: false, proposals: false, ...options });
   if (options.held) desk.tape.steer(desk.clock.played.at, 0, true);
   options.prepare?.(desk);
-  const browser = await chromium.connect(inject('browser'));
+  const browsers = inject('browsers');
+  const browser = await chromium.connect(browsers[Number(process.env.VITEST_POOL_ID) % browsers.length]);
   try {
     const context = await browser.newContext(options.path === '/android' ? phone : desktop);
     const errors = watchBrowser(context);

@@ -214,6 +214,6 @@ test('a tap answers within 100 ms on a processor 4 times slower', () =>
       }
       return [...best].filter(([, share]) => share >= 1);
     };
-    // Other work on the machine makes a tap dearer, more so than the sum: each control needs one quiet moment.
-    await expect.poll(round).toEqual([]);
+    // Other work on the machine makes a tap dearer, more so than the sum: each control needs one quiet moment, however late.
+    await expect.poll(round, { timeout: 300_000 }).toEqual([]);
   }));

@@ -39,12 +39,9 @@ afterAll(() => {
   return walked;
 });
 
-/** Long enough for a change that waits behind the start of a slow machine, and short enough where much fails. */
-const soon = { timeout: 60_000 };
-
 async function expectShown({ page }: Road, row: Row): Promise<void> {
   const expected = shownBy(row);
-  await expect.poll(() => look(page, row, expected), soon).toEqual(expected);
+  await expect.poll(() => look(page, row, expected)).toEqual(expected);
 }
 
 test.for(table)('%s keeps what either window changes', async ([, row]) => {
@@ -55,7 +52,7 @@ test.for(table)('%s keeps what either window changes', async ([, row]) => {
   await take(a, row.a);
   await take(b, row.b);
   await expect
-    .poll(() => a.page.evaluate(key => panel.local.get(key), row.record), soon)
+    .poll(() => a.page.evaluate(key => panel.local.get(key), row.record))
     .toMatchObject({ [row.record]: row.stored });
   for (const window of [a, b]) await expectShown(window, row);
 });

@@ -81,6 +81,19 @@ test('a layer finds its lane, its mark, its price and its paint at their places'
   expect(places).not.toContain(-1);
 });
 
+test('the grid stands still while the prices move', () => {
+  const { chart, calls } = setup();
+  const places = Array.from({ length: 40 }, (_, step) => {
+    const moved = bars.map(({ h, l, ...bar }) => ({ ...bar, h: h + 21_000 + step * 1.25, l: l + 21_000 }));
+    calls.length = 0;
+    chart.draw(input({ bars: moved }));
+    const lines = calls.filter(({ name, stroke }) => name === 'lineTo' && stroke === palette.grid);
+    return lines.map(({ args }) => args[1]).join();
+  });
+  expect(places[0]).toMatch(/\d/);
+  expect(new Set(places).size).toBe(1);
+});
+
 test('a layer that throws is missing for that frame only, and everything else stands', () => {
   const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
   let broken = true;

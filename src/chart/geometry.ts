@@ -159,10 +159,13 @@ export function priceScale(
   return { lower: low - margin, span: high - low + 2 * margin };
 }
 
+/** A height worked out from prices is off by less: a line halfway between two pixels must not jump with each price. */
+const noise = 1e-6;
+
 /** The middle of a line whose edges fall on the screen's own pixels, so that it is drawn sharp. */
 export function crisp(position: number, thickness: number, ratio: number): number {
   const half = Math.max(1, Math.round(thickness * ratio)) / 2;
-  return (Math.round(position * ratio - half) + half) / ratio;
+  return (Math.round(position * ratio - half + noise) + half) / ratio;
 }
 
 /** A text of the time axis and the place that it aims at. */

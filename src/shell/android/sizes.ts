@@ -45,7 +45,7 @@ export function followSizes(page: Document, { footer, above, unfolding, notices 
     const top = topOf(chart) - room;
     notices.style.setProperty('--notice-place', `${top - topOf(page.getElementById('market')!)}px`);
     const reserved = top + page.defaultView!.scrollY - unfolding.offsetHeight;
-    tell('--mobile-chart-reserved', Math.ceil(reserved) + 8);
+    tell('--mobile-chart-reserved', Math.ceil(reserved) + 4);
   };
 
   let asked = 0;
