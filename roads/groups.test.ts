@@ -13,6 +13,7 @@ async function linkAccounts({ page, desk, reads, press }: Road): Promise<void> {
   await chooseAccount(page, '4101');
   await press('ibkr-multi');
   await reads('ibkr-multi-message', /^Coche au moins deux comptes\.$/);
+  await linkedAccount(page, '4105').getByText('Ce compte ne peut pas envoyer d’ordre').waitFor();
   for (const [key, ratio] of [
     ['4102', '0.5'],
     ['4103', '1.5'],

@@ -8,6 +8,7 @@ import { canSend, chooseAccount } from './steps';
 /** What may be cut: a click or a tap opens the rest of each, and its most important part comes first. */
 const opensAtClick = [
   '.chart-journal-facts',
+  '#chart-journal-breakout',
   '#chart-journal-context',
   '#market-current-session',
   '#zirivez-realized-pnl',
@@ -121,7 +122,14 @@ test.each([
 
     desk.broker.hold();
     await page.selectOption('#zirivez-chart-account', '4102');
-    await page.locator('#android-order-buy:enabled').tap();
+    await page.locator('#android-order-buy:enabled').waitFor();
+    await page
+      .locator('#entry-place-sl:disabled')
+      .evaluate(button => button.scrollIntoView({ block: 'center' }));
+    const { x, y } = (await page.locator('#entry-place-sl').boundingBox())!;
+    await page.touchscreen.tap(x + 9, y + 9);
+    await expect.poll(() => page.textContent('.whole-text')).toBe('Une position ouverte est requise.');
+    await page.tap('#android-order-buy');
     await page.tap('#zirivez-order-confirm');
     await page.locator('#replay-position-line').waitFor();
     await page.tap('#entry-place-sl');

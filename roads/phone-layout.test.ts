@@ -67,6 +67,16 @@ async function confirm(page: Page): Promise<void> {
   await page.tap('#zirivez-order-confirm');
 }
 
+/** How many marks of the news lie under something else. */
+const coveredNews = (page: Page) =>
+  page.evaluate(() => {
+    document.querySelector('.chart-canvas-viewport')!.scrollIntoView();
+    return [...document.querySelectorAll('#chart-news-markers button')].filter(mark => {
+      const { left, top, width, height } = mark.getBoundingClientRect();
+      return !mark.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+    }).length;
+  });
+
 const orders = ['#replay-position-close', '#android-order-buy', '#android-order-sell'];
 
 test.each(phones)('a trade by touch on $width x $height, upright and sideways', size =>
@@ -88,6 +98,8 @@ test.each(phones)('a trade by touch on $width x $height, upright and sideways', 
 
     await turn(page);
     await expect.poll(() => outOfReach(page, [cancel])).toEqual([]);
+    await expect.poll(() => coveredNews(page)).toBe(0);
+    expect(await page.locator('#chart-live-news').isVisible()).toBe(true);
     await showNews(page, false);
     await expect.poll(() => candleHeight(page)).toBeGreaterThanOrEqual(100);
     expect(await outOfReach(page, orders)).toEqual([]);

@@ -197,6 +197,23 @@ test('a distant loss limit keeps its label and leaves the scale to the candles',
   expect(texts()).toContain('MLL prévu');
 });
 
+test('on a narrow chart no price stands under the banner that spans it', () => {
+  const { canvas, calls } = recordingCanvas(330, 260);
+  const chart = createChart({ canvas, view: createChartView(() => {}) });
+  const marks = bars.map((_, index) => ({
+    rank: 1,
+    line: 'under' as const,
+    level: level(95 + index / 4, 'N'),
+  }));
+  chart.layer({ id: 'banner', order: 60, plan: () => ({ top: 58, marks }) });
+  chart.draw(input());
+  const heights = calls.flatMap(({ name, args }) =>
+    name === 'fillText' && args[0] === 'N' ? [args[2]] : [],
+  );
+  expect(heights.length).toBeGreaterThan(5);
+  expect(Math.min(...(heights as number[]))).toBeGreaterThanOrEqual(58);
+});
+
 test('a time axis names a futures day by its close', () => {
   const day = { time: Date.parse('2026-03-04T18:00-05:00'), o: 1, h: 2, l: 1, c: 2 };
   const { chart, texts } = setup();

@@ -12,10 +12,12 @@ import {
   chartColumns,
   chartRows,
   heightInSight,
+  highestLabel,
   labelGap,
   priceScale,
   requiredHeight,
   sideTop,
+  stripHeight,
 } from './geometry';
 import { chartLayers, type Planning } from './layers';
 import { basePaint } from './layers/base';
@@ -258,6 +260,7 @@ function drawChart(
     bottom,
     candleRight: left + candleWidth,
     sideTop: sideTop(needs),
+    stripHeight: stripHeight(needs),
     laneTop: id => laneTops.get(id),
     x: index => left + (index + 0.5) * spacing,
     y: price => plotY(plot, price),
@@ -267,7 +270,7 @@ function drawChart(
   const labels = fitLabels([...fullLabels, ...cursorLabel(view, plot)], width - right, ruler);
   // Without a volume pane the clock of the time axis begins right under the plot.
   const lowest = Math.min(bottom, volumeBottom - 5);
-  const readable = readableLabels(labels, lowest + labelGap / 2, bars.at(-1)!.c);
+  const readable = readableLabels(labels, lowest + labelGap - highestLabel(needs), bars.at(-1)!.c);
   const placedLabels = placeLevelLabels(readable, layout.y, top, lowest);
   // The box may scroll now: only then is it known which band needs pixels.
   placed({ input, labels: placedLabels, bars, y: layout.y });

@@ -36,6 +36,7 @@ test.each([
     13 + 245 + 70 + 36 + 52 + 21,
   ],
   ['a wish for the plot', requiredHeight({ ...bare, top: 40 }, 3, 280), 40 + 280 + 21],
+  ['a banner over few labels', requiredHeight({ ...bare, top: 70 }, 3), 70 + 120 + 22 + 21],
   ['a card beside the candles', requiredHeight(bare, 3, 220, 500), 13 + 500 + 22],
   ['a full screen', requiredHeight(bare, 90, 0, 0, 700), 700],
 ])('%s: the canvas is high enough', (_, height, expected) => expect(height).toBe(expected));

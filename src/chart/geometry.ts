@@ -12,6 +12,8 @@ const badgeRow = 22;
 /** Room above and below the plot for labels on the highest and the lowest candle. */
 export const pivotRoom = 22;
 const leastTop = 13;
+/** What the candles keep under a banner, with their row at the end: in a low box the strips below them scroll. */
+const leastPrice = 142;
 const leastColumn = 68;
 /** On a phone a long label must not push the candles away. */
 const widestColumn = 0.4;
@@ -74,13 +76,20 @@ export interface Rows {
 const topReserve = (top: number | undefined): number => Math.max(leastTop, top || 0);
 /** The top of what stands beside the candles. */
 export const sideTop = ({ top, topSparesSide }: RowNeeds): number => topReserve(topSparesSide ? 0 : top);
+/** The middle of the highest price label: clear of what spans the price column, too. */
+export const highestLabel = ({ top = 0, topSparesSide }: RowNeeds): number =>
+  Math.max(labelGap / 2, topSparesSide ? 0 : top);
 const sessionStrip = (rows: number) => (rows ? 2 + rows * 17 : 0);
 /** Height of all strips together. */
 export const laneHeight = (lanes: readonly Lane[]) => lanes.reduce((sum, { height }) => sum + height, 0);
 
+/** Height of all strips under the time axis, those of the sessions too. */
+export const stripHeight = ({ sessionRows, lanes }: RowNeeds): number =>
+  sessionStrip(sessionRows) + laneHeight(lanes);
+
 /** Height of all that stands under the price plot, down to the cursor's time. */
-const heightBelow = ({ volume, sessionRows, lanes }: RowNeeds): number =>
-  (volume ? volumePane : 0) + sessionStrip(sessionRows) + laneHeight(lanes) + timeAxis;
+const heightBelow = (needs: RowNeeds): number =>
+  (needs.volume ? volumePane : 0) + stripHeight(needs) + timeAxis;
 
 /**
  * The height of a chart whose price plot takes what is in sight of its box, above so many covered pixels: a stop under
@@ -104,7 +113,7 @@ export function requiredHeight(
 ): number {
   const { top, volume } = needs;
   const column = volume || labels > 15 ? Math.max(245, 39 + (labels - 1) * labelGap) : 0;
-  const price = Math.max(column, priceHeight);
+  const price = Math.max(column, priceHeight, top ? leastPrice : 0);
   const chart = inSight ?? (price && topReserve(top) + price + heightBelow(needs));
   // What follows the canvas lies over its last row.
   const side = sideHeight && sideTop(needs) + sideHeight + badgeRow;

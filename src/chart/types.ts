@@ -126,6 +126,8 @@ export interface ChartLayout extends Columns {
   candleRight: number;
   /** Top of what stands beside the candles: it doesn't move with the labels on them. */
   sideTop: number;
+  /** Height of all strips under the time axis. Under the price column they have nothing to show. */
+  stripHeight: number;
   /** Top of the strip that a layer reserved under the time axis. */
   laneTop(id: string): number | undefined;
   x(index: number): number;

@@ -135,6 +135,7 @@ export function drawSessionChart(
     bottom: plot.bottom,
     candleRight: right,
     sideTop: plot.top,
+    stripHeight: laneHeight(lanes),
     laneTop: id => tops.get(id),
     x: index => plotLeft + (index + 0.5) * columns.spacing,
     y: price => plotY(plot, price),

@@ -28,8 +28,11 @@ export interface BannerCallbacks {
 export interface ChartLiveNews {
   /** Shows what is due; gives the height that the chart must leave free. */
   update(input: BannerInput): number;
-  /** Puts its right edge so many pixels from that of the chart, and its left edge likewise. */
-  position(right: number, left?: number): void;
+  /**
+   * Puts its right edge so many pixels from that of the chart, and its left edge likewise. `below` is the height of the
+   * strips under the candles, beside which it stands where the styles say so.
+   */
+  position(place: { right: number; left?: number; below: number }): void;
   hide(): void;
   dispose(): void;
 }
@@ -56,7 +59,7 @@ export function setupChartLiveNews(
   let last = { replay: false, now: -Infinity };
   /** The room that it takes from the candles, with what it says. */
   let drawn = { signature: '', room: 0 };
-  let edge = 0;
+  let place = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isDisposed = false;
 
@@ -95,7 +98,7 @@ export function setupChartLiveNews(
     paintAttribute(root, 'aria-label', kinds[kind].label);
     render(content, root);
     const height = root.offsetHeight || kinds[kind].height;
-    // Where the candles have no room to give, the styles lay it over what stands under them.
+    // Where the candles have no room to give, the styles put it beside what stands under them.
     const isLow = getComputedStyle(root).getPropertyValue('--under-candles') !== '';
     drawn = { signature, room: isLow ? 0 : height + gap };
     root.parentElement?.style.setProperty('--news-banner-room', `${drawn.room}px`);
@@ -223,12 +226,12 @@ export function setupChartLiveNews(
       }
       return drawn.room && top + drawn.room;
     },
-    position(right, left = 8) {
-      if (root.style.left !== `${left}px`) root.style.left = `${left}px`;
-      const wanted = Math.max(8, Math.round(right));
-      if (wanted === edge) return;
-      edge = wanted;
-      root.style.setProperty('--price-axis', `${edge}px`);
+    position({ right, left = 8, below }) {
+      const wanted = { left, '--price-axis': Math.max(8, Math.round(right)), '--strips': below };
+      const signature = Object.values(wanted).join();
+      if (signature === place) return;
+      place = signature;
+      for (const [name, pixels] of Object.entries(wanted)) root.style.setProperty(name, `${pixels}px`);
     },
     hide,
     dispose() {

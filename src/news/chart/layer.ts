@@ -146,7 +146,11 @@ export function createNewsLayer(parts: NewsLayerParts): ChartLayer {
       if (top !== undefined) drawLane(layout!, top);
       if (!layout) return banner.hide();
       const standsBesideCards = layout.sideTop < reserved;
-      banner.position(layout.width - layout.right + 8, standsBesideCards ? layout.left + 4 : undefined);
+      banner.position({
+        right: layout.width - layout.right + 8,
+        left: standsBesideCards ? layout.left + 4 : undefined,
+        below: layout.stripHeight,
+      });
     },
   };
 }

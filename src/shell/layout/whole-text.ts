@@ -22,25 +22,48 @@ function cutText(target: EventTarget | null): HTMLElement | undefined {
 
 const wordsOf = (text: HTMLElement) => text.textContent.replace(/\s+/g, ' ').trim();
 
-/** Opens the whole of a text over its neighbours, and keeps up with it until the next click. */
-function unfold(text: HTMLElement): void {
-  const page = text.ownerDocument;
-  const { left, top, width } = text.getBoundingClientRect();
+/** A control that answers no touch: itself greyed, or the label of such a one. */
+const isGreyed = (control: Element) =>
+  control.matches(':disabled') || Boolean((control as HTMLLabelElement).control?.matches(':disabled'));
+
+/** What has a tooltip to tell under a finger, which can't hover: a text, or a greyed control with its reason. */
+function tippedPart(target: Element): HTMLElement | undefined {
+  const control = target.closest(controls);
+  if (control && !isGreyed(control)) return undefined;
+  const tipped = target.closest<HTMLElement>('[title]:not([title=""])');
+  return tipped && tipped.title !== wordsOf(tipped) ? tipped : undefined;
+}
+
+/** What a note tells of a part of the page. */
+interface Telling {
+  read(part: HTMLElement): string;
+  /** It repeats the part's own text, and may lie over it. */
+  covers: boolean;
+}
+const wholeText: Telling = { read: wordsOf, covers: true };
+const tooltip: Telling = { read: ({ title }) => title, covers: false };
+
+/** Opens a note at a part of the page, and keeps up with what it tells until the next click. */
+function unfold(part: HTMLElement, { read, covers }: Telling): void {
+  const page = part.ownerDocument;
+  const { left, top, bottom, width } = part.getBoundingClientRect();
   const note = makeElement(page, 'p', { className: 'whole-text', popover: 'auto' });
   const write = () => {
-    if (text.checkVisibility()) note.textContent = wordsOf(text);
+    if (part.checkVisibility() && read(part)) note.textContent = read(part);
     else note.hidePopover();
   };
   const observer = new MutationObserver(write);
   write();
   // What lies outside an open dialog can't be read aloud or selected.
-  (text.closest('dialog') ?? page.body).append(note);
-  note.style.minWidth = `${width}px`;
+  (part.closest('dialog') ?? page.body).append(note);
+  if (covers) note.style.minWidth = `${width}px`;
   note.showPopover();
   const { clientWidth, clientHeight } = page.documentElement;
-  note.style.left = `${Math.max(0, Math.min(left, clientWidth - note.offsetWidth))}px`;
-  note.style.top = `${Math.max(0, Math.min(top, clientHeight - note.offsetHeight))}px`;
-  observer.observe(text, { childList: true, characterData: true, subtree: true });
+  const { offsetWidth, offsetHeight } = note;
+  const beside = top < offsetHeight ? bottom : top - offsetHeight;
+  note.style.left = `${Math.max(0, Math.min(left, clientWidth - offsetWidth))}px`;
+  note.style.top = `${Math.max(0, Math.min(covers ? top : beside, clientHeight - offsetHeight))}px`;
+  observer.observe(part, { childList: true, characterData: true, subtree: true, attributeFilter: ['title'] });
   note.addEventListener('toggle', ({ newState }) => {
     if (newState !== 'closed') return;
     observer.disconnect();
@@ -48,7 +71,10 @@ function unfold(text: HTMLElement): void {
   });
 }
 
-/** A text that its room cuts short tells the rest: under a mouse in a tooltip, at a click or a tap in full. */
+/**
+ * A text that its room cuts short tells the rest: under a mouse in a tooltip, at a click or a tap in full. What stands in
+ * a tooltip alone opens at a tap, above all why a control is greyed.
+ */
 export function showWholeTexts(page: Document): void {
   page.addEventListener('pointerover', ({ target, pointerType }) => {
     const text = pointerType === 'mouse' ? cutText(target) : undefined;
@@ -56,9 +82,18 @@ export function showWholeTexts(page: Document): void {
     text.title = wordsOf(text);
     text.addEventListener('pointerleave', () => text.removeAttribute('title'), { once: true });
   });
-  page.addEventListener('click', ({ target, defaultPrevented }) => {
-    if (defaultPrevented || (target as Element).closest(controls) || !getSelection()?.isCollapsed) return;
-    const text = cutText(target);
-    if (text) unfold(text);
+  page.addEventListener('click', event => {
+    const target = event.target as Element;
+    if (event.defaultPrevented || !getSelection()?.isCollapsed) return;
+    const text = target.closest(controls) ? undefined : cutText(target);
+    if (text) return unfold(text, wholeText);
+    const tipped = (event as PointerEvent).pointerType === 'touch' && tippedPart(target);
+    if (tipped) unfold(tipped, tooltip);
+  });
+  // A greyed control gets no click. The lifted finger closes all notes, so this one opens after that.
+  page.addEventListener('pointerup', ({ target, pointerType }) => {
+    const greyed = pointerType === 'touch' && (target as Element).closest(':disabled');
+    const tipped = greyed && tippedPart(greyed);
+    if (tipped) setTimeout(unfold, 0, tipped, tooltip);
   });
 }

@@ -128,6 +128,8 @@ it('stacks rows inside the plot, each pointing at its price', () => {
     { top: 80, leaderTop: 10, leaderHeight: 9 },
     { top: 56, leaderTop: 10, leaderHeight: 32 },
   ]);
+  const inLowPlot = layoutOrderLineControls(rows, { top: 10, bottom: 30 });
+  expect(inLowPlot.map(({ top }) => top)).toEqual([34, 10]);
 });
 
 it('estimates only the contracts that a line closes', () => {

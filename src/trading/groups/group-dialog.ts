@@ -26,7 +26,7 @@ interface GroupDraft {
   /** In the order in which they were ticked. */
   ticked: AccountKey[];
   leader?: AccountKey;
-  /** As the fields show them; not a number while a field is invalid. */
+  /** As the fields show them; not a number while a field is invalid. Each opening of the dialog has its own. */
   ratios: Map<AccountKey, number>;
 }
 
@@ -46,7 +46,6 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
       for (const [key, ratio] of Object.entries(ratios)) draft.ratios.set(key, ratio ?? leaderRatio);
     },
   });
-  let openings = 0;
   let notice = '';
 
   /** The stored ratios, and those of the armed group, which keeps its own. */
@@ -86,15 +85,16 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
 
   function row({ key, label, available }: GroupedAccount) {
     const ticked = draft.ticked.includes(key);
-    const opening = openings;
+    const { ratios } = draft;
     return html`<div class="linked-account">
-      <label title=${available ? '' : 'Ce compte ne peut pas envoyer d’ordre d’entrée maintenant.'}><input type="checkbox" .checked=${live(ticked)} ?disabled=${!available && !ticked}
+      <label><input type="checkbox" .checked=${live(ticked)} ?disabled=${!available && !ticked}
         @change=${(event: Event) => tick(key, (event.target as HTMLInputElement).checked)}> ${label}</label>
       <label>Ratio <input type="number" min="0.01" step="0.01" required data-key=${key} aria-label="Ratio · ${label}"
         ?disabled=${!ticked || key === draft.leader || context.operations.busy()}
         @input=${(event: Event) => type(key, event.target as HTMLInputElement)}> ×</label>
       <button type="button" aria-label="Gestion du risque · ${label}"
-        @click=${() => actions.openRisk(key, () => dialog.open && opening === openings)}>Gestion du risque</button>
+        @click=${() => actions.openRisk(key, () => dialog.open && ratios === draft.ratios)}>Gestion du risque</button>
+      <small class="detail" ?hidden=${available}>Ce compte ne peut pas envoyer d’ordre d’entrée maintenant.</small>
     </div>`;
   }
 
@@ -132,7 +132,6 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
     draft = { ticked, leader: group?.leader ?? chart, ratios: new Map() };
     ratioDraft.open(proposed());
     notice = '';
-    openings++;
     dialog.showModal();
     actions.changed();
   });

@@ -15,7 +15,8 @@ export function layoutOrderLineControls(
     row.top = Math.max(next, row.y - row.height / 2);
     next = row.top + row.height + gap;
   }
-  next = plot.bottom;
+  // What a low plot can't hold goes on below it: above the chart it would be out of reach.
+  next = Math.max(plot.bottom, rows.reduce((end, { height }) => end + height + gap, plot.top) - gap);
   for (const row of downwards.toReversed()) {
     row.top = Math.min(row.top, next - row.height);
     next = row.top - gap;
