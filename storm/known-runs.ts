@@ -1113,6 +1113,10 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ['700 A buy 2', '5000 A chart next', '1000 A close', '3000 A group close', '3000 price 0'],
     ],
     [
+      'the same, when an order had just left for the other contract',
+      ['0 A sell 2', '3000 A chart next', '0 B leave 1', '100 A group close'],
+    ],
+    [
       'the same, when the relay had not listed the account for a moment',
       ['0 A group buy 1 tp=400 sl=60', '100 unlist 3', '0 A chart next', '3000 A close'],
     ],

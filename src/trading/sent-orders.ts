@@ -60,6 +60,7 @@ export function createSentOrders(area: StorageArea, key: string) {
         entry.at >= moment &&
         entry.quantity * side > 0,
     );
+  const isSince = (account: AccountKey, moment: number): boolean => (shared.value[account] ?? 0) > moment;
   const note = (account: AccountKey) => shared.change(all => ({ ...all, [account]: steadyNow() }));
   return {
     /** Takes an order that leaves now. A read may overtake it, so its answer counts, too. */
@@ -70,7 +71,11 @@ export function createSentOrders(area: StorageArea, key: string) {
     /** Waits for what the other windows have just noted, which is told to this one only a little later. */
     read: () => shared.load().catch(() => {}),
     /** An order has left after this moment of the steady clock, from whichever window. */
-    isSince: (account: AccountKey, moment: number): boolean => (shared.value[account] ?? 0) > moment,
+    isSince,
+    /** The same, and a contract may have been entered lately: what has left need not be for another. */
+    mayHaveEntered: (account: AccountKey, contract: string, moment: number): boolean =>
+      isSince(account, moment) &&
+      entries.value.some(entry => entry.account === account && entry.contract === contract),
     /**
      * Takes a Market order that leaves now to open or to turn a position, or one at a price that the broker has taken.
      * Gives what to call if it is refused.

@@ -51,9 +51,11 @@ export function openWorld(at: string) {
     const isTrade = trades.test(String(action));
     const known = arrivals.find(({ tag }) => ticket !== undefined && tag === ticket);
     const closes = /^flat/.test(String(action)) || rest.intent === 'close';
-    const found = isTrade
-      ? intentOf(owner, account, orderName(side, quantity, rest.type), closes)
-      : undefined;
+    // The stop that is placed for a position may be worded like an order that was asked for.
+    const found =
+      isTrade && !rest.protect
+        ? intentOf(owner, account, orderName(side, quantity, rest.type), closes)
+        : undefined;
     const intent = known?.intent ?? found;
     arrivals.push({
       time: time.now(),

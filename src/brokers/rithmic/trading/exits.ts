@@ -59,7 +59,9 @@ export async function closeRithmicPosition(
   // Also of an account that can't be read just now, the last good read tells where its position is.
   const known = state.since(key, Number.NEGATIVE_INFINITY).at(-1);
   const isFlatHere =
-    known !== undefined && !core.sentOrders.isSince(key, known.begun) && !holding(known, contract).position;
+    known !== undefined &&
+    !core.sentOrders.mayHaveEntered(key, contract, known.begun) &&
+    !holding(known, contract).position;
   const result = await lanes.close(key, contract, () =>
     // The close that is under way tells of itself.
     lanes.exiting(key) ? close() : tellHeldExit(dangers, wantedExit(core, key, symbol), close),
