@@ -1,6 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { zirivezLiveTotals } from '../../loss-limits/live-totals';
-import { first, made, openTrading, pass, second, settled, type Trading } from '../trading.fixture';
+import {
+  first,
+  made,
+  openTrading,
+  openWindow,
+  pass,
+  second,
+  settled,
+  type Trading,
+} from '../trading.fixture';
 import type { ProtectionTag } from '../types';
 
 let t: Trading;
@@ -282,5 +291,17 @@ test('prints that come a second time don’t touch a level that was armed after 
   expect(t.broker.quantity(first)).toBe(1);
   t.broker.moveTo(19_990);
   await pass(1000);
+  expect(t.broker.quantity(first)).toBe(0);
+});
+
+test('a position that the hub tells of just after the click isn’t taken for the one that was closed before', async () => {
+  // Without its hub, this window counts its close as under way for seconds.
+  const other = await openWindow(t, { connectAccount: () => ({ close() {} }) });
+  await t.enter();
+  await settled(other.chart().send(made(other.chart().prepareManagement('close'))));
+  await pass(3000);
+  t.faults.set({ broker: { listLag: 2500, eventDelay: 80, eventSpread: 0 } });
+  await settled(t.chart().place(made(t.draft())));
+  await settled(t.chart().manageGrouped(() => true, 'flatten'));
   expect(t.broker.quantity(first)).toBe(0);
 });
