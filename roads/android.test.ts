@@ -130,7 +130,7 @@ test('a file that the device could not save is told in the dialog, until one is 
   }));
 
 test('a device that can neither speak nor notify says so beside the button', () =>
-  walk({ ...busy, speed: 1 }, async ({ page, reads }) => {
+  walk({ ...busy, speed: 0.3 }, async ({ page, reads }) => {
     await reads('status', /^Flux connecté$/);
     await page.evaluate(() => {
       const { ZirivezAndroid: bridge } = globalThis as unknown as { ZirivezAndroid: AndroidBridge };

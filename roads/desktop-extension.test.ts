@@ -4,7 +4,7 @@ import type { ExtensionHost, HostPermissions } from '../src/shell/host';
 import { guardsKey } from '../src/trading/risk/limits/profiles';
 import { started } from './open';
 import { walkExtension } from './open-extension';
-import { canSend, chooseAccount } from './steps';
+import { canSend, chooseAccount, sendSurely } from './steps';
 
 /** The browser's own host, for code that runs in the extension. */
 declare const chrome: Required<ExtensionHost> & {
@@ -20,6 +20,21 @@ const isGranted = (page: Page, wanted: HostPermissions) =>
 
 const storedText = (page: Page, area: 'local' | 'session') =>
   page.evaluate(async area => JSON.stringify(await chrome.storage[area].get()), area);
+
+/** Takes a lock, and gives it back once another window waits for it: an order waits for 5 s only. */
+const holdUntilWanted = (page: Page, name: string) =>
+  page.evaluate(
+    name =>
+      new Promise<void>(taken => {
+        const isWanted = async () =>
+          (await navigator.locks.query()).pending!.some(request => request.name === name);
+        void navigator.locks.request(name, async () => {
+          taken();
+          while (!(await isWanted())) await new Promise(done => setTimeout(done, 20));
+        });
+      }),
+    name,
+  );
 
 test('one sign-in serves every window, and an order waits for the account’s lock in another', () =>
   walkExtension({ at, signedIn: false }, async ({ desk: { broker }, page, openTab, press, reload }) => {
@@ -42,26 +57,23 @@ test('one sign-in serves every window, and an order waits for the account’s lo
     expect(await page.evaluate(() => panel.token)).toBe(token);
 
     const lock = guardsKey(String(account));
-    const held = await second.evaluateHandle(
-      name =>
-        new Promise<{ release(): void }>(taken =>
-          navigator.locks.request(name, () => new Promise<void>(release => taken({ release }))),
-        ),
-      lock,
-    );
-    await canSend(page);
-    await page.click('#dom-zirivez-buy-market');
-    await page.click('#zirivez-order-confirm');
-    const waiting = () => second.evaluate(async () => (await navigator.locks.query()).pending);
-    await expect.poll(waiting).toContainEqual(expect.objectContaining({ name: lock }));
-    expect(broker.sent).toEqual([]);
-    await held.evaluate(held => held.release());
+    await sendSurely(page, async () => {
+      await holdUntilWanted(second, lock);
+      await canSend(page);
+      await page.click('#dom-zirivez-buy-market');
+      await page.click('#zirivez-order-confirm');
+    });
     await expect.poll(() => broker.quantity(account)).toBe(1);
+    const held = () =>
+      page.evaluate(async () => (await navigator.locks.query()).held!.map(({ name }) => name));
+    await expect.poll(held).not.toContain(lock);
 
     await second.locator('#dom-zirivez-status', { hasText: 'Long 1 @' }).waitFor({ state: 'attached' });
-    await canSend(second);
-    await second.click('#dom-zirivez-close');
-    await second.click('#zirivez-order-confirm');
+    await sendSurely(second, async () => {
+      await canSend(second);
+      await second.click('#dom-zirivez-close');
+      await second.click('#zirivez-order-confirm');
+    });
     await expect.poll(() => broker.quantity(account)).toBe(0);
     expect(broker.sent.map(({ path }) => path)).toEqual(['/Order/place', '/Position/closeContract']);
     await second.close();

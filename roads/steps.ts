@@ -48,6 +48,14 @@ export async function enterGroup(page: Page, entry: string, exit: string): Promi
   }
 }
 
+/** Sends an order. What a busy machine would send too late isn't sent, and the panel says so: then the trader clicks again. */
+export async function sendSurely(page: Page, click: () => Promise<void>): Promise<void> {
+  do {
+    await click();
+    await page.waitForFunction(() => panel.trading!.zirivez.view()?.pending === false);
+  } while (/indisponible|non envoyé|relance/i.test((await page.textContent('#dom-zirivez-message'))!));
+}
+
 /** Loads an hour of minute candles from the open replay dialog, and waits until the chart shows it. */
 export async function loadReplay(
   { page, reads }: Pick<Road, 'page' | 'reads'>,

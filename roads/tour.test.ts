@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { walk } from './open';
+import { sendSurely } from './steps';
 
 const asStarted = { at: '2026-03-06T09:10', demoKeys: true, sampleArchive: true, scene: true, news: true };
 
@@ -8,14 +9,11 @@ test('the README’s tour can be followed by the names on the screen', () =>
     const click = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
     const field = (name: string | RegExp) => page.getByLabel(name).locator('visible=true').first();
 
-    /** What a busy machine would send too late isn't sent, and the panel says so: then the trader clicks again. */
-    async function send(name: string): Promise<void> {
-      do {
+    const send = (name: string) =>
+      sendSurely(page, async () => {
         await click(name);
         await click('Confirmer sur VevozudU');
-        await page.waitForFunction(() => panel.trading!.zirivez.view()?.pending === false);
-      } while (/indisponible|non envoyé|relance/i.test((await page.textContent('#dom-zirivez-message'))!));
-    }
+      });
 
     await field(/^Compte/).selectOption({ label: 'PRACTICE-4102' });
     await send('Acheter 1 Market');
