@@ -26,6 +26,7 @@ export default defineConfig({
           exclude: [pageTests],
           // Only a test that fails waits this long: a played hour takes seconds, and a minute where others fill the machine.
           testTimeout: 180_000,
+          expect: { poll: { timeout: 90_000 } },
           setupFiles: ['scripts/patient-waits.ts', 'scripts/loopback-only.ts'],
         },
       },

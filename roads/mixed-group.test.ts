@@ -48,7 +48,7 @@ const enter = (page: Page, order: GroupOrder): Promise<GroupResult> =>
 const flatten = (page: Page): Promise<GroupResult> =>
   page.evaluate(() => panel.trading!.groups.manageChartGroup('flatten'));
 
-it('keeps to the book when a mixed group trades at random through faults', { timeout: 600_000 }, () =>
+it('keeps to the book when a mixed group trades at random through faults', () =>
   walk({ at: '2026-03-06T09:40', demoKeys: 'relays' }, async ({ page, desk, reads, openTab }) => {
     const random = new Random(seed);
     const pick = <Item>(items: readonly Item[]) => items[Math.floor(random.next() * items.length)];
@@ -111,5 +111,4 @@ it('keeps to the book when a mixed group trades at random through faults', { tim
     );
     const accounts = new Set([...ibkr.sent, ...rithmic.sent].map(({ body }) => body.account));
     expect([...accounts].sort()).toEqual(['DU4100112', 'LT-50K-7781']);
-  }),
-);
+  }));

@@ -59,6 +59,6 @@ test('a Rithmic relay that has started again brings its chart at once', () =>
     desk.faults.set({ now: 'recode' });
     await page.selectOption('#chart-data-feed', 'rithmic');
     // The next try would come after 15 s of this slow world, which are 75 of ours.
-    await page.waitForFunction(() => panel.market?.contract?.name, undefined, { timeout: 60_000 });
+    await page.waitForFunction(() => panel.market?.contract?.name);
     await reads('chart-data-feed-status', /^Rithmic · connecté et stable$/);
   }));

@@ -18,8 +18,6 @@ const mnq = { offset: 0, volume: 'mnq' } as const;
 /** One for all tests: making its years of days takes a while. */
 const tape = new Tape();
 
-// The simulated minutes take real time to compute.
-vi.setConfig({ testTimeout: 60_000 });
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
   vi.useRealTimers();

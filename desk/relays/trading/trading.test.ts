@@ -73,7 +73,7 @@ test('a protected add shifts the exits with the average', async () => {
   broker.moveBy(10);
   expect((await send({ action: 'add-protected', rebase: true, ...levels })).ids).toHaveLength(3);
   await expect
-    .poll(async () => (await read()).protectedPositions, { timeout: 20_000 })
+    .poll(async () => (await read()).protectedPositions)
     .toMatchObject([{ quantity: 2, target: price + 45, stop: price - 15 }]);
 });
 

@@ -83,52 +83,48 @@ async function openGroup() {
   return { ...ibkr, enter, manage, book };
 }
 
-test.each([1, 2])(
-  'a mixed group keeps to the book through random faults, seed %i',
-  { timeout: 120_000 },
-  async seed => {
-    const { enter, manage, book, faults, settled, wait, relay, price } = await openGroup();
-    const random = new Random(seed);
-    const pick = <Item>(items: readonly Item[]) => items[Math.floor(random.next() * items.length)];
-    const outcomes = new Set<string>();
+test.each([1, 2])('a mixed group keeps to the book through random faults, seed %i', async seed => {
+  const { enter, manage, book, faults, settled, wait, relay, price } = await openGroup();
+  const random = new Random(seed);
+  const pick = <Item>(items: readonly Item[]) => items[Math.floor(random.next() * items.length)];
+  const outcomes = new Set<string>();
 
-    for (let step = 0; step < 30; step++) {
-      const foreign = random.next() < 0.15 && relay.place(leader, { kind: 'limit', limit: price - 200 });
-      const spoil = () => ({ path: pick(paths), times: 1, done: pick([true, false]), ...pick(spoils) });
-      const set = { answers: [spoil(), spoil()], relayOrders: { cancelDelay: pick([0, 0, 1500, 5000]) } };
-      faults.set(set);
-      const before = book();
-      const action = pick(['enter', 'enter', 'flatten', 'reverse'] as const);
-      const size = pick([-2, -1, 1, 2]);
-      const entry: RelayEntry = {
-        side: size > 0 ? 'BUY' : 'SELL',
-        quantity: Math.abs(size),
-        limit: null,
-        ...pick([
-          { type: 'MKT', price: null },
-          { type: 'LMT', price: price - size * 50 },
-        ] as const),
-      };
-      const results = await settled(action === 'enter' ? enter(entry) : manage(action));
-      faults.clear();
-      await wait(6000);
+  for (let step = 0; step < 30; step++) {
+    const foreign = random.next() < 0.15 && relay.place(leader, { kind: 'limit', limit: price - 200 });
+    const spoil = () => ({ path: pick(paths), times: 1, done: pick([true, false]), ...pick(spoils) });
+    const set = { answers: [spoil(), spoil()], relayOrders: { cancelDelay: pick([0, 0, 1500, 5000]) } };
+    faults.set(set);
+    const before = book();
+    const action = pick(['enter', 'enter', 'flatten', 'reverse'] as const);
+    const size = pick([-2, -1, 1, 2]);
+    const entry: RelayEntry = {
+      side: size > 0 ? 'BUY' : 'SELL',
+      quantity: Math.abs(size),
+      limit: null,
+      ...pick([
+        { type: 'MKT', price: null },
+        { type: 'LMT', price: price - size * 50 },
+      ] as const),
+    };
+    const results = await settled(action === 'enter' ? enter(entry) : manage(action));
+    faults.clear();
+    await wait(6000);
 
-      for (const [index, { held, promised }] of book().entries()) {
-        const { outcome, text } = results[index];
-        const story = JSON.stringify([step, index, action, set, before[index], outcome, text]);
-        // An order that takes a whole position off takes its working orders along.
-        const closes = action === 'enter' && entry.type === 'MKT' && before[index].held === -size;
-        const [untouched, now] =
-          action === 'enter' && !closes ? [before[index].promised, promised] : [before[index].held, held];
-        const done = { enter: untouched + size, flatten: 0, reverse: 0 - untouched }[action];
-        const allowed =
-          outcome === 'accepted' ? [done] : outcome === 'unknown' ? [done, untouched] : [untouched];
-        expect(allowed, story).toContain(now);
-        expect(text, story).not.toMatch(/^$|undefined|NaN|abort|fetch|Error/);
-        outcomes.add(outcome);
-      }
-      if (foreign) relay.book.cancel(leader, foreign.id);
+    for (const [index, { held, promised }] of book().entries()) {
+      const { outcome, text } = results[index];
+      const story = JSON.stringify([step, index, action, set, before[index], outcome, text]);
+      // An order that takes a whole position off takes its working orders along.
+      const closes = action === 'enter' && entry.type === 'MKT' && before[index].held === -size;
+      const [untouched, now] =
+        action === 'enter' && !closes ? [before[index].promised, promised] : [before[index].held, held];
+      const done = { enter: untouched + size, flatten: 0, reverse: 0 - untouched }[action];
+      const allowed =
+        outcome === 'accepted' ? [done] : outcome === 'unknown' ? [done, untouched] : [untouched];
+      expect(allowed, story).toContain(now);
+      expect(text, story).not.toMatch(/^$|undefined|NaN|abort|fetch|Error/);
+      outcomes.add(outcome);
     }
-    expect([...outcomes]).toEqual(expect.arrayContaining(['accepted', 'refused', 'unknown']));
-  },
-);
+    if (foreign) relay.book.cancel(leader, foreign.id);
+  }
+  expect([...outcomes]).toEqual(expect.arrayContaining(['accepted', 'refused', 'unknown']));
+});

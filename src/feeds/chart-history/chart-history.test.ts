@@ -19,7 +19,6 @@ const at = '2026-03-06T10:05';
 const tape = new Tape();
 const mnq = { offset: 0, volume: 'mnq' } as const;
 
-vi.setConfig({ testTimeout: 30_000 });
 beforeEach(() => void vi.useFakeTimers({ now: newYorkTime(at) }));
 afterEach(() => {
   vi.useRealTimers();

@@ -21,7 +21,6 @@ const minute = 60 * second;
 const tape = new Tape();
 const mnq: Contract = { id: 'CON.F.US.MNQ.H26', name: 'MNQH6', tickSize: 0.25, tickValue: 0.5 };
 
-vi.setConfig({ testTimeout: 60_000 });
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
   vi.useRealTimers();

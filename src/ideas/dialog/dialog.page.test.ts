@@ -59,7 +59,7 @@ async function openOn(
   } as unknown as TradeIdeaSnapshot;
   dialog.update(snapshot);
   dialog.prepare(idea);
-  await expect.poll(() => text('verdict'), { timeout: 20_000 }).toMatch(/favorable/);
+  await expect.poll(() => text('verdict')).toMatch(/favorable/);
   return { dialog, snapshot, storage, sendBracket };
 }
 

@@ -31,7 +31,7 @@ function started() {
   });
   async function read(...question: Parameters<typeof jobs.read>) {
     const job = jobs.read(...question)!;
-    await expect.poll(() => job.pending, { timeout: 20_000 }).toBe(false);
+    await expect.poll(() => job.pending).toBe(false);
     return job;
   }
   return { jobs, read, status, refresh };

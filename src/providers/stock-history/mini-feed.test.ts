@@ -5,8 +5,6 @@ import { minute, sessionClock } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { openMiniFeed } from './mini-feed.fixture';
 
-vi.setConfig({ testTimeout: 120_000 });
-
 const groups = '/ibkr-mini-charts';
 const access = 'an-elite-token-0001';
 const prices = (bars: Bar[] = []) => bars.map(({ time, o, h, l, c }) => [time, o, h, l, c]);

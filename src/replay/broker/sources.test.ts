@@ -108,7 +108,7 @@ test('the same hour gives the same candles from every source, and none from afte
   }
   expect(newest(byMinute[0], '1w')).toEqual(newest(vevozudu, '1w'));
   expect([vevozudu.unavailable, byMinute[0].unavailable]).toEqual([[], []]);
-}, 120_000);
+});
 
 test('a start inside a minute leaves no hole in the candles that form around it', async () => {
   const whole = await fromZirivez();
@@ -128,7 +128,7 @@ test('a start inside a minute leaves no hole in the candles that form around it'
       range.start,
     ]);
   }
-}, 60_000);
+});
 
 test('a rate limit is waited out once, for the bars and for the history before them', async () => {
   const path = '/History/retrieveBars';
@@ -156,7 +156,7 @@ test('a rate limit is waited out once, for the bars and for the history before t
   expect((await fromZirivez()).unavailable).toHaveLength(15);
   world.faults.set({ answers: [{ path, status: 429, times: 2 }] });
   await expect(fromZirivez()).rejects.toMatchObject({ status: 429 });
-}, 60_000);
+});
 
 test('over ten days of VevozudU are packed, without a second lost or doubled between blocks', async () => {
   // Few bars keep this quick: one at each end of every range asked.
@@ -180,7 +180,7 @@ test('an expiry that IBKR does not know gives way to the next, unless the trader
   world.faults.set({ relays: { replayRefusal: 'contract' } });
   expect((await fromBroker({ deferDaily: true })).contract.name).toBe('NQM26');
   await expect(fromBroker({ expiry: 'CON.F.US.ENQ.H26' })).rejects.toThrow('Contrat inconnu');
-}, 60_000);
+});
 
 test('a stock has its regular session only, and a failed history is a notice', async () => {
   const readDaily = () => Promise.reject(new Error('Refus.'));
@@ -188,4 +188,4 @@ test('a stock has its regular session only, and a failed history is a notice', a
   expect([data.bars.length, data.bars.at(0)?.time]).toEqual([30, at('05T09:30')]);
   expect(data.contexts.get('1w')!.current).toMatchObject({ time: at('02T09:30'), endTime: at('06T16:00') });
   expect(data.notices).toEqual(['Historique Daily partiel · Refus.']);
-}, 60_000);
+});

@@ -18,7 +18,7 @@ test('headlines that only one of two windows has collected stay, and the other s
   for (const [window, headline] of [[a, 'A'] as const, [b, 'B'] as const]) {
     window.feed.push({ headline, time });
     await window.archive.collect();
-    await vi.waitFor(async () => expect(await stored()).toContain(headline), { timeout: 5000 });
+    await vi.waitFor(async () => expect(await stored()).toContain(headline));
   }
   expect(await stored()).toEqual(['A', 'B']);
   await a.archive.restore();
