@@ -2,6 +2,10 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'a doubled order was told a second late, since the search for it waited after the session had come back',
+      ['0 A group sell 2', '0 hubs 30', '0 repeat', '1400 sign-out', '0 fail sign-in late3000 20'],
+    ],
+    [
       'two windows together exceeded the cap: the later had not heard yet of the order before it',
       ['0 contracts 2', '0 A group sell 1', '20 B group sell 2'],
     ],

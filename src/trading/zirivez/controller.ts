@@ -112,6 +112,7 @@ function observe(core: Core, read?: ZirivezInventory): void {
 
 /** Starts whatever is due by itself. No failing step keeps another from protecting the account. */
 function protect(core: Core): void {
+  void searchSentOrders(core);
   guard('limits', core.services.checkLimits);
   guard('local bracket', () => syncAutomaticBracket(core));
   guard('duration limit', () => enforceDuration(core));

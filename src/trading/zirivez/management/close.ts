@@ -5,7 +5,7 @@ import { abandonRead, closeReadAheadWindow, usableCloseRead, watchManualClose } 
 import { heardOpen, mayBeHidden, withoutEnded } from '../account/open-now';
 import type { InventoryRead } from '../account/state';
 import { isSessionEnd } from '../account/under-session';
-import { alreadyLeaving, closePosition } from '../orders/end-once';
+import { alreadyClosed, alreadyLeaving, closePosition } from '../orders/end-once';
 import type { Done } from '../orders/lane';
 import { mayBeClosed, requireMarket } from '../orders/market-hours';
 import { withOwnOrders } from '../orders/own-orders';
@@ -260,11 +260,10 @@ export async function closeAndCancel(turn: Turn, asked: CloseRequest): Promise<D
   // What late lists don't show yet waits for no cancellation: one that fails would keep the trader in his position.
   if (!rest.position && byTrader && heardOpen(core, scope.contract.id)) return closeHidden(turn);
 
+  /** What has come after a position that is gone, the lists may not show yet. */
+  const hidesNext = () => byTrader && mayBeHidden(core, scope.contract.id);
   const { position, orders } = await clearOrders(turn, request, rest);
-  if (!position)
-    return byTrader && mayBeHidden(core, scope.contract.id)
-      ? closeHidden(turn)
-      : flat(turn, !byTrader || !!first.position);
+  if (!position) return hidesNext() ? closeHidden(turn) : flat(turn, !byTrader || !!first.position);
   leaveOrders(guard, orders);
   let receipt: Receipt;
   try {
@@ -272,8 +271,9 @@ export async function closeAndCancel(turn: Turn, asked: CloseRequest): Promise<D
   } catch (error) {
     const now = writeCode(error) === 2 ? await readSoon(turn) : undefined;
     if (!now || now.position) throw error;
-    return afterClose(turn, now);
+    return hidesNext() ? closeHidden(turn) : afterClose(turn, now);
   }
+  if (receipt === alreadyClosed && hidesNext()) return closeHidden(turn);
   // The lists may not show yet what came with an entry of a moment ago.
   const unlisted = await cancelUnlisted(turn);
   if (unlisted.length) leaveOrders(guard, [...orders, ...unlisted]);

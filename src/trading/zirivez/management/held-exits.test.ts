@@ -305,3 +305,17 @@ test('a position that the hub tells of just after the click isn’t taken for th
   await settled(t.chart().manageGrouped(() => true, 'flatten'));
   expect(t.broker.quantity(first)).toBe(0);
 });
+
+test('a close beside another window’s doesn’t take a position for gone that its own order has just opened', async () => {
+  const other = await openWindow(t);
+  await t.enter();
+  await pass(3000);
+  t.faults.set({ broker: { listLag: 3000, eventDelay: 1000, eventSpread: 0 } });
+  await settled(other.chart().send(made(other.chart().prepareManagement('close'))));
+  await pass(300);
+  await settled(t.chart().place(made(t.draft())));
+  await pass(300);
+  const { text } = await settled(t.chart().manageGrouped(() => true, 'flatten'));
+  await pass(5000);
+  expect([t.broker.quantity(first), text]).toEqual([0, expect.stringContaining('Fermeture acceptée')]);
+});

@@ -25,6 +25,9 @@ export const alreadyLeaving: Receipt = {
   follows: true,
 };
 
+/** The answer to an exit whose position another close has ended. The next one may be open without showing yet. */
+export const alreadyClosed: Receipt = { text: 'La position a déjà été fermée.', idle: true, follows: true };
+
 /** For how many ms a close waits for one that has no answer: the page that sent it may be stuck. */
 const closeWait = 5000;
 
@@ -101,8 +104,7 @@ async function ifGone(turn: Turn, position: ZirivezPosition | undefined): Promis
   const held = read && (positionOn(read.accountPositions, contractId) ?? hiddenOpen(turn.core, contractId));
   if (held && isLeaving(held, read.accountOrders)) return justLeft;
   const open = !read || (position ? sameLocalPosition(position, held) : !!held);
-  // The next one may have been there at the click without showing yet.
-  return open ? undefined : { text: 'La position a déjà été fermée.', idle: true, follows: true };
+  return open ? undefined : alreadyClosed;
 }
 
 /** Another close was accepted a moment ago, and counts as unfilled for as long as `isAwaited` says so. */
