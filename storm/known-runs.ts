@@ -48,6 +48,13 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ['0 calm', '300 A buy 1', '700 A leave 1', '1000 A sell 1 limit=8', '0 price 10'],
     ],
     [
+      'nobody told that an old target had opened a position just as the session ended',
+      [
+        ...['0 B idea sell', '700 price -6', '0 fail sign-in 500 20', '0 A leave 1', '100 price -12'],
+        ...['0 sign-out', '1000 A close'],
+      ],
+    ],
+    [
       'an exit without anything left to take rang while the lists still showed the last order',
       [
         ...['0 calm', '0 way 150', '0 lag 300', '0 slow 200', '0 A sell 2', '3000 A sell 1'],

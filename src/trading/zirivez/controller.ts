@@ -66,6 +66,8 @@ function sync(core: Core): void {
     abandonRead(old);
     old.pacedRead?.cancel();
     old.feed?.close();
+    // The executions go with their scope: they alone explain a position that only the hub has told of.
+    explain(core, mergeTrades(old.ledger));
   }
   if (connection) {
     // Its limits are being read while its lists are, and either may come last.
@@ -82,7 +84,7 @@ function explain(core: Core, executions: readonly ZirivezTrade[], read?: Zirivez
   if (connection)
     for (const { contractId } of read ? [...read.accountPositions, ...read.accountOrders] : [])
       guardFor({ core, scope: connection.scope }, contractId);
-  const isLate = isReadLate(core) || connection?.stale;
+  const isLate = isReadLate(core) || !connection || connection.stale;
   for (const guard of core.guards.values()) {
     if (read) noteContract(guard, read);
     findLeftOrders(core, guard, executions, isLate ? heardOpen(core, guard.contractId) : undefined);
