@@ -60,7 +60,28 @@ async function trade({ desk: { broker }, page, reads }: Road): Promise<void> {
   await reads('zirivez-risk-status', /^Jour .* · Objectif .* · Total /);
 }
 
-/** Opens each dialog that has a button, and notes which text it cuts. */
+/** Whether an alert would lie on the open dialog when that is as high as it gets. */
+const isUnderAlert = (page: Page) =>
+  page.evaluate(() => {
+    const dialog = document.querySelector('dialog:modal');
+    if (!dialog) return false;
+    const more = document.createElement('div');
+    more.style.cssText = 'flex: none; height: 200vh';
+    dialog.append(more);
+    const flash = document.getElementById('signal-flash')!;
+    flash.textContent = 'Replay · MNQH6 · 5 min · Open franchi à la hausse · 22 017,25 · 09:40:12';
+    flash.hidden = false;
+    flash.hidePopover();
+    flash.showPopover();
+    const end = dialog.getBoundingClientRect().top + dialog.clientTop + dialog.clientHeight;
+    const isUnder = end > flash.getBoundingClientRect().top + 1;
+    flash.hidePopover();
+    flash.hidden = true;
+    more.remove();
+    return isUnder;
+  });
+
+/** Opens each dialog that has a button, and notes which text it cuts and whether an alert would hide some. */
 async function dialogTexts(page: Page, more?: readonly string[]): Promise<string[]> {
   const openers = await page.evaluate(() =>
     [...document.querySelectorAll('button[id][aria-haspopup="dialog"][aria-controls]')]
@@ -73,6 +94,7 @@ async function dialogTexts(page: Page, more?: readonly string[]): Promise<string
     await page.evaluate(id => document.getElementById(id)!.click(), id);
     await page.evaluate(() => new Promise(done => setTimeout(done, 100)));
     cut.push(...(await found(page, more)).map(text => `${id} › ${text}`));
+    if (await isUnderAlert(page)) cut.push(`${id} › the last line, under an alert`);
     await page.evaluate(() => {
       for (const dialog of document.querySelectorAll<HTMLDialogElement>('dialog[open]')) dialog.close();
     });
