@@ -114,7 +114,6 @@ function observe(core: Core, read?: ZirivezInventory): void {
 
 /** Starts whatever is due by itself. No failing step keeps another from protecting the account. */
 function protect(core: Core): void {
-  void searchSentOrders(core);
   guard('limits', core.services.checkLimits);
   guard('local bracket', () => syncAutomaticBracket(core));
   guard('duration limit', () => enforceDuration(core));
@@ -155,6 +154,8 @@ export function setupZirivezTrading(
         dangers.observe(core, read, steady(begunAt));
       },
       read() {
+        // Not in `executions`, which a search calls itself: it would go on without a pause.
+        void searchSentOrders(core);
         protect(core);
         publish();
       },

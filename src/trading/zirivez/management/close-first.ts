@@ -4,7 +4,7 @@ import type { ZirivezPosition } from '../../types';
 import { onThisContract } from '../account/elsewhere';
 import { awaitsSight, forgetGone, heardOpen, lastKnown, mayBeReplaced } from '../account/open-now';
 import { isSessionEnd } from '../account/under-session';
-import { closePosition } from '../orders/end-once';
+import { alreadyClosed, closePosition } from '../orders/end-once';
 import { type Done, readable } from '../orders/lane';
 import type { Receipt } from '../orders/transmit';
 import { readSoon, type Turn, WriteFailure, writeCode } from '../orders/turn';
@@ -50,11 +50,11 @@ async function closeUnseen(
   turn: Turn,
   position: ZirivezPosition | undefined,
   doubt: string,
-  startedAt?: number,
+  closing: Promise<Receipt>,
 ): Promise<Done | undefined> {
   let receipt: Receipt;
   try {
-    receipt = await closePosition(turn, position, startedAt);
+    receipt = await closing;
   } catch (error) {
     if (writeCode(error) !== 2) throw error;
     return undefined;
@@ -79,7 +79,12 @@ export async function closeHidden(turn: Turn): Promise<Done> {
     await pause(delay);
     position = heardOpen(core, id);
   }
-  const done = await closeUnseen(turn, position, '. VevozudU ne montre pas encore la position : vérifie-la.');
+  // The hub's last word may be of a position that another close has ended: the trader wants to be out of the next, too.
+  const closing = closePosition(turn, position).then(receipt =>
+    receipt === alreadyClosed ? closePosition(turn, lastKnown(core, id).position) : receipt,
+  );
+  const doubt = '. VevozudU ne montre pas encore la position : vérifie-la.';
+  const done = await closeUnseen(turn, position, doubt, closing);
   if (done) return done;
   await cancelKnown(turn, undefined);
   if (!awaitsSight(core, id)) return { text: nothingOpen(turn) };
@@ -104,12 +109,9 @@ export async function closeUnread(
     );
   }
   const position = lastKnown(core, scope.contract.id).position ?? seen;
-  const done = await closeUnseen(
-    turn,
-    position,
-    ', compte illisible : vérifie la position sur VevozudU.',
-    startedAt,
-  );
+  const closing = closePosition(turn, position, startedAt);
+  const doubt = ', compte illisible : vérifie la position sur VevozudU.';
+  const done = await closeUnseen(turn, position, doubt, closing);
   if (done) return done;
   // Levels that stayed armed would close the next position.
   disarm(guard);

@@ -270,8 +270,10 @@ export async function closeAndCancel(turn: Turn, asked: CloseRequest): Promise<D
     receipt = await closePosition(turn, position, startedAt);
   } catch (error) {
     const now = writeCode(error) === 2 ? await readSoon(turn) : undefined;
+    // Late lists may go on showing the position that VevozudU no longer knows.
+    if (now && hidesNext()) return closeHidden(turn);
     if (!now || now.position) throw error;
-    return hidesNext() ? closeHidden(turn) : afterClose(turn, now);
+    return afterClose(turn, now);
   }
   if (receipt === alreadyClosed && hidesNext()) return closeHidden(turn);
   // The lists may not show yet what came with an entry of a moment ago.

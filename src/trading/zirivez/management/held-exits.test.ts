@@ -319,3 +319,27 @@ test('a close beside another window’s doesn’t take a position for gone that 
   await pass(5000);
   expect([t.broker.quantity(first), text]).toEqual([0, expect.stringContaining('Fermeture acceptée')]);
 });
+
+test('a close that the hub’s late word leads to an ended position takes the next one, not only its stops', async () => {
+  const other = await openWindow(t);
+  await t.enter();
+  await pass(3000);
+  t.faults.set({ broker: { eventDelay: 150, eventSpread: 0 } });
+  await settled(other.chart().send(made(other.chart().prepareManagement('close'))));
+  t.faults.set({ broker: { fillDelay: 600 } });
+  await settled(t.chart().place(made(t.draft({ tp: 400, sl: 400 }))));
+  await settled(t.chart().manageGrouped(() => true, 'flatten'));
+  await pass(5000);
+  expect([t.broker.quantity(first), t.broker.openOrders(first)]).toEqual([0, []]);
+});
+
+test('a close that VevozudU refuses, since it knows no such position, tells of the entry that has yet to fill', async () => {
+  await t.enter();
+  await pass(3000);
+  t.faults.set({ broker: { listLag: 3000, eventDelay: 150, eventSpread: 0 } });
+  t.broker.place(first, { side: 'sell' });
+  t.faults.set({ broker: { fillDelay: 600 } });
+  await settled(t.chart().place(made(t.draft())));
+  const { text } = await settled(t.chart().manageGrouped(() => true, 'flatten'));
+  expect(text).toContain('Un ordre vient de partir');
+});

@@ -50,14 +50,25 @@ test('a repeat that the page could no longer tell of is told by the next', async
   expect(next.page.alarms).toEqual([expect.stringContaining('Ordre reçu en double')]);
 });
 
+const searches = () => desk.broker.reads.filter(({ path }) => path === '/Order/search').length;
+
 test('an order whose hub tells of it is never searched for', async () => {
   await pass(7000);
-  const searches = () => desk.broker.reads.filter(({ path }) => path === '/Order/search').length;
   const before = searches();
   await t.enter({ tp: 40, sl: 40 });
   await t.close();
   await pass(10_000);
   expect(searches()).toBe(before);
+});
+
+test('an order that late lists don’t show yet isn’t searched for without a pause', async () => {
+  desk.broker.place(first, {});
+  await pass(8000);
+  desk.faults.set({ broker: { orderLag: 4000, loseEvents: true } });
+  const before = searches();
+  desk.broker.place(first, { side: 'sell', size: 2 });
+  await pass(8000);
+  expect(searches() - before).toBeLessThan(8);
 });
 
 test('under a cap the lists alone count what they have shown', async () => {
