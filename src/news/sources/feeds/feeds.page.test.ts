@@ -39,13 +39,27 @@ const namespaces = (count: number) => Array.from({ length: count }, (_, n) => `x
 const nested = (depth: number, inner: string) =>
   `${Array.from({ length: depth }, (_, n) => `<a xmlns:n${n}="u">`).join('')}${inner}${'</a>'.repeat(depth)}`;
 
-/** How long a reading takes that finds the sound entry; a busy machine may hold up one try or two. */
-function leastTime(read: () => string[]): number {
+/** A sound feed, larger than any real one. */
+const long = rss(...Array.from({ length: 20_000 }, (_, n) => item(`Fed ${n}`)));
+
+function timeOf(run: () => unknown): number {
+  const begin = performance.now();
+  run();
+  return performance.now() - begin;
+}
+
+/** No text may take so many times as long. */
+const mostShare = 6;
+
+/**
+ * How many times as long as a long sound feed a reading takes that finds the sound entry: a busy machine slows both, and
+ * may hold up one try or two.
+ */
+function leastShare(read: () => string[]): number {
   let least = Number.POSITIVE_INFINITY;
-  for (let tries = 0; tries < 3 && least >= 3000; tries++) {
-    const begin = performance.now();
-    expect(read()).toEqual(['Sound']);
-    least = Math.min(least, performance.now() - begin);
+  for (let tries = 0; tries < 3 && least >= mostShare; tries++) {
+    const usual = timeOf(() => titles(long));
+    least = Math.min(least, timeOf(() => expect(read()).toEqual(['Sound'])) / usual);
   }
   return least;
 }
@@ -61,13 +75,13 @@ test.each([
   ['unknown entities', item(Array.from({ length: 150_000 }, (_, i) => `&q${i.toString(36)};`).join(''))],
   ['a long title and a long link', item('a'.repeat(2_000_000)) + item('No', `${site}/${'a'.repeat(1e6)}`)],
 ])('%s don’t hold up the page, which also watches stops', (_, hostile) => {
-  expect(leastTime(() => titles(rss(hostile, item('Sound'))))).toBeLessThan(3000);
+  expect(leastShare(() => titles(rss(hostile, item('Sound'))))).toBeLessThan(mostShare);
 });
 
 test('a text that a feed declares for repeated use is not filled in', () => {
   const declared = `<!DOCTYPE rss [<!ENTITY a "${'a'.repeat(100_000)}">]>`;
   const feed = declared + rss(item('&a;'.repeat(100_000)), item('Sound')).trim();
-  expect(leastTime(() => titles(feed))).toBeLessThan(3000);
+  expect(leastShare(() => titles(feed))).toBeLessThan(mostShare);
 });
 
 test('a feed is read in the encoding that it declares, and a cut one fails', () => {
