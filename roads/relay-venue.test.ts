@@ -162,8 +162,9 @@ it('ends a group of three brokers flat at its loss limits while one of them hang
     await expect.poll(held).toEqual([2, 2, 2]);
     await reads('multi-trading-status', /(2 ct · .*){3}/);
 
-    desk.faults.set({ answers: [{ path: '/rithmic-flat', times: 1, answer: 'silence' }] });
+    desk.faults.set({ answers: [{ path: '/rithmic-flat', answer: 'silence' }] });
     ibkr.lose('DU4100112', 260);
     await expect.poll(held).toEqual([0, 0, 2]);
+    desk.faults.set({ answers: [] });
     await expect.poll(held).toEqual([0, 0, 0]);
   }));
