@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type Road, roadOf, started, walk } from './open';
-import { canSend, chooseAccount, enterGroup, linkedAccount } from './steps';
+import { canSend, chooseAccount, enterGroup, linkedAccount, pressGroup } from './steps';
 
 const world = { at: '2026-03-06T09:40', held: true };
 const accounts = [4101, 4102, 4103];
@@ -117,10 +117,16 @@ test('"×" in the second window cancels the grouped orders of the first, also af
       await page.click('#ibkr-multi-apply');
       await reads('multi-trading-status', /^Entrées vers 3 comptes/);
     }
-    await enterGroup(first.page, '#dom-zirivez-buy', '#dom-zirivez-flatten');
-    await expect.poll(working).toEqual([1, 1, 1]);
-    const [{ id }] = desk.broker.openOrders(accounts[0]);
-    await enterGroup(second.page, '#dom-zirivez-buy', '#dom-zirivez-flatten');
+    const buttons = ['#dom-zirivez-buy', '#dom-zirivez-flatten'] as const;
+    let id = 0;
+    // Whoever takes out what came of a late entry also takes the orders of the other window: then both begin anew.
+    do {
+      if (id) await pressGroup(first.page, buttons[1]);
+      await enterGroup(first.page, ...buttons);
+      await expect.poll(working).toEqual([1, 1, 1]);
+      id = desk.broker.openOrders(accounts[0])[0].id;
+      await enterGroup(second.page, ...buttons);
+    } while (!desk.broker.openOrders(accounts[0]).some(order => order.id === id));
     await expect.poll(working).toEqual([2, 2, 2]);
     await second.page.click(`#dom-zirivez-orders [aria-label="Annuler l’ordre #${id}"]`);
     await expect.poll(working).toEqual([1, 1, 1]);

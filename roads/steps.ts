@@ -28,23 +28,27 @@ export async function sitDown({ desk, page }: Road, key: string | number): Promi
 export const linkedAccount = (page: Page, key: string) =>
   page.locator(`.linked-account:has([data-key="${key}"])`);
 
+/** What the panel says of an order that a busy machine has kept back: then the trader clicks again. */
+const unsent = /indisponible|non envoyé|relance/i;
+
+/** Clicks a button of the armed group, and waits until its work is over. Gives what the panel says then. */
+export async function pressGroup(page: Page, button: string): Promise<string> {
+  await page.click(button);
+  await page.waitForFunction(() => !panel.trading!.groups.busy());
+  return (await page.textContent('#multi-trading-status')) ?? '';
+}
+
 /**
  * Clicks an entry of the armed group, and waits until it is over. Where the machine leaves the page no time, the entry is
  * refused before it can leave late: then the trader takes out whoever is in all the same, and clicks again.
  */
 export async function enterGroup(page: Page, entry: string, exit: string): Promise<void> {
-  const status = page.locator('#multi-trading-status');
-  const press = async (button: string) => {
-    await page.click(button);
-    await page.waitForFunction(() => !panel.trading!.groups.busy());
-    return (await status.textContent()) ?? '';
-  };
   while (true) {
-    const told = await press(entry);
-    if (!told.includes('répond trop lentement : ordre non envoyé')) return;
+    const told = await pressGroup(page, entry);
+    if (!unsent.test(told)) return;
     const understood = page.locator('#risk-order-block[open] button');
     if (await understood.count()) await understood.click();
-    if (told.includes(' | ')) await press(exit);
+    if (told.includes(' | ')) await pressGroup(page, exit);
   }
 }
 
@@ -53,7 +57,7 @@ export async function sendSurely(page: Page, click: () => Promise<void>): Promis
   do {
     await click();
     await page.waitForFunction(() => panel.trading!.zirivez.view()?.pending === false);
-  } while (/indisponible|non envoyé|relance/i.test((await page.textContent('#dom-zirivez-message'))!));
+  } while (unsent.test((await page.textContent('#dom-zirivez-message'))!));
 }
 
 /** Loads an hour of minute candles from the open replay dialog, and waits until the chart shows it. */

@@ -25,7 +25,7 @@ test('a run in the thread gives all trades, and the columns back', async () => {
 test('entries by bias are the same from several threads, and are read once for all targets', async () => {
   const minutes = tapeBars('2026-03-03T00:00Z', '2026-03-04T12:00Z');
   const byBias = configOf({
-    start: minutes.at(-900)!.time,
+    start: minutes.at(-300)!.time,
     stop: 5,
     target: 5,
     biasEntryEnabled: true,

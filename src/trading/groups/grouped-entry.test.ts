@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { LiveMarketState } from '../../feeds/types';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { zirivezKey } from '../accounts/account-key';
@@ -68,7 +68,10 @@ beforeEach(async () => {
   t.controllers.sync();
   await pass(500);
 });
-afterEach(() => t.end());
+afterEach(() => {
+  vi.restoreAllMocks();
+  t.end();
+});
 
 const place = (side: GroupOrder['side'], quantity = 1) =>
   placeGroupedOrder(context, { side, type: 'market', quantity }, () => true);
@@ -146,6 +149,14 @@ test.each([
   if (outcome === 'refused') expect(result.text).toBe('VevozudU répond trop lentement : ordre non envoyé.');
   await pass(20_000);
   expect(held()).toEqual(left);
+});
+
+test('an entry whose page was held up says that it took too long', async () => {
+  const answer = place('buy');
+  const { now } = performance;
+  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + 6000);
+  expect((await settled(answer)).text).toContain('répond trop lentement');
+  expect(held()).toEqual([0, 0]);
 });
 
 test('the time that the trader takes for a question is none of the checks', async () => {

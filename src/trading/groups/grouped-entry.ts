@@ -150,6 +150,8 @@ async function enter(
   if (unready || !market?.contract) return refused(unready);
   if (brokers.some(broker => reconnected(group, broker)))
     return refused(`${checkGroup} La session a été renouvelée : réactive le groupe dans Multi-comptes.`);
+  // The page itself may have been held up.
+  if (time.isOver()) return refused(tooSlow('Un compte'), { technical: true });
   if (!active()) return refused(checkGroup);
   const invalid = orderError(order, market);
   if (invalid) return refused(invalid);
