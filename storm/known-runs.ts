@@ -2,6 +2,14 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'a window that had just started took its first look at a lost account for a look at a visible one',
+      ['3000 A group buy 2', '100 B kill', '0 B open', '100 fail lists silence 12', '0 sign-out'],
+    ],
+    [
+      'the line on a lost stop left the screen for seconds when the computer’s clock was set back',
+      ['700 A sell 1 tp=40 sl=40 local', '900 A reload', '1400 fail lists 500 40', '0 clock -7'],
+    ],
+    [
       'a doubled order was told a second late, since the search for it waited after the session had come back',
       ['0 A group sell 2', '0 hubs 30', '0 repeat', '1400 sign-out', '0 fail sign-in late3000 20'],
     ],

@@ -11,7 +11,6 @@ import { openPositions } from '../../brokers/lane/account-holding';
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { $ } from '../../shell/lookup';
 import { paintHidden } from '../../shell/paint';
-import { steadyNow } from '../../shell/steady-clock';
 import { ibkrAccountId, ibkrKey, isIbkrRisk } from '../../trading/accounts/account-key';
 import { createDepartures } from '../../trading/accounts/departures';
 import { askQuestion } from '../../trading/desk/question';
@@ -109,7 +108,7 @@ export function wireIbkrTrading(panel: Panel): void {
       positions: openPositions(positions.filter(isFuture), orders),
       hasOrders: orders.some(isFuture),
       isLimited: limits.isActive(id),
-      readAt: Date.now() - (steadyNow() - accounts.lastRead()),
+      readAt: accounts.lastRead(),
     };
   });
   risk.addBroker(limits.riskBroker);

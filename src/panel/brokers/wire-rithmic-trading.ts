@@ -123,13 +123,13 @@ export function wireRithmicTrading(panel: Panel): void {
   accounts.addHoldings('rithmic', key => {
     const snapshot = state.fresh(key);
     if (!snapshot?.positionsReady) return undefined;
-    const { positions, orders, asked } = snapshot;
+    const { positions, orders, begun } = snapshot;
     return {
       name: state.account(key)!.label,
       positions: openPositions(positions, orders),
       hasOrders: orders.length > 0,
       isLimited: risk.profiles.live(key, metrics(key)).active,
-      readAt: asked,
+      readAt: begun,
     };
   });
   risk.addBroker({

@@ -1,3 +1,4 @@
+import { steadyNow } from '../../shell/steady-clock';
 import { type AccountKey, brokerOf, isExternalRisk } from '../../trading/accounts/account-key';
 import { lockedLifeSign } from '../../trading/restart/life-sign';
 import { createLostLines } from '../../trading/restart/lost-lines';
@@ -77,7 +78,7 @@ export function wireRestart(panel: Panel): void {
     if (key === 'group') return groups.inForce() ? 'over' : taken.has(key) ? 'stands' : 'unseen';
     if (!position) return 'stands';
     const isBack = accounts.chartAccount() === account || groups.keys().includes(account);
-    return isBack ? 'over' : judgePosition(position, accounts.holding(account), since, Date.now());
+    return isBack ? 'over' : judgePosition(position, accounts.holding(account), since, steadyNow());
   }
 
   const lines = createLostLines({

@@ -19,7 +19,7 @@ export interface AccountHolding {
   hasOrders: boolean;
   /** The trader has set limits that close a position, as long as a window watches the account. */
   isLimited: boolean;
-  /** When that read began, by this computer's clock. */
+  /** When that read began, by the steady clock. */
   readAt: number;
 }
 

@@ -1,3 +1,4 @@
+import { steadyNow } from '../../shell/steady-clock';
 import { type StayingWarning, understood } from '../dangers/dangers';
 import type { Verdict, Watch } from './watches';
 import type { WindowRecords } from './window-records';
@@ -5,7 +6,7 @@ import type { WindowRecords } from './window-records';
 /** What the lines need of the panel. */
 export interface LostLinesNeeds {
   records: Pick<WindowRecords, 'lost' | 'settle'>;
-  /** What is known of a watch that was found lost at `since`. */
+  /** What is known of a watch that was found lost at `since` of the steady clock. */
   judge(watch: Watch, since: number): Verdict;
   alarm(watch: Watch): void;
 }
@@ -20,20 +21,14 @@ const patience = 3900;
 export function createLostLines({ records, judge, alarm }: LostLinesNeeds) {
   /** When each was found lost, and whether it has rung. What the first look finds had ended before this window began. */
   let known: Map<string, { since: number; rung?: boolean }> | undefined;
-  const begun = Date.now();
+  const begun = steadyNow();
   let shown: Watch[] = [];
 
   return {
     /** To be called every second. */
-    follow(now = Date.now()): void {
+    follow(now = steadyNow()): void {
       const lost = records.lost();
-      const found = new Map(
-        lost.map(({ key }) => {
-          const { since, rung } = known?.get(key) ?? { since: known ? now : begun };
-          // A clock that is set back takes the moment along: what is read after it counts.
-          return [key, { since: Math.min(since, now), rung }];
-        }),
-      );
+      const found = new Map(lost.map(({ key }) => [key, known?.get(key) ?? { since: known ? now : begun }]));
       known = found;
       const over = new Set<string>();
       shown = lost.filter(watch => {

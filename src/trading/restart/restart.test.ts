@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { steadyNow } from '../../shell/steady-clock';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import type { ZirivezOrder, ZirivezPosition } from '../types';
 import type { BrokerView } from '../zirivez/types';
@@ -173,17 +174,17 @@ test('what a window leaves is named by all, and by the next start', async () => 
 });
 
 const read = (view: Partial<BrokerView>): BrokerView =>
-  ({ accountPositions: [position], accountOrders: [], startedAt: 1000, stale: false, ...view }) as BrokerView;
+  ({ accountPositions: [position], accountOrders: [], begun: 1000, stale: false, ...view }) as BrokerView;
 const nativeStop = { id: 1, contractId, type: 4, side: 0, size: 1, stopPrice: 21_780 } as ZirivezOrder;
 
 test.each<[string, BrokerView | undefined, Verdict]>([
   ['an account that isn’t read', undefined, 'unknown'],
-  ['a read from before', read({ startedAt: 0 }), 'unknown'],
+  ['a read from before', read({ begun: 0 }), 'unknown'],
   ['its position without a stop', read({}), 'stands'],
   ['a stop at the broker', read({ accountOrders: [nativeStop] }), 'over'],
   ['no position yet', read({ accountPositions: [] }), 'unseen'],
-  ['no position for long', read({ accountPositions: [], startedAt: 40_000 }), 'over'],
-  ['another position', read({ accountPositions: [{ ...position, id: 8 }], startedAt: 40_000 }), 'over'],
+  ['no position for long', read({ accountPositions: [], begun: 40_000 }), 'over'],
+  ['another position', read({ accountPositions: [{ ...position, id: 8 }], begun: 40_000 }), 'over'],
 ])('a lost stop beside %s', (_, view, verdict) => {
   expect(judgeLevel(stop.level!, view, 500)).toBe(verdict);
 });
@@ -196,7 +197,7 @@ test('a lost level rings once, when its account shows the position or can’t be
     lost = lost.filter(watch => !isSettled(watch));
   });
   const lines = createLostLines({ records: { lost: () => lost, settle }, judge: () => verdict, alarm });
-  const start = Date.now();
+  const start = steadyNow();
   const shown = (after: number) => {
     lines.follow(start + after);
     return lines.warnings().map(({ text }) => text);

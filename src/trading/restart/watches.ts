@@ -56,17 +56,17 @@ function isReplaced(view: BrokerView, position: ZirivezPosition, tag: string): b
     : protectiveOrders(orders, position, tag).length > 0;
 }
 
-/** Judges a level that was lost at `since` by what its account shows. */
+/** Judges a level that was lost at `since` of the steady clock by what its account shows. */
 export function judgeLevel(
   { contractId, tag, position }: NonNullable<Watch['level']>,
   view: BrokerView | undefined,
   since: number,
 ): Verdict {
-  const { accountPositions, startedAt = 0, stale } = view ?? {};
-  if (!accountPositions || stale || startedAt < since) return 'unknown';
+  const { accountPositions, begun = 0, stale } = view ?? {};
+  if (!accountPositions || stale || begun < since) return 'unknown';
   const held = positionOn(accountPositions, contractId);
   if (!held || (position && !sameLocalPosition(position, held)))
-    return startedAt - since > surelyListed ? 'over' : 'unseen';
+    return begun - since > surelyListed ? 'over' : 'unseen';
   return isReplaced(view!, held, tag) ? 'over' : 'stands';
 }
 
@@ -110,7 +110,7 @@ function signedOut(account: AccountKey, holding: AccountHolding): Watch {
   return { ...watched(account, holding), isQuiet: true, position: { isSignedOut: true } };
 }
 
-/** What is known of an open position that no window looks after since `since`: a reload takes its account up again. */
+/** What is known at `now` of an open position that no window looks after since `since` of the steady clock: a reload takes its account up again. */
 export function judgePosition(
   { wasFlat, isBare, isSignedOut }: OpenPosition,
   holding: AccountHolding | undefined,

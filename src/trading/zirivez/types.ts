@@ -37,6 +37,8 @@ export interface ZirivezInventory {
   position?: ZirivezPosition;
   accountPositions: ZirivezPosition[];
   startedAt: number;
+  /** When it began, by the steady clock. */
+  begun: number;
   observedAt: number;
 }
 

@@ -10,8 +10,8 @@ export function zirivezHolding(
   levels: readonly WatchedLevel[],
   contractName: (id: string) => string,
 ): AccountHolding | undefined {
-  if (!view?.accountPositions || view.startedAt === undefined) return undefined;
-  const { account, accountPositions, accountOrders = [], startedAt, risk } = view;
+  if (!view?.accountPositions || view.begun === undefined) return undefined;
+  const { account, accountPositions, accountOrders = [], begun, risk } = view;
   const hasLocalStop = (id: string) =>
     levels.some(({ contractId, tag, price }) => contractId === id && tag === 'SL1' && price !== undefined);
   return {
@@ -26,6 +26,6 @@ export function zirivezHolding(
     }),
     hasOrders: accountOrders.length > 0,
     isLimited: risk?.active === true,
-    readAt: startedAt,
+    readAt: begun,
   };
 }

@@ -1,5 +1,6 @@
 import { post } from '../../../feeds/zirivez/zirivez-rest';
 import { networkTimeout } from '../../../shell/net/network-timeout';
+import { steady } from '../../../shell/steady-clock';
 import { after } from '../../../shell/worker-clock';
 import { askTwice } from '../../ask-twice';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
@@ -65,6 +66,7 @@ export async function readOpen(
     position: positionOn(accountPositions, contractId),
     accountPositions,
     startedAt,
+    begun: steady(begunAt),
     observedAt: Date.now(),
   };
   // VevozudU answers again: the view needn't sit out the rest of its pause.

@@ -102,7 +102,8 @@ function isInSight({ connection, known, services }: Core, isListed: boolean): bo
 function unreadPositions(core: Core, isListed: boolean): SeenPosition[] {
   const now = performance.now();
   if (isInSight(core, isListed)) core.inSightAt = now;
-  if (now - (core.inSightAt ?? now) < exitPatience) return [];
+  core.inSightAt ??= now;
+  if (now - core.inSightAt < exitPatience) return [];
   const account = zirivezKey(core.accountId);
   return openContracts(core).map(contract => ({
     account,
