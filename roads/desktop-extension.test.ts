@@ -21,20 +21,22 @@ const isGranted = (page: Page, wanted: HostPermissions) =>
 const storedText = (page: Page, area: 'local' | 'session') =>
   page.evaluate(async area => JSON.stringify(await chrome.storage[area].get()), area);
 
-/** Takes a lock, and gives it back once another window waits for it: an order waits for 5 s only. */
-const holdUntilWanted = (page: Page, name: string) =>
-  page.evaluate(
+/** Takes a lock in a window, which keeps it until `release` is called. */
+const holdLock = (page: Page, name: string) =>
+  page.evaluateHandle(
     name =>
-      new Promise<void>(taken => {
-        const isWanted = async () =>
-          (await navigator.locks.query()).pending!.some(request => request.name === name);
-        void navigator.locks.request(name, async () => {
-          taken();
-          while (!(await isWanted())) await new Promise(done => setTimeout(done, 20));
-        });
-      }),
+      new Promise<{ release(): void }>(taken =>
+        navigator.locks.request(name, () => new Promise<void>(release => taken({ release }))),
+      ),
     name,
   );
+
+/** Waits until an order that was just clicked queues for a lock, or is over without it. */
+const queuesOrEnds = (page: Page, name: string) =>
+  page.waitForFunction(async name => {
+    const { pending } = await navigator.locks.query();
+    return pending!.some(request => request.name === name) || !panel.trading!.zirivez.view()?.pending;
+  }, name);
 
 test('one sign-in serves every window, and an order waits for the account’s lock in another', () =>
   walkExtension({ at, signedIn: false }, async ({ desk: { broker }, page, openTab, press, reload }) => {
@@ -58,15 +60,17 @@ test('one sign-in serves every window, and an order waits for the account’s lo
 
     const lock = guardsKey(String(account));
     await sendSurely(page, async () => {
-      await holdUntilWanted(second, lock);
+      const held = await holdLock(second, lock);
       await canSend(page);
       await page.click('#dom-zirivez-buy-market');
       await page.click('#zirivez-order-confirm');
+      await queuesOrEnds(page, lock);
+      // An order that only asks for the lock, and doesn't wait for it, would arrive by now.
+      await page.waitForTimeout(500);
+      expect(broker.sent).toEqual([]);
+      await held.evaluate(held => held.release());
     });
     await expect.poll(() => broker.quantity(account)).toBe(1);
-    const held = () =>
-      page.evaluate(async () => (await navigator.locks.query()).held!.map(({ name }) => name));
-    await expect.poll(held).not.toContain(lock);
 
     await second.locator('#dom-zirivez-status', { hasText: 'Long 1 @' }).waitFor({ state: 'attached' });
     await sendSurely(second, async () => {
