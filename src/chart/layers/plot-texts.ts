@@ -6,8 +6,8 @@ type Place = Omit<PlotText, 'text' | 'write'>;
 /** Slot in which the names of lines and zones look for a place: those of figures have the first choice. */
 export const namesSlot = slots.candlesticks + 5;
 
-/** Behind a text on the plot: no line shows through. */
-export const textGround = '#17202ee8';
+/** Behind a text on the plot: dark enough to read it on candles, light enough to see where they begin and end. */
+export const textGround = '#17202ea8';
 const rowHeight = 12;
 /** Share of the plot's width that the name of a line may take. */
 const widestName = 0.35;
