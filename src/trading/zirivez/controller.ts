@@ -5,7 +5,7 @@ import type { ZirivezTrade } from '../types';
 import { sameScope, tell } from './account/availability';
 import { subscribeAccount } from './account/hub';
 import { abandonRead, primeClose } from './account/inventory';
-import { heardOpen, hiddenOpen, isReadLate } from './account/open-now';
+import { heardOpen, isReadLate } from './account/open-now';
 import { type ControllerServices, type Core, newConnection } from './account/state';
 import { mergeTrades, reconcileExecution, refresh } from './account/stats';
 import { brokerView } from './account/view';
@@ -86,7 +86,7 @@ function explain(core: Core, executions: readonly ZirivezTrade[], read?: Zirivez
       guardFor({ core, scope: connection.scope }, contractId);
   const isLate = isReadLate(core) || !connection || connection.stale;
   for (const guard of core.guards.values()) {
-    if (read) noteContract(guard, read, hiddenOpen(core, guard.contractId));
+    if (read) noteContract(guard, read);
     findLeftOrders(core, guard, executions, isLate ? heardOpen(core, guard.contractId) : undefined);
   }
   if (connection?.ledger.base && unexplained(core, 'execution').length) reconcileExecution(core, connection);

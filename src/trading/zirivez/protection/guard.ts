@@ -265,11 +265,9 @@ function followStray(guard: ContractGuard, position: ZirivezPosition | undefined
   if (isNew || readAt - since > surelyListed) guard.stray = undefined;
 }
 
-/** Keeps what a read shows of the contract. `hidden` is the position that no list can have shown yet. */
-export function noteContract(guard: ContractGuard, read: ZirivezInventory, hidden?: ZirivezPosition): void {
-  // A late list doesn't take a danger away of which the trader has been told.
-  const isFollowed = sameLocalPosition(guard.exposure?.position, hidden);
-  guard.held = isFollowed ? hidden : positionOn(read.accountPositions, guard.contractId);
+/** Keeps what a read shows of the contract. */
+export function noteContract(guard: ContractGuard, read: ZirivezInventory): void {
+  guard.held = positionOn(read.accountPositions, guard.contractId);
   guard.working = read.accountOrders.filter(({ contractId }) => contractId === guard.contractId);
   if (guard.reopened && !sameLocalPosition(guard.reopened, guard.held)) guard.reopened = undefined;
 }
@@ -278,15 +276,11 @@ export function noteContract(guard: ContractGuard, read: ZirivezInventory, hidde
  * Follows a read that `noteContract` has taken. True when it ended a plan because another position has taken the place of
  * its own.
  */
-export function observeRead(
-  guard: ContractGuard,
-  { startedAt, accountOrders, accountPositions }: ZirivezInventory,
-): boolean {
+export function observeRead(guard: ContractGuard, { startedAt, accountOrders }: ZirivezInventory): boolean {
   const { held: position, working = [] } = guard;
-  const isHidden = position && !accountPositions.some(({ id }) => id === position.id);
-  followStray(guard, isHidden ? undefined : position, startedAt);
+  followStray(guard, position, startedAt);
   const { plan, exposure } = guard;
-  if (exposure && startedAt >= exposure.since && !isHidden) {
+  if (exposure && startedAt >= exposure.since) {
     const gone = exposure.position && !sameLocalPosition(exposure.position, position);
     exposure.position = position;
     exposure.asked = undefined;

@@ -1,8 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ZirivezPosition } from '../../types';
 import { first, made, openTrading, openWindow, pass, settled, type Trading } from '../trading.fixture';
-import type { ZirivezInventory } from '../types';
-import { type ContractGuard, noteContract, observeRead, unprotectedPosition } from './guard';
+import { type ContractGuard, unprotectedPosition } from './guard';
 import { leftOrderFilled } from './left-orders';
 
 let t: Trading;
@@ -80,23 +79,6 @@ test('the line on an ended position doesn’t hide the next one, which an old or
   const guard: ContractGuard = { contractId: 'NQ', label: '' };
   for (const id of [1, 2]) leftOrderFilled(guard, { ...position, id });
   expect(unprotectedPosition(guard)).toEqual(position);
-});
-
-test('a danger stays while the lists can’t show it yet, and goes with the first that could', () => {
-  const position = { id: 2, contractId: 'NQ', type: 1, size: 1 } as ZirivezPosition;
-  const guard: ContractGuard = { contractId: 'NQ', label: '' };
-  leftOrderFilled(guard, position, { doubtful: true });
-  const empty = {
-    accountPositions: [],
-    accountOrders: [],
-    startedAt: Date.now(),
-  } as unknown as ZirivezInventory;
-  const followed = [position, undefined].map(hidden => {
-    noteContract(guard, empty, hidden);
-    observeRead(guard, empty);
-    return unprotectedPosition(guard);
-  });
-  expect(followed).toEqual([position, undefined]);
 });
 
 const opened = expect.stringContaining('un ordre resté ouvert a pu l’ouvrir');
