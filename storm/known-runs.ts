@@ -2,6 +2,14 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'an entry exceeded the cap right after a reload: the lists had yet to show the order before it',
+      ['0 contracts 2', '0 lag 4000', '0 B sell 1', '100 B reload', '100 B sell 2'],
+    ],
+    [
+      'the judge wanted a word on a doubled order while there was no session to read it',
+      ['0 repeat', '0 B buy 3 tp=80 sl=40', '0 fail sign-in 500 3', '10 sign-out'],
+    ],
+    [
       'a window that had just started took its first look at a lost account for a look at a visible one',
       ['3000 A group buy 2', '100 B kill', '0 B open', '100 fail lists silence 12', '0 sign-out'],
     ],

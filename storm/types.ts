@@ -28,6 +28,8 @@ export interface StormWindow {
   price(): number;
   /** When the last price came, where the stage can tell. */
   heardAt?(): number;
+  /** It has a session; always, where the stage knows of none. */
+  isSignedIn?(): boolean;
   /** The chart's account. */
   account(): string;
   /** The contracts that it knows of on the account that is judged. */

@@ -1,6 +1,7 @@
 import type { Intent } from '../types';
 import { marketOrder } from './asked-order';
-import type { Eyes } from './eyes';
+import { type Eyes, patience } from './eyes';
+import { readEvery } from './spells';
 
 /** A fill of another window may be so young, in ms, that nobody could know of it. */
 const unseen = 300;
@@ -32,7 +33,11 @@ export function judgeEntries({ court, now, held, lasting, must, breach }: Eyes) 
     else if (size > times * own[0].size!) {
       // Only the window that has sent it can know.
       const isRead = intent.window.owner.alive && standing.every(order => court.isListed(order.id));
-      must('twice', lasting(`twice ${id}`, isRead), 'an order that the browser sent twice stands twice');
+      const since = lasting(`twice ${id}`, isRead);
+      // While its session is away it can't know either.
+      const signedIn = lasting(`session ${id}`, intent.window.isSignedIn?.() ?? true) ?? now();
+      const from = since && Math.max(since, signedIn + readEvery - patience);
+      must('twice', from, 'an order that the browser sent twice stands twice');
     }
     if (own.some(arrival => arrival.account !== account))
       breach('entry', `entry ${id} went to another account`);

@@ -240,6 +240,7 @@ export function openWindow(stage: VevozuduWorld, owner: Owner, name: string): St
         own.hasAccount() &&
         !stage.world.faults.hubs.silent &&
         time.now() - page.heardAt < maxAge.price,
+      isSignedIn: own.hasAccount,
       shown: () => signedSize(controllers.controller(account).get()?.position),
       showsElsewhere: () =>
         (controllers.controller(account).get()?.accountPositions ?? []).some(({ size }) => size > 0),

@@ -1,4 +1,5 @@
 import { globexBounds } from '../../../market-time/time/clock';
+import { steadyNow } from '../../../shell/steady-clock';
 import { riskLimitsEnabled } from '../../risk/limits/limits';
 import { riskWeekStart } from '../../risk/limits/periods';
 import { RiskOrderBlock } from '../../risk/orders/order-block';
@@ -9,13 +10,16 @@ import type { ZirivezTrade } from '../../types';
 import { available } from '../account/availability';
 import { readOpen } from '../account/read-open';
 import type { Core } from '../account/state';
-import { clockDoubt, searchTrades } from '../account/stats';
+import { clockDoubt, mergeTrades, searchTrades } from '../account/stats';
 import { requireOpen } from '../orders/end-once';
 import { readFor, requireScope, type Turn } from '../orders/turn';
+import { fillsBehind } from '../protection/left-orders';
+import { positionOn } from '../records';
+import { listLag } from '../times';
 import type { OrderBody, ZirivezInventory } from '../types';
 import { riskConfig } from './metrics';
 import { pendingOrders, reserveRecentOrders, riskInventory, settleRecentOrders } from './recent-orders';
-import { requireSeen } from './unseen-orders';
+import { requireSeen, stillUnseen } from './unseen-orders';
 
 /** The time of each entry order's first fill. */
 function entryTimes(executions: readonly ZirivezTrade[]): Map<number, number> {
@@ -55,6 +59,19 @@ async function withoutEnding(
   return { ...query, positions };
 }
 
+/** Fails while the lists may lack an order of a page that has ended: nobody else keeps this entry back. */
+function requireListed(core: Core, contractId: string, read: ZirivezInventory): void {
+  const held = positionOn(read.accountPositions, contractId);
+  if (fillsBehind(mergeTrades(core.connection!.ledger), contractId, held).length) return;
+  const known = new Set([
+    ...core.sent.map(({ orderId }) => orderId),
+    ...read.accountOrders.map(({ id }) => id),
+  ]);
+  const past = core.services.ownOrders.before(core.accountId, contractId, steadyNow());
+  if (past.some(({ id, at }) => id && !known.has(id) && steadyNow() - at < listLag))
+    throw new Error(stillUnseen);
+}
+
 /** Fails when the caps on contracts and trades refuse an entry. Gives the read it judged; nothing without caps. */
 export async function preflight(
   turn: Turn,
@@ -80,6 +97,7 @@ export async function preflight(
     counted ? search : search?.catch(() => undefined),
   ]);
   requireScope(turn);
+  requireListed(core, contractId, read);
   const inventory = riskInventory(read);
   settleRecentOrders(pending, read, executions ?? []);
   const unseen = pending.filter(({ isSettled }) => !isSettled);
@@ -108,7 +126,7 @@ export async function verifyPause(core: Core): Promise<void> {
   const { positions, orders } = riskInventory(await readOpen(core, scope));
   if (!available(core, scope)) throw new Error('Le compte actif a changé. Réessaie.');
   if (pendingOrders(core).some(({ id }) => !orders.some(order => order.id === id)))
-    throw new Error('Vérification d’un ordre récemment envoyé. Réessaie dans quelques secondes.');
+    throw new Error(stillUnseen);
   if (classifyRiskOrders(positions, orders).length)
     throw new Error(
       'Annule d’abord les ordres en attente qui peuvent ouvrir ou augmenter une position sur VevozudU.',

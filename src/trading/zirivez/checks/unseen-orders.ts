@@ -20,12 +20,15 @@ export function keepOthersBack(core: Core): void {
   withLock(nameOf(core), untilSeen, { whenTaken() {} }).then(release, release);
 }
 
+/** Why an entry has to wait for the lists. */
+export const stillUnseen = 'Vérification d’un ordre récemment envoyé. Réessaie dans quelques secondes.';
+
 /** Fails while an order of another window may count against the caps without showing in the lists. */
 export async function requireSeen(core: Core): Promise<void> {
   if (holders.has(core)) return;
   await withLock(nameOf(core), () => {}, {
     whenTaken() {
-      throw new Error('Vérification d’un ordre récemment envoyé. Réessaie dans quelques secondes.');
+      throw new Error(stillUnseen);
     },
   });
 }

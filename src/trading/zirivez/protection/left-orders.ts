@@ -25,7 +25,7 @@ const dateOf = ({ creationTimestamp }: { creationTimestamp?: string }) => Date.p
 const bracketSpread = 250;
 
 /** The day's executions on a contract, oldest first; none while they don't add up to what is held. */
-function fillsBehind(
+export function fillsBehind(
   executions: readonly ZirivezTrade[],
   contractId: string,
   held: ZirivezPosition | undefined,
