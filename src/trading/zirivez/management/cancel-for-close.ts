@@ -84,6 +84,7 @@ export async function cancelWhatever(
 /** Cancels what works on the contract without a list that shows it yet. Gives what may still work. */
 export async function cancelUnlisted(turn: Turn): Promise<{ id: number }[]> {
   const { core, scope } = turn;
+  guardFor(turn, scope.contract.id).clearedAt = performance.now();
   const listed = orderIdsOf(lastKnown(core, scope.contract.id));
   const unlisted = knownOrders(core, scope.contract.id).filter(id => !listed.has(id));
   const answers = await Promise.allSettled(unlisted.map(id => cancelOrder(turn, id)));

@@ -92,6 +92,8 @@ export interface ContractGuard {
   exposure?: Exposure;
   /** Orders that a close couldn't cancel, until a read shows them gone. */
   leftovers?: number[];
+  /** When a close last cancelled all orders that were known, on the monotonic clock. */
+  clearedAt?: number;
   /** The position whose last close was held up, until when, on the monotonic clock, the next one isn't. */
   heldClose?: { position: ZirivezPosition; until: number };
   stray?: StrayOrder;
@@ -230,8 +232,8 @@ export const isCovered = (guard: ContractGuard, position: ZirivezPosition, order
 
 /** A close is about to go past these orders: the trader is warned of them until they are gone. */
 export function leaveOrders(guard: ContractGuard, orders: readonly { id: number }[]): void {
-  const left = notCancelled(guard, orders);
-  if (left.length) guard.leftovers = left.map(({ id }) => id);
+  const left = notCancelled(guard, orders).map(({ id }) => id);
+  if (left.length) guard.leftovers = [...new Set([...(guard.leftovers ?? []), ...left])];
 }
 
 /** The levels of an entry take too long to be armed: its position is without a stop meanwhile. */

@@ -101,3 +101,38 @@ test.each([
   await pass(5000);
   expect([t.broker.quantity(first), page.alarms]).toEqual([-1, alarms]);
 });
+
+test.each([
+  ['hub and lists', { eventDelay: 1000, listLag: 3000 }],
+  ['the list of orders', { eventDelay: 100, orderLag: 2000 }],
+])(
+  'a bracket that %s tell of only after the close of its entry is told, a new order is not',
+  async (_, late) => {
+    t.faults.set({ broker: { eventSpread: 0, ...late } });
+    await settled(t.chart().place(made(t.draft(bracket))));
+    await settled(t.chart().send(made(t.chart().prepareManagement('close'))));
+    t.broker.place(first, { side: 'buy', kind: 'limit', limit: 19_900 });
+    await pass(8000);
+    const [target, stop, own] = t.broker.openOrders(first);
+    const line = expect.stringContaining(`Ordre(s) #${target.id}, #${stop.id} NON annulé(s) à la fermeture`);
+    expect([t.broker.quantity(first), texts(), t.page.alarms]).toEqual([0, [line], [line]]);
+    t.broker.book.cancel(String(first), target.id);
+    t.broker.book.cancel(String(first), stop.id);
+    await pass(10_000);
+    expect([texts(), t.broker.openOrders(first)]).toEqual([[], [own]]);
+  },
+);
+
+test('a line on the orders of an earlier position hides neither the next one nor that its close has failed', async () => {
+  t.faults.set({ broker: { eventDelay: 1000, eventSpread: 0, listLag: 3000 } });
+  const close = () => settled(t.chart().send(made(t.chart().prepareManagement('close'))));
+  await settled(t.chart().place(made(t.draft(bracket))));
+  await close();
+  await t.enter(bracket);
+  await pass(12_000);
+  expect(texts()).toEqual([expect.stringContaining('NON annulé(s)')]);
+  t.faults.set({ broker: { listLag: 0 }, answers: [{ path: '/Order/cancel', status: 500 }] });
+  await close();
+  await pass(4000);
+  expect(texts()[1]).toContain('Long 1 TOUJOURS OUVERTE');
+});

@@ -2,7 +2,8 @@ import type { ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../types';
 import type { Core } from '../account/state';
 import { isOwnTag } from '../orders/wire';
 import { sameLocalPosition, signedFill, signedSize } from '../records';
-import { type ContractGuard, type Exposure, exposed } from './guard';
+import { exitRetryDelay } from '../times';
+import { type ContractGuard, type Exposure, exposed, leaveOrders } from './guard';
 import { stopCoverage } from './protection';
 
 /** An order that a position has left behind has opened the next: nobody may know of it, even when a stop covers it. */
@@ -39,7 +40,7 @@ export function fillsBehind(
 /** How a position came about. */
 interface Opening {
   opening: ZirivezTrade;
-  /** The fill that ended the last position before that one. */
+  /** The fill that has ended that position or, while it is open, the one before. */
   ending?: ZirivezTrade;
   /** The same fill has ended a position and opened this one. */
   isTurned: boolean;
@@ -56,7 +57,7 @@ function lastOpening(fills: readonly ZirivezTrade[]): Opening {
     if (held && (!now || isTurned)) ending = fill;
     held = now;
   }
-  return found;
+  return held ? found : { ...found, ending };
 }
 
 /**
@@ -102,12 +103,24 @@ export const unexplained = (core: Pick<Core, 'guards'>, what: 'execution' | 'ord
       (what === 'order') === (doubt.openedBy !== undefined),
   );
 
+/** Has the trader warned of the bracket of an entry that was closed before anything told of its orders. */
+function leaveBracket({ sent, ended }: Core, guard: ContractGuard, fills: ZirivezTrade[], end: number): void {
+  const { working = [], clearedAt = Infinity } = guard;
+  // Right after a close the lists may be of different moments.
+  if (performance.now() - clearedAt < exitRetryDelay) return;
+  const cleared = sent.filter(({ leftAt }) => leftAt < clearedAt).map(({ orderId }) => orderId);
+  const dates = fills.filter(({ orderId }) => cleared.includes(orderId)).map(dateOf);
+  const older = working.filter(order => dateOf(order) < end && !ended.has(order.id));
+  const left = older.filter(order => dates.some(date => Math.abs(dateOf(order) - date) < bracketSpread));
+  leaveOrders(guard, left);
+}
+
 /**
  * Finds by the day's executions what no read of this page has shown: a position that an order which was left behind, a
  * target larger than its own, or an exit has opened. `heard` is what the hub has told of while no read comes back.
  */
 export function findLeftOrders(
-  { toldOrders }: Core,
+  core: Core,
   guard: ContractGuard,
   executions: readonly ZirivezTrade[],
   heard?: ZirivezPosition,
@@ -115,24 +128,22 @@ export function findLeftOrders(
   const { contractId, doubt, opener } = guard;
   const held = heard ?? guard.held;
   guard.doubt = undefined;
-  if (!held || sameLocalPosition(guard.explained, held)) return;
   // The executions come later than the lists at a start, and ahead of them afterwards.
   const fills = fillsBehind(executions, contractId, held);
+  const opening = lastOpening(fills);
+  leaveBracket(core, guard, fills, dateOf(opening.ending ?? {}));
+  if (!held || sameLocalPosition(guard.explained, held)) return;
   const isKnown = sameLocalPosition(doubt?.position, held);
   const since = isKnown ? doubt!.since : performance.now();
-  if (!fills.length) {
-    guard.doubt = { position: held, since };
-    return;
-  }
-  const opening = lastOpening(fills);
+  guard.doubt = { position: held, since };
+  if (!fills.length) return;
   const openedBy = opening.opening.orderId;
-  const order = toldOrders.get(openedBy)?.order ?? (opener?.id === openedBy ? opener : undefined);
+  const order = core.toldOrders.get(openedBy)?.order ?? (opener?.id === openedBy ? opener : undefined);
   const cause = causeOf(fills, opening, order);
-  if (cause === undefined) guard.doubt = { position: held, since, openedBy };
-  else if (cause !== 'asked') leftOrderFilled(guard, held, { cause, doubtful: held === heard });
-  else {
+  guard.doubt = cause ? undefined : { position: held, since, openedBy };
+  if (cause === 'asked') {
     guard.explained = held;
     // Exits are Market orders: none of them has opened it. What opened the position that one leaves tells nothing.
     if (order && order.type !== 2 && !sameLocalPosition(guard.stray?.position, held)) guard.stray = undefined;
-  }
+  } else if (cause) leftOrderFilled(guard, held, { cause, doubtful: held === heard });
 }

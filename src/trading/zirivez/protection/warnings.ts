@@ -154,9 +154,7 @@ function exitWarning(core: Core, others: readonly StayingWarning[]): StayingWarn
   // What becomes of the exit of a touched level is told by that level's line.
   const isTold = (contractId: string) =>
     core.guards.get(contractId)?.plan?.exit !== undefined ||
-    ['touched', 'bare', 'leftovers'].some(kind =>
-      others.some(({ key }) => key === keyOf(core, kind, contractId)),
-    );
+    ['touched', 'bare'].some(kind => others.some(({ key }) => key === keyOf(core, kind, contractId)));
   const { askedAt = Infinity, leftAt } = lane.exit ?? {};
   if (connection && leftAt === undefined && performance.now() - askedAt >= lateTime) {
     const { id } = connection.scope.contract;
