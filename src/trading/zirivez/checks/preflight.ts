@@ -63,12 +63,9 @@ async function withoutEnding(
 function requireListed(core: Core, contractId: string, read: ZirivezInventory): void {
   const held = positionOn(read.accountPositions, contractId);
   if (fillsBehind(mergeTrades(core.connection!.ledger), contractId, held).length) return;
-  const known = new Set([
-    ...core.sent.map(({ orderId }) => orderId),
-    ...read.accountOrders.map(({ id }) => id),
-  ]);
+  const known = [...core.sent.map(({ orderId }) => orderId), ...read.accountOrders.map(({ id }) => id)];
   const past = core.services.ownOrders.before(core.accountId, contractId, steadyNow());
-  if (past.some(({ id, at }) => id && !known.has(id) && steadyNow() - at < listLag))
+  if (past.some(({ id, at, isSeen }) => id && !isSeen && !known.includes(id) && steadyNow() - at < listLag))
     throw new Error(stillUnseen);
 }
 

@@ -19,3 +19,14 @@ test('the cap on contracts counts the entry of another window before the lists s
   await pass(5000);
   expect((await other.enter()).outcome).toBe('accepted');
 });
+
+test('an entry waits for no order of another window that the lists have shown, whatever has become of it', async () => {
+  desk = openBroker();
+  const [own, other] = [await openWindow(desk), await openWindow(desk)];
+  await own.setRisk({ contracts: 3 });
+  await own.enter({ type: 'limit', limit: 19_900 });
+  await pass(1000);
+  desk.broker.book.cancel(String(first), desk.broker.openOrders(first)[0].id);
+  await pass(1000);
+  expect((await other.enter()).outcome).toBe('accepted');
+});

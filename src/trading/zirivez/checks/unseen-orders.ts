@@ -15,6 +15,8 @@ export function keepOthersBack(core: Core): void {
   holders.add(core);
   async function untilSeen(): Promise<void> {
     while (core.sent.some(order => isUnseen(order))) await new Promise<void>(next => after(lookEvery, next));
+    const tags = core.sent.map(({ tag }) => tag);
+    core.services.ownOrders.amend(tags, { isSeen: true });
   }
   const release = () => holders.delete(core);
   withLock(nameOf(core), untilSeen, { whenTaken() {} }).then(release, release);

@@ -22,6 +22,8 @@ interface OwnOrder extends Pick<OrderBody, 'contractId' | 'type' | 'side' | 'siz
   at: number;
   /** Once VevozudU has named it. */
   id?: number;
+  /** Its window has found it in the lists. */
+  isSeen?: true;
   /** What VevozudU makes for it when it fills. */
   takeProfit: boolean;
   stopLoss: boolean;
@@ -44,13 +46,9 @@ export function createOwnOrders(area: StorageArea, key: string) {
   const shared = createSharedValue<readonly OwnOrder[]>(area, key, parse, () => {});
   void shared.load().catch(() => {});
   return {
-    /** Takes an order that leaves now. Gives what to call once VevozudU has named it. */
-    note(
-      accountId: number,
-      tag: string,
-      { contractId, type, side, size, takeProfitBracket, stopLossBracket }: OrderBody,
-      held: number,
-    ): (id: number) => void {
+    /** Takes an order that leaves now. */
+    note(accountId: number, tag: string, body: OrderBody, held: number): void {
+      const { contractId, type, side, size, takeProfitBracket, stopLossBracket } = body;
       const order: OwnOrder = {
         accountId,
         tag,
@@ -64,8 +62,10 @@ export function createOwnOrders(area: StorageArea, key: string) {
         stopLoss: !!stopLossBracket,
       };
       shared.change(all => [...all, order].slice(-most));
-      return id => shared.change(all => all.map(known => (known.tag === tag ? { ...known, id } : known)));
     },
+    /** Adds what is known by now of the orders with these tags. */
+    amend: (tags: readonly string[], news: Pick<OwnOrder, 'id' | 'isSeen'>) =>
+      shared.change(all => all.map(order => (tags.includes(order.tag) ? { ...order, ...news } : order))),
     /** The orders that had left for a contract by a moment. */
     before: (accountId: number, contractId: string, moment: number): OwnOrder[] =>
       shared.value.filter(

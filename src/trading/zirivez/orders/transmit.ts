@@ -124,7 +124,7 @@ export async function placeOrder(
   noteStray(turn, reduces);
   const sent = recordSending(core, scope, { tag, body, before, onFound });
   if (turn.exit) turn.exit.part = sent;
-  const named = core.services.ownOrders.note(core.accountId, tag, body, signedSize(before));
+  core.services.ownOrders.note(core.accountId, tag, body, signedSize(before));
   keepOthersBack(core);
   const account = zirivezKey(core.accountId);
   const withdraw = noteEntry(core, body, reduces ?? before);
@@ -132,7 +132,7 @@ export async function placeOrder(
     const answer = request(turn, '/Order/place', tagged, startedAt);
     const receipt = await core.services.sentOrders.follow(account, answer);
     recordAnswer(sent, 'accepted', receipt.orderId);
-    if (receipt.orderId) named(receipt.orderId);
+    if (receipt.orderId) core.services.ownOrders.amend([tag], { id: receipt.orderId });
     if (receipt.orderId && core.connection?.scope === scope)
       watchOrderVisibility(core.connection, receipt.orderId, body.type, before);
     return receipt;
