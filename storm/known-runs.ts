@@ -2,6 +2,13 @@
 export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
   vevozudu: [
     [
+      'nobody told that a close without an answer had left a position open which the lists didn’t show yet',
+      [
+        ...['0 lag 4000', '0 mute 5', '0 B sell 2 stop=-5', '0 spoil close 429 done', '0 A group buy 2'],
+        '100 B close',
+      ],
+    ],
+    [
       'an entry exceeded the cap right after a reload: the lists had yet to show the order before it',
       ['0 contracts 2', '0 lag 4000', '0 B sell 1', '100 B reload', '100 B sell 2'],
     ],

@@ -3,7 +3,7 @@ import { after } from '../../../shell/worker-clock';
 import type { ActionResult } from '../../action-result';
 import type { ZirivezPosition } from '../../types';
 import { refreshInventory } from '../account/inventory';
-import { hiddenOpen, isOver, lastKnown, toldClosed, toldFlat } from '../account/open-now';
+import { awaitsSight, hiddenOpen, isOver, lastKnown, toldClosed, toldFlat } from '../account/open-now';
 import type { Core, ExitUnderWay, FailedExit } from '../account/state';
 import { isLeaving, leavingSize, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import { exitTime, lateTime } from '../times';
@@ -105,6 +105,8 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
     return follows && isLeaving(position, view.accountOrders)
       ? 'pending'
       : { ...failed, position, isOpen: true };
+  // It was to take off what the lists have yet to show.
+  if (!before && !position && awaitsSight(core, contractId)) return 'pending';
   // An order that it was to cancel may have filled a moment ago, or will.
   const isEmpty = view.accountOrders.every(order => order.contractId !== contractId || isOver(core, order));
   if (position || isEmpty || follows) return 'over';

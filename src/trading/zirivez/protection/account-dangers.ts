@@ -101,8 +101,7 @@ function isInSight({ connection, known, services }: Core, isListed: boolean): bo
  */
 function unreadPositions(core: Core, isListed: boolean): SeenPosition[] {
   const now = performance.now();
-  if (isInSight(core, isListed)) core.inSightAt = now;
-  core.inSightAt ??= now;
+  if (core.inSightAt === undefined || isInSight(core, isListed)) core.inSightAt = now;
   if (now - core.inSightAt < exitPatience) return [];
   const account = zirivezKey(core.accountId);
   return openContracts(core).map(contract => ({
