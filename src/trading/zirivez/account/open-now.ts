@@ -1,3 +1,4 @@
+import { steady, steadyNow } from '../../../shell/steady-clock';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import type { SentOrder } from '../orders/sent-orders';
 import { isOwnTag } from '../orders/wire';
@@ -236,6 +237,15 @@ export const isUnseen = ({ answer, answeredAt, listed, recent }: SentOrder, time
 export const awaitsSight = ({ sent }: Core, contractId: string): boolean =>
   sent.some(order => order.body.contractId === contractId && isUnseen(order));
 
+/** The same, or a Market order has left from any window a moment ago, and the hub has told of no position since. */
+export function awaitsWord(core: Core, contractId: string): boolean {
+  const since = Math.max(steadyNow() - listLag, steady(core.heard?.get(contractId)?.at ?? 0));
+  const past = core.services.ownOrders.before(core.accountId, contractId, steadyNow());
+  const mayFill = (id = 0) => id > 0 && (core.toldOrders.get(id)?.order.status ?? 1) < 3;
+  const isAwaited = past.some(({ id, type, at }) => type === 2 && at > since && mayFill(id));
+  return isAwaited || awaitsSight(core, contractId);
+}
+
 /** The contracts that this page has just sent against a position, and with it, without a list that shows them yet. */
 export function unseenContracts(core: Core, position: ZirivezPosition): { off: number; on: number } {
   const unseen = { off: 0, on: 0 };
@@ -252,6 +262,7 @@ export function unseenContracts(core: Core, position: ZirivezPosition): { off: n
 export const mayBeHidden = (core: Core, contractId: string): boolean =>
   hiddenOpen(core, contractId) !== undefined ||
   awaitsSight(core, contractId) ||
+  (!isDeaf(core) && awaitsWord(core, contractId)) ||
   lastKnown(core, contractId).orders.some(({ type }) => type === 2);
 
 /**

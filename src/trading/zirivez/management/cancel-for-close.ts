@@ -1,7 +1,7 @@
 import { pause } from '../../../shell/abortable';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { knownOrders, lastKnown } from '../account/open-now';
-import { cancelledOrGone, cancelOrder } from '../orders/transmit';
+import { cancelOrder } from '../orders/transmit';
 import { type Turn, WriteFailure, writeCode } from '../orders/turn';
 import { type ContractGuard, guardOf, stopWithdrawn } from '../protection/guard';
 import { stopCoverage } from '../protection/protection';
@@ -53,11 +53,6 @@ export async function cancelInBatches(turn: Turn, read: ZirivezInventory, size: 
     for (const answer of answers)
       if (answer.status === 'rejected' && ![2, 4].includes(writeCode(answer.reason)!)) throw answer.reason;
   }
-}
-
-/** Cancels one after another; each must be gone before the next. */
-export async function cancelInTurn(turn: Turn, read: ZirivezInventory): Promise<void> {
-  for (const order of read.orders) await cancelledOrGone(cancelForClose(turn, order, read));
 }
 
 /**

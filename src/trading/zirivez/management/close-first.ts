@@ -2,7 +2,7 @@ import { pause } from '../../../shell/abortable';
 import { maybeClosedMarket } from '../../market-hours';
 import type { ZirivezPosition } from '../../types';
 import { onThisContract } from '../account/elsewhere';
-import { awaitsSight, forgetGone, heardOpen, lastKnown, mayBeReplaced } from '../account/open-now';
+import { awaitsWord, forgetGone, heardOpen, lastKnown, mayBeReplaced } from '../account/open-now';
 import { isSessionEnd } from '../account/under-session';
 import { alreadyClosed, closePosition } from '../orders/end-once';
 import { type Done, readable } from '../orders/lane';
@@ -66,8 +66,13 @@ async function closeUnseen(
   return { text: `${state}${doubt}`, disarm: true, follows: receipt.follows };
 }
 
-const nothingOpen = ({ core, scope }: Turn) =>
-  `Aucune position ouverte chez VevozudU${onThisContract(core, scope.contract.id).text}`;
+/** The answer once a contract is flat. Whoever wanted out of another has closed nothing. */
+export function flat(turn: Turn, hasClosed = true, state = 'Position à plat et aucun ordre ouvert'): Done {
+  const { text, isFlat } = onThisContract(turn.core, turn.scope.contract.id);
+  return { text: `${state}${text}`, idle: !hasClosed && !isFlat };
+}
+
+const nothingOpen = (turn: Turn) => flat(turn, false, 'Aucune position ouverte chez VevozudU');
 
 /** Takes off what the lists don't show yet. */
 export async function closeHidden(turn: Turn): Promise<Done> {
@@ -87,7 +92,7 @@ export async function closeHidden(turn: Turn): Promise<Done> {
   const done = await closeUnseen(turn, position, doubt, closing);
   if (done) return done;
   await cancelKnown(turn, undefined);
-  if (!awaitsSight(core, id)) return { text: nothingOpen(turn) };
+  if (!awaitsWord(core, id)) return nothingOpen(turn);
   return {
     text: 'Un ordre vient de partir et n’est pas encore visible. Vérifie la position, puis relance la fermeture.',
     unfinished: true,
@@ -118,5 +123,5 @@ export async function closeUnread(
   guard.exposure = guard.reopened = undefined;
   if (position) forgetGone(core, [position], []);
   await cancelKnown(turn, undefined);
-  return { text: nothingOpen(turn), disarm: true };
+  return { ...nothingOpen(turn), disarm: true };
 }

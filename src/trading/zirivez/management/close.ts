@@ -1,8 +1,7 @@
 import { pause } from '../../../shell/abortable';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
-import { onThisContract } from '../account/elsewhere';
 import { abandonRead, closeReadAheadWindow, usableCloseRead, watchManualClose } from '../account/inventory';
-import { heardOpen, mayBeHidden, withoutEnded } from '../account/open-now';
+import { awaitsWord, heardOpen, mayBeHidden, withoutEnded } from '../account/open-now';
 import type { InventoryRead } from '../account/state';
 import { isSessionEnd } from '../account/under-session';
 import { alreadyClosed, alreadyLeaving, closePosition } from '../orders/end-once';
@@ -21,15 +20,8 @@ import {
 } from '../protection/guard';
 import { closingOrders, findOrder, isLeaving, sameLocalPosition, sameOrderRevision } from '../records';
 import type { ZirivezInventory } from '../types';
-import {
-  cancelInBatches,
-  cancelInTurn,
-  cancelUnlisted,
-  cancelWhatever,
-  guardFor,
-  orderIdsOf,
-} from './cancel-for-close';
-import { closeFirst, closeHidden, closeUnread } from './close-first';
+import { cancelInBatches, cancelUnlisted, cancelWhatever, guardFor, orderIdsOf } from './cancel-for-close';
+import { closeFirst, closeHidden, closeUnread, flat } from './close-first';
 
 /** How a close goes about it. */
 interface CloseManner {
@@ -109,12 +101,6 @@ function requireSeen({ kind, seen, source }: CloseRequest, { position, orders }:
     throw new Error('La position a changé sur VevozudU. Vérifie-la avant de confirmer la fermeture.');
 }
 
-/** The answer once a contract is flat. Whoever wanted out of another has closed nothing. */
-function flat({ core, scope }: Turn, hasClosed = true): Done {
-  const { text, isFlat } = onThisContract(core, scope.contract.id);
-  return { text: `Position à plat et aucun ordre ouvert${text}`, idle: !hasClosed && !isFlat };
-}
-
 /** The read of a close: the one begun ahead of the click while that still holds, else its own. */
 async function readToClose(
   turn: Turn,
@@ -170,8 +156,7 @@ async function clearOrders(
   const isTold = wasToldOfHold(guard);
   try {
     if (insists) await cancelWhatever(turn, first.orders, first);
-    else if (batch > 1) await cancelInBatches(turn, first, batch);
-    else await cancelInTurn(turn, first);
+    else await cancelInBatches(turn, first, batch);
   } catch (error) {
     if (!first.position || !(error instanceof WriteFailure) || isSessionEnd(error)) throw error;
     holdClose(guard, first.position);
@@ -261,9 +246,12 @@ export async function closeAndCancel(turn: Turn, asked: CloseRequest): Promise<D
   if (!rest.position && byTrader && heardOpen(core, scope.contract.id)) return closeHidden(turn);
 
   /** What has come after a position that is gone, the lists may not show yet. */
-  const hidesNext = () => byTrader && mayBeHidden(core, scope.contract.id);
+  const hidesNext = () =>
+    byTrader && (mayBeHidden(core, scope.contract.id) || awaitsWord(core, scope.contract.id));
   const { position, orders } = await clearOrders(turn, request, rest);
-  if (!position) return hidesNext() ? closeHidden(turn) : flat(turn, !byTrader || !!first.position);
+  // An order that was to be cancelled may have filled, in part or whole.
+  if (!position)
+    return (byTrader && rest.orders.length) || hidesNext() ? closeHidden(turn) : flat(turn, !byTrader);
   leaveOrders(guard, orders);
   let receipt: Receipt;
   try {

@@ -343,3 +343,18 @@ test('a close that VevozudU refuses, since it knows no such position, tells of t
   const { text } = await settled(t.chart().manageGrouped(() => true, 'flatten'));
   expect(text).toContain('Un ordre vient de partir');
 });
+
+test.each([
+  ['whose entry late lists still show as working', 1200, false],
+  ['of which another window’s hub and lists don’t tell yet', 700, true],
+])('a close doesn’t call a position flat %s', async (_, after, isOther) => {
+  const closer = isOther ? await openWindow(t) : t;
+  await pass(20_000);
+  t.faults.set({ broker: { fillDelay: 500, eventDelay: 1000, eventSpread: 0, listLag: 1000 } });
+  const placing = t.chart().place(made(t.draft({ tp: 80, sl: 40 })));
+  await pass(after);
+  await placing;
+  const { text } = await settled(closer.chart().send(made(closer.chart().prepareManagement('close'))));
+  await pass(8000);
+  expect([t.broker.quantity(first), text]).toEqual([0, expect.stringContaining('Fermeture acceptée')]);
+});

@@ -1,3 +1,4 @@
+import { steady } from '../../../shell/steady-clock';
 import type { ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../types';
 import type { Core } from '../account/state';
 import { isOwnTag } from '../orders/wire';
@@ -104,13 +105,13 @@ export const unexplained = (core: Pick<Core, 'guards'>, what: 'execution' | 'ord
   );
 
 /** Has the trader warned of the bracket of an entry that was closed before anything told of its orders. */
-function leaveBracket({ sent, ended }: Core, guard: ContractGuard, fills: ZirivezTrade[], end: number): void {
-  const { working = [], clearedAt = Infinity } = guard;
+function leaveBracket(core: Core, guard: ContractGuard, fills: ZirivezTrade[], end: number): void {
+  const { contractId, working = [], clearedAt = Infinity } = guard;
   // Right after a close the lists may be of different moments.
   if (performance.now() - clearedAt < exitRetryDelay) return;
-  const cleared = sent.filter(({ leftAt }) => leftAt < clearedAt).map(({ orderId }) => orderId);
-  const dates = fills.filter(({ orderId }) => cleared.includes(orderId)).map(dateOf);
-  const older = working.filter(order => dateOf(order) < end && !ended.has(order.id));
+  const cleared = core.services.ownOrders.before(core.accountId, contractId, steady(clearedAt));
+  const dates = fills.filter(({ orderId }) => cleared.some(({ id }) => id === orderId)).map(dateOf);
+  const older = working.filter(order => dateOf(order) < end && !core.ended.has(order.id));
   const left = older.filter(order => dates.some(date => Math.abs(dateOf(order) - date) < bracketSpread));
   leaveOrders(guard, left);
 }
