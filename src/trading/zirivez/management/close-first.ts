@@ -91,8 +91,8 @@ export async function closeHidden(turn: Turn): Promise<Done> {
   const doubt = '. VevozudU ne montre pas encore la position : vérifie-la.';
   const done = await closeUnseen(turn, position, doubt, closing);
   if (done) return done;
-  await cancelKnown(turn, undefined);
-  if (!awaitsWord(core, id)) return nothingOpen(turn);
+  const left = await cancelKnown(turn, undefined);
+  if (!awaitsWord(core, id)) return left.length ? nothingOpen(turn) : flat(turn, false);
   return {
     text: 'Un ordre vient de partir et n’est pas encore visible. Vérifie la position, puis relance la fermeture.',
     unfinished: true,
