@@ -61,13 +61,13 @@ export function notePositions(core: Core, accountPositions: ZirivezPosition[], b
   if (read) noteRead(core, { ...read, accountPositions }, begunAt, completeAt);
 }
 
-/** Takes out of the last read what VevozudU has said since to be gone. */
+/** Takes out of the last read what VevozudU has said since to be gone. The hub's own word of that stays. */
 export function forgetGone(
   core: Core,
   positions: readonly ZirivezPosition[],
   orders: readonly number[],
 ): void {
-  for (const { contractId } of positions) core.heard?.delete(contractId);
+  for (const { contractId: id } of positions) if (core.heard?.get(id)?.position.size) core.heard.delete(id);
   if (!core.known) return;
   const { accountPositions, accountOrders } = core.known.read;
   const read = {
@@ -237,12 +237,12 @@ export const isUnseen = ({ answer, answeredAt, listed, recent }: SentOrder, time
 export const awaitsSight = ({ sent }: Core, contractId: string): boolean =>
   sent.some(order => order.body.contractId === contractId && isUnseen(order));
 
-/** The same, or a Market order has left from any window a moment ago, and the hub has told of no position since. */
+/** The same, or the hub has yet to tell what a recent Market order of any window has opened, which no list has shown. */
 export function awaitsWord(core: Core, contractId: string): boolean {
   const since = Math.max(steadyNow() - listLag, steady(core.heard?.get(contractId)?.at ?? 0));
   const past = core.services.ownOrders.before(core.accountId, contractId, steadyNow());
-  const mayFill = (id = 0) => id > 0 && (core.toldOrders.get(id)?.order.status ?? 1) < 3;
-  const isAwaited = past.some(({ id, type, at }) => type === 2 && at > since && mayFill(id));
+  const mayFill = (id = 0, isSeen = !id) => (core.toldOrders.get(id)?.order.status ?? (isSeen ? 3 : 1)) < 3;
+  const isAwaited = past.some(own => own.type === 2 && own.at > since && mayFill(own.id, own.isSeen));
   return isAwaited || awaitsSight(core, contractId);
 }
 
@@ -261,8 +261,7 @@ export function unseenContracts(core: Core, position: ZirivezPosition): { off: n
  */
 export const mayBeHidden = (core: Core, contractId: string): boolean =>
   hiddenOpen(core, contractId) !== undefined ||
-  awaitsSight(core, contractId) ||
-  (!isDeaf(core) && awaitsWord(core, contractId)) ||
+  awaitsWord(core, contractId) ||
   lastKnown(core, contractId).orders.some(({ type }) => type === 2);
 
 /**

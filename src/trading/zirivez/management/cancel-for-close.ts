@@ -45,13 +45,14 @@ export async function cancelForClose(turn: Turn, order: ZirivezOrder, read: Besi
   }
 }
 
-/** Cancels so many at a time. Of those without a clear answer the reads must tell. */
+/** Cancels so many at a time: of those without a clear answer the reads must tell. A single one must be gone first. */
 export async function cancelInBatches(turn: Turn, read: ZirivezInventory, size: number): Promise<void> {
   for (let first = 0; first < read.orders.length; first += size) {
     const batch = read.orders.slice(first, first + size);
     const answers = await Promise.allSettled(batch.map(order => cancelForClose(turn, order, read)));
     for (const answer of answers)
-      if (answer.status === 'rejected' && ![2, 4].includes(writeCode(answer.reason)!)) throw answer.reason;
+      if (answer.status === 'rejected' && ![2, size > 1 ? 4 : 2].includes(writeCode(answer.reason)!))
+        throw answer.reason;
   }
 }
 

@@ -72,10 +72,10 @@ export function flat(turn: Turn, hasClosed = true, state = 'Position à plat et 
   return { text: `${state}${text}`, idle: !hasClosed && !isFlat };
 }
 
-const nothingOpen = (turn: Turn) => flat(turn, false, 'Aucune position ouverte chez VevozudU');
+const nothingOpen = 'Aucune position ouverte chez VevozudU';
 
 /** Takes off what the lists don't show yet. */
-export async function closeHidden(turn: Turn): Promise<Done> {
+export async function closeHidden(turn: Turn, hasClosed = true): Promise<Done> {
   const { core, scope } = turn;
   const { id } = scope.contract;
   let position = heardOpen(core, id);
@@ -92,7 +92,7 @@ export async function closeHidden(turn: Turn): Promise<Done> {
   const done = await closeUnseen(turn, position, doubt, closing);
   if (done) return done;
   const left = await cancelKnown(turn, undefined);
-  if (!awaitsWord(core, id)) return left.length ? nothingOpen(turn) : flat(turn, false);
+  if (!awaitsWord(core, id)) return flat(turn, hasClosed, left.length ? nothingOpen : undefined);
   return {
     text: 'Un ordre vient de partir et n’est pas encore visible. Vérifie la position, puis relance la fermeture.',
     unfinished: true,
@@ -123,5 +123,5 @@ export async function closeUnread(
   guard.exposure = guard.reopened = undefined;
   if (position) forgetGone(core, [position], []);
   await cancelKnown(turn, undefined);
-  return { ...nothingOpen(turn), disarm: true };
+  return { ...flat(turn, !!position, nothingOpen), disarm: true };
 }

@@ -1,7 +1,7 @@
 import { pause } from '../../../shell/abortable';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import { abandonRead, closeReadAheadWindow, usableCloseRead, watchManualClose } from '../account/inventory';
-import { awaitsWord, heardOpen, mayBeHidden, withoutEnded } from '../account/open-now';
+import { heardOpen, mayBeHidden, withoutEnded } from '../account/open-now';
 import type { InventoryRead } from '../account/state';
 import { isSessionEnd } from '../account/under-session';
 import { alreadyClosed, alreadyLeaving, closePosition } from '../orders/end-once';
@@ -246,12 +246,12 @@ export async function closeAndCancel(turn: Turn, asked: CloseRequest): Promise<D
   if (!rest.position && byTrader && heardOpen(core, scope.contract.id)) return closeHidden(turn);
 
   /** What has come after a position that is gone, the lists may not show yet. */
-  const hidesNext = () =>
-    byTrader && (mayBeHidden(core, scope.contract.id) || awaitsWord(core, scope.contract.id));
+  const hidesNext = () => byTrader && mayBeHidden(core, scope.contract.id);
   const { position, orders } = await clearOrders(turn, request, rest);
   // An order that was to be cancelled may have filled, in part or whole.
-  if (!position)
-    return (byTrader && rest.orders.length) || hidesNext() ? closeHidden(turn) : flat(turn, !byTrader);
+  const isOff = ({ id, size }: ZirivezOrder) => size === 1 && core.toldOrders.get(id)?.order.status === 3;
+  const mayHide = hidesNext() || (byTrader && !rest.orders.every(isOff));
+  if (!position) return (mayHide ? closeHidden : flat)(turn, !byTrader || !!first.position);
   leaveOrders(guard, orders);
   let receipt: Receipt;
   try {

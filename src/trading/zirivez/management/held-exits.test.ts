@@ -358,3 +358,37 @@ test.each([
   await pass(8000);
   expect([t.broker.quantity(first), text]).toEqual([0, expect.stringContaining('Fermeture acceptée')]);
 });
+
+test('a cancellation without a clear answer leaves a touched position its stop until the next attempt', async () => {
+  await t.enter({ tp: 400 });
+  await t.arm('SL1', 19_990);
+  t.broker.place(first, { side: 'sell', kind: 'stop', stop: 19_900 });
+  await pass(3000);
+  t.faults.set({ answers: [{ path: '/Order/cancel', times: 1, errorCode: 4 }] });
+  t.broker.moveTo(19_990);
+  await pass(2000);
+  expect([t.broker.quantity(first), t.broker.openOrders(first).length]).toEqual([1, 2]);
+});
+
+test('a window that opens right after a trade calls its contract flat, and clears its orders without a close', async () => {
+  await t.enter();
+  await t.close();
+  const other = await openWindow(t);
+  t.broker.place(first, { side: 'buy', kind: 'limit', limit: 19_900 });
+  await pass(1000);
+  const { text } = await settled(other.chart().manageGrouped(() => true, 'flatten'));
+  expect([text, t.writes('closeContract').length]).toEqual([expect.stringContaining('Position à plat'), 1]);
+});
+
+test('a close without a read that comes after the stop leaves no doubt about the entry', async () => {
+  await pass(16_000);
+  await t.enter({ sl: 40 });
+  await pass(2000);
+  t.faults.set({ answers: [{ path: '/Position/searchOpen', times: 3, status: 500 }] });
+  const closing = t.chart().send(made(t.chart().prepareManagement('close')));
+  t.broker.moveTo(19_980);
+  await settled(closing);
+  t.faults.clear();
+  await pass(3000);
+  expect([t.broker.quantity(first), t.view().maybeOpen]).toEqual([0, false]);
+});

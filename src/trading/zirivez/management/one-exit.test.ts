@@ -283,6 +283,12 @@ test('a close that finds nothing in its contract names the position in another, 
   expect(await flatten()).toMatchObject({ outcome: 'unsent', text: open });
   await t.enter();
   expect(await flatten()).toMatchObject({ outcome: 'accepted', text: open });
+  // The stop is quicker.
+  await pass(5000);
+  await t.enter({ sl: 40 });
+  await pass(3000);
+  setTimeout(() => desk.broker.moveTo(19_980), 25);
+  expect(await flatten()).toMatchObject({ outcome: 'accepted', text: open });
 });
 
 test.each([
