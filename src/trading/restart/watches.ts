@@ -110,7 +110,7 @@ function signedOut(account: AccountKey, holding: AccountHolding): Watch {
   return { ...watched(account, holding), isQuiet: true, position: { isSignedOut: true } };
 }
 
-/** What is known at `now` of an open position that no window looks after since `since` of the steady clock: a reload takes its account up again. */
+/** What is known of an open position that no window looks after since `since`: a reload takes its account up again. */
 export function judgePosition(
   { wasFlat, isBare, isSignedOut }: OpenPosition,
   holding: AccountHolding | undefined,
