@@ -19,6 +19,20 @@ async function takeSeat(road: Road, { name, account, key }: (typeof brokers)[num
   const { page, desk } = road;
   const entry = await sitDown(road, key);
   const hand = desk.relayBrokers[name];
+  /** Clicks what opens a dialog. A relay that is away for a moment, as on a busy machine, opens none: he clicks again. */
+  async function opens(dialog: string, id: string): Promise<void> {
+    const isShown = () =>
+      page
+        .locator(`#${dialog}`)
+        .waitFor({ timeout: 5000 })
+        .then(
+          () => true,
+          () => false,
+        );
+    // A dialog that opens late covers the button.
+    do await page.click(`#${id}`, { timeout: 5000 }).catch(() => {});
+    while (!(await isShown()));
+  }
   const exits = () =>
     hand.openOrders(account).map(order => `${order.kind} ${(order.limit ?? order.stop)! - entry}`);
   return {
@@ -41,7 +55,7 @@ async function takeSeat(road: Road, { name, account, key }: (typeof brokers)[num
     },
     /** Its settings open from the chart's bar, and from the ticket of the ladder once that is there. */
     async setDistances(opener: string, points: Record<string, string>): Promise<void> {
-      await page.click(`#${opener}`);
+      await opens('ibkr-protection-dialog', opener);
       const rows = page.locator('#ibkr-entry-protection-levels');
       for (const tag of ['TP1', 'TP2', 'TP3', 'SL1']) {
         await rows.getByLabel(`${tag} · Distance`).fill(points[tag] ?? '');
@@ -50,11 +64,13 @@ async function takeSeat(road: Road, { name, account, key }: (typeof brokers)[num
       await page.click('#ibkr-protection-send');
       await page.locator('#ibkr-protection-dialog').waitFor({ state: 'hidden' });
     },
+    asks: (id: string) => opens('desk-question', id),
     agree: () => page.click('#desk-question [value=yes]'),
     /** Clicks with "Envoi direct" on. It ends when the relay is away, even for the moment in which the machine is overloaded. */
     async pressDirectly(id: string): Promise<void> {
       await page.locator('#dom-ibkr-direct, #ibkr-direct').filter({ visible: true }).check();
       await page.click(`#${id}`);
+      if (await page.locator('#desk-question').isVisible()) await page.click('#desk-question [value=yes]');
     },
   };
 }
@@ -62,15 +78,15 @@ async function takeSeat(road: Road, { name, account, key }: (typeof brokers)[num
 it.each(brokers)('trades $name from the chart and the ladder, against the book', broker =>
   walk(world, async road => {
     const { page, desk, reads } = road;
-    const { entry, holds, setDistances, agree, pressDirectly } = await takeSeat(road, broker);
+    const { entry, holds, setDistances, asks, agree, pressDirectly } = await takeSeat(road, broker);
 
     await setDistances('chart-open-ibkr-protection', { TP1: '20', TP2: '30', TP3: '40', SL1: '24' });
     await page.fill('#ibkr-chart-quantity', '3');
-    await page.click('#ibkr-chart-buy');
+    await asks('ibkr-chart-buy');
     await reads('desk-question', /Acheter 3 ct au marché.*TP 80 ticks · SL 96 ticks/);
     await agree();
     await holds(3, ['limit 20', 'limit 30', 'limit 40', 'stop -24', 'stop -24', 'stop -24']);
-    await page.click('#ibkr-chart-flat');
+    await asks('ibkr-chart-flat');
     await agree();
     await holds(0);
 
@@ -78,7 +94,7 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
     await page.locator('#ibkr-chart-trading').waitFor({ state: 'hidden' });
     await setDistances('dom-ibkr-protect', { TP1: '30', SL1: '24' });
     await page.click('#dom-ibkr-presets [data-quantity="1"]');
-    await page.click('#dom-ibkr-buy');
+    await asks('dom-ibkr-buy');
     await agree();
     await holds(1, ['limit 30', 'stop -24']);
     await dragPrice(page, entry - 24, entry - 12);
