@@ -27,6 +27,7 @@ afterEach(() => void vi.useRealTimers());
 function openComputer() {
   const area = createMemoryArea();
   const running = new Set<string>();
+  const browser = { isSlow: false };
   function tab() {
     const values = new Map<string, string>();
     let id = '';
@@ -50,7 +51,7 @@ function openComputer() {
               id = given;
               running.add(given);
             },
-            hasEnded: async other => !running.has(other),
+            hasEnded: async other => !browser.isSlow && !running.has(other),
           },
           beat: 60_000,
           changed() {},
@@ -66,7 +67,7 @@ function openComputer() {
       },
     };
   }
-  return { area, tab };
+  return { area, tab, browser };
 }
 
 test('a window that ends before the storage has taken its level, and what it has left, loses nothing', async () => {
@@ -82,6 +83,26 @@ test('a window that ends before the storage has taken its level, and what it has
   area.set = set;
   const { before, lost } = await one.open();
   expect([before?.account, lost()]).toEqual(['1', [stop, left]]);
+  end();
+  await vi.advanceTimersByTimeAsync(0);
+});
+
+test('what a window has left is found, however late the browser tells that its page has ended', async () => {
+  const { area, tab, browser } = openComputer();
+  const one = tab();
+  const { keep, leave } = await one.open('1');
+  const { set } = area;
+  let end = () => {};
+  area.set = () => new Promise(done => void (end = done));
+  await keep();
+  leave([left]);
+  one.close();
+  area.set = set;
+  browser.isSlow = true;
+  const { look, lost } = await one.open();
+  browser.isSlow = false;
+  await look();
+  expect(lost()).toEqual([stop, left]);
   end();
   await vi.advanceTimersByTimeAsync(0);
 });

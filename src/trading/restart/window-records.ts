@@ -173,28 +173,25 @@ export function createWindowRecords({ area, key, tab, lifeSign, beat, changed }:
     });
   }
 
-  /** Takes over what earlier pages of this tab have noted. Gives the last one. */
+  /** Takes over what earlier pages of this tab have noted. Gives the last one that has surely ended. */
   async function findInTab(): Promise<string | undefined> {
-    const left: [string, WindowRecord][] = [];
-    // A tab that was copied has the notes of a window that still runs.
-    for (const note of Object.entries(notes.read()))
-      if (await lifeSign.hasEnded(note[0], reloadPatience)) left.push(note);
-    for (const [other] of left) ended.add(other);
-    notes.write(Object.fromEntries(left));
-    if (!left.length) return undefined;
+    const noted = Object.entries(notes.read());
+    // A tab that was copied has the notes of a window that still runs. Of a page that is slow to end the next looks tell.
+    for (const [other] of noted) if (await lifeSign.hasEnded(other, reloadPatience)) ended.add(other);
+    if (!noted.length) return undefined;
     shared.change(records => {
-      const newer = left.filter(([other, { at }]) => at >= (records[other]?.at ?? 0));
+      const newer = noted.filter(([other, { at }]) => at >= (records[other]?.at ?? 0));
       return { ...records, ...Object.fromEntries(newer) };
     });
     // The storage takes one change after the other: when the next is through, it has this one.
     void shared
       .commit(records => records)
       .then(
-        () => notes.drop(left.map(([other]) => other)),
+        () => notes.drop(noted.map(([other]) => other)),
         () => {},
       );
-    const at = ([other]: (typeof left)[0]) => shared.value[other].at;
-    return left.sort((a, b) => at(b) - at(a))[0][0];
+    const at = ([other]: (typeof noted)[0]) => shared.value[other].at;
+    return noted.filter(([other]) => ended.has(other)).sort((a, b) => at(b) - at(a))[0]?.[0];
   }
 
   /** The window that this one takes the place of: its own tab's last page, or the newest when none runs. */
