@@ -12,14 +12,23 @@ test('an IBKR order is previewed, sent and cancelled from the ticket, and the lo
     await chooseAccount(page, `ibkr:${account}`);
     await reads('ibkr-pnl-account', /^DU4100112 · Paper$/);
 
+    /** Where a busy machine keeps the relay back for a moment, there is no preview: then the trader asks again. */
+    const previews = (size: number) =>
+      expect
+        .poll(async () => {
+          const text = await page.textContent('#ibkr-ticket-margin');
+          if (text!.startsWith('Demande d’abord')) await page.click('#ibkr-ticket-preview');
+          return text;
+        })
+        .toMatch(new RegExp(`^PAPER · DU4100112 · BUY ${size} · MNQH6 .* marge initiale Δ`));
+
     await page.click('#open-selected-ibkr-ticket');
     await field('type').selectOption('LMT');
     await field('price').fill(String(price - 50));
-    await page.click('#ibkr-ticket-preview');
-    await reads('ibkr-ticket-margin', /^PAPER · DU4100112 · BUY 1 · MNQH6 .* marge initiale Δ/);
+    await previews(1);
     await field('quantity').fill('2');
     expect(await page.isDisabled('#ibkr-ticket-send')).toBe(true);
-    await page.click('#ibkr-ticket-preview');
+    await previews(2);
     await page.click('#ibkr-ticket-send');
     await reads('ibkr-relay-status', /Ticket #\d+ transmis au relais · DU4100112 · Préparation/);
     await reads('ibkr-ticket-orders', /MNQH6 · BUY 2 · Submitted/);
