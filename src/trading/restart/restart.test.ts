@@ -70,24 +70,10 @@ function openComputer() {
   return { area, tab, browser };
 }
 
-test('a window that ends before the storage has taken its level, and what it has left, loses nothing', async () => {
-  const { area, tab } = openComputer();
-  const one = tab();
-  const { keep, leave } = await one.open('1');
-  const { set } = area;
-  let end = () => {};
-  area.set = () => new Promise(done => void (end = done));
-  await keep();
-  leave([left]);
-  one.close();
-  area.set = set;
-  const { before, lost } = await one.open();
-  expect([before?.account, lost()]).toEqual(['1', [stop, left]]);
-  end();
-  await vi.advanceTimersByTimeAsync(0);
-});
-
-test('what a window has left is found, however late the browser tells that its page has ended', async () => {
+test.each([
+  ['a window that ends before the storage has taken its level, and what it has left, loses nothing', false],
+  ['what a window has left is found, however late the browser tells that its page has ended', true],
+])('%s', async (_name, isSlow) => {
   const { area, tab, browser } = openComputer();
   const one = tab();
   const { keep, leave } = await one.open('1');
@@ -98,10 +84,11 @@ test('what a window has left is found, however late the browser tells that its p
   leave([left]);
   one.close();
   area.set = set;
-  browser.isSlow = true;
-  const { look, lost } = await one.open();
+  browser.isSlow = isSlow;
+  const { before, look, lost } = await one.open();
   browser.isSlow = false;
-  await look();
+  if (isSlow) await look();
+  else expect(before?.account).toBe('1');
   expect(lost()).toEqual([stop, left]);
   end();
   await vi.advanceTimersByTimeAsync(0);
