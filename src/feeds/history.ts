@@ -88,7 +88,7 @@ export function createHistory(
     }
   }
 
-  /** Reads the bars of a unit up to `end`, the forming one too; without it where the service gives none. */
+  /** Reads the bars of a unit as of `end`, the forming one too; without it where the service gives none. */
   async function retrieveSeriesBars(
     state: LiveMarketState,
     request: HistoryRequest,
@@ -105,13 +105,16 @@ export function createHistory(
     const seen = (state.last ?? state.historyQuote)?.time ?? Infinity;
     const stop = Math.min(Date.parse(request.endTime), seen + minute);
     const days = request.unit === 4 ? Math.ceil(1.6 * context.chartBarCount()) + 7 : 8;
-    return read({
+    const whole = await read({
       ...request,
       startTime: new Date(stop - days * day).toISOString(),
       endTime: new Date(stop).toISOString(),
       limit: Math.min(request.limit, 420),
       includePartialBar: false,
     });
+    // A bar that ended while the service was asked again holds trades after `end`, which would count twice.
+    const frame = timeFrames.find(({ unit, size }) => unit === request.unit && size === request.unitNumber)!;
+    return whole.filter(bar => candleBounds(frame, bar).end <= end);
   }
 
   async function loadSecondBars(state: LiveMarketState, frame: Frame, series: LiveSeries): Promise<void> {

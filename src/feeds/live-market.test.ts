@@ -165,6 +165,21 @@ test('the seconds that a lagging service had not yet told are asked for again', 
   expectTrueBars(session);
 });
 
+test('a minute that ends while its history is asked for a second time counts no trade twice', async () => {
+  const session = openMarketAt('2026-03-06T09:41');
+  session.context.chartFrame = () => '1m';
+  void session.live.loadMarket();
+  await vi.advanceTimersByTimeAsync(40 * second);
+  const answers = [
+    { path, status: 500, delay: 11 * second, times: 1 },
+    { path, delay: 5 * second, times: 1 },
+  ];
+  session.faults.set({ answers });
+  await vi.advanceTimersByTimeAsync(25 * second);
+  expect(session.faults.answers.map(({ times }) => times)).toEqual([0, 0]);
+  expectTrueBars(session);
+});
+
 test('the trades between the first bars and the start of the feed are not missing', async () => {
   const session = openMarketAt('2026-03-06T09:32', { travel: { request: () => 600, frame: () => 250 } });
   void session.live.loadMarket();
