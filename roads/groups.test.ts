@@ -1,11 +1,12 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type Road, walk } from './open';
-import { chooseAccount, enterGroup, linkedAccount } from './steps';
+import { chooseAccount, enterGroup, leaveGroup, linkedAccount } from './steps';
 
 const world = { at: '2026-03-06T09:40' };
 const accounts = [4101, 4102, 4103];
-const enter = (page: Page, button: string) => enterGroup(page, button, '#dom-zirivez-flatten');
+const exit = '#dom-zirivez-flatten';
+const enter = (page: Page, button: string) => enterGroup(page, button, exit);
 
 /** Links three accounts: the chart's leads, the second follows at a half, the third at one and a half. */
 async function linkAccounts({ page, desk, reads, press }: Road): Promise<void> {
@@ -44,14 +45,8 @@ test('one click trades three linked accounts by their ratios, cancels their orde
       'multi-trading-status',
       /3 ct · Demande acceptée.*1 ct · Demande acceptée.*4 ct · Demande acceptée/,
     );
-    await page.click('#dom-zirivez-flatten');
+    await leaveGroup(page, exit);
     await expect.poll(held).toEqual([0, 0, 0]);
-    // No entry leaves beside a close, nor after one whose end a busy machine hasn't seen in time.
-    await reads('multi-trading-status', /^VevozudU.*(à plat|Groupe suspendu)/);
-    if ((await page.getAttribute('#ibkr-multi', 'data-state')) === 'suspended') {
-      await page.click('#ibkr-multi');
-      await page.click('#ibkr-multi-apply');
-    }
 
     await page.click('#dom-zirivez-ticket summary');
     await page.fill('#dom-zirivez-price', String(desk.broker.price() - 20));
@@ -66,18 +61,24 @@ test('after an unknown result no entry leaves, and the exit still reaches every 
     const { page, desk, reads } = road;
     const held = () => accounts.map(id => desk.broker.quantity(id));
     await linkAccounts(road);
-    desk.faults.set({ answers: [{ path: '/Order/place', times: 1, status: 500, done: true }] });
+    const placed = () => desk.broker.sent.filter(({ path }) => path === '/Order/place').length;
     await page.fill('#dom-zirivez-quantity', '2');
-    await enter(page, '#dom-zirivez-sell-market');
-    await reads('ibkr-multi', /suspendu/);
+    const isSuspended = async () => (await page.getAttribute('#ibkr-multi', 'data-state')) === 'suspended';
+    // An entry that a busy machine has let through by halves is taken back, and has used up the fault.
+    while (!(await isSuspended())) {
+      if (placed()) await leaveGroup(page, exit);
+      desk.faults.set({ answers: [{ path: '/Order/place', times: 1, status: 500, done: true }] });
+      await enter(page, '#dom-zirivez-sell-market');
+    }
     await expect.poll(held).toEqual([-2, -1, -3]);
 
+    const before = placed();
     await page.click('#dom-zirivez-sell-market');
     await reads('risk-order-block', /Groupe suspendu/);
     await page.click('#risk-order-block button');
-    await page.click('#dom-zirivez-flatten');
+    await leaveGroup(page, exit);
     await expect.poll(held).toEqual([0, 0, 0]);
-    expect(desk.broker.sent.filter(({ path }) => path === '/Order/place')).toHaveLength(3);
+    expect(placed()).toBe(before);
   }));
 
 test('the opposite Market button takes out whoever is in, though another account may not trade', () =>

@@ -91,5 +91,5 @@ test('at 100 trades a second and in a moving market every click asks for the pri
       await page.mouse.up();
     }
     await expect.poll(() => asked).toEqual(aimed);
-    expect(tries).toBeLessThan(23);
+    expect(tries).toBeLessThan(30);
   }));

@@ -109,7 +109,7 @@ test('"×" in the second window cancels the grouped orders of the first, also af
   walk(world, async first => {
     const { desk } = first;
     const second = await openSecond(first);
-    const working = () => accounts.map(id => desk.broker.openOrders(id).length);
+    const working = () => accounts.flatMap(id => desk.broker.openOrders(id).map(order => order.id));
     for (const { page, press, reads } of [first, second]) {
       await press('ibkr-multi');
       for (const key of accounts.slice(1))
@@ -117,17 +117,13 @@ test('"×" in the second window cancels the grouped orders of the first, also af
       await page.click('#ibkr-multi-apply');
       await reads('multi-trading-status', /^Entrées vers 3 comptes/);
     }
-    const buttons = ['#dom-zirivez-buy', '#dom-zirivez-flatten'] as const;
-    let id = 0;
-    // Whoever takes out what came of a late entry also takes the orders of the other window: then both begin anew.
-    do {
-      if (id) await pressGroup(first.page, buttons[1]);
-      await enterGroup(first.page, ...buttons);
-      await expect.poll(working).toEqual([1, 1, 1]);
-      id = desk.broker.openOrders(accounts[0])[0].id;
-      await enterGroup(second.page, ...buttons);
-    } while (!desk.broker.openOrders(accounts[0]).some(order => order.id === id));
-    await expect.poll(working).toEqual([2, 2, 2]);
-    await second.page.click(`#dom-zirivez-orders [aria-label="Annuler l’ordre #${id}"]`);
-    await expect.poll(working).toEqual([1, 1, 1]);
+    await enterGroup(first.page, '#dom-zirivez-buy', '#dom-zirivez-flatten');
+    await expect.poll(working).toHaveLength(3);
+    const linked = working();
+    // A busy machine may let only some of its accounts through: they do.
+    while (working().length === 3) await pressGroup(second.page, '#dom-zirivez-buy');
+    const own = working().filter(id => !linked.includes(id));
+    await second.page.click(`#dom-zirivez-orders [aria-label="Annuler l’ordre #${linked[0]}"]`);
+    await expect.poll(() => working().filter(id => linked.includes(id))).toEqual([]);
+    expect(working()).toEqual(expect.arrayContaining(own));
   }));

@@ -28,14 +28,22 @@ export async function sitDown({ desk, page }: Road, key: string | number): Promi
 export const linkedAccount = (page: Page, key: string) =>
   page.locator(`.linked-account:has([data-key="${key}"])`);
 
-/** What the panel says of an order that a busy machine has kept back: then the trader clicks again. */
-const unsent = /indisponible|non envoyé|relance/i;
+/** What the panel says of a click that a busy machine has kept from its end: then the trader clicks again. */
+const unfinished = /indisponible|non envoyé|relance/i;
 
 /** Clicks a button of the armed group, and waits until its work is over. Gives what the panel says then. */
 export async function pressGroup(page: Page, button: string): Promise<string> {
   await page.click(button);
   await page.waitForFunction(() => !panel.trading!.groups.busy());
   return (await page.textContent('#multi-trading-status')) ?? '';
+}
+
+/** Takes all accounts of the group out. Where that had no clear end, the group is suspended: the trader arms it again. */
+export async function leaveGroup(page: Page, exit: string): Promise<void> {
+  while (unfinished.test(await pressGroup(page, exit)));
+  if ((await page.getAttribute('#ibkr-multi', 'data-state')) !== 'suspended') return;
+  await page.click('#ibkr-multi');
+  await page.click('#ibkr-multi-apply');
 }
 
 /**
@@ -45,10 +53,10 @@ export async function pressGroup(page: Page, button: string): Promise<string> {
 export async function enterGroup(page: Page, entry: string, exit: string): Promise<void> {
   while (true) {
     const told = await pressGroup(page, entry);
-    if (!unsent.test(told)) return;
+    if (!unfinished.test(told)) return;
     const understood = page.locator('#risk-order-block[open] button');
     if (await understood.count()) await understood.click();
-    if (told.includes(' | ')) await pressGroup(page, exit);
+    if (told.includes(' | ')) await leaveGroup(page, exit);
   }
 }
 
@@ -57,7 +65,7 @@ export async function sendSurely(page: Page, click: () => Promise<void>): Promis
   do {
     await click();
     await page.waitForFunction(() => panel.trading!.zirivez.view()?.pending === false);
-  } while (unsent.test((await page.textContent('#dom-zirivez-message'))!));
+  } while (unfinished.test((await page.textContent('#dom-zirivez-message'))!));
 }
 
 /** Loads an hour of minute candles from the open replay dialog, and waits until the chart shows it. */

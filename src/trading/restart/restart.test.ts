@@ -27,7 +27,8 @@ afterEach(() => void vi.useRealTimers());
 function openComputer() {
   const area = createMemoryArea();
   const running = new Set<string>();
-  const browser = { isSlow: false };
+  /** How long it takes to tell that a page has ended. */
+  const browser = { lateness: 0 };
   function tab() {
     const values = new Map<string, string>();
     let id = '';
@@ -51,7 +52,7 @@ function openComputer() {
               id = given;
               running.add(given);
             },
-            hasEnded: async other => !browser.isSlow && !running.has(other),
+            hasEnded: async (other, patience = 0) => patience >= browser.lateness && !running.has(other),
           },
           beat: 60_000,
           changed() {},
@@ -71,9 +72,10 @@ function openComputer() {
 }
 
 test.each([
-  ['a window that ends before the storage has taken its level, and what it has left, loses nothing', false],
-  ['what a window has left is found, however late the browser tells that its page has ended', true],
-])('%s', async (_name, isSlow) => {
+  ['a window that ends before the storage has taken its level, and what it has left, loses nothing', 0, '1'],
+  ['a page that was slow to start takes up what the slow end of the one before leaves it', 15_000, '1'],
+  ['what a window has left is found, however late the browser tells of its end', Infinity, undefined],
+])('%s', async (_name, lateness, account) => {
   const { area, tab, browser } = openComputer();
   const one = tab();
   const { keep, leave } = await one.open('1');
@@ -84,11 +86,12 @@ test.each([
   leave([left]);
   one.close();
   area.set = set;
-  browser.isSlow = isSlow;
+  browser.lateness = lateness;
+  vi.advanceTimersByTime(10_000);
   const { before, look, lost } = await one.open();
-  browser.isSlow = false;
-  if (isSlow) await look();
-  else expect(before?.account).toBe('1');
+  expect(before?.account).toBe(account);
+  browser.lateness = 0;
+  await look();
   expect(lost()).toEqual([stop, left]);
   end();
   await vi.advanceTimersByTimeAsync(0);

@@ -100,8 +100,8 @@ interface WindowRecordsNeeds {
   changed(): void;
 }
 
-/** The page before this one in its tab may still be ending. */
-const reloadPatience = 3000;
+/** The page before this one in its tab may still be ending: where this one was slow to start, that is slow to end. */
+const reloadPatience = () => Math.max(3000, 2 * performance.now());
 /** What a window did is known for so long after its end. */
 const memory = 7 * 86_400_000;
 
@@ -177,7 +177,7 @@ export function createWindowRecords({ area, key, tab, lifeSign, beat, changed }:
   async function findInTab(): Promise<string | undefined> {
     const noted = Object.entries(notes.read());
     // A tab that was copied has the notes of a window that still runs. Of a page that is slow to end the next looks tell.
-    for (const [other] of noted) if (await lifeSign.hasEnded(other, reloadPatience)) ended.add(other);
+    for (const [other] of noted) if (await lifeSign.hasEnded(other, reloadPatience())) ended.add(other);
     if (!noted.length) return undefined;
     shared.change(records => {
       const newer = noted.filter(([other, { at }]) => at >= (records[other]?.at ?? 0));
