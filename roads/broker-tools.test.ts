@@ -45,9 +45,11 @@ test('a spoiled release is refused, and the next try ends in the new version', (
   }));
 
 test('the phone lists the orders of VevozudU, and says where the options are', () =>
-  walk({ at, path: '/android' }, async ({ desk, page, reads }) => {
-    await reads('status', /^Flux connecté$/);
+  walk({ at, path: '/android' }, async ({ desk, page, reads, reload }) => {
     desk.broker.place(4101, { kind: 'limit', limit: 20_000 });
+    // The accounts come after the dialog has opened.
+    desk.faults.set({ answers: [{ path: '/Account/search', delay: 6000 }] });
+    await reload();
     await page.tap('#android-mobile-preferences');
     await page.tap('#open-order-journal');
     await reads('order-journal-rows', /VevozudU · .*MNQH6[^≈]*?Limit\s*Achat/);

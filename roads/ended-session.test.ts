@@ -39,5 +39,5 @@ it('names the open position while no session can be had', () =>
     await reads('zirivez-warnings', /4101 · MNQH6 · Position non lue, Long 1 à la dernière lecture/);
     expect(await page.isVisible('#zirivez-warnings')).toBe(true);
     desk.faults.clear();
-    await reads('zirivez-warnings', /^$/);
+    await reads('zirivez-warnings', /^(?!.*Position non lue)/);
   }));

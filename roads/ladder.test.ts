@@ -50,29 +50,37 @@ test('a click’s price reaches the broker’s book, from the dock and from the 
     await expect.poll(() => broker.quantity(account)).toBe(0);
   }));
 
+declare global {
+  /** The price that each press has met, and the one that its click then asked for. */
+  var clicks: { met: number; asked?: number }[];
+}
+
 test('at 100 trades a second and in a moving market every click asks for the price under the pointer', () =>
   walk({ at, prepare: desk => tradeAt(desk.tape, 100) }, async ({ desk: { broker }, page }) => {
     broker.hold();
     await openLadder(page);
     await page.selectOption('#dom-price-count', '1001');
     await page.locator('.dom-scroll').scrollIntoViewIfNeeded();
-    const asked: number[] = [];
-    await page.exposeFunction('noteOrder', (limit: number) => asked.push(limit));
     await page.evaluate(() => {
-      const { noteOrder } = window as unknown as { noteOrder(limit?: number): void };
-      panel.trading!.desk.placeZirivezFromDom = order => noteOrder(order.limit);
+      globalThis.clicks = [];
+      const met = ({ clientX, clientY }: PointerEvent) =>
+        Number(document.elementFromPoint(clientX, clientY)!.closest('tr')!.dataset.price);
+      addEventListener('pointerdown', event => clicks.push({ met: met(event) }), true);
+      panel.trading!.desk.placeZirivezFromDom = ({ limit }) => {
+        clicks.at(-1)!.asked = limit;
+      };
     });
 
     const box = (await page.locator('.dom-scroll').boundingBox())!;
-    const aimed: number[] = [];
+    const seen: number[] = [];
     const priceAt = ([x, y]: readonly [number, number]) =>
       page.evaluate(([x, y]) => Number(document.elementFromPoint(x, y)!.closest('tr')!.dataset.price), [
         x,
         y,
       ] as const);
     let tries = 0;
-    for (; aimed.length < 20; tries++) {
-      const click = aimed.length;
+    for (; seen.length < 20; tries++) {
+      const click = seen.length;
       const point = [box.x + 12 + (tries % 3), box.y + 50 + (click % 7) * 20] as const;
       await page.mouse.move(...point);
       const price = await priceAt(point);
@@ -85,11 +93,14 @@ test('at 100 trades a second and in a moving market every click asks for the pri
       await move();
       // Rows that would lose the last price go on with it: the trader sees that, and aims again.
       if ((await priceAt(point)) !== price) continue;
-      aimed.push(price);
+      seen.push(price);
       await page.mouse.down();
       await move();
       await page.mouse.up();
     }
-    await expect.poll(() => asked).toEqual(aimed);
-    expect(tries).toBeLessThan(30);
+    const clicks = await page.evaluate(() => globalThis.clicks);
+    expect(clicks.map(({ asked }) => asked)).toEqual(clicks.map(({ met }) => met));
+    // A busy machine leaves the rows more time to follow the price between the look and the press.
+    const moved = clicks.filter(({ met }, click) => met !== seen[click]).length;
+    expect(tries + moved).toBeLessThan(30);
   }));

@@ -59,10 +59,15 @@ test('two armed windows enter once, and what goes wrong stays on screen', () =>
       for (const window of [page, other]) await arm(window);
       faults.set({ broker: { listLag: 3000, eventDelay: 1500 } });
       broker.moveTo(price + 4);
-      for (const window of [page, other])
-        await expect
-          .poll(() => window.textContent('#strategy-status'))
-          .not.toMatch(/^Ordres automatiques actifs/);
+      for (const window of [page, other]) {
+        await closedAt(window, price + 4);
+        // One that is slower than the other's entry already sees the position, and says nothing.
+        await window.waitForFunction(
+          () =>
+            panel.ideas!.accounts.strategyScope()?.position() ||
+            !/^Ordres automatiques actifs/.test(document.querySelector('#strategy-status')!.textContent!),
+        );
+      }
     }
     expect([broker.quantity(account), broker.book.orders.length]).toEqual([2, 1]);
     await other.close();

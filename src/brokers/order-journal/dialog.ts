@@ -92,7 +92,9 @@ export function setupOrderJournalDialog(current: () => OrderSources, kept: () =>
 
   function draw(): void {
     if (!dialog.open) return;
+    const offered = accountList.length;
     const accounts = listAccounts();
+    if (accountList.length > offered) return void refresh();
     const filter = readFilter();
     const rows = selectOrders([...fetched.rows, ...kept()], filter, accounts);
     const pages = Math.ceil(rows.length / pageSize);

@@ -21,4 +21,6 @@ export function wireOrderJournal(panel: Panel): void {
     journal.capture(panel.ibkr?.accounts.snapshot());
     journal.draw();
   });
+  // No event tells the open dialog that VevozudU's accounts have come.
+  panel.ticks.add(1000, 60, 'order journal', journal.draw);
 }

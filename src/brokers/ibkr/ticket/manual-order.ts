@@ -37,11 +37,12 @@ export const previewOf = (body: OrderBody, before: Preview | undefined): Preview
 export function previewState(
   snapshot: IbkrRelaySnapshot | undefined,
   preview: Preview | undefined,
-  now: number,
+  isAsking = false,
 ) {
   const row = preview && previewRow(snapshot, preview.body.account, preview.id);
   if (!row?.margin || !preview || !isPriced(row)) {
-    const wait = preview ? 'Attends l’aperçu de marge de TWS.' : 'Demande d’abord l’aperçu de marge.';
+    const isComing = isAsking || preview?.id !== undefined;
+    const wait = isComing ? 'Attends l’aperçu de marge de TWS.' : 'Demande d’abord l’aperçu de marge.';
     const text = row?.status || wait;
     return { text, wait: text };
   }
@@ -56,7 +57,7 @@ export function previewState(
     `maintien Δ ${printable(row.margin.maintenanceChange)}`,
     `commission ${printable(row.margin.commission)}`,
   ].join(' · ');
-  const isOld = now - preview.started! > ibkrAge.preview;
+  const isOld = Date.now() - preview.started! > ibkrAge.preview;
   return { text, wait: isOld ? 'Cet aperçu de marge a expiré : demandes-en un nouveau.' : '' };
 }
 

@@ -124,7 +124,7 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
     if (state.preview && previewOf(form.read(offered), state.preview).ticket !== state.preview.ticket)
       state.preview = undefined;
     paintHidden($('ibkr-ticket-group')!, !routes.groupInForce() || form.read(offered).symbol !== undefined);
-    const margin = previewState(snapshot, state.preview, Date.now());
+    const margin = previewState(snapshot, state.preview, state.waiting);
     paintText($('ibkr-ticket-margin')!, margin.text);
     const [ask, transmit] = ['ibkr-ticket-preview', 'ibkr-ticket-send'].map(id => $<HTMLButtonElement>(id)!);
     paintDisabled(ask, !mayOrder());
@@ -184,7 +184,7 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
 
   async function send(): Promise<void> {
     const { preview } = state;
-    if (!preview || previewState(accounts.snapshot(), preview, Date.now()).wait) {
+    if (!preview || previewState(accounts.snapshot(), preview).wait) {
       dialog.say(contextChanged);
       return draw();
     }
