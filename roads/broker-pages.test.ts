@@ -5,7 +5,7 @@ import { chooseAccount } from './steps';
 const at = '2026-03-04T10:00';
 
 test('the MLL is the typed one, then the trade page’s, then the linked dashboard’s', () =>
-  walk({ at }, async ({ desk, page, reads, openTab }) => {
+  walk({ at }, async ({ desk, page, reads, openWindow }) => {
     await chooseAccount(page, 4101);
     await page.click('#zirivez-mll-card summary');
     await page.click('#zirivez-enter-mll');
@@ -20,7 +20,7 @@ test('the MLL is the typed one, then the trade page’s, then the linked dashboa
     await expect.poll(isOpen).toBe(false);
     await reads('zirivez-mll', /49\s740,50/);
 
-    const trade = await openTab('/site/trade');
+    const trade = await openWindow('/site/trade');
     await reads('zirivez-mll', /49\s240,50/);
     const price = desk.broker.hold();
     desk.broker.place(4101, { size: 2 });
@@ -32,7 +32,7 @@ test('the MLL is the typed one, then the trade page’s, then the linked dashboa
 
     await trade.close();
     desk.broker.setAccount(4101, { mll: 49_300 });
-    const dashboard = await openTab('/site/dashboard/default?accountId=4101');
+    const dashboard = await openWindow('/site/dashboard/default?accountId=4101');
     await page.click('#zirivez-link-dashboard');
     await page.fill('#zirivez-dashboard-link-url', dashboard.url());
     await page.keyboard.press('Enter');

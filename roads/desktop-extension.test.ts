@@ -39,8 +39,8 @@ const queuesOrEnds = (page: Page, name: string) =>
   }, name);
 
 test('one sign-in serves every window, and an order waits for the account’s lock in another', () =>
-  walkExtension({ at, signedIn: false }, async ({ desk: { broker }, page, openTab, press, reload }) => {
-    const second = await openTab(page.url());
+  walkExtension({ at, signedIn: false }, async ({ desk: { broker }, page, openWindow, press, reload }) => {
+    const second = await openWindow(page.url());
     await started(second);
     await press('open-accounts-menu');
     await page.click('#open-zirivez-accounts');
@@ -99,17 +99,17 @@ const downloads = { permissions: ['downloads'] };
 const agrees = { origins: [dashboard, relays, sec].flatMap(({ origins }) => origins), ...downloads };
 
 test('the broker’s pages, a relay, the SEC and the downloads are reached once a click has asked for them', () =>
-  walkExtension({ at, agrees }, async ({ desk, page, addresses, openTab, press, reads }) => {
+  walkExtension({ at, agrees }, async ({ desk, page, addresses, openWindow, press, reads }) => {
     for (const wanted of [dashboard, relays, sec, downloads])
       expect(await isGranted(page, wanted)).toBe(false);
     await chooseAccount(page, account);
-    const trade = await openTab(`${addresses.vevozuduWeb}/trade`);
+    const trade = await openWindow(`${addresses.vevozuduWeb}/trade`);
     await reads('zirivez-mll', /49\s240,50/);
     await expect.poll(() => page.evaluate(() => panel.market?.nativeOrderBook?.rows.size)).toBe(20);
     await trade.close();
 
     desk.broker.setAccount(account, { mll: 49_300 });
-    const tab = await openTab(`${addresses.zirivezDashboard}/dashboard/default?accountId=${account}`);
+    const tab = await openWindow(`${addresses.zirivezDashboard}/dashboard/default?accountId=${account}`);
     await page.click('#zirivez-mll-card summary');
     await page.click('#zirivez-link-dashboard');
     await page.fill('#zirivez-dashboard-link-url', tab.url());

@@ -49,13 +49,13 @@ const flatten = (page: Page): Promise<GroupResult> =>
   page.evaluate(() => panel.trading!.groups.manageChartGroup('flatten'));
 
 it('keeps to the book when a mixed group trades at random through faults', () =>
-  walk({ at: '2026-03-06T09:40', demoKeys: 'relays' }, async ({ page, desk, reads, openTab }) => {
+  walk({ at: '2026-03-06T09:40', demoKeys: 'relays' }, async ({ page, desk, reads, openWindow }) => {
     const random = new Random(seed);
     const pick = <Item>(items: readonly Item[]) => items[Math.floor(random.next() * items.length)];
     const { ibkr, rithmic } = desk.relayBrokers;
     await reads('status', /^Flux connecté$/);
     const price = desk.broker.hold();
-    const second = await openTab('/');
+    const second = await openWindow('/');
     await started(second);
     for (const window of [page, second]) await chooseAccount(window, keys[1]);
     const outcomes = new Set<string>();

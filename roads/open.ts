@@ -50,8 +50,8 @@ export interface Road {
   press(id: string): Promise<void>;
   /** Loads the page again, and waits for its start. */
   reload(): Promise<void>;
-  /** Opens an address of this world, or a path of the desk, in a tab of its own. */
-  openTab(address: string): Promise<Page>;
+  /** Opens an address of this world, or a path of the desk, in a window of its own. */
+  openWindow(address: string): Promise<Page>;
 }
 
 /** The road that begins in a window. */
@@ -70,11 +70,18 @@ export const roadOf = (desk: Desk, page: Page): Road => ({
     await page.reload();
     await started(page);
   },
-  // Not by a script of the page: that would wait for the new window, and callbacks that fall into the wait are lost.
-  async openTab(address) {
-    const tab = await page.context().newPage();
-    await tab.goto(new URL(address, desk.url).href);
-    return tab;
+  // Not by a script of the page: that would wait for the new window, and callbacks that fall into the wait are lost. Nor
+  // as a tab: of a window's tabs the browser draws only the foremost, and a click waits for the frames of its page.
+  async openWindow(address) {
+    const context = page.context();
+    const session = await context.newCDPSession(page);
+    const { targetInfo } = await session.send('Target.getTargetInfo');
+    const { browserContextId } = targetInfo;
+    const opened = context.waitForEvent('page');
+    await session.send('Target.createTarget', { url: 'about:blank', newWindow: true, browserContextId });
+    const opening = await opened;
+    await opening.goto(new URL(address, desk.url).href);
+    return opening;
   },
   async reads(id, text) {
     await expect.poll(() => page.locator(`#${id}`).textContent()).toMatch(text);

@@ -7,9 +7,9 @@ const world = { at: '2026-03-06T09:40', held: true };
 const accounts = [4101, 4102, 4103];
 
 /** Opens a second window. In both an account is on the chart, and the ticket's price lies below the market. */
-async function openSecond({ desk, page, openTab }: Road): Promise<Road> {
+async function openSecond({ desk, page, openWindow }: Road): Promise<Road> {
   const price = desk.broker.hold();
-  const second = await openTab('/');
+  const second = await openWindow('/');
   await started(second);
   for (const window of [page, second]) {
     await chooseAccount(window, accounts[0]);
@@ -60,9 +60,9 @@ test('an order from the second window carries the stop that was saved in the fir
   }));
 
 test('a Rithmic relay that is left in one window is left in the other, and comes back in both', () =>
-  walk({ ...world, demoKeys: 'relays' }, async ({ desk, page, openTab, reads, reload, press }) => {
+  walk({ ...world, demoKeys: 'relays' }, async ({ desk, page, openWindow, reads, reload, press }) => {
     const account = 'LT-50K-7781';
-    const second = await openTab('/');
+    const second = await openWindow('/');
     await started(second);
     const connected = () =>
       Promise.all([page, second].map(window => window.evaluate(() => panel.rithmic!.connected)));

@@ -25,7 +25,7 @@ const closedAt = (page: Page, price: number) =>
   page.waitForFunction(price => panel.market?.series.get('5s')?.closed.at(-1)?.c === price, price);
 
 test('two armed windows enter once, and what goes wrong stays on screen', () =>
-  walk({ at: '2026-03-06T09:40' }, async ({ page, desk, press, reads, reload, openTab }) => {
+  walk({ at: '2026-03-06T09:40' }, async ({ page, desk, press, reads, reload, openWindow }) => {
     const { broker, faults } = desk;
     const price = broker.hold();
     await getReady(page);
@@ -48,7 +48,7 @@ test('two armed windows enter once, and what goes wrong stays on screen', () =>
     await page.click('#strategy-dialog .options-header button');
     await arm(page);
 
-    const other = await openTab('/');
+    const other = await openWindow('/');
     await getReady(other);
     expect(await other.isHidden('#chart-strategy-armed')).toBe(true);
     // Where a busy machine leaves neither window the time to enter, both wait for the next signal.

@@ -25,7 +25,7 @@ beforeAll(async () => {
   });
   await new Promise<void>((resolve, reject) => {
     walked = walk({ at: '2026-03-06T09:40', held: true }, async road => {
-      const second = await road.openTab('/');
+      const second = await road.openWindow('/');
       await started(second);
       [a, b] = [road, roadOf(road.desk, second)];
       resolve();
