@@ -41,7 +41,7 @@ export function previewState(
 ) {
   const row = preview && previewRow(snapshot, preview.body.account, preview.id);
   if (!row?.margin || !preview || !isPriced(row)) {
-    const isComing = isAsking || preview?.id !== undefined;
+    const isComing = preview && (isAsking || preview.id !== undefined);
     const wait = isComing ? 'Attends l’aperçu de marge de TWS.' : 'Demande d’abord l’aperçu de marge.';
     const text = row?.status || wait;
     return { text, wait: text };
