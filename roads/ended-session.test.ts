@@ -40,4 +40,13 @@ it('names the open position while no session can be had', () =>
     expect(await page.isVisible('#zirivez-warnings')).toBe(true);
     desk.faults.clear();
     await reads('zirivez-warnings', /^(?!.*Position non lue)/);
+    // Where a busy machine has kept an answer back, a line says so until the trader has read it.
+    const understand = () =>
+      page.evaluate(() => {
+        const box = document.querySelector('#zirivez-warnings')!;
+        for (const button of box.querySelectorAll('button'))
+          if (button.textContent === 'Compris') button.click();
+        return box.textContent;
+      });
+    await expect.poll(understand).toBe('');
   }));

@@ -47,6 +47,8 @@ test('one click trades three linked accounts by their ratios, cancels their orde
     );
     await leaveGroup(page, exit);
     await expect.poll(held).toEqual([0, 0, 0]);
+    // The second where a busy machine has kept the close from a clear end, and the group was armed anew.
+    await reads('multi-trading-status', /^VevozudU.*à plat|^Entrées vers 3 comptes/);
 
     await page.click('#dom-zirivez-ticket summary');
     await page.fill('#dom-zirivez-price', String(desk.broker.price() - 20));

@@ -75,7 +75,7 @@ function runChecked(
   return runEntry(core, body.account, active, attempt, { reduces: seemsToReduce(core, body) });
 }
 
-/** Checks an order and asks for its margin. The accepted result's id is that of the preview's row. */
+/** Checks an order and asks for its margin. Once the relay has taken the request, the preview knows its row. */
 export function requestPreview(
   core: IbkrCore,
   preview: Preview,
@@ -86,12 +86,9 @@ export function requestPreview(
   preview.isExit = isMarketExit(core, { account: body.account, instrument: body }, body);
   return runChecked(core, body, active, async turn => {
     const decision = checkIbkrOrder(core, turn, body, { context, preview: true });
-    const orderId = await askPreview(
-      core,
-      { ...body, ...decision, ticket },
-      'Aperçu de marge IBKR incertain.',
-    );
-    return accepted('Aperçu demandé.', { orderId });
+    preview.id = await askPreview(core, { ...body, ...decision, ticket }, 'Aperçu de marge IBKR incertain.');
+    preview.started = Date.now();
+    return accepted('');
   });
 }
 

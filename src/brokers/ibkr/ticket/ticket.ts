@@ -168,11 +168,8 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
     const preview = previewOf(form.read(contracts()), state.preview);
     state.preview = preview;
     const result = await act('', () => requestPreview(core, preview, state.chartSymbol, stands(preview)));
-    if (result.outcome !== 'accepted') return;
-    Object.assign(preview, { id: result.orderId, started: Date.now() });
-    dialog.say('');
     // TWS prices it a moment after the relay's answer, and long before the next poll.
-    setTimeout(accounts.pollNow, 250);
+    if (result.outcome === 'accepted') setTimeout(accounts.pollNow, 250);
   }
 
   async function sendToGroup(body: OrderBody): Promise<ActionResult> {
