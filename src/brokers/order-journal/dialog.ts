@@ -80,6 +80,8 @@ export function setupOrderJournalDialog(current: () => OrderSources, kept: () =>
   const previous = $<HTMLButtonElement>('order-journal-previous')!;
   const next = $<HTMLButtonElement>('order-journal-next')!;
   let fetched = nothing;
+  /** The accounts that were connected at the last request. One whose relay was only away needs no other. */
+  let asked = new Set<string>();
   let request: AbortController | undefined;
   let page = 0;
 
@@ -92,9 +94,8 @@ export function setupOrderJournalDialog(current: () => OrderSources, kept: () =>
 
   function draw(): void {
     if (!dialog.open) return;
-    const offered = accountList.length;
     const accounts = listAccounts();
-    if (accountList.length > offered) return void refresh();
+    if (accounts.some(({ key }) => !asked.has(key))) return void refresh();
     const filter = readFilter();
     const rows = selectOrders([...fetched.rows, ...kept()], filter, accounts);
     const pages = Math.ceil(rows.length / pageSize);
@@ -126,14 +127,15 @@ export function setupOrderJournalDialog(current: () => OrderSources, kept: () =>
     fetched = nothing;
     current().pollIbkr();
     const accounts = listAccounts();
+    asked = new Set(accounts.map(({ key }) => key));
     const filter = readFilter();
     const range = period(filter);
-    const asked = accounts.filter(({ key, read }) => read && (!filter.account || key === filter.account));
-    if (!range || !asked.length) return draw();
+    const wanted = accounts.filter(({ key, read }) => read && (!filter.account || key === filter.account));
+    if (!range || !wanted.length) return draw();
     const { token } = current();
     const { signal } = (request = new AbortController());
     draw();
-    const answer = await fetchOrders(asked, range, signal);
+    const answer = await fetchOrders(wanted, range, signal);
     if (signal.aborted) return;
     // An answer of an ended session is not shown; "0 ordre(s)" in its place would be untrue.
     if (current().token !== token) return refresh();
