@@ -54,6 +54,7 @@ export default defineConfig({
           environment: 'node',
           include: ['roads/**/*.test.ts'],
           globalSetup: ['roads/setup.ts'],
+          setupFiles: ['roads/turns.ts'],
           // Only a road that fails waits this long: the limits are for the slowest machine.
           testTimeout: 900_000,
           expect: { poll: { timeout: 90_000 } },

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type Road, walk } from './open';
-import { chooseAccount, enterGroup, leaveGroup, linkedAccount } from './steps';
+import { chooseAccount, enterGroup, leaveGroup, linkAccount, linkedAccount } from './steps';
 
 const world = { at: '2026-03-06T09:40' };
 const accounts = [4101, 4102, 4103];
@@ -19,7 +19,7 @@ async function linkAccounts({ page, desk, reads, press }: Road): Promise<void> {
     ['4102', '0.5'],
     ['4103', '1.5'],
   ]) {
-    await linkedAccount(page, key).getByRole('checkbox').check();
+    await linkAccount(page, key);
     await page.fill(`[data-key="${key}"]`, ratio);
   }
   await page.click('#ibkr-multi-apply');

@@ -5,7 +5,7 @@ import { Random } from '../desk/random';
 import type { Desk } from '../desk/server';
 import type { GroupOrder, GroupResult } from '../src/trading/groups/types';
 import { started, walk } from './open';
-import { chooseAccount, linkedAccount } from './steps';
+import { chooseAccount, linkAccount } from './steps';
 
 const seed = Number(process.env.MIXED_SEED ?? 1);
 const steps = Number(process.env.MIXED_STEPS ?? 24);
@@ -39,7 +39,7 @@ async function arm(page: Page): Promise<void> {
   await page.evaluate(() => document.querySelector<HTMLDialogElement>('#risk-order-block')?.close());
   if ((await page.getAttribute('#ibkr-multi', 'data-state')) === 'armed') return;
   await page.click('#ibkr-multi');
-  for (const key of keys) await linkedAccount(page, key).getByRole('checkbox').check();
+  for (const key of keys) await linkAccount(page, key);
   await page.click('#ibkr-multi-apply');
 }
 
@@ -58,9 +58,10 @@ it('keeps to the book when a mixed group trades at random through faults', () =>
     const second = await openWindow('/');
     await started(second);
     for (const window of [page, second]) await chooseAccount(window, keys[1]);
-    const outcomes = new Set<string>();
+    const missing = new Set<string>(['accepted', 'unknown']);
 
-    for (let step = 0; step < steps; step++) {
+    // A busy machine may refuse most of them.
+    for (let step = 0; step < steps || missing.size; step++) {
       desk.faults.clear();
       for (const window of [page, second]) await arm(window);
       const before = holdings(desk);
@@ -92,7 +93,7 @@ it('keeps to the book when a mixed group trades at random through faults', () =>
         return closes ? Number(held === 0) : (promised - earlier.promised) / size + 0;
       });
       const story = `${step} ${JSON.stringify([fault, order, result, gained])}`;
-      outcomes.add(result.outcome);
+      missing.delete(result.outcome);
       expect(
         gained.every(orders => orders === 0 || orders === 1),
         story,
@@ -101,7 +102,6 @@ it('keeps to the book when a mixed group trades at random through faults', () =>
         expect(gained, story).toEqual([0, 0, 0]);
       if (result.outcome === 'accepted') expect(gained.includes(0), story).toBe(result.partial);
     }
-    expect([...outcomes]).toEqual(expect.arrayContaining(['accepted', 'unknown']));
 
     desk.faults.clear();
     await arm(page);

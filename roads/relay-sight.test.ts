@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { type RoadOptions, walk } from './open';
-import { chooseAccount, linkedAccount } from './steps';
+import { chooseAccount, linkAccount } from './steps';
 
 const world: RoadOptions = { at: '2026-03-06T09:40', demoKeys: 'relays' };
 const brokers = [
@@ -54,7 +54,7 @@ it('a click for the group sends nothing to a contract that the chart has gone on
     desk.broker.hold();
     await chooseAccount(page, ibkr.key);
     await page.click('#ibkr-multi');
-    for (const { key } of brokers) await linkedAccount(page, key).getByRole('checkbox').check();
+    for (const { key } of brokers) await linkAccount(page, key);
     await page.click('#ibkr-multi-apply');
     await page.hover('#ibkr-chart-buy');
     await page.mouse.down();

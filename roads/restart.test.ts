@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { started, walk } from './open';
-import { canSend, chooseAccount, enterGroup, linkedAccount, sitDown } from './steps';
+import { canSend, chooseAccount, enterGroup, linkAccount, sitDown } from './steps';
 
 const at = '2026-03-06T09:40';
 
@@ -84,7 +84,7 @@ test('a linked account with a position is named once no window watches its limit
       [ibkr, rithmic],
     );
     await press('ibkr-multi');
-    await linkedAccount(page, rithmic).getByRole('checkbox').check();
+    await linkAccount(page, rithmic);
     await page.click('#ibkr-multi-apply');
     await reads('multi-trading-status', /^Entrées vers 2 comptes/);
     await enterGroup(page, '#ibkr-chart-buy', '#ibkr-chart-flat');

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type Road, roadOf, started, walk } from './open';
-import { canSend, chooseAccount, enterGroup, linkedAccount, pressGroup } from './steps';
+import { canSend, chooseAccount, enterGroup, linkAccount, pressGroup } from './steps';
 
 const world = { at: '2026-03-06T09:40', held: true };
 const accounts = [4101, 4102, 4103];
@@ -112,8 +112,7 @@ test('"×" in the second window cancels the grouped orders of the first, also af
     const working = () => accounts.flatMap(id => desk.broker.openOrders(id).map(order => order.id));
     for (const { page, press, reads } of [first, second]) {
       await press('ibkr-multi');
-      for (const key of accounts.slice(1))
-        await linkedAccount(page, String(key)).getByRole('checkbox').check();
+      for (const key of accounts.slice(1)) await linkAccount(page, String(key));
       await page.click('#ibkr-multi-apply');
       await reads('multi-trading-status', /^Entrées vers 3 comptes/);
     }

@@ -28,6 +28,12 @@ export async function sitDown({ desk, page }: Road, key: string | number): Promi
 export const linkedAccount = (page: Page, key: string) =>
   page.locator(`.linked-account:has([data-key="${key}"])`);
 
+/** Ticks an account there, again where its relay was away just then. */
+export async function linkAccount(page: Page, key: string): Promise<void> {
+  const box = linkedAccount(page, key).getByRole('checkbox');
+  while (!(await box.isChecked())) await box.click();
+}
+
 /** What the panel says of a click that a busy machine has kept from its end: then the trader clicks again. */
 const unfinished = /indisponible|non envoyé|relance/i;
 
