@@ -61,8 +61,13 @@ test('the tabs fill on the phone, no wider than its screen, also with EODHD’s 
     await page.selectOption('#market-news-source', 'EODHD');
     await reads('market-news-status', /^[1-9]\d* nouvelle/);
     await page.click('#market-tab-flip');
-    await page.locator('#market-fundamental-archive-load').dispatchEvent('click');
-    await page.waitForFunction(() => document.querySelector('#market-fundamental-top-rows [title*=EODHD]'));
+    /** One late answer ends the loading, and the panel says so: then the trader clicks again. */
+    const load = async () => {
+      const isLoading = /chargement de/.test((await page.textContent('#market-flip-load-status'))!);
+      if (!isLoading) await page.locator('#market-fundamental-archive-load').dispatchEvent('click');
+      return page.locator('#market-fundamental-top-rows [title*=EODHD]').count();
+    };
+    await expect.poll(load).toBeGreaterThan(0);
   }));
 
 test('in a replay the tabs know a release from its time on, and forget it on the way back', () =>
