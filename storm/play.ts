@@ -103,6 +103,14 @@ export function playOn(openStage: (at: string) => Stage): Play {
           court.rules.contracts = Number(most);
           return setRisk({ contracts: Number(most) });
         },
+        /** `reject stops`: the exchange turns down what works there; `reject orders` takes all of it. */
+        reject([what]) {
+          const { book, account } = stage;
+          time.as(time.outside, () => {
+            for (const { id, stop } of book.openOrders(account))
+              if (what === 'orders' || stop !== undefined) book.reject(account, id);
+          });
+        },
       };
       async function click(who: string, [name, ...words]: string[]): Promise<void> {
         if (name === 'kill' || name === 'reload') close(who);

@@ -98,6 +98,11 @@ export class Book {
     this.end(this.workingOrder(account, id), 'cancelled');
   }
 
+  /** The exchange turns down an order that already worked. */
+  reject(account: string, id: number): void {
+    this.end(this.workingOrder(account, id), 'rejected');
+  }
+
   /** Fills what is left of a working order at its own price, wherever the market is. */
   execute(account: string, id: number): void {
     const order = this.workingOrder(account, id);

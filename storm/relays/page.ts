@@ -46,7 +46,7 @@ export function openFrame({ world, storage, time }: RelayWorld) {
   show(contracts.lead);
   every(500, follow);
   const profiles = createRiskProfiles(storage, () => {});
-  const watch = createLimitWatch({ profiles, dismissReview() {}, warn: (_, text) => tell(alarms, text) });
+  const watch = createLimitWatch({ profiles, dismissReview() {}, warn: (_, text) => tell(messages, text) });
   every(1000, watch.check);
   return {
     alarms,

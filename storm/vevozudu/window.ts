@@ -51,7 +51,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
 
   const dismissReview = () => page.answer?.(false);
   const profiles = createRiskProfiles(storage, () => {});
-  const watch = createLimitWatch({ profiles, dismissReview, warn: (_, text) => tell(alarms, text) });
+  const watch = createLimitWatch({ profiles, dismissReview, warn: (_, text) => tell(messages, text) });
   const bias = { direction: 1, strength: 'strong', label: 'Haussier' };
   function alarm(text: string): void {
     const lines = controllers.all().flatMap(one => one.warnings());
