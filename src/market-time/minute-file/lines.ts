@@ -4,18 +4,28 @@ import type { MinuteFileOptions, MinuteFileResult, MinuteVisitor } from './read'
 import { createStampReader, type FileStamp, stampWithin } from './stamp';
 import { type CandleColumns, createUsualRowReader, type UsualRowReader } from './usual-row';
 
-/** Where a header places the columns; nothing when the line is no header. */
-function headerColumns(fields: readonly string[]): CandleColumns | undefined {
+const splitColumns: CandleColumns = { date: 0, time: 1, prices: [2, 3, 4, 5], volume: 6 };
+const joinedColumns: CandleColumns = { date: 0, time: -1, prices: [1, 2, 3, 4], volume: 5 };
+
+/** Where the first line of a file places the columns, and whether it is a header, which holds no candle. */
+function columnsOf(fields: readonly string[]): { columns: CandleColumns; isHeader: boolean } {
   const names = fields.map(field => field.toLowerCase().replace(/[^a-z]/g, ''));
   const find = (...wanted: string[]) => names.findIndex(name => wanted.includes(name));
   const date = find('date', 'datetime', 'timestamp');
   const prices: CandleColumns['prices'] = [find('open'), find('high'), find('low'), find('close')];
-  if (date < 0 || prices.includes(-1)) return undefined;
-  return { date, time: find('time'), prices, volume: find('volume', 'vol') };
+  const volume = find('volume', 'vol');
+  const missing = prices.indexOf(-1);
+  if (missing < 0 && date >= 0)
+    return { columns: { date, time: find('time'), prices, volume }, isHeader: true };
+  // Free sources give the column of date and time such a name, and may put indicators before the volume.
+  if (missing < 0 && ['time', 'price'].includes(names[0])) {
+    const counted = names[joinedColumns.volume]?.includes('volume') ? joinedColumns.volume : -1;
+    return { columns: { ...joinedColumns, prices, volume: volume < 0 ? counted : volume }, isHeader: true };
+  }
+  // The close has many other names, but always its usual place.
+  if (missing === 3 && volume >= 0) return { columns: { ...joinedColumns, volume }, isHeader: false };
+  return { columns: /^\d\d:\d\d/.test(fields[1] ?? '') ? splitColumns : joinedColumns, isHeader: false };
 }
-
-const splitColumns: CandleColumns = { date: 0, time: 1, prices: [2, 3, 4, 5], volume: 6 };
-const joinedColumns: CandleColumns = { date: 0, time: -1, prices: [1, 2, 3, 4], volume: 5 };
 
 /** Reads the lines of a file; the first one decides about separator and columns. */
 export function createLineReader(
@@ -54,10 +64,10 @@ export function createLineReader(
     separator ||= ['\t', ';'].find(mark => line.includes(mark)) ?? ',';
     const fields = line.split(separator).map(field => field.trim());
     if (!columns) {
-      const header = headerColumns(fields);
-      columns = header ?? (/^\d\d:\d\d/.test(fields[1] ?? '') ? splitColumns : joinedColumns);
+      const first = columnsOf(fields);
+      columns = first.columns;
       usual = createUsualRowReader(separator, columns, beginning => readTime(`${beginning}:00`));
-      if (header) return;
+      if (first.isHeader) return;
     }
     const { date, time, prices, volume } = columns;
     const textOf = (field: number) => fields[field] ?? '';

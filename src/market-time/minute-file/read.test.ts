@@ -36,6 +36,25 @@ test.each<[string, BlobPart]>([
   expect([valid, ignored]).toEqual([1, 0]);
 });
 
+// The rows as free sources write them: 100 opens, 101 closes, and 777 contracts are traded.
+test.each<[source: string, header: string, row: string, volume?: number]>([
+  ['Yahoo', 'Price,Close,High,Low,Open,Volume', '101,103,99,100,777', 777],
+  ['TradingView', 'time,open,high,low,close,VWAP,Volume', '100,103,99,101,100.5,777', 777],
+  ['TradingView without a volume', 'time,open,high,low,close,VWAP', '100,103,99,101,100.5'],
+  [
+    'a broker that counts price changes',
+    'time,open,high,low,close,tick_volume,spread',
+    '100,103,99,101,777,2',
+    777,
+  ],
+  ['Barchart', 'Time,Open,High,Low,Latest,Change,%Change,Volume', '100,103,99,101,1,0.5%,777', 777],
+  ['a table that calls its close "last"', 'Date,Open,High,Low,Last,Volume', '100,103,99,101,777', 777],
+  ['one that names no volume either', 'Date,Open,High,Low,Last,Contracts', '100,103,99,101,777', 777],
+])('a minute of %s has its own open, close and volume', async (_, header, row, volume) => {
+  const { rows } = await candles(`${header}\n2026-03-04 14:30:00+00:00,${row}`);
+  expect(rows).toEqual([['2026-03-04', 9, 1_800_000, 100, 103, 99, 101, volume, undefined]]);
+});
+
 test('the zone places the stamps that name none', async () => {
   const line = '2024-07-01 09:30:15.5,10,11,9,10';
   const utc = Date.parse('2024-07-01T09:30:15.500Z');

@@ -33,6 +33,33 @@ test('arrows walk in time, a dismissed headline stays away until a replay goes b
   expect(update(ago(-14))).toBe(0);
 });
 
+test('the arrows reach every row, and × closes one, also where two countries publish a figure of one name', () => {
+  const { banner, button, title } = openBanner();
+  const name = () => title()!.replace(/ : .*/, '');
+  const rate = (currency: string) => hotPrices(3, { title: 'Unemployment Rate', currency });
+  const economy = [rate('USD'), rate('CAD'), hotPrices(3, { title: 'Average Hourly Earnings m/m' })];
+  /** The titles on the way in one direction, with the one where it begins. */
+  function walk(arrow: string) {
+    const seen = [];
+    for (; seen.length < 9; button(arrow).click()) {
+      banner.update({ headlines, economy, now });
+      seen.push(name());
+      if (button(arrow).disabled) break;
+    }
+    return seen;
+  }
+  expect(walk('←').at(-1)).toBe('Older');
+  const rates = ['USD · Unemployment Rate', 'CAD · Unemployment Rate'];
+  const all = ['Older', ...rates, 'USD · Average Hourly Earnings m/m', '<b>Newer</b>'];
+  expect(walk('→').toSorted()).toEqual(all.toSorted());
+
+  while (!rates.includes(name())) button('←').click();
+  const closed = name();
+  button('×').click();
+  walk('←');
+  expect(walk('→').toSorted()).toEqual(all.filter(text => text !== closed).toSorted());
+});
+
 test('a reminder’s card goes before the headlines, and comes back with its result', () => {
   const { root, banner, button, title } = openBanner();
   const reminders = [{ id: `economic:${JSON.stringify(['CPI m/m', 'USD', now])}`, time: now, lead: 5 }];

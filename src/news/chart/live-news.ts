@@ -124,7 +124,10 @@ export function liveChartNews(input: LiveNewsInput = {}): LiveNewsRow[] {
     if (!title || starScore(importance) < minimum) continue;
     if (levels && !levels.includes(chartNewsLevel(newsScore(item, importance)))) continue;
     const origin = item.provider || item.source;
-    const key = `${origin}:${item.id || item.headline || item.title}:${item.time}:${item.updatedAt ?? ''}`;
+    // Two countries publish figures of one name at one moment.
+    const country = item.kind === 'macro' ? `${item.currency} ` : '';
+    const name = item.id || item.headline || item.title;
+    const key = `${origin}:${country}${name}:${item.time}:${item.updatedAt ?? ''}`;
     if (dismissed?.has(key)) continue;
     const { tone, values = item.releaseValues } = found.judge();
     const source = providers[item.provider ?? ''] || item.publisherName || origin || 'Source non fournie';
@@ -139,8 +142,7 @@ export function liveChartNews(input: LiveNewsInput = {}): LiveNewsRow[] {
       releaseValues: values,
       directionReason: reasonOf(item, tone),
     };
-    // Two countries publish figures of one name at one moment.
-    const story = titleKey(item.kind === 'macro' ? `${item.currency} ${title}` : title);
+    const story = titleKey(country + title);
     const kept = stories.get(story);
     if (!kept || (newsSourcePriority(row) - newsSourcePriority(kept) || revisedAt(row) - revisedAt(kept)) > 0)
       stories.set(story, row);

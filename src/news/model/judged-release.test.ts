@@ -33,6 +33,20 @@ const surveyed = (more: Partial<MacroRelease> = {}): MacroRelease => ({
   ...more,
 });
 const prices = (title: string, forecast?: string) => hotPrices(5, { title, source: title, forecast });
+const awaited = (title: string, forecast: string) => free({ title, forecast });
+const paid = (title: string, actual: number, unit: string): MacroRelease => ({
+  ...jobs,
+  title,
+  actual,
+  unit,
+});
+const allSales = awaited('Retail Sales m/m', '0.3%');
+const coreSales = awaited('Core Retail Sales m/m', '0.4%');
+const initialClaims = awaited('Unemployment Claims', '225K');
+const otherClaims = [
+  awaited('Continuing Jobless Claims', '1880K'),
+  awaited('Jobless Claims 4-Week Average', '230K'),
+];
 
 test.each<[string, MacroRelease, MacroRelease[], string, string]>([
   ['its own consensus', free({ actual: '122K' }), [], 'bull', '113K'],
@@ -49,6 +63,41 @@ test.each<[string, MacroRelease, MacroRelease[], string, string]>([
   ['none for the year', prices('CPI m/m'), [prices('CPI y/y', '0.3%')], 'neutral', '—'],
   ['none without food and energy', prices('CPI m/m'), [prices('Core CPI m/m', '0.3%')], 'neutral', '—'],
   ['none of another country', jobs, [free({ currency: 'CAD' })], 'neutral', '—'],
+  [
+    'that of all retail sales',
+    paid('Retail Sales', 0.4, '%MoM'),
+    [coreSales, allSales],
+    'bull',
+    '0.3% (Forex Factory)',
+  ],
+  [
+    'that of the core sales',
+    paid('Retail Sales Ex Autos', 0.3, '%MoM'),
+    [allSales, awaited('Retail Sales Control Group m/m', '0.2%'), coreSales],
+    'bear',
+    '0.4% (Forex Factory)',
+  ],
+  [
+    'that of the initial claims',
+    paid('Initial Jobless Claims', 220, 'Thousand persons'),
+    [...otherClaims, initialClaims],
+    'bull',
+    '225K (Forex Factory)',
+  ],
+  [
+    'none of other claims',
+    paid('Initial Jobless Claims', 220, 'Thousand persons'),
+    otherClaims,
+    'neutral',
+    '—',
+  ],
+  [
+    'that of the wages, however they are called',
+    paid('Hourly Wages', 0.2, '%MoM'),
+    [awaited('Average Hourly Earnings m/m', '0.3%')],
+    'bull',
+    '0.3% (Forex Factory)',
+  ],
 ])('a release is judged by %s', (_, release, others, tone, forecast) => {
   expect(judgeRelease(release, others)).toMatchObject({ tone, values: { forecast } });
 });

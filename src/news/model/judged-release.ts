@@ -9,6 +9,7 @@ import {
   releaseQuality,
   surpriseOf,
 } from '../evidence/release-figure';
+import { surpriseText } from '../evidence/surprise';
 import type { NewsTone } from '../types';
 import { toneOfDirection } from './surprise-tone';
 
@@ -24,6 +25,18 @@ type Release = MacroRelease & { previous?: ReleaseValue };
 const isTimed = (release: MacroRelease) =>
   isKnownPublication(release, release.time ?? Number.NaN, unpublishedBases, []);
 
+/** The words by which a title names a narrower figure than its family's; each comes out with a consensus of its own. */
+const narrower: Readonly<Record<string, readonly RegExp[]>> = {
+  retail: [/\b(?:core|ex|excluding)\b/, /\bcontrol\b/],
+  claims: [/\bcontinuing\b/, /\b4.week\b/],
+};
+
+/** Whether two titles of one family name the same figure. */
+const isSameFigure = (family: string, title: string, other: string) =>
+  (narrower[family] ?? []).every(
+    words => words.test(surpriseText(title)) === words.test(surpriseText(other)),
+  );
+
 /** Who tells best what was expected of the very figure that a release publishes. */
 function tellerOf(
   release: MacroRelease,
@@ -38,6 +51,7 @@ function tellerOf(
     const other = measureOf(copy);
     if (other?.family !== family || other.component !== component || other.periodRank !== periodRank)
       continue;
+    if (!isSameFigure(family, release.title, copy.title)) continue;
     const surprise = surpriseOf(release, signal, copy);
     if (surprise === undefined || (best && releaseQuality(copy) <= releaseQuality(best[0]))) continue;
     best = [copy, surprise * signal.sign];

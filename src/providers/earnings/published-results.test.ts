@@ -21,11 +21,11 @@ const companies = [
   'NFLX',
   'ADI',
 ];
-const announced = (symbols: readonly string[], date = today) =>
+const announced = (symbols: readonly string[], date = today, slot = 'amc') =>
   parseEarnings(
     `symbol,date,time\n${symbols
       .toSorted()
-      .map(name => `${name},${date},amc`)
+      .map(name => `${name},${date},${slot}`)
       .join('\n')}`,
   );
 
@@ -57,26 +57,45 @@ function checks(announcements: EarningsEvent[], answer: () => unknown, key: stri
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-// All are asked from 16:00 on, every ten minutes until the service has results, and then every minute.
+// Up to four are asked from 16:00 on, every ten minutes until the service has results, and then every minute. More of
+// them would use up the looks by then.
 test.each([
-  [1, 1, 2],
-  [4, 4, 8],
-  [8, 3, 8],
-  [12, 3, 8],
+  [1, 1, '16:46', 2],
+  [4, 4, '17:16', 8],
+  [5, 5, '16:50', 5],
+  [8, 8, '16:53', 8],
+  [12, 8, '16:53', 8],
 ])(
-  'of %i companies whose results are listed late, %i are known after %i looks',
-  async (count, known, looks) => {
+  'of %i companies whose results are listed late, the heaviest %i are known by %s after %i looks',
+  async (count, known, end, looks) => {
     const reportedDate = today;
     const evening = checks(announced(companies.slice(0, count)), () => ({
       quarterlyEarnings: Date.now() < at('16:45') ? [] : [{ reportedDate, reportedEPS: '1.5' }],
     }));
     await evening.play(at('15:59'), at('16:01'));
-    expect(evening.asked()).toEqual(['AAPL']);
-    await evening.play(at('16:01'), at('23:00'));
+    expect(evening.asked()).toEqual(count > 4 ? [] : ['AAPL']);
+    await evening.play(at('16:01'), at(end));
     expect([evening.results(), evening.asked().length]).toEqual([known, looks]);
     expect(evening.asked().slice(0, count)).toEqual(companies.slice(0, Math.min(count, looks)));
+    await evening.play(at(end), at('23:00'));
+    expect(evening.asked()).toHaveLength(looks);
   },
 );
+
+test('only results of the evening wait for the service, with those whose hour no source tells', async () => {
+  const events = [
+    ...announced(['ADP'], today, 'bmo'),
+    ...announced(companies.slice(0, 3)),
+    ...announced(companies.slice(3, 7), today, ''),
+  ];
+  const { play, asked } = checks(events, () => ({ quarterlyEarnings: [] }));
+  await play(at('09:29'), at('09:31'));
+  expect(asked()).toEqual(['ADP']);
+  await play(at('09:31'), at('16:45'));
+  expect(asked()).toEqual(['ADP']);
+  await play(at('16:45'), at('16:46'));
+  expect(asked()).toEqual(['ADP', 'AAPL']);
+});
 
 test('results of earlier days get only the looks that the companies of today leave', async () => {
   const old = announced(['ADBE', 'ADP', 'AEP', 'APP'], '2026-01-20');
@@ -92,7 +111,7 @@ test('results of earlier days get only the looks that the companies of today lea
 });
 
 test('an answer without quarters means an hour of rest', async () => {
-  const { play, asked } = checks(announced(companies), () => ({}));
+  const { play, asked } = checks(announced(companies.slice(0, 4)), () => ({}));
   await play(at('16:00'), at('17:00'));
   expect(asked()).toEqual(['AAPL']);
   await play(at('17:00'), at('17:01'));
@@ -101,6 +120,6 @@ test('an answer without quarters means an hour of rest', async () => {
 
 test('nothing is asked without a key, and that costs none of the looks', async () => {
   const { play, asked } = checks(announced(companies), () => ({}), '');
-  await play(at('16:00'), at('17:00'));
+  await play(at('16:00'), at('18:00'));
   expect(asked()).toEqual([]);
 });

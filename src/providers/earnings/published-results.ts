@@ -1,9 +1,11 @@
 import type { alphaVantageJson } from '../../calendar-macro/alpha-vantage-client';
 import { ndxConstituents } from '../../market-time/nasdaq-roster';
 import { minute, sessionClock } from '../../market-time/time/clock';
-import { type EarningsEvent, earningNumber, earningSlot, releaseReference } from './earnings-event';
+import { type EarningsEvent, earningNumber, earningSlot, releaseReference, slotOf } from './earnings-event';
 
 const requestsPerDay = 8;
+/** The minute of the day from which the service mostly has the results of an evening. */
+const listedFrom = 16 * 60 + 45;
 const weights = new Map(ndxConstituents.map(([symbol, , weight]) => [symbol, weight]));
 
 /** What the result checks need. */
@@ -51,6 +53,9 @@ export function publishedResults(
   });
 }
 
+/** Whether a result comes after the close, as far as the sources tell. */
+const isAfterClose = (event: EarningsEvent) => (slotOf(event) ?? 'AMC') === 'AMC';
+
 /**
  * Looks up results that must be out by now, company by company. The service allows few requests a day, so a call mostly
  * does nothing: at most one look a minute, eight a day and one in 45 minutes for the same company. After a look in vain
@@ -85,7 +90,7 @@ export function createResultChecks(context: PublishedResultsContext) {
 
   /**
    * The result to look up now: first those of today, the heaviest company first. A second look, and one for an earlier
-   * day, get only what the companies of today leave.
+   * day, get only what the companies of today leave. Where many publish in one evening, their looks begin later.
    */
   function choose(candidates: readonly EarningsEvent[], now: number): EarningsEvent | undefined {
     const due = candidates.filter(
@@ -102,8 +107,14 @@ export function createResultChecks(context: PublishedResultsContext) {
     const left = requestsPerDay - requestsToday - 1;
     const isEarlier = ({ date }: EarningsEvent) => date < day;
     const isAsked = ({ symbol }: EarningsEvent) => askedToday.has(symbol);
+    const isThisEvening = (event: EarningsEvent) => event.date === day && isAfterClose(event);
+    // So many companies can't all have a second look, and one before the service has their results is lost.
+    const isTooEarly =
+      sessionClock(now).minute < listedFrom &&
+      context.events().filter(isThisEvening).length > requestsPerDay / 2;
     const weightOf = ({ symbol }: EarningsEvent) => weights.get(symbol) ?? 0;
     return due
+      .filter(event => !(isTooEarly && isThisEvening(event)))
       .filter(event => left >= (isEarlier(event) ? companies : isAsked(event) ? unasked : []).length)
       .sort(
         (a, b) =>
