@@ -83,7 +83,8 @@ it('walks entry, bracket, drag, break-even, reverse and a loss limit against the
     await reads('replay-position-size', /Short 2/);
 
     await press('open-zirivez-risk');
-    await page.locator('#risk-daily').fill('100');
+    await page.locator('#risk-daily').fill('');
+    await page.locator('#risk-daily').pressSequentially('100,50');
     await press('risk-save');
     await page.waitForFunction(() => panel.trading?.zirivez.view()?.risk?.ready);
     await page.keyboard.press('Escape');

@@ -1,3 +1,4 @@
+import { readDecimalCommas } from '../shell/decimal-comma';
 import { followFileFields } from '../shell/file-fields';
 import { guard } from '../shell/guard';
 import { offerPackedDialogs } from '../shell/layout/packed-dialogs';
@@ -100,6 +101,7 @@ function firstCandles(panel: Panel): Promise<void> {
 export async function startPanel(): Promise<Panel> {
   offerPackedDialogs(document);
   followFileFields(document);
+  readDecimalCommas(document);
   const panel = createPanel();
   panel.isBuilding = true;
   let endBuilding = () => {};

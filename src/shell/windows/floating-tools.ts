@@ -1,3 +1,4 @@
+import { readDecimalCommas } from '../decimal-comma';
 import { $, setToolDocument } from '../lookup';
 import { makeElement } from '../make-element';
 import { moveAside } from './move-aside';
@@ -28,6 +29,7 @@ export function furnishToolWindow(opened: Window, title: string): ToolWindow {
   }
   const main = page.createElement('main');
   page.body.append(main);
+  readDecimalCommas(page);
   return { window: opened, document: page, main };
 }
 

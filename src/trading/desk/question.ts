@@ -13,6 +13,8 @@ export interface Question {
 export function answerOf(dialog: HTMLDialogElement): Promise<string> {
   const page = dialog.ownerDocument;
   page.body.append(dialog);
+  // The dialog gives the focus back: the next Enter would send by the button that has led here.
+  page.activeElement?.closest('button')?.blur();
   dialog.showModal();
   return new Promise(resolve => {
     const answer = () => {

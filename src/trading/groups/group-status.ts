@@ -36,6 +36,7 @@ export function createGroupStatus(context: Omit<GroupContext, 'progress'>, chang
     armed: ({ keys }: LinkedGroup) =>
       say({ text: `Entrées vers ${keys.length} comptes · les protections restent liées à leur compte.` }),
     show<Result extends GroupResult>(result: Result): Result {
+      if (result.isRepeated) return result;
       // Also when the answer to the click before has suspended it: this line takes the place of that one.
       const suspends = result.disarm && state.current();
       if (suspends) state.suspend();

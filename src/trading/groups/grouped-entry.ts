@@ -237,7 +237,7 @@ export async function placeGroupedOrder(
 ): Promise<GroupResult> {
   const group = context.state.current();
   if (!group || context.isReplay() || !wanted()) return refused(checkGroup);
-  const click = {};
+  const click = { market: wish.type === 'market' ? wish : undefined };
   const time = startCheckTime();
   const isSame = sameSelection(context, group);
   const mayExit = wish.type === 'market' && !context.market()?.contract?.microRoot;

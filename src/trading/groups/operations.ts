@@ -1,7 +1,9 @@
 import { messageOf } from '../../shell/net/failures';
+import { sameJson } from '../../shell/values/same-json';
 import { after } from '../../shell/worker-clock';
 import type { AccountKey } from '../accounts/account-key';
 import { type ActionResult, refused, unknown } from '../action-result';
+import type { GroupOrder, GroupResult } from './types';
 
 /** An operation that asks `wanted` before anything leaves. */
 export type Operation = (wanted: () => boolean) => Promise<ActionResult>;
@@ -9,9 +11,15 @@ export type Operation = (wanted: () => boolean) => Promise<ActionResult>;
 /** What an operation is to the others of its page. A reduction is a Market order that takes from a position. */
 export type OperationKind = 'entry' | 'cancel' | 'reduction' | 'exit';
 
+/** A click of the trader. */
+export interface Click {
+  /** The Market order that it places on the accounts of a group. */
+  market?: GroupOrder;
+}
+
 /** What of a click an operation does. The parts of one click let each other be. */
 export interface ClickPart {
-  click: object;
+  click: Click;
   /** Reductions of two accounts let each other be, too. */
   account: AccountKey;
 }
@@ -67,8 +75,12 @@ export function createOperations(changed: () => void) {
 
   return {
     busy: () => all.size > 0,
-    async entry(work: Operation, click: object = {}): Promise<ActionResult> {
-      if ([...all].some(one => one.click !== click)) return refused(notSent);
+    async entry(work: Operation, click: Click = {}): Promise<GroupResult> {
+      const others = [...all].filter(one => one.click !== click);
+      const isSame = (one: Running) =>
+        one.kind === 'entry' && isWanted(one) && sameJson(one.click?.market, click.market);
+      if (click.market && others.some(isSame)) return { ...refused(notSent), isRepeated: true };
+      if (others.length) return refused(notSent);
       return run('entry', work, { click });
     },
     async cancel(work: Operation): Promise<ActionResult> {

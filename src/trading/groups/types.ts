@@ -92,6 +92,8 @@ export interface GroupResult extends ActionResult {
   answers?: readonly GroupAnswer[];
   /** Not every account has accepted. */
   partial?: boolean;
+  /** It was a second click on a Market order that is still on its way: there is nothing to tell. */
+  isRepeated?: boolean;
 }
 
 /** What the chart draws of one account of the group. */
