@@ -48,6 +48,16 @@ test.each([
   expect(options.unavailable).not.toHaveBeenCalled();
 });
 
+test('a session is renewed ahead of its end also where the computer has slept', async () => {
+  const { recovery, options } = setUp();
+  recovery.watch(watchFor(24 * 60 * minute));
+  await vi.advanceTimersByTimeAsync(13 * 60 * minute);
+  vi.setSystemTime(Date.now() + 8 * 60 * minute);
+  await vi.advanceTimersByTimeAsync((3 * 60 - 4) * minute);
+  expect(options.connected).toHaveBeenCalledTimes(1);
+  expect(options.unavailable).not.toHaveBeenCalled();
+});
+
 test('an exchange that brings nothing new leads to a sign-in', async () => {
   const token = `a.${btoa(JSON.stringify({ exp: start / 1000 + 60 }))}.c`;
   for (const validate of [async () => token, () => Promise.reject(failure(401))]) {

@@ -2,6 +2,8 @@ import type { SavedLogin, ZirivezCredentials, ZirivezSession } from './types';
 import { makeZirivezSession, normalizeZirivezSession, withZirivezSessionLock } from './zirivez-session';
 
 const renewalLead = 300_000;
+/** Timers stand still while the computer sleeps, the clock doesn't: it is looked at this often, in ms. */
+const longestWait = 60_000;
 const firstRetryDelay = 2_000;
 const maximumRetryDelay = 60_000;
 const rateLimitDelay = 30_000;
@@ -73,7 +75,12 @@ export function createZirivezSessionRecovery(options: SessionRecoveryOptions) {
   };
   const arm = (run: () => void, delay: number) => {
     disarm();
-    timer = schedule(run, Math.max(0, delay));
+    const at = clock() + delay;
+    function wait(): void {
+      const left = Math.max(0, at - clock());
+      timer = schedule(() => (clock() < at ? wait() : run()), Math.min(left, longestWait));
+    }
+    wait();
   };
   const setActivity = (now: boolean) => {
     if (active === now) return;

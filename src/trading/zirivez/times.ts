@@ -36,8 +36,8 @@ export const touchTime = 1000;
 export const holdLimit = 4000;
 /** An entry waits for the other windows for so long, then it doesn't leave: the trader has seen another price since. */
 export const entryPatience = 5000;
-/** So long after its click an exit no longer leaves: its page has slept, and doesn't know what it would close. */
-export const longestExit = 15_000;
+/** So long after it was asked for, an order no longer leaves: its page has slept, and doesn't know what it would meet. */
+export const longestDelay = 15_000;
 /** An automatic exit is tried again after so long. */
 export const exitRetryDelay = 3000;
 /** Within so long a filled position has the local levels that were asked for, or the trader hears that it lacks them. */

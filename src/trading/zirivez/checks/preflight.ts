@@ -6,7 +6,6 @@ import { RiskOrderBlock } from '../../risk/orders/order-block';
 import { classifyRiskOrders, orderRiskError } from '../../risk/orders/order-rules';
 import type { OrderRiskQuery } from '../../risk/types';
 import { fromZirivezSide } from '../../sides';
-import type { ZirivezTrade } from '../../types';
 import { available } from '../account/availability';
 import { readOpen } from '../account/read-open';
 import type { Core } from '../account/state';
@@ -17,22 +16,10 @@ import { fillsBehind } from '../protection/left-orders';
 import { positionOn } from '../records';
 import { listLag } from '../times';
 import type { OrderBody, ZirivezInventory } from '../types';
+import { entryTimes } from './entry-times';
 import { riskConfig } from './metrics';
 import { pendingOrders, reserveRecentOrders, riskInventory, settleRecentOrders } from './recent-orders';
 import { requireSeen, stillUnseen } from './unseen-orders';
-
-/** The time of each entry order's first fill. */
-function entryTimes(executions: readonly ZirivezTrade[]): Map<number, number> {
-  const entries = new Map<number, number>();
-  for (const { voided, profitAndLoss, orderId, creationTimestamp } of executions) {
-    if (voided || profitAndLoss !== null) continue;
-    const time = Date.parse(creationTimestamp ?? '');
-    if (!Number.isInteger(orderId) || Number.isNaN(time))
-      throw new Error('Historique d’entrées VevozudU incomplet.');
-    entries.set(orderId, Math.min(time, entries.get(orderId) ?? time));
-  }
-  return entries;
-}
 
 /** How an entry is put to the caps. */
 export interface PreflightOptions {
@@ -101,7 +88,7 @@ export async function preflight(
   const query: OrderRiskQuery = {
     positions: inventory.positions,
     orders: reserveRecentOrders(inventory, unseen),
-    entries: counted && executions ? entryTimes(executions) : undefined,
+    entries: counted && executions ? entryTimes(executions, read.accountPositions) : undefined,
     now,
     session,
     week,

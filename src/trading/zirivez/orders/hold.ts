@@ -68,6 +68,7 @@ async function locked(
 ): Promise<Done> {
   const { core, signal, leaveBy } = turn;
   signal.throwIfAborted();
+  turn.waitsSince = Date.now();
   let result: Promise<Done> | undefined;
   let cancel = () => {};
   function hold(): Promise<unknown> {

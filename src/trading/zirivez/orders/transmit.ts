@@ -10,6 +10,7 @@ import { isSessionEnd, underSession } from '../account/under-session';
 import { keepOthersBack } from '../checks/unseen-orders';
 import { guardOf } from '../protection/guard';
 import { reduces, scopeLabel, signedSize } from '../records';
+import { longestDelay } from '../times';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
 import type { Done } from './lane';
 import { recordAnswer, recordSending } from './sent-orders';
@@ -32,8 +33,11 @@ export function clearToSend(turn: Turn, path: WritePath, body: object): void {
   requireScope(turn, scopeChangedMidway);
   if (path !== '/Order/cancel') requireAwake(turn);
   const { core, scope } = turn;
-  // An exit takes the account over from an entry that is slow. What that one sent now could follow the close.
-  if (turn.overtaken && turn.leaveBy === undefined && path === '/Order/place')
+  const { overtaken, waitsSince = Infinity } = turn;
+  // An exit takes the account over from an entry that is slow. What that one sent now could follow the close. The timers
+  // that tell of a slow one stand still while the computer sleeps.
+  const isLate = overtaken || Date.now() - waitsSince > longestDelay;
+  if (isLate && turn.leaveBy === undefined && path === '/Order/place')
     throw new Error('VevozudU répond trop lentement : ordre non envoyé.');
   const { authorizeWrite } = core.services;
   if (!authorizeWrite) return;

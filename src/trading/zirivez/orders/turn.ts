@@ -7,7 +7,7 @@ import { withoutEnded } from '../account/open-now';
 import { readOpen } from '../account/read-open';
 import type { Core, ExitUnderWay } from '../account/state';
 import { isSessionEnd } from '../account/under-session';
-import { longestExit } from '../times';
+import { longestDelay } from '../times';
 import type { WritePath, ZirivezInventory, ZirivezScope } from '../types';
 import { writeOutcome } from './wire';
 
@@ -29,6 +29,8 @@ export interface Turn {
   readonly exit?: ExitUnderWay;
   /** The account has been given back to others, whose close may have left: an entry sends nothing more. */
   overtaken?: boolean;
+  /** On this computer's clock: since when it has waited for the account. */
+  waitsSince?: number;
 }
 
 /** What travels with an entry from its first check to its last slice. */
@@ -82,7 +84,7 @@ export function requireScope(turn: Turn, text = 'Le compte ou le contrat a chang
 
 /** Fails when a close wakes up long after its click: another position may stand there by now. */
 export function requireAwake({ leaveBy = Infinity, askedAt = Infinity }: Turn): void {
-  if (Math.max(performance.now() - leaveBy, Date.now() - askedAt) > longestExit)
+  if (Math.max(performance.now() - leaveBy, Date.now() - askedAt) > longestDelay)
     throw new Error('La page s’est arrêtée pendant la fermeture. Vérifie la position, puis relance-la.');
 }
 
