@@ -31,15 +31,17 @@ export function followReducedPositions(
   { held, isReadSince, opened }: AccountReads,
 ): (exit: Pick<WantedExit, 'account' | 'contract' | 'about'>, seen: ContractHolding) => void {
   const reduced = createBegunCloses(area, key, follow);
-  /** The contracts that are followed already, with the orders that were there before the last part left. */
-  const followed = new Map<string, Set<HeldOrder['id']> | undefined>();
+  /** The last position of each contract that is followed, with the orders that count for it. */
+  const followed = new Map<string, { side: number; older?: Set<HeldOrder['id']> }>();
 
   function follow(position: BegunClose): void {
     const { account, about, side } = position;
     const contract = String(position.contract);
     const begun = steadyNow();
+    const name = `${account} ${contract}`;
     const older = position.orders && new Set(position.orders);
-    followed.set(`${account} ${contract}`, older);
+    const own = { side, older };
+    followed.set(name, own);
     const holding = () => held(account, contract);
     // What comes later is meant for the position as it is, or opens another. A Market order doesn't rest.
     const exits = () => holding().orders.filter(({ id, type }) => type !== 'MKT' && (older?.has(id) ?? true));
@@ -61,7 +63,7 @@ export function followReducedPositions(
     watch(
       {
         account,
-        name: `excess ${contract}`,
+        name: `excess ${contract} ${side}`,
         isNews: true,
         text: `${about} · Les ordres de sortie ouverts dépassent la position : ils peuvent en ouvrir une dans l’autre sens. Ajuste-les.`,
         stands() {
@@ -72,9 +74,11 @@ export function followReducedPositions(
         looms: () => true,
         isComing: () => !isRead(),
         ended() {
-          followed.delete(`${account} ${contract}`);
+          // A read has shown the next position beside its orders: what opened it is known.
+          const hasNext = followed.get(name) !== own;
+          if (!hasNext) followed.delete(name);
           reduced.end(position);
-          if (isSeen || left() >= 0) return;
+          if (hasNext || isSeen || left() >= 0) return;
           if (opened) opened(account, contract);
           else tellTurned();
         },
@@ -85,14 +89,11 @@ export function followReducedPositions(
 
   return ({ account, contract, about }, { position, orders }) => {
     const ids = orders.map(({ id }) => id);
-    const name = `${account} ${contract}`;
-    // To follow it anew would put off the word.
-    if (followed.has(name)) {
-      for (const id of ids) followed.get(name)?.add(id);
-      return;
-    }
+    const known = followed.get(`${account} ${contract}`);
     const side = Math.sign(position?.quantity ?? 0);
-    if (side) reduced.begin({ account, contract, about, side, stopped: 0, orders: ids });
+    // To follow it anew would put off the word.
+    if (known && (!side || side === known.side)) for (const id of ids) known.older?.add(id);
+    else if (side) reduced.begin({ account, contract, about, side, stopped: 0, orders: ids });
   };
 }
 

@@ -40,8 +40,8 @@ export interface FollowedAccount {
   mayHaveFilled(order: PricedOrder): Promise<boolean>;
 }
 
-/** For how many ms an order that is gone from the list may be yet to show in the position. */
-const listLag = 15_000;
+/** For how many ms an order that is gone from the list may be yet to show in the position, at whichever broker. */
+const fillShows = 15_000;
 
 interface LeftOrder {
   order: HeldOrder;
@@ -52,6 +52,8 @@ interface LeftOrder {
   isAsked?: boolean;
   /** The broker has yet to answer. */
   isAwaited?: boolean;
+  /** It still rested beside a position that an entry had turned, of which so many contracts only closed the one before. */
+  closed?: number;
 }
 
 interface Contract extends SeenContract {
@@ -59,6 +61,8 @@ interface Contract extends SeenContract {
   left: Map<HeldOrder['id'], LeftOrder>;
   /** What exits had taken from the position at the last read. */
   exited?: number;
+  /** The size of the position that was turned into this one. */
+  turned?: number;
 }
 
 const positionOn = (positions: readonly HeldPosition[], contract: HeldOrder['conId']) =>
@@ -91,6 +95,7 @@ function follow(contract: Contract, { begun, positions, orders: listed }: Accoun
   const quantity = position?.quantity ?? 0;
   const orders = listed.filter(order => order.conId === conId);
   const side = Math.sign(quantity);
+  if (side !== Math.sign(before)) contract.turned = side && Math.abs(before);
   if (before && side !== Math.sign(before))
     for (const order of leftBy(contract, quantity, orders))
       if (!left.has(order.id)) left.set(order.id, { order, seenAt: begun });
@@ -99,8 +104,8 @@ function follow(contract: Contract, { begun, positions, orders: listed }: Accoun
   for (const [id, row] of left) {
     const now = orders.find(order => order.id === id);
     if (now && remainingOf(now) === remainingOf(row.order))
-      Object.assign(row, { seenAt: begun, isEarlier: false });
-    else if (begun - row.seenAt > listLag) left.delete(id);
+      Object.assign(row, { seenAt: begun, isEarlier: false, closed: contract.turned });
+    else if (begun - row.seenAt > fillShows) left.delete(id);
     else if (!row.isAsked && side === (row.order.side === 'BUY' ? 1 : -1)) suspects.push(row);
   }
   return suspects;
@@ -174,23 +179,28 @@ export function createReopenings(
     if (!hasFilled) return;
     const held = Math.abs(positionOn(followed.read()?.positions ?? [], conId)?.quantity ?? 0);
     // It has only ended the position before, and he has entered anew.
-    if (held && held <= entered) return;
+    if (held && held <= entered - (row.closed ?? 0)) return;
     if (followed.opened) followed.opened(String(conId));
     else tell(followed, row.order, side, row.isEarlier);
   }
 
   function take(followed: FollowedAccount, contract: Contract, read: AccountRead): LeftOrder[] {
-    const { conId, quantity: before } = contract;
+    const { conId, quantity: before, orders: earlier } = contract;
     const suspects = follow(contract, read);
     const { account, about } = followed;
     const symbol = positionOn(read.positions, conId)?.symbol;
     const exited = followed.exited?.(String(conId));
     const hasExited = exited !== undefined && exited > (contract.exited ?? exited);
     contract.exited = exited;
-    if (isReduced(before, contract.quantity) || hasExited)
+    const hasTurned = before * contract.quantity < 0;
+    // What rested before a turn is the trader's own; what came with it may have its whole size.
+    const orders = hasTurned
+      ? contract.orders.filter(({ id }) => !earlier.some(order => order.id === id))
+      : contract.orders;
+    if (isReduced(before, contract.quantity) || hasExited || hasTurned)
       followReduced(
         { account, contract: String(conId), about: `${about} · ${symbol}` },
-        { position: contract, orders: contract.orders },
+        { position: contract, orders },
       );
     return suspects;
   }

@@ -48,6 +48,7 @@ import { openContracts } from './protection/lost-limits';
 import { stayingWarnings, unwatchedBy } from './protection/warnings';
 import { watchedLevels } from './protection/watched-levels';
 import { signedSize } from './records';
+import { fillTime } from './times';
 import type { Active, ProtectionTag, ZirivezDraft, ZirivezInventory, ZirivezScope } from './types';
 
 /** Adopts the present scope. What belongs to the account and not to its session stays. */
@@ -97,7 +98,12 @@ function hasEnteredSince({ accountId, services }: Core, { contractId, held, stra
   if (!held || !stray) return false;
   const side = Math.sign(signedSize(held));
   const since = steadyNow() - (Date.now() - stray.since);
-  return services.sentOrders.entered(zirivezKey(accountId), contractId, side, since) >= held.size;
+  const enteredSince = (moment: number) =>
+    services.sentOrders.entered(zirivezKey(accountId), contractId, side, moment);
+  const entered = enteredSince(since);
+  // An order that was yet to turn the position when the exit left has closed it first.
+  const turned = Math.max(0, enteredSince(since - fillTime) - entered - stray.position.size);
+  return entered + turned >= held.size;
 }
 
 function observe(core: Core, read?: ZirivezInventory): void {
