@@ -149,7 +149,7 @@ it.each(brokers)('trades $name from the chart and the ladder, against the book',
     await page.click('#ibkr-chart-flat');
     if (broker.name === 'ibkr') await agree();
     await expect.poll(() => desk.relayBrokers[broker.name].quantity(broker.account)).toBe(0);
-    await reads('zirivez-warnings', /ne peut pas être lu\. Ferme la position dans/);
+    await reads('zirivez-warnings', /ne peut pas être lu\. Regarde dans/);
   }),
 );
 

@@ -8,22 +8,21 @@ const clockDoubt = 120_000;
 
 /** Why no close leaves now. */
 export const closedMarket =
-  'Marché fermé : la position garde ses ordres et ses stops. Ferme-la à la réouverture, à 18:00 à New York.';
+  'Marché fermé : la position reste ouverte. Vérifie ses stops et ferme-la à la réouverture.';
 
 /** The answer to whoever wants to leave a position meanwhile: no rule of his refuses it. */
 export const whileClosed = refused(closedMarket, { technical: true });
 
 /** Why VevozudU has refused a close at about the hour of the pause. */
 export const maybeClosedMarket =
-  'VevozudU refuse la fermeture : le marché est peut-être fermé (de 17:00 à 18:00 à New York). La position garde ses ordres et ses stops. Relance la fermeture.';
+  'VevozudU refuse la fermeture : le marché est peut-être fermé. La position reste ouverte. Vérifie ses stops et relance la fermeture.';
 
 /** What becomes of a position whose local level is touched meanwhile. */
-export const closedMarketWait =
-  'marché fermé : la position garde ses stops et sera fermée à la réouverture, à 18:00 à New York.';
+export const closedMarketWait = 'marché fermé : la position reste ouverte et sera fermée à la réouverture.';
 
 /** What becomes of one whose limit is reached meanwhile: the new day begins without the loss of the old one. */
 export const closedMarketLimit =
-  'marché fermé : la position garde ses stops et sera fermée à la réouverture, à 18:00 à New York, si la limite est encore atteinte.';
+  'marché fermé : la position reste ouverte et sera fermée à la réouverture, si la limite est encore atteinte.';
 
 /**
  * Whether the futures market is closed, or will be `within` so many ms, by the exchange's time and the ms since prices

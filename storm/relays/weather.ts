@@ -7,14 +7,14 @@ const paths: Record<string, Record<string, string[]>> = {
     place: ['/ibkr-order:send', '/ibkr-order:direct', '/ibkr-order:bracket'],
     preview: ['/ibkr-order:preview'],
     cancel: ['/ibkr-order:cancel'],
-    close: ['/ibkr-order:close'],
+    close: ['/ibkr-order:close', '/ibkr-order:reverse'],
   },
   rithmic: {
     lists: ['/rithmic-snapshot'],
     place: ['/rithmic-order'],
     preview: ['/rithmic-accounts'],
     cancel: ['/rithmic-cancel', '/rithmic-cancel-contract'],
-    close: ['/rithmic-flat'],
+    close: ['/rithmic-flat', '/rithmic-flat-protected', '/rithmic-reverse'],
   },
 };
 

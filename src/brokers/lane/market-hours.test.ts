@@ -163,7 +163,7 @@ test('what rests once a position was closed just before the pause is named until
   setClock('16:59:50');
   faults.set({ relayOrders: { cancelDelay: 20_000 } });
   const { text } = await settled(manageIbkrAccount(core, 'flat', target, always));
-  const named = expect.stringMatching(/encore ouverts : #\d+ Achat 1 LMT à /);
+  const named = expect.stringMatching(/encore ouverts : #\d+ Achat 1 Limit à [\d\s]+,\d\d\. /);
   expect([relay.quantity(leader), text]).toEqual([0, named]);
   await wait(3000);
   expect(page.alarms).toEqual([named]);
@@ -187,7 +187,7 @@ test('at IBKR the answer says which stops are left when the market closes behind
   setClock('16:59:48');
   faults.set({ answers: [{ path: '/ibkr-order:cancel', delay: 4900 }] });
   const { text } = await settled(manageIbkrAccount(core, 'reverse', target, always));
-  expect(text).toContain('un stop couvre encore 1 contrat(s) sur 2');
+  expect(text).toContain('un stop couvre encore 1 contrat sur 2');
 });
 
 test.each(both)('at %s a clock that is wrong keeps nobody in a position while prices move', async name => {

@@ -5,6 +5,7 @@ import { fieldsOf } from '../../shell/values/records';
 import { readFailure } from '../../statistics/trades/zirivez/read-failure';
 import type { RelayOrder } from '../ibkr/snapshot';
 import { rithmicSide, rithmicStatus } from '../rithmic/rows';
+import { orderTypes } from '../venue/order-rules';
 
 /** One order of any broker, as the journal shows it. */
 export interface OrderJournalRow {
@@ -34,11 +35,7 @@ const typeNames = new Map<unknown, string>([
   [5, 'Trailing Stop'],
   [6, 'Join Bid'],
   [7, 'Join Ask'],
-  ['LMT', 'Limit'],
-  ['MKT', 'Market'],
-  ['STP', 'Stop'],
-  ['STP LMT', 'Stop Limit'],
-  ['TRAIL', 'Trailing Stop'],
+  ...Object.entries(orderTypes),
 ]);
 
 const zirivezStatuses = new Map<unknown, string>([

@@ -23,6 +23,15 @@ const protectionLabels: Record<string, string> = {
 export const ibkrProtectionType = ({ type }: Pick<VenueOrder, 'type'>): string =>
   protectionLabels[type] ?? 'SL';
 
+/** The types of orders, as the trader reads them. */
+export const orderTypes: Record<VenueOrder['type'], string> = {
+  MKT: 'Market',
+  LMT: 'Limit',
+  STP: 'Stop',
+  'STP LMT': 'Stop Limit',
+  TRAIL: 'Trailing Stop',
+};
+
 /** "Achat" or "Vente". */
 export const sideWord = ({ side }: Pick<VenueOrder, 'side'>): string => (side === 'BUY' ? 'Achat' : 'Vente');
 

@@ -16,14 +16,14 @@ test('a line on a position that isn’t closed stays until the trader has put it
     account: 'ibkr:DU1',
     contract: '1',
     about: 'DU1',
-    advice: 'Ferme-la dans TWS.',
+    program: 'TWS',
     isOpen: () => true,
     isMarketClosed: () => false,
     isReadSince: () => true,
     read() {},
   } as const;
   const lines = () => dangers.warnings().map(({ text }) => text);
-  const held = expect.stringContaining('Position NON fermée : Refusé. Ferme-la dans TWS.');
+  const held = expect.stringContaining('Position NON fermée : Refusé. Ferme la position dans TWS.');
   for (const rung of [1, 2]) {
     await tellHeldExit(dangers, exit, async () => refused('Refusé.'));
     await vi.advanceTimersByTimeAsync(10_000);

@@ -11,8 +11,8 @@ export interface WantedExit {
   contract: string;
   /** The account and the contract in words. */
   about: string;
-  /** What the trader can do without this panel. */
-  advice: string;
+  /** The broker's own program, in which the trader can act without this panel. */
+  program: string;
   /** As far as anyone knows this very position is still open, and no other danger tells of it. */
   isOpen(): boolean;
   /** The exit leaves, and means the position that is open by now. */
@@ -28,6 +28,13 @@ export interface WantedExit {
 /** Nothing has been taken off a position yet, though it may have grown unseen. */
 export const isUnreduced = (before = 0, now = 0): boolean =>
   before !== 0 && now * Math.sign(before) >= Math.abs(before);
+
+/** What to do about a position whose close won't come by itself. */
+const closeIt = (program: string) => `Ferme la position dans ${program}.`;
+
+/** What to do about a position whose close may still wait at the broker: a second one would fill beside it. */
+export const lookThenClose = (program: string): string =>
+  `Regarde dans ${program} : si la fermeture n’y attend plus, ferme la position. Deux fermetures en ouvriraient une dans l’autre sens.`;
 
 /** Tells of what is left of a position that has become smaller than the order which was to take from it. */
 export function tellRest(
@@ -51,11 +58,11 @@ const lastLook = 500;
  */
 export async function tellHeldExit(
   { watch }: Pick<Dangers, 'watch'>,
-  { account, contract, about, advice, isOpen, leaves, isMarketClosed, isReadSince, read }: WantedExit,
+  { account, contract, about, program, isOpen, leaves, isMarketClosed, isReadSince, read }: WantedExit,
   run: (left: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {
   if (isMarketClosed()) {
-    const text = `${about} · Position TOUJOURS OUVERTE : la fermeture a été demandée marché fermé. Ferme-la à la réouverture, à 18:00 à New York.`;
+    const text = `${about} · Position TOUJOURS OUVERTE : la fermeture a été demandée marché fermé. Ferme-la à la réouverture.`;
     watch({ account, name: `closed ${contract}`, text, stands: isOpen, isNews: true }, 0);
     return whileClosed;
   }
@@ -63,7 +70,7 @@ export async function tellHeldExit(
   let leftAt: number | undefined;
   const mayBeOpen = () => !isReadSince(begun) || isOpen();
   function tell(name: string, text: string, stands: () => boolean, since = begun): void {
-    const danger = { account, name: `${name} ${contract}`, text: `${about} · ${text} ${advice}`, stands };
+    const danger = { account, name: `${name} ${contract}`, text: `${about} · ${text}`, stands };
     // What came of an exit can be put away, one that still waits can't.
     const isNews = leftAt !== undefined;
     // Another danger may tell of the position for a while.
@@ -74,7 +81,8 @@ export async function tellHeldExit(
     if (leftAt === undefined) leaves?.();
     leftAt ??= steadyNow();
   };
-  tell('exit', 'La fermeture n’a pas encore pu partir.', () => leftAt === undefined && mayBeOpen());
+  const waits = () => leftAt === undefined && mayBeOpen();
+  tell('exit', `La fermeture n’a pas encore pu partir. ${closeIt(program)}`, waits);
   const result = await run(left);
   const { outcome, technical, text } = result;
   const isWaiting = leftAt === undefined;
@@ -83,17 +91,52 @@ export async function tellHeldExit(
   // One that never left still means the position, whatever is added to that.
   if (isHeld && isOpen()) leftAt ??= steadyNow();
   else left();
-  if (isHeld) tell('exit', `Position NON fermée : ${text}`, mayBeOpen);
+  if (isHeld) tell('exit', `Position NON fermée : ${text} ${closeIt(program)}`, mayBeOpen);
   else if (outcome !== 'unsent') {
     const look = () => mayBeOpen() && read();
     after((leftAt ?? begun) + exitPatience - lastLook - steadyNow(), look);
     tell(
       'sent exit',
-      'Fermeture envoyée, mais la position est encore ouverte ou le compte ne peut pas être lu.',
+      `Fermeture envoyée, mais la position est encore ouverte ou le compte ne peut pas être lu. ${lookThenClose(program)}`,
       mayBeOpen,
       // Where a read could follow it, its effect needs its time from when it left.
       isReadSince(begun) ? leftAt : begun,
     );
   }
+  return result;
+}
+
+/**
+ * Runs a reversal, which is an exit as well: the old position is told of while it stays open behind an order that has
+ * left, or behind cancels that came to nothing. What is refused before anything has left is told by its answer alone.
+ * `held` gives the contracts that are open by now, below 0 for a short.
+ */
+export async function tellHeldReversal(
+  { watch }: Pick<Dangers, 'watch'>,
+  { account, contract, about, program, isOpen, leaves, isReadSince, read }: WantedExit,
+  held: () => number,
+  run: (left: () => void) => Promise<ActionResult>,
+): Promise<ActionResult> {
+  const begun = steadyNow();
+  let leftAt: number | undefined;
+  let side: number | undefined;
+  let isHeld = false;
+  // The next exit from this position takes these lines over.
+  function tell(name: string, text: string, stands = () => true): void {
+    side ??= Math.sign(held());
+    const since = leftAt ?? begun;
+    const mayBeOpen = () => stands() && (!isReadSince(since) || (held() * side! > 0 && isOpen()));
+    after(since + exitPatience - lastLook - steadyNow(), () => mayBeOpen() && read());
+    const danger = { account, name: `${name} ${contract}`, text: `${about} · ${text}`, stands: mayBeOpen };
+    watch({ ...danger, keepsTime: true, isNews: true }, since + exitPatience - steadyNow());
+  }
+  const result = await run(() => {
+    leaves?.();
+    leftAt = steadyNow();
+    const text = `Inversion envoyée, mais l’ancienne position est encore ouverte ou le compte ne peut pas être lu. Regarde dans ${program} si son ordre y attend encore avant de fermer.`;
+    tell('sent exit', text, () => !isHeld);
+  });
+  isHeld = result.outcome === (leftAt === undefined ? 'unknown' : 'refused');
+  if (isHeld) tell('exit', `Position NON inversée : ${result.text} ${closeIt(program)}`);
   return result;
 }

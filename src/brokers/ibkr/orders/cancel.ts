@@ -1,3 +1,4 @@
+import { counted } from '../../../shell/french';
 import { type ActionResult, accepted, refused, unknown, unsent } from '../../../trading/action-result';
 import { stoppedContracts } from '../../../trading/dangers/contract-holding';
 import { whileClosed } from '../../../trading/market-hours';
@@ -46,9 +47,11 @@ async function closedMeanwhile(core: IbkrCore, target: Target): Promise<ActionRe
     position,
     orders: orders.filter(({ status }) => status !== 'PendingCancel'),
   });
-  const stops = kept ? `un stop couvre encore ${kept} contrat(s) sur ${size}` : 'elle n’a plus de stop';
+  const stops = kept
+    ? `un stop couvre encore ${counted(kept, 'contrat')} sur ${size}`
+    : 'elle n’a plus de stop';
   return refused(
-    `Marché fermé pendant l’annulation des ordres : la position reste ouverte, ${isRead ? stops : 'et ses stops n’ont pas pu être lus'}. Ferme-la à la réouverture, à 18:00 à New York.`,
+    `Marché fermé pendant l’annulation des ordres : la position reste ouverte, ${isRead ? stops : 'et ses stops n’ont pas pu être lus'}. Ferme-la à la réouverture.`,
     { technical: true },
   );
 }

@@ -118,10 +118,11 @@ test('closes that were asked for during one that came to nothing are one more at
 });
 
 test('a reversal that the limits refuse keeps its stop', async () => {
-  const { core, target, buyProtected, settled, relay, setRisk, page } = await openIbkr();
+  const { core, target, buyProtected, settled, relay, setRisk, page, wait } = await openIbkr();
   await buyProtected();
   await setRisk({ dailyTrades: 1 });
   expect((await settled(manageIbkrAccount(core, 'reverse', target, always))).outcome).toBe('refused');
+  await wait(6000);
   expect([relay.openOrders(leader).length, page.alarms]).toEqual([2, []]);
 });
 

@@ -1,3 +1,4 @@
+import { number } from '../../../shell/formats';
 import type { StorageArea } from '../../../shell/host';
 import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
@@ -7,12 +8,13 @@ import type { PricedOrder } from '../../../trading/sent-orders';
 import { type CloseFollowers, watchBarePosition } from '../../lane/bare-position';
 import { type FollowedRead, followAccounts, type RelayReads } from '../../lane/followed-accounts';
 import { tellLateRefusal } from '../../lane/refused-later';
+import { orderTypes, sideWord } from '../../venue/order-rules';
 import { holdingIn, holdingsOf } from '../account/holdings';
 import type { IbkrAccounts } from '../accounts';
 import { isEndedOrder, isListed, type RelayOrder } from '../snapshot';
 import { ibkrLate, ibkrPromise } from '../times';
 import type { IbkrServices, Instrument } from '../types';
-import { type OrderReply, printable, type Request } from './post';
+import type { OrderReply, Request } from './post';
 
 type Told = CloseFollowers['dangers'];
 
@@ -27,13 +29,13 @@ const reasonOf = ({ orderError, status }: RelayOrder): string =>
   orderError || (status === 'Inactive' ? 'refusé par TWS.' : status);
 
 function wordsOf({ id, side, remaining, quantity, type, displayPrice }: RelayOrder): string {
-  const price = displayPrice ? ` à ${printable(displayPrice)}` : '';
-  return `#${id} ${side === 'BUY' ? 'Achat' : 'Vente'} ${remaining ?? quantity} ${type}${price}`;
+  const price = displayPrice ? ` à ${number(displayPrice)}` : '';
+  return `#${id} ${sideWord({ side })} ${remaining ?? quantity} ${orderTypes[type] ?? type}${price}`;
 }
 
 /** Names the orders that a closed position has left. */
 export const restingText = (orders: readonly RelayOrder[]): string =>
-  `Position fermée, mais des ordres du contrat sont encore ouverts : ${orders.map(wordsOf).join(', ')}. Ils peuvent ouvrir une position, aussi à la réouverture de 18:00 à New York. Annule-les.`;
+  `Position fermée, mais des ordres du contrat sont encore ouverts : ${orders.map(wordsOf).join(', ')}. Ils peuvent ouvrir une position, aussi à la réouverture. Annule-les.`;
 
 /** Makes what gives the accounts of each new snapshot, with what TWS tells of their old orders. */
 function createNews(accounts: IbkrAccounts): () => readonly FollowedRead[] {

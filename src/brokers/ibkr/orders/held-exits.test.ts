@@ -21,7 +21,7 @@ test.each(unread)('without orders a position is closed while its account can’t
   await wait(4900);
   expect(relay.quantity(leader)).toBe(0);
   await wait(1000);
-  expect(page.alarms).toEqual([expect.stringContaining('ne peut pas être lu. Ferme la position dans TWS.')]);
+  expect(page.alarms).toEqual([expect.stringContaining('ne peut pas être lu. Regarde dans TWS : ')]);
 });
 
 test.each(unread)('a stop stays, and the alarm rings, while its account can’t be read: %o', async fault => {
@@ -48,17 +48,21 @@ test('one failed read costs a close nothing', async () => {
   expect([relay.quantity(leader), relay.openOrders(leader)]).toEqual([0, []]);
 });
 
-test('late cancels are told as such, and a stop that still works is not called gone', async () => {
-  const { core, target, buyProtected, faults, relay, wait, page } = await openIbkr();
-  await buyProtected();
-  faults.set({ relayOrders: { cancelDelay: 30_000 } });
-  void manageIbkrAccount(core, 'flat', target, always);
-  await wait(5000);
-  expect(page.alarms).toEqual([expect.stringContaining('Annulation en attente dans TWS.')]);
-  await wait(32_000);
-  expect([relay.quantity(leader), relay.openOrders(leader)]).toEqual([1, []]);
-  expect(page.alarms.at(-1)).toContain('SANS STOP');
-});
+const ways = ['flat', 'reverse'] as const;
+test.each(ways)(
+  'late cancels of "%s" are told as such, and a stop that still works is not called gone',
+  async way => {
+    const { core, target, buyProtected, faults, relay, wait, page } = await openIbkr();
+    await buyProtected();
+    faults.set({ relayOrders: { cancelDelay: 30_000 } });
+    void manageIbkrAccount(core, way, target, always);
+    await wait(5000);
+    expect(page.alarms).toEqual([expect.stringContaining('Annulation en attente dans TWS.')]);
+    await wait(32_000);
+    expect([relay.quantity(leader), relay.openOrders(leader)]).toEqual([1, []]);
+    expect(page.alarms.at(-1)).toContain('SANS STOP');
+  },
+);
 
 test.each([
   ['a stop has just filled', 2, 0],

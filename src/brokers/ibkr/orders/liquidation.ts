@@ -1,6 +1,7 @@
 import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import { type ActionResult, accepted, refused, unknown } from '../../../trading/action-result';
+import { lookThenClose } from '../../../trading/dangers/held-exits';
 import { whileClosed } from '../../../trading/market-hours';
 import { classifyRiskOrders } from '../../../trading/risk/orders/order-rules';
 import type { RiskLiquidation } from '../../../trading/risk/types';
@@ -73,11 +74,11 @@ function warnOfForeignOrder({ core, account, rule }: Run, { conId, symbol }: Rel
 function tellHeldLimit({ core, account, rule }: Run, position: RelayPosition): void {
   const symbol = position.symbol || contractSymbol(core.accounts.snapshot(), position.conId);
   const target = { account, instrument: { ...position, symbol } };
-  const { about, advice, contract, isOpen } = wantedExit(core, target);
+  const { about, program, contract, isOpen } = wantedExit(core, target);
   const danger = {
     account: ibkrKey(account),
     name: `exit ${contract}`,
-    text: `${about} · ${rule.label} · Position NON fermée : annulation ou clôture en attente dans TWS. ${advice}`,
+    text: `${about} · ${rule.label} · Position NON fermée : annulation ou clôture en attente dans TWS. ${lookThenClose(program)}`,
     stands: isOpen,
     keepsTime: true,
   };

@@ -2,6 +2,7 @@ import { ibkrDatedMicroRoot } from '../../../feeds/relays/ibkr-contracts';
 import { ibkrKey } from '../../../trading/accounts/account-key';
 import type { BarAction } from '../../../trading/accounts/types';
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
+import { tellHeldReversal } from '../../../trading/dangers/held-exits';
 import { biasChanged } from '../../../trading/risk/orders/order-block';
 import { heldElsewhere } from '../../lane/held-elsewhere';
 import type { Turn } from '../../lane/turn';
@@ -17,7 +18,7 @@ import { closeFirst } from './close-first';
 import { microOrdersOnly, transmit } from './direct';
 import { post } from './post';
 import { riskSnapshot } from './read-until';
-import { exitUnread, readForExit, runClose, watchLostStop } from './run-close';
+import { exitUnread, readForExit, runClose, wantedExit, watchLostStop } from './run-close';
 
 /** The position and orders of one account in one contract. */
 export interface Managed extends Target {
@@ -92,24 +93,29 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
   if (group && ibkrDatedMicroRoot(symbol)) return refused(microOrdersOnly);
   const clicked = performance.now();
   let quantity: number | undefined;
-  return runEntry(core, account, active, async turn => {
-    await core.services.profiles.load(ibkrKey(account));
-    await riskSnapshot(core, account);
-    if (!turn.active()) return unsent(selectionChanged);
-    quantity ??= heldBy(core, managed).position?.quantity;
-    if (!quantity) return unsent(openElsewhere(core, managed) ?? alreadyFlat);
-    const body = orderBody(managed, closingOrder({ quantity }, 2));
-    function check(cancelsFirst: boolean) {
-      if (heldBy(core, managed).position?.quantity !== quantity) throw new Error(biasChanged);
-      return checkIbkrOrder(core, turn, body, { context: symbol, intent: 'reverse', group, cancelsFirst });
-    }
-    check(true);
-    requireMarket(core, instrument);
-    await clearTheWay(core, turn, managed);
-    // No question may open now that the stops are gone.
-    turn.approval.signature ??= '';
-    return transmit(core, { ...body, ...directly('reverse'), ...check(false) }, { symbol, clicked });
-  });
+  const send = (left: () => void) =>
+    runEntry(core, account, active, async turn => {
+      await core.services.profiles.load(ibkrKey(account));
+      await riskSnapshot(core, account);
+      if (!turn.active()) return unsent(selectionChanged);
+      quantity ??= heldBy(core, managed).position?.quantity;
+      if (!quantity) return unsent(openElsewhere(core, managed) ?? alreadyFlat);
+      const body = orderBody(managed, closingOrder({ quantity }, 2));
+      function check(cancelsFirst: boolean) {
+        if (heldBy(core, managed).position?.quantity !== quantity) throw new Error(biasChanged);
+        return checkIbkrOrder(core, turn, body, { context: symbol, intent: 'reverse', group, cancelsFirst });
+      }
+      check(true);
+      requireMarket(core, instrument);
+      await clearTheWay(core, turn, managed);
+      // No question may open now that the stops are gone.
+      turn.approval.signature ??= '';
+      const request = { ...body, ...directly('reverse'), ...check(false) };
+      left();
+      return transmit(core, request, { symbol, clicked });
+    });
+  const held = () => heldBy(core, managed).position?.quantity ?? 0;
+  return tellHeldReversal(core.dangers, wantedExit(core, managed), held, send);
 }
 
 /** Closes a position with its orders cancelled first; while the account can't be read, only one without orders. */

@@ -30,7 +30,7 @@ export function wantedExit(
     account: ibkrKey(account),
     contract: String(conId),
     about: `IBKR · ${account} · ${symbol}`,
-    advice: 'Ferme la position dans TWS.',
+    program: 'TWS',
     // A flat account may still have orders to cancel.
     isMarketClosed: () => isClosedNow(core, instrument) && held() !== undefined,
     isReadSince: moment => accounts.isReadSince(moment, account),

@@ -18,7 +18,7 @@ import { hasLists, holding, inTime, onSameRelay, type RithmicSnapshot } from './
 const noRelay = 'Le relais Rithmic n’est pas connecté avec accès aux ordres.';
 
 /** The exit from a contract's position, as it is told while it can't leave. */
-function wantedExit(core: RithmicCore, key: AccountKey, symbol: string): WantedExit {
+export function wantedExit(core: RithmicCore, key: AccountKey, symbol: string): WantedExit {
   const { state, hours } = core;
   const contract = rithmicExpiry(symbol)!;
   return {
@@ -26,7 +26,7 @@ function wantedExit(core: RithmicCore, key: AccountKey, symbol: string): WantedE
     account: key,
     contract,
     about: `${state.account(key)?.label ?? 'Rithmic'} · ${symbol}`,
-    advice: 'Ferme la position dans Rithmic Trader Pro.',
+    program: 'Rithmic Trader Pro',
     isMarketClosed: hours.isClosed,
     isReadSince: moment => state.since(key, moment).length > 0,
     read: () => void state.reread(key),

@@ -1,13 +1,14 @@
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { BarAction } from '../../../trading/accounts/types';
 import { type ActionResult, refused, unsent } from '../../../trading/action-result';
+import { tellHeldReversal } from '../../../trading/dangers/held-exits';
 import { onceBegun } from '../../lane/turn';
 import type { Active, RelayOperations } from '../../venue/types';
 import { type RithmicOrderRequest, rithmicExpiry } from '../rows';
 import { checkRithmicOrder } from './check';
 import { closingText } from './close-once';
 import type { RithmicCore } from './core';
-import { closeRithmicPosition } from './exits';
+import { closeRithmicPosition, wantedExit } from './exits';
 import { overdueText } from './overdue';
 import { holding, inTime, onSameRelay } from './state';
 
@@ -45,21 +46,26 @@ export function manageRithmicAccount(
         : unsent(cannotCancel),
     );
 
-  return lanes.entry(key, active, async turn => {
-    const snapshot = await inTime(state.refresh(key));
-    if (!turn.active()) return unsent(changed);
-    if (!snapshot || !state.ready(key)) return unsent(unread, { technical: true });
-    const expiry = rithmicExpiry(symbol);
-    const held = holding(snapshot, expiry).position?.quantity;
-    if (!held) return unsent('Aucune position à inverser.');
-    const side = held > 0 ? 'SELL' : 'BUY';
-    const request: RithmicOrderRequest = { symbol, side, type: 'MARKET', quantity: 2 * Math.abs(held) };
-    const orders = snapshot.orders.filter(({ conId }) => conId !== expiry);
-    const { block, warning } = checkRithmicOrder(core, key, request, { ...snapshot, orders });
-    if (warning || block?.biasReview)
-      return refused('Le biais exige une confirmation pour l’inversion. Vérifie le Journal du marché.');
-    return block ? refused(block.message) : mutate(key, 'reverse', { symbol, positionQuantity: held });
-  });
+  const expiry = rithmicExpiry(symbol);
+  const reverse = (left: () => void) =>
+    lanes.entry(key, active, async turn => {
+      const snapshot = await inTime(state.refresh(key));
+      if (!turn.active()) return unsent(changed);
+      if (!snapshot || !state.ready(key)) return unsent(unread, { technical: true });
+      const held = holding(snapshot, expiry).position?.quantity;
+      if (!held) return unsent('Aucune position à inverser.');
+      const side = held > 0 ? 'SELL' : 'BUY';
+      const request: RithmicOrderRequest = { symbol, side, type: 'MARKET', quantity: 2 * Math.abs(held) };
+      const orders = snapshot.orders.filter(({ conId }) => conId !== expiry);
+      const { block, warning } = checkRithmicOrder(core, key, request, { ...snapshot, orders });
+      if (warning || block?.biasReview)
+        return refused('Le biais exige une confirmation pour l’inversion. Vérifie le Journal du marché.');
+      return block
+        ? refused(block.message)
+        : mutate(key, 'reverse', { symbol, positionQuantity: held }, left);
+    });
+  const heldNow = () => holding(state.read(key), expiry).position?.quantity ?? 0;
+  return tellHeldReversal(core.dangers, wantedExit(core, key, symbol), heldNow, reverse);
 }
 
 /** What the chart does with the lines of a Rithmic account. */
