@@ -1,3 +1,4 @@
+import { counted } from '../../../shell/french';
 import type { Outcome } from '../../action-result';
 import { maxAge } from '../../freshness';
 import type { BracketLevel } from '../../targets/types';
@@ -254,12 +255,17 @@ export function bracketLost(
   guard.exposure = exposed('bracket', position, { levels });
 }
 
+/** For so many ms after a list has shown a position, its executions may be yet to come. */
+const explainTime = 1000;
+
 /** Takes a position that a stray order may have opened for an exposure, until the lists have had their time. */
 function followStray(guard: ContractGuard, position: ZirivezPosition | undefined, readAt: number): void {
   const { stray } = guard;
   if (!stray || readAt < stray.since) return;
   const { since, position: own } = stray;
   const isNew = position && position.type !== own.type;
+  // The executions tell in a moment what has opened it: they come after the list as often as before it.
+  if (isNew && performance.now() - (guard.doubt?.since ?? -Infinity) < explainTime) return;
   if (isNew) {
     guard.exposure = exposed('exit', position, { since });
     guard.reopened = position;
@@ -306,7 +312,7 @@ export const hasUncertainStop = (guard: ContractGuard | undefined): boolean =>
 export function stopState(guard: ContractGuard, position: ZirivezPosition): string {
   if (hasUncertainStop(guard)) return 'STOP INCERTAIN';
   const covered = stopCoverage(notCancelled(guard, guard.working ?? []), position);
-  return covered ? `protégée sur ${covered} contrat(s) seulement` : 'SANS STOP';
+  return covered ? `protégée sur ${counted(covered, 'contrat')} seulement` : 'SANS STOP';
 }
 
 /** The position that is open without enough stops, against the trader's intent. */
