@@ -43,7 +43,7 @@ test('one tape gives the same trades from VevozudU, a file and Rithmic; a failed
     const trades = await run(road);
     await reads('bt-summary', /^MNQH\d+ · OHLC 60 s · \d+ trades · PnL net/);
     await page.selectOption('#bt-filters [name=day]', 'Lundi');
-    await reads('bt-summary', / 0 trades/);
+    await reads('bt-summary', / 0 trade /);
     await page.click('#bt-clear-filters');
 
     await open(road);
@@ -131,7 +131,7 @@ test('on the phone a run is cancelled, made again and charted', () =>
     await choosePeriod(road);
     await run(road);
     await page.tap('#bt-chart-all');
-    await reads('bt-clock', /Vue d’ensemble · \d+ bougies/);
+    await reads('bt-clock', /Vue d’ensemble · [\d\s]+ bougies/);
     const overflows = await page.$$eval('dialog[open]', all =>
       all.map(one => one.scrollWidth > one.clientWidth),
     );

@@ -30,10 +30,10 @@ test('after a reload the account of each broker is back, and a lost stop is name
     await reload();
     await chosen().toBe('4101');
     await reads('replay-position-size', /^Short 1$/);
-    await reads('zirivez-warnings', /Le SL local à \d\d\s\d{3},\d\d ne surveille plus : replace-le\./);
+    await reads('zirivez-warnings', /Le SL local à \d\d\s\d{3},\d\d n’est plus surveillé : replace-le\./);
     expect(await page.isChecked('#dom-zirivez-direct-orders')).toBe(false);
     desk.broker.moveBy(60);
-    const lost = page.locator('#zirivez-warnings p', { hasText: 'ne surveille plus' });
+    const lost = page.locator('#zirivez-warnings p', { hasText: 'n’est plus surveillé' });
     await lost.getByRole('button').click();
     await reads('zirivez-warnings', /^$/);
     expect(desk.broker.quantity(4101)).toBe(-1);
@@ -122,7 +122,7 @@ test('an app that was killed says since when, which account it had and which sto
     // The app's own session ends with it.
     await page.evaluate(() => sessionStorage.clear());
     await started(page);
-    await reads('zirivez-warnings', /50K-EVAL-4101 · MNQH6 · Le SL local à .* ne surveille plus/);
+    await reads('zirivez-warnings', /50K-EVAL-4101 · MNQH6 · Le SL local à .* n’est plus surveillé/);
     await reads('android-pause-text', /^L’application était fermée de 09:4\d:\d\d à 09:4\d:\d\d/);
     const place = async (id: string) => (await page.locator(id).boundingBox())!;
     const pause = await place('#android-pause');

@@ -42,6 +42,6 @@ test('a 100-tick candle counts trades at any hour', () => {
     '100 ticks restants',
     '2 ticks restants',
     '1 tick restant',
-    '0 ticks restants',
+    '0 tick restant',
   ]);
 });

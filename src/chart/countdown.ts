@@ -1,6 +1,7 @@
 import { tradesPerTickBar } from '../market-time/candles/bars';
 import { calendarDay, globexBounds } from '../market-time/time/clock';
 import type { Bar, Frame } from '../market-time/types';
+import { counted } from '../shell/french';
 
 /** What is left of the forming candle of a unit: a time, or the trades that a 100-tick candle still waits for. */
 export function countdownLabel(
@@ -10,8 +11,7 @@ export function countdownLabel(
 ): string {
   if (frame.key === 'tick') {
     const left = tradesPerTickBar - (bar?.count ?? 0);
-    const plural = left === 1 ? '' : 's';
-    return `${left} tick${plural} restant${plural}`;
+    return counted(left, 'tick restant');
   }
   if (!bar || !Number.isFinite(bar.time) || bar.time > now) return '—';
   // In the break and at weekends this is the close that has just been.

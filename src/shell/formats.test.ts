@@ -4,6 +4,7 @@ import {
   extremeClock,
   fibLabel,
   minuteClock,
+  monthName,
   number,
   pct,
   quoteDateTime,
@@ -12,6 +13,8 @@ import {
   setPricePrecision,
   sign,
   smallSlope,
+  timeFormat,
+  variationDate,
   whole,
 } from './formats';
 
@@ -73,4 +76,16 @@ test('times are those of New York on both sides of a clock change', () => {
   expect(alertDate(Date.UTC(2025, 2, 14, 3))).toBe('2025-03-13');
   expect(sessionDate(Date.UTC(2025, 2, 14))).toBe('2025-03-14');
   expect(plain(quoteDateTime(summer))).toMatch(/^2025-03-14.*00.*30.*12/);
+});
+
+test('the first of a month is the only day with an ordinal', () => {
+  const may = (day: number) => Date.UTC(2026, 4, day, 5, 1);
+  expect([1, 11, 21].map(day => variationDate(may(day)))).toEqual([
+    '1er mai 2026',
+    '11 mai 2026',
+    '21 mai 2026',
+  ]);
+  expect(plain(timeFormat(may(1)))).toBe('1er mai, 01 h 01 min 00 s');
+  expect(quoteDateTime(may(1))).toMatch(/^2026-05-01/);
+  expect(monthName('2026-03')).toBe('mars 2026');
 });

@@ -39,7 +39,8 @@ export function moment(options: Intl.DateTimeFormatOptions, locale = 'fr-CA'): (
       ...(options.hour && { hourCycle: 'h23' as const }),
       ...options,
     });
-    text = format.format(time!);
+    // French counts the days of a month, but for the first.
+    text = format.format(time!).replace(/(?<!\d)1(?=\s\p{L}{3})/u, '1er');
     if (texts.size >= 300) texts.clear();
     texts.set(time!, text);
     return text;
@@ -144,6 +145,11 @@ export const sessionDate = moment({ ...numericDate, timeZone: 'UTC' });
 
 /** Full date in New York: 14 mars 2025. */
 export const variationDate = moment({ year: 'numeric', month: 'long', day: 'numeric' });
+
+const monthAndYear = moment({ month: 'long', year: 'numeric', timeZone: 'UTC' });
+
+/** The name of a month that is held as YYYY-MM: mars 2025. */
+export const monthName = (month: string): string => monthAndYear(Date.parse(`${month}-01`));
 
 /** Date and clock in New York, in words, for the reach of a long history. */
 export const coverageTime = moment({ dateStyle: 'medium', timeStyle: 'short' });

@@ -1,6 +1,7 @@
 import type { MarketState } from '../feeds/types';
 import type { Bar, PriceMark } from '../market-time/types';
 import { missing, number, quoteDateTime } from '../shell/formats';
+import { counted } from '../shell/french';
 import { $ } from '../shell/lookup';
 import { paintText } from '../shell/paint';
 
@@ -22,7 +23,7 @@ function tickStatus(market: MarketState | undefined): string {
   if (!ticks) return '';
   const { closed, current, reset } = ticks;
   const restart = reset ? ' · collecte redémarrée après une interruption' : '';
-  return `100 ticks · ${closed.length} bougies clôturées · ${current?.count ?? 0}/100 transactions dans la bougie en cours${restart}.`;
+  return `100 ticks · ${counted(closed.length, 'bougie clôturée')} · ${current?.count ?? 0}/100 transactions dans la bougie en cours${restart}.`;
 }
 
 /** Writes the price, when it was seen and how far the 100-tick candles are. */

@@ -1,6 +1,7 @@
 import { render } from 'lit-html';
 import { calendarDay } from '../../market-time/time/clock';
 import { nyInputTime } from '../../market-time/time/wall-time';
+import { counted } from '../../shell/french';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { messageOf } from '../../shell/net/failures';
@@ -111,7 +112,7 @@ export async function createStrategyDialog(options: StrategyDialogOptions): Prom
     refreshSource();
     if (!outcome) return;
     storage.set({ [strategyKey]: strategy }).catch(() => {});
-    say(`${outcome.result.trades.length} trades terminés.`);
+    say(`${counted(outcome.result.trades.length, 'trade terminé')}.`);
     options.finished(outcome);
   }
 

@@ -1,5 +1,7 @@
 import { calendarDay, inNewYork, newYorkDate, sessionClock } from '../../market-time/time/clock';
 import type { Span } from '../../market-time/types';
+import { monthName } from '../../shell/formats';
+import { counted, plural } from '../../shell/french';
 import type { TestEvent } from '../run/types';
 import type { LaunchWatch, TestCalendar, TestEarnings } from './types';
 
@@ -17,7 +19,7 @@ export async function economicEvents(
 ): Promise<FoundEvents> {
   const report = await calendar.loadHistory(sessionClock(start).date, sessionClock(end - 1).date, {
     signal,
-    progress: month => say(`Calendrier économique · ${month}`),
+    progress: month => say(`Calendrier économique · ${monthName(month)}`),
   });
   const events = calendar.getEvents().flatMap(({ time, allDay, cancelled }): TestEvent[] => {
     if (cancelled || time === undefined || time < start - calendarDay || time >= end + calendarDay) return [];
@@ -45,7 +47,7 @@ export function earningsEvents(
     .filter(({ symbol }) => !symbols.length || symbols.includes(symbol))
     .map(({ time, end, dateOnly }): TestEvent => ({ kind: 'earnings', time, end, dateOnly }));
   const note = events.length
-    ? `Filtre earnings sur ${events.length} dates importées ou disponibles, couverture historique à vérifier`
+    ? `Filtre earnings sur ${counted(events.length, 'date importée')} ou disponible${plural(events.length)}, couverture historique à vérifier`
     : 'Aucun résultat d’entreprise chargé pour cette période';
   return { events, notes: [note] };
 }

@@ -1,3 +1,4 @@
+import { counted } from '../../shell/french';
 import { clamp } from '../../shell/values/clamp';
 import { convertTime } from '../formats';
 import { testFrameDurations } from '../frames';
@@ -62,7 +63,7 @@ export function positionAt(scene: Scene, time: number, endedOnly = Boolean(scene
 export function sceneView(scene: Scene, { index, time }: Position, overview: boolean, speed: number) {
   const { candles, replay, span } = scene;
   let bars: TrackerBar[] = candles.overview;
-  let place = `Vue d’ensemble · ${candles.length} bougies`;
+  let place = `Vue d’ensemble · ${counted(candles.length, 'bougie')}`;
   if (!overview) {
     bars = replay?.snapshot(index).bars ?? candlesBetween(candles, index + 1 - windowSize, index + 1);
     const count = replay

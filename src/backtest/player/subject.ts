@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import type { ExecutionMark } from '../../chart/quick-views/session-chart';
+import { counted } from '../../shell/french';
 import { highlighted, num, pnlValue, signedMoney, signedPoints } from '../formats';
 import type { BacktestExecution } from '../launch/types';
 import type { BacktestTrade } from '../run/types';
@@ -40,7 +41,7 @@ export function executionMarks(
 /** The line above the chart. */
 export function subjectLine({ trade, trades, execution }: ChartSubject): TemplateResult | string {
   if (!trade)
-    return `${trades.length} trades retenus. Achats en vert, ventes en rouge. Les repères suivent la fenêtre du graphique.`;
+    return `${counted(trades.length, 'trade retenu')}. Achats en vert, ventes en rouge. Les repères suivent la fenêtre du graphique.`;
   const excursion = (points: number) =>
     highlighted(
       `${signedPoints(points)} pts (${signedMoney(points * trade.quantity * execution.config.pointValue)})`,

@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
+import { counted, plural } from '../../shell/french';
 import { candleFilters, candleStages } from '../form/candle-filters';
 import { money, pnlValue, thresholdFormat } from '../formats';
 import { testFrames } from '../frames';
@@ -7,8 +8,6 @@ import type { BacktestTrade } from '../run/types';
 
 const units = { points: ' pts', percent: ' %', ratio: '×' };
 
-const blockedEntries = (count: number) => (count === 1 ? '1 entrée bloquée' : `${count} entrées bloquées`);
-
 /** The figures of the filtered trades, then the counters and the notes of the whole run. */
 export function runSummary({ execution, result }: BacktestOutcome, trades: BacktestTrade[]): TemplateResult {
   const { resolution } = execution.config;
@@ -16,12 +15,12 @@ export function runSummary({ execution, result }: BacktestOutcome, trades: Backt
   const source = resolution ? `OHLC ${resolution / 1000} s` : 'Ticks';
   const rest = [
     `frais ${money(sum('fees'))}`,
-    `${result.blocked} signaux bloqués`,
-    `${result.ambiguous} bougies ambiguës`,
-    `${result.missing} évaluations sans données`,
+    `${result.blocked} ${result.blocked < 2 ? 'signal bloqué' : 'signaux bloqués'}`,
+    counted(result.ambiguous, 'bougie ambiguë'),
+    `${counted(result.missing, 'évaluation')} sans données`,
     ...execution.coverage,
   ];
-  return html`${execution.instrument} · ${source} · ${trades.length} trades · PnL net ${pnlValue(sum('net'))} · ${rest.join(' · ')}`;
+  return html`${execution.instrument} · ${source} · ${counted(trades.length, 'trade')} · PnL net ${pnlValue(sum('net'))} · ${rest.join(' · ')}`;
 }
 
 function biasSummary({ execution: { config }, result }: BacktestOutcome): string[] {
@@ -30,7 +29,7 @@ function biasSummary({ execution: { config }, result }: BacktestOutcome): string
   const { selection, opposite, unavailable } = result.biasBlocked;
   const use = config.biasEntryEnabled ? 'signal d’entrée sur le changement de biais' : 'filtre d’entrée';
   return [
-    `Biais du Journal du marché · ${use} · ${selection} entrées hors sélection bloquées · ${opposite} entrées à contre-biais bloquées · ${unavailable} entrées bloquées faute de biais disponible · Test complet`,
+    `Biais du Journal du marché · ${use} · ${counted(selection, 'entrée')} hors sélection bloquée${plural(selection)} · ${counted(opposite, 'entrée')} à contre-biais bloquée${plural(opposite)} · ${counted(unavailable, 'entrée bloquée')} faute de biais disponible · Test complet`,
   ];
 }
 
@@ -43,7 +42,7 @@ export function filterSummaries(outcome: BacktestOutcome): string[] {
     const frame = testFrames.find(([key]) => key === filter.frame)![1];
     const stage = candleStages.find(([key]) => key === filter.bar)![1];
     const bound = `${filter.comparison === 'maximum' ? '≤' : '≥'} ${thresholdFormat(filter.threshold)}${units[filter.measure ?? 'ratio']}`;
-    return `${title} · ${frame} · ${stage} ${bound} · ${blockedEntries(threshold)} hors seuil · ${blockedEntries(unavailable)} faute de donnée disponible · Test complet`;
+    return `${title} · ${frame} · ${stage} ${bound} · ${counted(threshold, 'entrée bloquée')} hors seuil · ${counted(unavailable, 'entrée bloquée')} faute de donnée disponible · Test complet`;
   });
   return [...biasSummary(outcome), ...candles];
 }

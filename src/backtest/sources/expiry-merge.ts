@@ -1,6 +1,7 @@
 import { firstBarFrom } from '../../market-time/candles/bars';
 import { fileLeadRange } from '../../replay/data/replay-contract';
 import type { TickZone } from '../../replay/data/ticks/types';
+import { counted } from '../../shell/french';
 import type { HistoryBar, SourceBar } from '../types';
 import { SourceColumns } from './columns';
 import { loadTestOhlcv } from './files';
@@ -76,7 +77,7 @@ async function readFirstRate(
 function summaryOf(bars: readonly SourcedBar[]): string[] {
   const counts = new Map<string, number>();
   for (const { dataSource } of bars) counts.set(dataSource, (counts.get(dataSource) ?? 0) + 1);
-  return [...counts].map(([source, count]) => `${source} · ${count.toLocaleString('fr-CA')} bougies 1 min`);
+  return [...counts].map(([source, count]) => `${source} · ${counted(count, 'bougie')} 1 min`);
 }
 
 /** Completes Rithmic's minutes from the minute file, then from the ticks, and marks the holes that remain. */

@@ -120,7 +120,7 @@ describe('the history of an expiry', () => {
     expect(summary).toEqual([
       'Rithmic · 8 bougies 1 min',
       'FirstRate ajusté aligné · 12 bougies 1 min',
-      'Ticks importés · 1 bougies 1 min',
+      'Ticks importés · 1 bougie 1 min',
     ]);
   });
 

@@ -2,6 +2,7 @@ import { drawSessionChart } from '../../chart/quick-views/session-chart';
 import { hour } from '../../market-time/time/clock';
 import { pause } from '../../shell/abortable';
 import { decimal, timeFormat, whole } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { messageOf } from '../../shell/net/failures';
 import { paintText } from '../../shell/paint';
@@ -74,7 +75,7 @@ function pictureOf(
       reply.historyError,
       reply.historyPending === true && loadingCandles,
       bars.length
-        ? `${bars.length} bougies clôturées`
+        ? counted(bars.length, 'bougie clôturée')
         : isLoaded && 'Aucune bougie disponible pour cette période',
     ]),
     annotation: annotate(series, price),

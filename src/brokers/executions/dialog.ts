@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { newYorkDate } from '../../market-time/time/clock';
 import { missing, moment, number, pnlUSD, quoteDateTime } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { color, paintText } from '../../shell/paint';
@@ -144,7 +145,7 @@ function executionLine(row: ExecutionRow, contractName: (id: string) => string, 
 const loading = 'Chargement de l’historique…';
 
 function countText(rows: ExecutionRow[]): string {
-  const count = rows.length === 1 ? '1 ligne d’exécution' : `${rows.length} lignes d’exécution`;
+  const count = `${counted(rows.length, 'ligne')} d’exécution`;
   const nets = rows.flatMap(row => ('zirivez' in row ? zirivezTradeNet(row) : []));
   return nets.length ? `${count} · Net VevozudU ${pnlUSD(nets.reduce((sum, net) => sum + net))}` : count;
 }

@@ -4,7 +4,8 @@ import { collectIbkrHistory, type HistoryCoverage, olderPageEnd } from '../../fe
 import { slotStart } from '../../market-time/candles/external-chart-history';
 import { calendarDay, dateText, inNewYork, minute, newYorkDate } from '../../market-time/time/clock';
 import { frames } from '../../market-time/time/frames';
-import { coverageTime, moment, whole } from '../../shell/formats';
+import { coverageTime, moment } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { messageOf } from '../../shell/net/failures';
 import { createArchiveReader, type UnitHistory } from './archive-pages';
 
@@ -49,7 +50,7 @@ export function archiveView(
 export function downloadText(unit: string, { complete, count, oldest }: HistoryCoverage): string {
   const parts = [
     complete ? 'Historique disponible chargé' : 'Chargement de l’historique complet…',
-    `${whole(count)} bougies`,
+    counted(count, 'bougie'),
   ];
   if (oldest !== undefined) parts.push(`jusqu’au ${shortDate(shownTime(unit, oldest))}`);
   return parts.join(' · ');

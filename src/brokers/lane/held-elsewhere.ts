@@ -1,3 +1,4 @@
+import { stillOpen } from '../../trading/accounts/still-open';
 import { type HeldPosition, sizeText } from '../../trading/dangers/contract-holding';
 
 /** What the trader must know before a position leaves the screen with its relay. */
@@ -9,7 +10,7 @@ export const lastSight = (about: string, { symbol, quantity }: HeldPosition): st
  * in other contracts. Nothing without any.
  */
 export function heldElsewhere(contract: string, others: readonly HeldPosition[]): string | undefined {
-  const held = others.map(({ symbol, quantity }) => `${sizeText(quantity)} ${symbol}`).join(', ');
-  if (!held) return undefined;
-  return `Aucune position sur ${contract} · Toujours OUVERTE : ${held}. Affiche son contrat pour la fermer.`;
+  if (!others.length) return undefined;
+  const held = others.map(({ symbol, quantity }) => `${sizeText(quantity)} ${symbol}`);
+  return `Aucune position sur ${contract} · ${stillOpen(held)}`;
 }

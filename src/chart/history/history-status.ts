@@ -1,6 +1,6 @@
 import { followsGlobexBreak } from '../../market-time/time/globex-rest';
 import type { Bar } from '../../market-time/types';
-import { whole } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import type { ChartSource, HistoryExtension } from '../chart-source';
 
 /** What the sentence about the chart's history is made from. */
@@ -28,7 +28,7 @@ export function historyText(facts: HistoryFacts): string {
   if (source.chartArchiveLoading) return 'Chargement de l’historique…';
   if (source.chartArchiveError) return 'Historique indisponible. Réessaie.';
   if (source.fromMinutes) return 'Bougies reconstruites à partir de l’historique 1 min';
-  return source.chartArchive ? `${whole(loaded)} bougies chargées` : '';
+  return source.chartArchive ? counted(loaded, 'bougie chargée') : '';
 }
 
 /** How far the paging of older bars has come. */

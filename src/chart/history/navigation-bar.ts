@@ -2,7 +2,7 @@ import { chartFeedNames } from '../../feeds/feed-names';
 import type { LiveMarketState, MarketState } from '../../feeds/types';
 import { candleBounds, dateText, newYorkDate } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
-import { quoteDateTime } from '../../shell/formats';
+import { moment, quoteDateTime } from '../../shell/formats';
 import { $ } from '../../shell/lookup';
 import { paint, paintAttribute, paintDisabled, paintHidden, paintText } from '../../shell/paint';
 import { chartBars } from '../chart-data';
@@ -24,7 +24,7 @@ import { onSlide } from './navigation-bar-slide';
 const dayFrame = { key: '1d' };
 const keySteps: Record<string, number> = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 };
 
-const scheduleDate = new Intl.DateTimeFormat('fr-CA', {
+const scheduleDate = moment({
   weekday: 'long',
   day: 'numeric',
   month: 'long',
@@ -150,7 +150,7 @@ export function createNavigationBar(context: NavigationBarContext): (moment: Cha
     moment.future = futureView(track);
 
     const viewed = chartFutureDate
-      ? `Résultats à venir · ${scheduleDate.format(Date.parse(chartFutureDate))} (NY)`
+      ? `Résultats à venir · ${scheduleDate(Date.parse(chartFutureDate))} (NY)`
       : chartEndTime !== undefined && count
         ? `Affichage jusqu’au ${quoteDateTime(chartEndTime)} NY`
         : '';

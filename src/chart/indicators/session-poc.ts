@@ -2,6 +2,7 @@ import { minuteHistory } from '../../market-time/candles/bars';
 import { estimateSessionPoc, type PocReading, timeframePoc } from '../../market-time/levels/volume-levels';
 import type { ChartLevel, Span } from '../../market-time/types';
 import { number, timeFormat } from '../../shell/formats';
+import { plural } from '../../shell/french';
 import { knownUntil, studyPulse } from '../series/viewed-time';
 import type { ChartInput } from '../types';
 import { regularEquitySession } from './equity-day';
@@ -24,7 +25,7 @@ export function sessionPoc(input: ChartInput, extendedDay?: ExtendedDay): Sessio
   const tag = poc.estimated ? 'POC ≈' : 'POC';
   const source = poc.estimated
     ? `estimé à partir des bougies 1 min · ${timeFormat(poc.firstTime)} à ${timeFormat(poc.lastTime)} NY`
-    : `${number(poc.volume)} ${equity ? 'titres' : 'contrats'} à ce prix · transactions reçues depuis ${timeFormat(poc.firstTrade)} NY`;
+    : `${number(poc.volume)} ${equity ? 'titre' : 'contrat'}${plural(poc.volume)} à ce prix · transactions reçues depuis ${timeFormat(poc.firstTrade)} NY`;
   return {
     level: { label: tag, tag, price: poc.price, color: '#ffd681', kind: 'poc' },
     text: `${tag} · ${number(poc.price)} · ${source}`,

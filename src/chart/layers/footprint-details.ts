@@ -1,5 +1,6 @@
 import type { Bar, FootprintLevel, FootprintLevels } from '../../market-time/types';
 import { missing, number, timeFormat, tradedVolume } from '../../shell/formats';
+import { plural } from '../../shell/french';
 import { paintHidden, paintText } from '../../shell/paint';
 
 /** The candle whose volume by price is told. */
@@ -21,7 +22,7 @@ function footprintStatus({ replay, bar, open, equity }: FootprintReading, captur
   if (!captured) return 'Aucun volume capté pour cette bougie. Sélectionne une bougie récente.';
   const isPartial = open || captured !== bar.v;
   const state = isPartial ? ' · Volume capté' : '';
-  return `${timeFormat(bar.time)} NY · ${tradedVolume(captured)} ${equity ? 'titres' : 'contrats'}${state}`;
+  return `${timeFormat(bar.time)} NY · ${tradedVolume(captured)} ${equity ? 'titre' : 'contrat'}${plural(captured)}${state}`;
 }
 
 /** The table of one candle's volume by price. The updater takes nothing while the footprint is off. */

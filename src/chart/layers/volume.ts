@@ -1,5 +1,6 @@
 import type { FootprintLevels } from '../../market-time/types';
 import { number, timeFormat, tradedVolume } from '../../shell/formats';
+import { plural } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { paintHidden, paintText } from '../../shell/paint';
 import type { ChartView } from '../chart-view';
@@ -135,7 +136,7 @@ function bubbleText(
   const volume = selected && levels?.get(Math.round(selected.price / tickSize))?.[selected.side];
   if (volume) {
     const { side, price } = selected;
-    const traded = `${tradedVolume(volume)} ${equity ? 'titres' : 'contrats'} à ${number(price)}`;
+    const traded = `${tradedVolume(volume)} ${equity ? 'titre' : 'contrat'}${plural(volume)} à ${number(price)}`;
     return `${sideNames[side]} · ${traded} · ${timeFormat(time)} NY`;
   }
   if (replay)

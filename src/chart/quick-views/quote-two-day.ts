@@ -4,6 +4,7 @@ import { windowChartBars } from '../../market-time/candles/aggregation';
 import { minuteHistory } from '../../market-time/candles/bars';
 import { rollingQuoteCandles } from '../../market-time/candles/quote-candles';
 import { quoteDateTime } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintText } from '../../shell/paint';
 import { drawSessionChart } from './session-chart';
@@ -72,7 +73,7 @@ function readTwoDays(market: MarketState | undefined, minutes: number) {
   const { time } = quote.current;
   const history = minute.indicatorHistory?.length ? minute.indicatorHistory : minuteHistory(minute);
   const bars = windowChartBars(history, minute.current, time, now, minutes);
-  const count = `${bars.length} bougie${bars.length === 1 ? '' : 's'}`;
+  const count = counted(bars.length, 'bougie');
   const partial = quote.partial ? ' · Historique partiel' : '';
   return { bars, status: `${quoteDateTime(time)} – ${quoteDateTime(now)} NY · ${count}${partial}` };
 }

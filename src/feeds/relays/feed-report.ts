@@ -1,3 +1,4 @@
+import { counted, plural } from '../../shell/french';
 import { type ChartFeedReply, type ChartFeedStatus, equityRelayMessage } from './feed-reply';
 import { errorText } from './relay-http';
 
@@ -22,8 +23,8 @@ export interface FeedFacts {
   archiveDelayed: boolean;
 }
 
-const minutes = (count: number) => (count === 1 ? `${count} bougie 1 min` : `${count} bougies 1 min`);
-const received = (count: number) => (count === 1 ? 'reçue' : 'reçues');
+const minutes = (count: number) => `${counted(count, 'bougie')} 1 min`;
+const received = (count: number) => `reçue${plural(count)}`;
 const join = (parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(' · ');
 
 function historyText(facts: FeedFacts): string {

@@ -22,7 +22,13 @@ test('a call carries the token only when there is one, and no cookies', async ()
 
 test.each([
   ['/Account/search', 200, { success: false, errorMessage: 'Non.', errorCode: 2 }, 'Non.', 2],
-  ['/Account/search', 200, { success: 'true' }, 'Requête VevozudU refusée (HTTP 200).', undefined],
+  [
+    '/Account/search',
+    200,
+    { success: false },
+    'VevozudU a refusé la demande sans donner de raison.',
+    undefined,
+  ],
   ['/Account/search', 401, '', 'Requête VevozudU refusée (HTTP 401).', undefined],
   ['/Auth/loginKey', 429, { errorCode: 3 }, /HTTP 429.*Réessaie/, 3],
   ['/Auth/loginKey', 503, '<html>', 'Service de connexion VevozudU indisponible (HTTP 503).', undefined],

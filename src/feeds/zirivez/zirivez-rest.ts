@@ -70,8 +70,10 @@ export async function post(
   const errorCode = typeof reply.errorCode === 'number' ? reply.errorCode : undefined;
   if (path === signInPath) throw new ZirivezError(zirivezLoginFailure(status, errorCode), status, errorCode);
   const told = typeof reply.errorMessage === 'string' && reply.errorMessage;
-  const message = told || `Requête VevozudU refusée (HTTP ${status}).`;
-  throw new ZirivezError(message, status, errorCode, reply.success === false);
+  const untold = response.ok
+    ? 'VevozudU a refusé la demande sans donner de raison.'
+    : `Requête VevozudU refusée (HTTP ${status}).`;
+  throw new ZirivezError(told || untold, status, errorCode, reply.success === false);
 }
 
 /**

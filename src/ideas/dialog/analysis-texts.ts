@@ -3,9 +3,10 @@ import { meetsRewardRisk } from '../../journal/sizing/reward-risk';
 import { minimumPotCases } from '../../journal/statistics/comparable-windows';
 import { formatElapsed } from '../../journal/statistics/elapsed';
 import type { OutcomeSample } from '../../journal/statistics/types';
-import { minuteClock, number } from '../../shell/formats';
+import { minuteClock, number, whole } from '../../shell/formats';
+import { counted, plural } from '../../shell/french';
 import { frameLabel } from '../model/analysis-frames';
-import { joinParts, plural } from '../model/formats';
+import { joinParts } from '../model/formats';
 import type { TradeIdeaSizing } from '../model/types';
 import type { Findings } from './findings';
 import { isSufficient } from './unit-samples';
@@ -87,13 +88,14 @@ export function sourceLine({ unit, sample, pending }: Findings, texts: ArchiveTe
     sample?.fullArchive ? texts.historicalCriteria(sample) : fallbackLabel && `Source · ${fallbackLabel}`,
     sample && !sample.fullArchive && 'Résultats provisoires de l’historique local chargé',
     archive.unsupported || archive.error,
-    Boolean(sample?.excluded) && `${sample?.excluded} fenêtres écartées pour données manquantes`,
+    Boolean(sample?.excluded) &&
+      `${counted(sample?.excluded ?? 0, 'fenêtre écartée')} pour données manquantes`,
     pending && 'Calcul en cours en arrière-plan',
     retained && 'Dernier résultat terminé conservé',
     retained?.time !== undefined && `référence ${minuteClock(retained.time)} NY`,
     retained && 'actualisation en cours',
     sample &&
-      `${sample.total} cas historiques distincts · ${sample.entered} entrées touchées · minimum ${minimumPotCases} cas par estimation`,
+      `${whole(sample.total)} cas historiques distincts · ${sample.entered} entrées touchées · minimum ${minimumPotCases} cas par estimation`,
     !pending && !isSufficient(sample) && 'Historique de secours disponible sous le formulaire',
   ]);
 }

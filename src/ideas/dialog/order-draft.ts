@@ -2,8 +2,9 @@ import { meetsRewardRisk } from '../../journal/sizing/reward-risk';
 import { probabilitySummary } from '../../journal/sizing/trade-probability';
 import type { ProbabilityPolicy, SizingAccount, SizingSettings } from '../../journal/sizing/types';
 import { number } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import type { TradeIdeaScope } from '../accounts/types';
-import { joinParts, plural, usd } from '../model/formats';
+import { joinParts, usd } from '../model/formats';
 import { assessTradeIdeaSizing, type IdeaSizingInput } from '../model/idea-sizing';
 import { ideaEntryRestriction, reversalOpinion, technicalBlock } from '../model/opinion';
 import { marketQuality, typedIdeaQuality } from '../model/quality';
@@ -53,7 +54,7 @@ function draftLine({ idea }: Findings, scope: TradeIdeaScope | undefined, quanti
   return joinParts(' · ', [
     scope.label,
     `${idea.side > 0 ? 'Achat' : 'Vente'} ${kind}`,
-    quantity > 0 && `${quantity} contrat${plural(quantity)}`,
+    quantity > 0 && counted(quantity, 'contrat'),
     `${number(idea.entry)} · TP ${number(idea.target)} · SL ${number(idea.stop)}`,
   ]);
 }

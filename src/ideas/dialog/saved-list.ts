@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
 import { formatElapsed } from '../../journal/statistics/elapsed';
 import { number } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import type { StorageArea } from '../../shell/host';
 import type { Lookup } from '../../shell/lookup';
 import { paintDisabled, paintHidden } from '../../shell/paint';
@@ -18,7 +19,7 @@ export interface SavedListNeeds {
 }
 
 function describe({ side, symbol, entry, stop, target, durationMs, bars }: StoredIdea): string {
-  const horizon = durationMs === undefined ? `${bars} bougies` : formatElapsed(durationMs);
+  const horizon = durationMs === undefined ? counted(bars ?? 0, 'bougie') : formatElapsed(durationMs);
   return `${sideWord(side)} ${symbol} · ${number(entry)} · SL ${number(stop)} · TP ${number(target)} · ${horizon}`;
 }
 

@@ -1,6 +1,7 @@
 import type { SizedContract } from '../../journal/sizing/types';
 import { dollarsPerPoint, roundToTick } from '../../market-time/levels/price-grid';
 import { decimal, number } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { joinParts, usd } from './formats';
 import { isPrice } from './idea';
 
@@ -51,6 +52,6 @@ export function describeLevel(
     moveShare(points / entry),
     pointValue !== undefined &&
       `${usd(points * pointValue)} ${tag === 'SL' ? 'de risque brut' : 'brut'} / contrat`,
-    tickSize > 0 && `${Math.round(points / tickSize)} ticks`,
+    tickSize > 0 && counted(Math.round(points / tickSize), 'tick'),
   ]);
 }

@@ -1,8 +1,10 @@
 import { entryShare as percent } from '../../journal/formats';
 import type { SizingReport, SizingRow } from '../../journal/sizing/types';
 import { formatElapsed } from '../../journal/statistics/elapsed';
+import { whole } from '../../shell/formats';
+import { plural } from '../../shell/french';
 import { frameLabel } from './analysis-frames';
-import { joinParts, plural, usd } from './formats';
+import { joinParts, usd } from './formats';
 import { validDuration } from './idea';
 import type { TradeIdeaSizing } from './types';
 
@@ -32,7 +34,7 @@ function history({ probability, continuation, varRisk }: SizingReport): string[]
       ? `TP avant SL observé : ${percent(probability.frequency)} sur ${probability.n} entrées comparables pour cette idée, non calibré.`
       : 'TP avant SL : historique insuffisant, non calibré.',
     continuation.available
-      ? `Continuation observée : ${percent(continuation.frequency)} sur ${continuation.n} cas${frame ? `, unité ${frameLabel(frame)}` : ''}. ${definition} Cette mesure est distincte du TP avant SL.`
+      ? `Continuation observée : ${percent(continuation.frequency)} sur ${whole(continuation.n)} cas${frame ? `, unité ${frameLabel(frame)}` : ''}. ${definition} Cette mesure est distincte du TP avant SL.`
       : 'Continuation : non calibrée ; aucune probabilité de suivi disponible pour ce scénario.',
     varRisk.available
       ? `VaR historique ${percent(varRisk.confidence)} à ${formatElapsed(varRisk.horizonMs!)}, sur ${varRisk.n} fenêtres complètes sans chevauchement : ${usd(varRisk.lossPerContract)} par contrat avant frais. Ce seuil peut être dépassé ; ce n’est pas la perte maximale.`

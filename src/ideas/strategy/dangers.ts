@@ -9,7 +9,7 @@ const endings: Record<Danger, string> = {
   'close late': 'La sortie n’est pas encore partie : vérifie la position.',
   'close missed': 'La sortie ne sera pas retentée : vérifie la position et ferme-la toi-même.',
   disarmed: 'Aucun signal ne fermera plus la position : gère-la toi-même.',
-  stopped: 'Aucun ordre automatique ne partira plus d’ici.',
+  stopped: 'Aucun ordre automatique ne partira plus de cette fenêtre.',
 };
 
 /** The strategy's lasting warning lines; each stays until the trader has read it. */

@@ -5,8 +5,9 @@ import { probabilitySummary } from '../../journal/sizing/trade-probability';
 import { minimumPotCases } from '../../journal/statistics/comparable-windows';
 import { formatElapsed } from '../../journal/statistics/elapsed';
 import { number } from '../../shell/formats';
+import { counted, plural } from '../../shell/french';
 import { frameLabel } from '../model/analysis-frames';
-import { joinParts, plural, usd } from '../model/formats';
+import { joinParts, usd } from '../model/formats';
 import { sideWord } from '../model/idea';
 import { tradeIdeaSizingText } from '../model/sizing-text';
 import type { IdeaAnalysis } from '../model/types';
@@ -77,7 +78,7 @@ export function ideaSteps(analysis: IdeaAnalysis): ArgumentStep[] {
   const text = tradeIdeaSizingText(sizing, idea.durationMs);
   const title = joinParts(' · ', [
     `Qualité ${assessment.grade}`,
-    `${quantity} contrat${plural(quantity)}`,
+    counted(quantity, 'contrat'),
     row?.conditional && 'conditionnel',
   ]);
   return [

@@ -4,8 +4,9 @@ import { minimumPotCases } from '../../journal/statistics/comparable-windows';
 import { formatElapsed } from '../../journal/statistics/elapsed';
 import { dollarsPerPoint } from '../../market-time/levels/price-grid';
 import { decimal, number, timeFormat } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { frameLabel } from '../model/analysis-frames';
-import { joinParts, plural } from '../model/formats';
+import { joinParts } from '../model/formats';
 import { sideWord } from '../model/idea';
 import { adaptiveLevelNarration, entryOrderNarration } from '../model/narration';
 import { type ArgumentStep, directionWord, ideaArgumentSteps, tradeFocus } from '../voice/argument-steps';
@@ -15,7 +16,7 @@ const share = decimal({ style: 'percent', maximumFractionDigits: 1 });
 const fineShare = decimal({ style: 'percent', maximumFractionDigits: 4 });
 const twoPlaces = decimal({ maximumFractionDigits: 2 });
 
-const contracts = (count: number) => `${count} contrat${plural(count)}`;
+const contracts = (count: number) => counted(count, 'contrat');
 const frequency = ({ qualification }: WatchProposal) => share(qualification.frequency);
 const evidence = ({ signal: { reversal } }: WatchProposal) =>
   reversal ? `Retournement confirmé à ${number(reversal.level)}` : 'EMA 10, EMA 20 et SMA 50 alignées';
@@ -47,7 +48,7 @@ export const offerAction = ({ quantity }: WatchOffer): string =>
 
 /** What the order may lose. */
 export const offerRisk = ({ quantity, sizing }: WatchOffer, reserve: number): string =>
-  `Risque estimé ${twoPlaces(quantity * sizing.perContract)} $ US avec réserve de ${reserve} tick${plural(reserve)}.`;
+  `Risque estimé ${twoPlaces(quantity * sizing.perContract)} $ US avec réserve de ${counted(reserve, 'tick')}.`;
 
 /** Entry, target and stop with their distances. */
 export function offerPrices({ entry, target, stop, orderType, contract, durationMs }: WatchOffer): string {
@@ -84,7 +85,7 @@ export function offerStatistics(offer: WatchOffer, criteria: string): string {
     `Fréquence historique TP avant SL · ${frequency(offer)} (${count.target}/${entered})`,
     `borne basse de l’intervalle à 95 % ${share(qualification.interval?.low)}`,
     median && `sortie médiane ${median}`,
-    `${count.unfilled} entrées manquées sur ${total} signaux`,
+    `${counted(count.unfilled, 'entrée manquée')} sur ${total} signaux`,
   ]);
   const origin = criteria || 'Historique local chargé · résultat provisoire';
   return joinParts(' | ', [cases, probabilitySummary(qualification), origin, plan.sessionOddsText]);

@@ -42,8 +42,8 @@ export function table(
   </table></div>`;
 }
 
-/** A company's name that leads to its analysis. */
-export function companyLink(text: string, name: string, open: () => void): TemplateResult {
-  return html`<button type="button" class="fundamental-company-link" aria-label="Lire l’analyse générale de ${name}"
+/** A text that leads to the analysis of a company, which `whose` names: "d’ADOBE INC.", or "de AAPL" by its code. */
+export function companyLink(text: string, whose: string, open: () => void): TemplateResult {
+  return html`<button type="button" class="fundamental-company-link" aria-label="Lire l’analyse générale ${whose}"
     aria-controls="market-fundamental-company-analysis" @click=${open}>${text}</button>`;
 }

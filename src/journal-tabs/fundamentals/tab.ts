@@ -4,6 +4,7 @@ import type { FinvizScreenerSnapshot } from '../../providers/finviz/screener';
 import { fundamentalReview } from '../../providers/fundamentals/flip/review';
 import { fundamentalHorizonDays } from '../../providers/fundamentals/horizon';
 import { companyRecords } from '../../providers/fundamentals/loading/store';
+import { of } from '../../shell/french';
 import type { Lookup } from '../../shell/lookup';
 import { messageOf } from '../../shell/net/failures';
 import { paintHidden, paintText } from '../../shell/paint';
@@ -67,7 +68,7 @@ export function createFundamentalsTab(needs: FundamentalsTabNeeds): Fundamentals
   const section = setupFundamentalCompanyAnalysis($, profiles, rankedSymbols);
   const openCompany = (symbol: string) => section.select(symbol, true);
   const named: CompanyName = ({ symbol, name }, text) =>
-    section.available ? companyLink(text, name, () => openCompany(symbol)) : text;
+    section.available ? companyLink(text, of(name), () => openCompany(symbol)) : text;
   const details = setupFundamentalDetails($, {
     read: evidence.read,
     archiveStatus: archive.status,

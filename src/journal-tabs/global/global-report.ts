@@ -1,5 +1,6 @@
 import { countryLabel } from '../../calendar-macro/model/countries';
 import { macroHorizons } from '../../calendar-macro/model/horizons';
+import { counted } from '../../shell/french';
 import { figure, points, qualitativeNotice, sourcesStep, spokenTime } from '../audio/sentences';
 import type { AudioStep, StepReport } from '../audio/step-reader';
 import type { GlobalAnalysis, GlobalBlock } from './blend';
@@ -44,7 +45,7 @@ function blockStep({ key, label, used, score, contribution, quality, asOf, reaso
 
 function unitStep({ label, weight, score, quality, bars, asOf, status }: TechnicalUnitReading): AudioStep {
   const title = `Technique · ${label}`;
-  const evidence = `Score ${points(quality ? score : undefined)} sur 100 ; couverture et fraîcheur ${figure(quality * 100)} pour cent. ${bars} bougies. Clôture : ${spokenTime(asOf)}. ${status}`;
+  const evidence = `Score ${points(quality ? score : undefined)} sur 100 ; couverture et fraîcheur ${figure(quality * 100)} pour cent. ${counted(bars, 'bougie')}. Clôture : ${spokenTime(asOf)}. ${status}`;
   return {
     title,
     text: `Poids dans le bloc technique : ${figure(weight)} pour cent. ${evidence}`,

@@ -1,4 +1,5 @@
 import { macroHorizons } from '../../calendar-macro/model/horizons';
+import { monthName } from '../../shell/formats';
 import type { Lookup } from '../../shell/lookup';
 import { paintDisabled, paintText } from '../../shell/paint';
 import type { Settings } from '../../shell/settings';
@@ -21,7 +22,7 @@ export interface GlobalTabNeeds extends GlobalReaders {
 
 const texts: LoadTexts = {
   loading: 'Chargement des publications pour la synthèse globale…',
-  month: month => `Historique de la synthèse · ${month}…`,
+  month: month => `Historique de la synthèse · ${monthName(month)}…`,
   partial: ({ length }) => `Historique macro partiel : ${length} mois indisponible(s).`,
   loaded: 'Données chargées · scores explicatifs, sans probabilité calibrée.',
   failed: reason => `Chargement partiel : ${reason}.`,

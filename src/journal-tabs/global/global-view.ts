@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import { macroHorizons } from '../../calendar-macro/model/horizons';
+import { counted } from '../../shell/french';
 import type { Lookup } from '../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../shell/paint';
 import { amount, newYork, signed, toneOf } from '../texts';
@@ -19,7 +20,7 @@ const blockRow = (block: GlobalBlock) => html`<tr data-direction=${toneOf(block.
 
 function unitItem({ label, weight, score, quality, bars, status, asOf }: TechnicalUnitReading) {
   const close = asOf === undefined ? '' : ` · clôture ${newYork(asOf)}`;
-  return html`<li data-direction=${toneOf(score * quality)}><b>${label}</b> · poids technique ${amount(weight)} % · score ${quality ? signed(score) : '—'} · couverture/fraîcheur ${amount(quality * 100)} % · ${bars} bougies · ${status}${close}</li>`;
+  return html`<li data-direction=${toneOf(score * quality)}><b>${label}</b> · poids technique ${amount(weight)} % · score ${quality ? signed(score) : '—'} · couverture/fraîcheur ${amount(quality * 100)} % · ${counted(bars, 'bougie')} · ${status}${close}</li>`;
 }
 
 /** Writes the blend of one horizon. */

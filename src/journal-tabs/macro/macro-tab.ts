@@ -2,6 +2,7 @@ import type { MacroLoads } from '../../calendar-macro/fxmacro/series/macro-loads
 import { macroHorizons } from '../../calendar-macro/model/horizons';
 import type { MacroModel } from '../../calendar-macro/model/macro-economy';
 import { minute } from '../../market-time/time/clock';
+import { monthName } from '../../shell/formats';
 import type { Lookup } from '../../shell/lookup';
 import { paintDisabled, paintText } from '../../shell/paint';
 import { setupJournalAnalysisAudio } from '../audio/analysis-audio';
@@ -27,9 +28,9 @@ export interface MacroTabNeeds {
 
 const texts: LoadTexts = {
   loading: 'Chargement des publications et de l’historique…',
-  month: month => `Historique macro · ${month}…`,
+  month: month => `Historique macro · ${monthName(month)}…`,
   partial: failures =>
-    `Historique partiel : ${failures.length} mois indisponible(s). ${failures.map(({ month, message }) => `${month}: ${message}`).join(' ; ')}`,
+    `Historique partiel : ${failures.length} mois indisponible(s). ${failures.map(({ month, message }) => `${monthName(month)}: ${message}`).join(' ; ')}`,
   loaded: 'Publications chargées · les mois sans chiffres ne contribuent pas au biais.',
   failed: reason => `Chargement incomplet : ${reason}. Les données disponibles restent affichées.`,
 };

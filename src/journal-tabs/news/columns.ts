@@ -71,7 +71,7 @@ export function createNewsColumns(
     const more = rows.length - visibleNewsLimit;
     const others = () =>
       html`<ol id="market-news-${tone}-more" start=${visibleNewsLimit + 1} tabindex="0" aria-label="Autres nouvelles · ${labels[tone]}">${part(visibleNewsLimit)}</ol>`;
-    return html`${part(0, visibleNewsLimit)}${more > 0 ? html`<li class="news-more">${fold(tone, `Voir les ${more} autres nouvelles`, others)}</li>` : nothing}`;
+    return html`${part(0, visibleNewsLimit)}${more > 0 ? html`<li class="news-more">${fold(tone, more < 2 ? 'Voir l’autre nouvelle' : `Voir les ${more} autres nouvelles`, others)}</li>` : nothing}`;
   }
 
   function draw(rows: readonly JournalNewsRow[]): void {

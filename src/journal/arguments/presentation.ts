@@ -1,3 +1,4 @@
+import { whole } from '../../shell/formats';
 import { journalPercent, journalPercentNumber } from '../formats';
 import type { JournalRow } from '../types';
 import type { ArgumentPresentation, HistoricalSuccess, RankingContext, VoicePart } from './types';
@@ -42,7 +43,7 @@ export interface PresentationOptions {
 
 function successText({ frequency, n, lower, upper }: HistoricalSuccess): string {
   const interval = `${journalPercent(lower)} à ${journalPercent(upper)}`;
-  return `TP avant SL observé : ${journalPercent(frequency)} sur ${n} cas ; intervalle Wilson 95 % ${interval}. Fréquence historique, non calibrée pour le prochain trade.`;
+  return `TP avant SL observé : ${journalPercent(frequency)} sur ${whole(n)} cas ; intervalle Wilson 95 % ${interval}. Fréquence historique, non calibrée pour le prochain trade.`;
 }
 
 function relationTo(side: number | undefined, contribution: number | undefined): string | undefined {

@@ -1,3 +1,4 @@
+import { whole } from '../../shell/formats';
 import { audioNumber } from '../formats';
 import { consensusDirectionText } from '../panel/consensus-units';
 import { shownSetupGrade } from './scale';
@@ -6,7 +7,7 @@ import type { ScenarioCard, TradeConsensus, TradeGradeSummary } from './types';
 function durationText({ idealDuration }: ScenarioCard): string | undefined {
   if (!idealDuration?.available) return idealDuration?.reason;
   const { minutes, n, method } = idealDuration;
-  return `Durée historique estimée ${minutes} minutes, ${n} cas. ${method}`;
+  return `Durée historique estimée ${minutes} minutes, ${whole(n)} cas. ${method}`;
 }
 
 function cardText(card: ScenarioCard): string {

@@ -1,4 +1,4 @@
-import { missing } from '../../shell/formats';
+import { missing, whole } from '../../shell/formats';
 import { audioNumber } from '../formats';
 import { highRiskSetupGrade, shownSetupGrade } from './scale';
 import type { ScenarioCard, TradeConsensus, TradeGradeSummary } from './types';
@@ -117,5 +117,5 @@ export function caseLine(card: ScenarioCard): string {
   const { objective, historyReady, durationMs, sampleSize } = card;
   if (objective) return objective.distant ? 'TP éloigné · provisoire' : 'Note technique provisoire';
   if (!historyReady) return `TP/SL insuffisant (${sampleSize} cas)`;
-  return `${durationMs > 0 ? `${durationMs / 60_000} min · ` : ''}${sampleSize} cas TP/SL`;
+  return `${durationMs > 0 ? `${durationMs / 60_000} min · ` : ''}${whole(sampleSize)} cas TP/SL`;
 }

@@ -1,3 +1,4 @@
+import { counted } from '../../shell/french';
 import { audioNumber, entryShare } from '../formats';
 import { historicalMinimum } from '../sizing/trade-probability';
 import type { SizingProbability } from '../sizing/types';
@@ -28,7 +29,7 @@ export function journalHistoryIssue(
         }
       : {
           label: 'Historique TP/SL insuffisant',
-          detail: `${audioNumber(n)} entrées comparables sur les ${historicalMinimum} requises pour tester le TP avant le SL.`,
+          detail: `${counted(n, 'entrée comparable')} sur les ${historicalMinimum} requises pour tester le TP avant le SL.`,
         };
   if (allowed && favorable) return undefined;
 

@@ -1,5 +1,5 @@
 import type { FinvizFeedState } from '../../providers/finviz/feed';
-import { missing, newsClock, number } from '../../shell/formats';
+import { missing, newsClock, number, whole } from '../../shell/formats';
 import type { FoundationCue } from '../arguments/foundation-averages';
 import { formatRatio } from '../arguments/texts';
 import { textTone } from '../arguments/tones';
@@ -93,7 +93,7 @@ function oddsTitle({ archiveCoverage, sources }: SessionOdds): string {
     end &&
     `Archive NQ importée · ${start.slice(0, 10)} au ${end.slice(0, 10)}. Résultat mesuré à la prochaine clôture.`;
   const counted = sources.map(
-    ({ label, weight, n }) => `${label} · ${journalPercent(weight / total)} du poids · ${n} cas`,
+    ({ label, weight, n }) => `${label} · ${journalPercent(weight / total)} du poids · ${whole(n)} cas`,
   );
   return joined([coverage, ...counted], '\n');
 }

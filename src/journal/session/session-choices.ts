@@ -1,4 +1,4 @@
-import { newsClock } from '../../shell/formats';
+import { newsClock, whole } from '../../shell/formats';
 import { visualCue } from '../analysis/visual-cues';
 import { spokenMove } from '../arguments/spoken-forms';
 import { formatRatio } from '../arguments/texts';
@@ -35,7 +35,7 @@ function historyLines({ label, window }: SessionWindowReading, history: SessionW
     const total = unchanged + correction + structure;
     if (total < leastCases) return [];
     return [
-      `${name} en 1 min · sur ${total} cas à 15 min, correction ${journalPercent(correction / total)} · seuil de structure franchi ${journalPercent(structure / total)}.`,
+      `${name} en 1 min · sur ${whole(total)} cas à 15 min, correction ${journalPercent(correction / total)} · seuil de structure franchi ${journalPercent(structure / total)}.`,
     ];
   };
   return [
@@ -112,7 +112,7 @@ function sequenceChoice(sequence: SessionSequence): SessionBiasChoice {
       history.baseHit,
       history.baseClose,
     ].map(journalPercent);
-    frequencies = `15 min · ${action} ≥ 0,10 % dans ${hit} des cas (référence ${baseHit}) · clôture à contre-sens ${close} (référence ${baseClose}) · ${n} cas`;
+    frequencies = `15 min · ${action} ≥ 0,10 % dans ${hit} des cas (référence ${baseHit}) · clôture à contre-sens ${close} (référence ${baseClose}) · ${whole(n)} cas`;
     speech = `${title}. Sur ${n} séances NQ, ${hit} ont eu un ${action} d’au moins zéro virgule dix pour cent dans les quinze premières minutes. ${close} ont clôturé ces quinze minutes à contre-sens.`;
     notes.push(
       `Archive arrêtée au ${through}. Référence calculée sur les journées comparables du même échantillon.`,

@@ -1,3 +1,4 @@
+import { whole } from '../../shell/formats';
 import type {
   ContinuationEvidence,
   GradeComponent,
@@ -100,7 +101,7 @@ export function historyComponent(
     ...common,
     available: true,
     score: 25 * clamp((frequency - breakEven + 0.05) / 0.3) * trustIn(cases, 100),
-    detail: `${cases} cas ; frais et glissement inclus dans le seuil d'équilibre.`,
+    detail: `${whole(cases)} cas ; frais et glissement inclus dans le seuil d'équilibre.`,
   };
 }
 
@@ -127,7 +128,7 @@ export function continuationComponent({
   return {
     ...common,
     score: 15 * clamp((frequency - 0.5) / 0.25) * trustIn(n, 50),
-    detail: `${n} cas dans le sens du setup ; fréquence distincte du TP avant SL.`,
+    detail: `${whole(n)} cas dans le sens du setup ; fréquence distincte du TP avant SL.`,
   };
 }
 

@@ -55,7 +55,7 @@ export function archiveReading(
 }
 
 function coverageText({ total, coverage, cohort }: ContinuationForecast): string {
-  if (!coverage) return `${total} cas · historique chargé`;
+  if (!coverage) return `${whole(total)} cas · historique chargé`;
   return [`NQ ${coverage[0]} au ${coverage[1]}`, cohort, `${whole(total)} cas`].filter(Boolean).join(' · ');
 }
 
@@ -73,7 +73,7 @@ function potSummary(touches: readonly PathTouch[]): string {
   const cases = Math.max(...touches.map(({ total }) => total));
   return (
     `POT des cibles sur ${trendForecastSteps} bougies : ${targets.join(' | ')}` +
-    ` · historique chargé, ${cases} cas comparables (minimum ${minimumPotCases})`
+    ` · historique chargé, ${whole(cases)} cas comparables (minimum ${minimumPotCases})`
   );
 }
 
@@ -146,7 +146,7 @@ export function forecastForVoice(
   return {
     signature: [last.time, total, ...outcomes.map(outcome => counts[outcome])].join(':'),
     text: shares
-      ? `Sur les ${window}, d’après ${total} cas comparables ${sourceText(sample)}. ${shares.join(' ')}`
+      ? `Sur les ${window}, d’après ${whole(total)} cas comparables ${sourceText(sample)}. ${shares.join(' ')}`
       : `Projection à ${trendForecastSteps} bougies. Historique comparable insuffisant.`,
     visual: { ...visualCue({ key, label }, 'Projection historique'), forecast, fitLevels: true },
   };

@@ -1,4 +1,5 @@
 import type { Bar } from '../../market-time/types';
+import { whole } from '../../shell/formats';
 import { visualCue } from '../analysis/visual-cues';
 import { type SpokenCue, spokenCandle, spokenDuration, spokenMove } from '../arguments/spoken-forms';
 import { barVolatilityLabel } from '../arguments/volatility-label';
@@ -59,7 +60,7 @@ function continuationSentence({ pending }: BiasStudy, results: ContinuationResul
   const { total = 0, continued = 0 } = results ?? {};
   if (total >= minimumContinuationCases) {
     const share = journalPercentNumber((100 * continued) / total);
-    return `Continuation à la prochaine bougie, ${share} pour cent sur ${total} cas historiques comparables.`;
+    return `Continuation à la prochaine bougie, ${share} pour cent sur ${whole(total)} cas historiques comparables.`;
   }
   return pending ? undefined : 'Historique insuffisant pour estimer la continuation à la prochaine bougie.';
 }

@@ -1,3 +1,4 @@
+import { whole } from '../../shell/formats';
 import { entryShare } from '../formats';
 import type { ForecastCue } from '../statistics/types';
 import type { ForecastScenario, JournalForecast } from '../types';
@@ -89,7 +90,7 @@ export function readForecast(
   if (!against) return { context, note };
   const { kind, frequency } = against;
   const conflict = { kind, direction: -side, frequency, sampleSize: cases, horizonMs, asOf, comparable };
-  const share = `${entryShare(frequency)} sur ${cases} cas`;
+  const share = `${entryShare(frequency)} sur ${whole(cases)} cas`;
   const entry = sideName(side);
   const isLong = side > 0;
   if (kind === 'reversal')

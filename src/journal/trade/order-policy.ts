@@ -1,5 +1,6 @@
 import { roundToTick } from '../../market-time/levels/price-grid';
 import type { Bar } from '../../market-time/types';
+import { whole } from '../../shell/formats';
 import { entryShare } from '../formats';
 import type { JournalForecast } from '../types';
 import {
@@ -171,7 +172,7 @@ function limitOrder(
     invalidationPrice,
     reason: joined(
       conflict &&
-        `Correction ${side > 0 ? 'baissière' : 'haussière'} à ${entryShare(conflict.frequency)} sur ${conflict.sampleSize} cas : entrée ${sideText} conditionnelle après repli, aucun ordre au marché.`,
+        `Correction ${side > 0 ? 'baissière' : 'haussière'} à ${entryShare(conflict.frequency)} sur ${whole(conflict.sampleSize)} cas : entrée ${sideText} conditionnelle après repli, aucun ordre au marché.`,
       context?.comparable === false &&
         'Les horizons diffèrent ; une entrée au marché n’est pas autorisée sur cette prévision.',
       missesTrigger &&

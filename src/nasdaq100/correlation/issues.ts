@@ -1,3 +1,4 @@
+import { counted } from '../../shell/french';
 import type { CorrelationChoice } from './choice';
 import { isFreshBar, lastComparisonBar } from './returns';
 import type { ComparisonSources, CorrelationContext } from './sources';
@@ -33,5 +34,5 @@ export function comparisonStatus(
   if (!plot.length) return 'Aucun des contrats cochés n’est disponible.';
   const known = plot.filter(({ bars }) => bars.length).length;
   const trouble = plot.some(({ error }) => error) ? ' · certains cours indisponibles' : '';
-  return `${known}/${selected.length} contrats avec données · ${plot[0].span.frame.label}${trouble}`;
+  return `${known}/${counted(selected.length, 'contrat')} avec données · ${plot[0].span.frame.label}${trouble}`;
 }

@@ -1,5 +1,6 @@
 import { journalSignedPercent, journalSignedPercentNumber } from '../../journal/formats';
 import type { Bar } from '../../market-time/types';
+import { counted } from '../../shell/french';
 import { correlationFamily, familyLabel } from './families';
 import { comparisonPerformance, correlationLevel, type PairReading, returnCorrelation } from './returns';
 
@@ -52,7 +53,7 @@ const detail = (row: CorrelationRow): string =>
     row.contractName ? `${row.familyLabel} (${row.contractName})` : row.familyLabel,
     correlationLevel(row.r).label,
     `r ${journalSignedPercentNumber(row.r)}`,
-    `${row.count} observations`,
+    counted(row.count, 'observation'),
     row.move === undefined ? 'variation indisponible' : journalSignedPercent(row.move),
     ...(row.divergence ? ['Divergence'] : []),
   ].join(' · ');

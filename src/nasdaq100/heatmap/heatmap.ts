@@ -5,6 +5,7 @@ import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import { fundamentalScale, type MetricScale } from '../../providers/fundamentals/scale';
 import { sectorGroups } from '../../providers/fundamentals/sector';
 import { isAndroid } from '../../shell/android';
+import { counted } from '../../shell/french';
 import { makeElement } from '../../shell/make-element';
 import { paintAttribute, paintText } from '../../shell/paint';
 import { arrange } from '../paint-rows';
@@ -74,7 +75,7 @@ function metricCoverage(
   const stale = covered.filter(([symbol]) => isStale(records.get(symbol), now)).length;
   const format = (value: number | undefined) => formatFundamental(metric, value);
   return [
-    `${metric.label} · ${covered.length}/${rows.length} valeurs · ${plain(weightOf(covered))} % du poids affiché couvert · taille = poids Nasdaq-100.`,
+    `${metric.label} · ${covered.length}/${counted(rows.length, 'valeur')} · ${plain(weightOf(covered))} % du poids affiché couvert · taille = poids Nasdaq-100.`,
     low !== undefined && `Échelle ${format(low)} → ${format(high)}.`,
     metric.signed ? 'Rouge : négatif ; vert : positif.' : 'Bleu sombre → clair : valeur faible → élevée.',
     'Gris : donnée absente/non comparable. Couleur sans signal d’achat/vente.',
@@ -185,7 +186,7 @@ export function createWeightHeatmap(
     const weighted = rows.filter(([, , weight]) => weight > 0);
     const label = isPrice ? priceLabels[metric] : metric.label;
     paintAttribute(map, 'aria-label', `Heatmap Nasdaq-100 · ${label}`);
-    const priceCoverage = `${plain(weightOf(weighted))} % du poids de l’indice · ${weighted.length}/${rows.length} titres pondérés`;
+    const priceCoverage = `${plain(weightOf(weighted))} % du poids de l’indice · ${weighted.length}/${counted(rows.length, 'titre pondéré')}`;
     paintText(
       coverage,
       isPrice

@@ -3,7 +3,7 @@ import { fundamentalMetric, type MetricDefinition } from '../../providers/fundam
 import { formatFundamental, fundamentalValue } from '../../providers/fundamentals/reading';
 import type { FundamentalsRecord } from '../../providers/fundamentals/record';
 import { type MetricScale, unknownColor, zeroColor } from '../../providers/fundamentals/scale';
-import { sectorOf } from '../../providers/fundamentals/sector';
+import { sectorTitle } from '../../providers/fundamentals/sector';
 import { decimal, missing } from '../../shell/formats';
 import { shortTime } from '../formats';
 import { type PeriodKey, rollingMinutes } from '../periods';
@@ -141,7 +141,7 @@ export function readTile(
   const { industry, sectorSource } = record ?? {};
   const title = join([
     `${symbol} · ${company}`,
-    `Secteur ${sectorOf(record)}`,
+    sectorTitle(record),
     industry,
     sectorSource && `classification ${sectorSource}`,
     `Poids ${plain(weight)} %`,

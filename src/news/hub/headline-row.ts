@@ -19,7 +19,7 @@ const analystText = ({ label, firm, fromRating, toRating, target }: AnalystActio
     label,
     firm,
     fromRating && toRating && `${fromRating} → ${toRating}`,
-    target && `Cible ${target} USD`,
+    target && `Cible ${number(target)} USD`,
   ]);
 
 function publication({ time, articleDate }: RankedArticle, now: number): TemplateResult {

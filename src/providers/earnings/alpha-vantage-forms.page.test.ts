@@ -67,7 +67,7 @@ test('a key is proved by the calendar, remembered encrypted and followed by the 
   await connect();
   await says(/^Saisis ta clé Alpha Vantage\.$/);
   await connect('maclé123');
-  await says(/^1 annonces Nasdaq-100 chargées\.$/);
+  await says(/^1 annonce Nasdaq-100 chargée\.$/);
   expect(earnings.getEarnings()).toMatchObject([{ symbol: 'AAPL', consensus: 2.5, status: 'Prévu' }]);
   await vi.waitFor(async () => {
     expect(await other.alphaVantageCredential()).toBe('maclé123');
@@ -120,7 +120,7 @@ test('of the windows that open together, one proves a key of yesterday', async (
   await alphaKey.save({ apiKey: 'maclé123', fetchedAt: Date.now() - 13 * hour });
   openWindow();
   openWindow();
-  await says(/^1 annonces/);
+  await says(/^1 annonce /);
   expect(requests).toHaveLength(1);
 });
 

@@ -1,5 +1,6 @@
 import { resetAlphaVantageLimit } from '../../calendar-macro/alpha-vantage-client';
 import { originPatterns } from '../../shell/endpoints';
+import { counted, plural } from '../../shell/french';
 import { withLock } from '../../shell/locks';
 import { messageOf } from '../../shell/net/failures';
 import { askFor, isAllowed } from '../../shell/net/permission';
@@ -98,7 +99,7 @@ export function setupEarnings(
     health.set('unstable', 'Vérification auprès d’Alpha Vantage…');
     const count = await refreshAlphaCalendar(apiKey, signal);
     health.set('stable', 'Calendrier reçu d’Alpha Vantage.');
-    connectionStatus(`${count} annonces Nasdaq-100 chargées.`);
+    connectionStatus(`${counted(count, 'annonce')} Nasdaq-100 chargée${plural(count)}.`);
     if (!isRemembered()) return;
     try {
       signal.throwIfAborted();

@@ -1,4 +1,5 @@
 import { isAndroid } from '../../shell/android';
+import { moment } from '../../shell/formats';
 import { makeElement } from '../../shell/make-element';
 import { companyLogo } from './company-logo';
 import type { EarningsEvent } from './earnings-event';
@@ -14,7 +15,7 @@ export interface UpcomingDays {
 }
 
 const edge = 8;
-const dayLabel = new Intl.DateTimeFormat('fr-CA', { day: 'numeric', month: 'short', timeZone: 'UTC' });
+const dayLabel = moment({ day: 'numeric', month: 'short', timeZone: 'UTC' });
 
 /** Puts the details above the marker, or below it where there is no room. */
 function place(output: HTMLElement, marker: HTMLElement): void {
@@ -90,7 +91,7 @@ export function createUpcomingStrip(root: HTMLElement, output: HTMLElement, open
           document,
           'div',
           { className: 'chart-earnings-day' },
-          makeElement(document, 'time', { dateTime: date }, dayLabel.format(Date.parse(date))),
+          makeElement(document, 'time', { dateTime: date }, dayLabel(Date.parse(date))),
           makeElement(document, 'div', { className: 'chart-earnings-day-logos' }, ...markers, ...text),
         );
         if (date === selected) day.ariaCurrent = 'date';

@@ -1,4 +1,5 @@
 import type { EntryDraft } from '../../calendar-macro/calendar/markets/entries';
+import { frenchFigures } from '../../calendar-macro/calendar/values';
 import type { StorageArea } from '../../shell/host';
 import { ServiceError } from '../../shell/net/service-error';
 import { createSharedValue } from '../../shell/shared-value';
@@ -63,7 +64,7 @@ function agendaEntries(action: EodhdCorporateAction): EntryDraft[] {
     importanceBasis: 'Événement sur titre, importance estimée',
   });
   if (kind === 'split') return [entry('split', date, `Split ${split || 'ratio non fourni'}`)];
-  const amount = `Montant ${value ?? 'non fourni'} ${currency}`;
+  const amount = `Montant ${frenchFigures(String(value ?? 'non fourni'))} ${currency}`;
   return [
     entry('ex-div', date, 'Ex-dividende', `${amount} · déclaré ${declarationDate ?? 'date non fournie'}`),
     ...(paymentDate ? [entry('payment', paymentDate, 'Paiement du dividende', amount)] : []),

@@ -1,4 +1,4 @@
-import { whole } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import type { FinvizScreenerSnapshot } from './screener';
 import type { FinvizSettings } from './settings';
@@ -9,7 +9,7 @@ export function finvizConnectionState(snapshot: FinvizScreenerSnapshot | undefin
     ? {
         state: 'configured' as const,
         label: 'Relevé disponible',
-        message: `${whole(snapshot.rows.length)} titres dans le dernier relevé Finviz.`,
+        message: `${counted(snapshot.rows.length, 'titre')} dans le dernier relevé Finviz.`,
       }
     : {
         state: 'missing' as const,

@@ -1,5 +1,6 @@
 import { endpoints } from '../../shell/endpoints';
-import { moment, whole } from '../../shell/formats';
+import { moment } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintText } from '../../shell/paint';
 import type { FinvizFeedState } from './feed';
@@ -76,7 +77,7 @@ export function finvizForm() {
     showScreener(snapshot: FinvizScreenerSnapshot | undefined) {
       const how = snapshot?.via === 'csv' ? 'importé' : 'reçu';
       const text = snapshot
-        ? `Dernier relevé ${how} le ${readAt(snapshot.fetchedAt)} (New York) · ${whole(snapshot.rows.length)} titres.`
+        ? `Dernier relevé ${how} le ${readAt(snapshot.fetchedAt)} (New York) · ${counted(snapshot.rows.length, 'titre')}.`
         : 'Aucun relevé Finviz chargé.';
       paintText($('finviz-snapshot')!, text);
     },
@@ -89,7 +90,7 @@ export function finvizForm() {
     showNews(reading: FinvizReading<'news'>) {
       const { state, snapshot } = reading;
       const label = snapshot ? newsLabels[snapshot.via] : 'Nouvelles Finviz';
-      const count = state === 'available' && snapshot ? `${whole(snapshot.headlines.length)} manchettes` : '';
+      const count = state === 'available' && snapshot ? counted(snapshot.headlines.length, 'manchette') : '';
       paintText($('finviz-news-status')!, feedText(label, reading, count));
     },
     showMarketIndices(reading: FinvizReading<'marketIndices'>, hasAccess: boolean) {

@@ -137,5 +137,5 @@ test('a file of the trader takes the place of an export', async () => {
   choose(csv);
   await status().toBe('Export Finviz importé.');
   expect(settings.snapshot()?.via).toBe('csv');
-  expect($('finviz-snapshot')!.textContent).toMatch(/^Dernier relevé importé le .* · 1 titres\.$/);
+  expect($('finviz-snapshot')!.textContent).toMatch(/^Dernier relevé importé le .* · 1 titre\.$/);
 });

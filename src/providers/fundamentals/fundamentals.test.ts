@@ -5,7 +5,7 @@ import { mergeCompanyOverview, parseCompanyOverview } from './overview';
 import { formatFundamental, fundamentalValue } from './reading';
 import type { FundamentalsRecord } from './record';
 import { fundamentalScale } from './scale';
-import { sectorOf } from './sector';
+import { sectorOf, sectorTitle } from './sector';
 import { isCompanyRecord, isFreshRecord } from './stored-records';
 
 const record = (values: Record<string, number>, more: Partial<FundamentalsRecord> = {}) =>
@@ -102,13 +102,13 @@ test('the trader’s file is read with either separator, and a bad row spoils no
 });
 
 test.each([
-  ['information-technology', 'Technologie'],
-  ['Communication Services', 'Communications'],
-  ['Immobilier', 'Immobilier'],
-  ['n/a', 'Non classés'],
-  [undefined, 'Non classés'],
-])('the sector %s is %s', (sector, name) => {
-  expect(sectorOf({ sector })).toBe(name);
+  ['information-technology', 'Technologie', 'Secteur Technologie'],
+  ['Communication Services', 'Communications', 'Secteur Communications'],
+  ['Immobilier', 'Immobilier', 'Secteur Immobilier'],
+  ['n/a', 'Non classés', 'Secteur non classé'],
+  [undefined, 'Non classés', 'Secteur non classé'],
+])('the sector %s is %s', (sector, name, title) => {
+  expect([sectorOf({ sector }), sectorTitle({ sector })]).toEqual([name, title]);
 });
 
 test('statements are fresh for a day and ratios for a week', () => {

@@ -33,6 +33,12 @@ export function sectorOf(record: Pick<FundamentalsRecord, 'sector'> | undefined)
   return aliases.get(key) ?? text.slice(0, 80);
 }
 
+/** The sector of one company in a sentence of its own: "Secteur Énergie". */
+export function sectorTitle(record: Pick<FundamentalsRecord, 'sector'> | undefined): string {
+  const sector = sectorOf(record);
+  return sector === unclassified ? 'Secteur non classé' : `Secteur ${sector}`;
+}
+
 /** The companies of one sector with the sum of their weights. */
 export interface SectorGroup {
   sector: string;

@@ -1,4 +1,5 @@
 import { ibkrRelayCode, isLoopbackAllowed } from '../../feeds/relays/relay-http';
+import { counted, plural } from '../../shell/french';
 import type { StorageArea } from '../../shell/host';
 import { messageOf } from '../../shell/net/failures';
 import { createSharedValue } from '../../shell/shared-value';
@@ -50,7 +51,7 @@ export function createCorporateCalendar({ local, importEarnings, status, changed
       });
     await importEarnings(earnings, start, end);
     const limit = answer.events.length >= relayLimit ? ' · limite atteinte, période à réduire' : '';
-    return `WSH : ${earnings.length} annonces de résultats, ${stored.value.events.length} événements · ${skipped} lignes non reconnues ou sans date/symbole${limit}.`;
+    return `WSH : ${counted(earnings.length, 'annonce')} de résultats, ${counted(stored.value.events.length, 'événement')} · ${counted(skipped, 'ligne')} non reconnue${plural(skipped)} ou sans date/symbole${limit}.`;
   }
 
   /** Loads the events between two dates, one period at a time; a failure is also told in the status. */

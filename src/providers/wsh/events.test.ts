@@ -5,7 +5,7 @@ test('rows become dividends, calls and results; only a zoned time of the same da
   const day = { symbol: 'aapl', event_date: '20260129' };
   const { events, earnings, skipped } = normalizeWshEvents(
     [
-      { conid: 7, type: 'wshe_div', ex_date: '2026-02-09', pay_date: '2026-02-12', amount: 0 },
+      { conid: 7, type: 'wshe_div', ex_date: '2026-02-09', pay_date: '2026-02-12', amount: 0.26 },
       { ...day, type: 'cc', event_datetime: '2026-01-29T17:00:00' },
       { ...day, type: 'wshe_ed', datetime: '2026-01-29T16:30:00-05:00', actual_eps: '2.4' },
       { ...day, type: 'wshe_ed', datetime: '2026-01-30T01:00:00Z' },
@@ -18,7 +18,7 @@ test('rows become dividends, calls and results; only a zoned time of the same da
   expect(events).toMatchObject([
     {
       id: 'wsh:MSFT:ex_date:2026-02-09',
-      details: expect.stringContaining('Montant : 0 (devise non fournie)'),
+      details: expect.stringContaining('Montant : 0,26 (devise non fournie)'),
     },
     { id: 'wsh:MSFT:payment_date:2026-02-12' },
     {

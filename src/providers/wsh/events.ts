@@ -1,3 +1,4 @@
+import { frenchFigures } from '../../calendar-macro/calendar/values';
 import { calendarDay, inNewYork } from '../../market-time/time/clock';
 import { fieldsOf } from '../../shell/values/records';
 import { type EarningsEvent, earningNumber, earningSlot, slots } from '../earnings/earnings-event';
@@ -93,7 +94,9 @@ function eventsOf(
   function eventAt(date: string | undefined, label: string, subtype: string): WshCorporateEvent[] {
     if (!date || !symbol || !label) return [];
     const dateOnly = Number.isNaN(exact) || !moment.startsWith(date);
-    const paid = amount !== undefined && `Montant : ${amount} ${currency ?? '(devise non fournie)'}`;
+    const paid =
+      amount !== undefined &&
+      `Montant : ${frenchFigures(String(amount))} ${currency ?? '(devise non fournie)'}`;
     return [
       {
         type,

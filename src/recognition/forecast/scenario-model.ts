@@ -9,6 +9,7 @@ import {
 } from '../../journal/statistics/scenarios';
 import type { JournalForecast } from '../../journal/types';
 import { minute } from '../../market-time/time/clock';
+import { whole } from '../../shell/formats';
 import { recognitionReferenceLabel } from '../search/trend';
 import { pointsText, shareText } from './formats';
 import type { JointContext, ScenarioForecast } from './types';
@@ -89,7 +90,7 @@ function heading(forecast: ScenarioForecast | undefined): string {
 
 function origin(forecast: ScenarioForecast, rows: ScenarioRow[]): string {
   const { jointContext, illustrative, status, sampleSize, horizonMs } = forecast;
-  const cases = sampleSize === undefined ? '' : ` · ${sampleSize} cas`;
+  const cases = sampleSize === undefined ? '' : ` · ${whole(sampleSize)} cas`;
   if (jointContext)
     return `${withArrow('Principal : Chart Recognition + biais du Journal', jointContext.direction)}${cases} · scores estimés`;
   if (illustrative) return `Illustratif${cases} · probas n/d`;

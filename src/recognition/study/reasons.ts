@@ -16,7 +16,7 @@ export function nqStudyReasonParts(evidence: NqStudyEvidence | undefined): Reaso
     if (forward) {
       const { horizon, tp, valid } = forward;
       summary.push(
-        `${horizon} min après confirmation · TP avant SL ${studyPercent(tp / valid)} · ${valid} cas · brut`,
+        `${horizon} min après confirmation · TP avant SL ${studyPercent(tp / valid)} · ${whole(valid)} cas · brut`,
       );
     }
     const lines = [{ label: title, price: level, time }];

@@ -3,16 +3,6 @@ import { sessions } from '../../market-time/time/named-sessions';
 import { nyInputTime } from '../../market-time/time/wall-time';
 import type { NamedSession } from '../../market-time/types';
 
-/** The short French date and time of New York, with seconds. */
-export const nyClock = new Intl.DateTimeFormat('fr-CA', {
-  timeZone: 'America/New_York',
-  month: 'short',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-  second: '2-digit',
-});
-
 /** A New York time as the replay's messages write it: 2026-03-06 09:30:00. */
 export const nyText = (time: number, includeSeconds = true): string =>
   nyInputTime(time, includeSeconds).replace('T', ' ');

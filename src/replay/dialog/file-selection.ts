@@ -1,9 +1,10 @@
 import type { Contract } from '../../feeds/types';
 import { minute } from '../../market-time/time/clock';
+import { timeFormat } from '../../shell/formats';
 import { loadLocalReplay } from '../data/load-local';
 import type { LeadRange } from '../data/replay-contract';
 import type { TickZone, TradeRange } from '../data/ticks/types';
-import { nyClock, nyText } from '../data/times';
+import { nyText } from '../data/times';
 import { hasBars, type ReplayData } from '../data/types';
 import { latestFileStart, rangeEndLimit } from './range';
 import type { TickCatalog, TickGroup } from './tick-catalog';
@@ -83,7 +84,7 @@ export async function loadSelection(
     const moved =
       loaded.nextTick ?? (reach.end <= asked ? latestFileStart(reach, minutes) : reach.defaultStart);
     if (moved !== asked && moved < Math.min(maximumEnd, Date.now())) {
-      say(`Plage vide · Recherche des ticks autour du ${nyClock.format(moved)} NY…`);
+      say(`Plage vide · Recherche des ticks autour du ${timeFormat(moved)} NY…`);
       loaded = await read(moved);
     }
   }

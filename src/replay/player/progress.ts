@@ -1,6 +1,8 @@
 import { minute } from '../../market-time/time/clock';
+import { timeFormat } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { replayBarAvailableAt } from '../data/jumps';
-import { nyClock, nyText } from '../data/times';
+import { nyText } from '../data/times';
 import type { ReplayData } from '../data/types';
 import { firstIndex, type Playhead, playbackLimit } from './playback';
 
@@ -15,7 +17,7 @@ export const shownTime = ({ data, clock }: Playhead): number => Math.max(data.st
 
 function sourceName({ local, fileCount, provider }: ReplayData): string {
   if (!local) return provider ? providerNames[provider] : 'VevozudU';
-  return fileCount ? `Ticks locaux · ${fileCount} fichiers de l’échéance` : 'Ticks locaux';
+  return fileCount ? `Ticks locaux · ${counted(fileCount, 'fichier')} de l’échéance` : 'Ticks locaux';
 }
 
 function coverage(data: ReplayData): string | undefined {
@@ -38,7 +40,7 @@ export function progressText(head: Playhead): string {
   const { data, index } = head;
   const { start, bars, buffer, requestedStart, plannedEnd, unavailable, notices = [] } = data;
   return [
-    `${nyClock.format(shownTime(head))} NY`,
+    `${timeFormat(shownTime(head))} NY`,
     sourceName(data),
     `${index} / ${bars.length} bougies de ${executionUnit(data)}${buffer && !buffer.done ? ' chargées' : ''}`,
     requestedStart !== undefined && `Départ ajusté au ${nyText(start)} NY`,

@@ -17,8 +17,10 @@ test('the trader reads when nothing was watched', () => {
     'L’application était en veille de 10:31:00 à 10:31:30, puis de 10:35:00 à 10:35:30 (New York). Aucune alerte ni aucun TP/SL local n’a été surveillé pendant ce temps.',
   );
   const closed = { from: start - 86_400_000, to: start, isClosed: true };
-  expect(describePauses([closed])).toMatch(/^L’application était fermée de 2026-03-05 10:31:00 à 10:31:00/);
+  expect(describePauses([closed])).toMatch(
+    /^L’application était fermée du 5 mars 10:31 au 6 mars 10:31 \(New York\)\./,
+  );
   const several = [0, 2, 4, 6].map(pause);
   expect(describePauses(several)).toContain('veille 4 fois entre 10:31:00 et 10:37:30');
-  expect(describePauses([closed, ...several])).toContain('5 fois entre 2026-03-05 10:31:00 et 10:37:30');
+  expect(describePauses([closed, ...several])).toContain('5 fois entre le 5 mars 10:31 et le 6 mars 10:37');
 });

@@ -1,4 +1,4 @@
-import { alertDate, preciseClock } from '../formats';
+import { alertDate, minuteClock, moment, preciseClock } from '../formats';
 
 /** A stretch of time in which the page didn't run, so that nothing was watched. */
 export interface Pause {
@@ -21,16 +21,24 @@ export function createPauseWatch(start: number): (now: number) => Pause | undefi
   };
 }
 
+const day = moment({ month: 'long', day: 'numeric' });
+const dayAndClock = (time: number) => `${day(time)} ${minuteClock(time)}`;
+
 /** Tells the trader when nothing was watched. */
 export function describePauses(pauses: Pause[]): string {
-  const span = (from: number, to: number, [first, last]: [string, string]) => {
-    const day = alertDate(from) === alertDate(to) ? '' : `${alertDate(from)} `;
-    return `${first} ${day}${preciseClock(from)} ${last} ${preciseClock(to)}`;
-  };
+  const isOneDay = (from: number, to: number) => alertDate(from) === alertDate(to);
+  const span = ({ from, to }: Pause) =>
+    isOneDay(from, to)
+      ? `de ${preciseClock(from)} à ${preciseClock(to)}`
+      : `du ${dayAndClock(from)} au ${dayAndClock(to)}`;
+  const within = (from: number, to: number) =>
+    isOneDay(from, to)
+      ? `entre ${preciseClock(from)} et ${preciseClock(to)}`
+      : `entre le ${dayAndClock(from)} et le ${dayAndClock(to)}`;
   const when =
     pauses.length > 3
-      ? `${pauses.length} fois ${span(pauses[0].from, pauses.at(-1)!.to, ['entre', 'et'])}`
-      : pauses.map(({ from, to }) => span(from, to, ['de', 'à'])).join(', puis ');
+      ? `${pauses.length} fois ${within(pauses[0].from, pauses.at(-1)!.to)}`
+      : pauses.map(span).join(', puis ');
   const closed = pauses.filter(({ isClosed }) => isClosed).length;
   const state = !closed ? 'en veille' : closed === pauses.length ? 'fermée' : 'fermée ou en veille';
   return `L’application était ${state} ${when} (New York). Aucune alerte ni aucun TP/SL local n’a été surveillé pendant ce temps.`;

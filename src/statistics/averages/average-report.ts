@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
 import type { MarketState } from '../../feeds/types';
 import { missing, number, pct } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { runAnalysis } from '../analysis/analysis';
 import { durationCells } from '../figures';
 import { distributionLabel, movementLabel } from '../movement';
@@ -48,7 +49,7 @@ export function createAverageReport(context: ReportContext) {
       const median = `Médiane ${movementLabel(points ?? 0, measure)} · Inversion après ${number(minutes)} min`;
       return {
         status: total
-          ? `${total} cycles terminés · ${median}${pending} · ${name ?? historyLabel(frame)}`
+          ? `${counted(total, 'cycle terminé')} · ${median}${pending} · ${name ?? historyLabel(frame)}`
           : none,
         rows: bins.map(
           ({ count, durations }, bin) => html`<tr>

@@ -1,4 +1,5 @@
-import { coverageTime, whole } from '../../shell/formats';
+import { coverageTime } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { paintAttribute, paintText } from '../../shell/paint';
 import { dashboards } from '../dashboards';
@@ -25,7 +26,7 @@ export function describeStatisticsHistory(record: StatisticsRecord | undefined):
       ? `${coverageTime(start * 1000)} au ${coverageTime(end * 1000)} NY`
       : `${rows[0][0]} au ${rows.at(-1)![0]}`;
   const remark = sessionOnly ? ' · Utilisable pour cette session. Enregistrement local indisponible.' : '';
-  return `${name} · du ${reach} · ${whole(valid)} bougies 1 min${remark}`;
+  return `${name} · du ${reach} · ${counted(valid, 'bougie')} 1 min${remark}`;
 }
 
 /** Connects what the statistics menu says of the kept histories and the import of another one. */

@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import { decimal, missing, whole } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
 import { createLongTable } from '../long-table';
@@ -27,7 +28,7 @@ const sinceOpening = (minute: number) => (minute + 360) % 1440;
 
 function periodLine(days: readonly DailyExtreme[]): string {
   const sessions = days.length
-    ? `${days[0].date} au ${days.at(-1)!.date} · ${whole(days.length)} séances Globex`
+    ? `${days[0].date} au ${days.at(-1)!.date} · ${counted(days.length, 'séance')} Globex`
     : 'Aucune séance Globex';
   return `${sessions} · 18 h–17 h, heure de New York`;
 }
@@ -38,7 +39,7 @@ function createDirectionTable(direction: Direction) {
 
   function drawHead(bands: readonly VariationBand[], { sides }: DistributionChoice): void {
     const sessions = bands.reduce((sum, { count }) => sum + count, 0);
-    paintText($(`${id}-title`)!, `Séances ${directions[direction].name} · ${whole(sessions)} séances`);
+    paintText($(`${id}-title`)!, `Séances ${directions[direction].name} · ${counted(sessions, 'séance')}`);
     const headings = bands.map(
       ({ count }, band) =>
         html`<th scope="colgroup" colspan=${sides.length}>${bandHeading(direction, band)} · n = ${whole(count)}</th>`,
@@ -100,7 +101,7 @@ export function createBandView(): DistributionView {
       for (const table of tables) table.draw(bands, choice);
 
       const flat = days.filter(({ changePercent }) => changePercent === 0).length;
-      const classed = `${whole(days.length - flat)} séances classées`;
+      const classed = counted(days.length - flat, 'séance classée');
       return flat ? `${classed} · ${whole(flat)} sans variation exclue(s)` : classed;
     },
   };

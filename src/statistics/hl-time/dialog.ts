@@ -1,4 +1,5 @@
 import { whole } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { createImportForm } from '../history/import-form';
 import { importWayOut } from '../minutes/yearly-archive';
@@ -49,7 +50,7 @@ function setupImport({ history }: MarketDashboardContext): void {
       if (part('source').value !== 'merge') part('source').value = 'file';
     },
     done: ({ name, rows }, kept) =>
-      `${name} · ${whole(rows.length)} séances importées${kept ? '' : ' · disponible pour cette session'}`,
+      `${name} · ${counted(rows.length, 'séance importée')}${kept ? '' : ' · disponible pour cette session'}`,
   });
   part('import-form').addEventListener('submit', event => {
     event.preventDefault();

@@ -1,5 +1,6 @@
 import type { MarketState } from '../../feeds/types';
 import { whole } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { runAnalysis } from '../analysis/analysis';
 import { createImportForm, type ImportedHistory } from '../history/import-form';
@@ -56,7 +57,7 @@ function volatilityOfHistory(
 
 function describeImport({ name, rows, valid, ignored }: ImportedHistory, kept: boolean): string {
   return [
-    `${name} · ${rows[0]?.[0]} au ${rows.at(-1)?.[0]} · ${whole(valid)} bougies lues.`,
+    `${name} · ${rows[0]?.[0]} au ${rows.at(-1)?.[0]} · ${counted(valid, 'bougie lue')}.`,
     ignored && `${whole(ignored)} ligne(s) ignorée(s).`,
     !kept && 'Utilisable pour cette session. L’enregistrement local a échoué.',
   ]

@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import { decimal } from '../../shell/formats';
+import { counted, plural } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { createLongTable } from '../long-table';
 import { bucketRows, type PeriodSide, type Selection } from '../selection/selection';
@@ -41,17 +42,17 @@ function tableRow({ label, side, count, volume, min, max }: ReturnType<typeof ta
 
 function summaryOf({ minuteVolume, minutes, overall, missing }: VolumeHistoryResult, width = 1): string {
   return [
-    `${figure(minuteVolume)} contrats sur ${figure(minutes)} ${width < 1 ? 'bougies observées' : 'minutes observées'}`,
-    `${figure(overall.bull)} haussières`,
-    `${figure(overall.bear)} baissières`,
-    `${figure(overall.neutral)} neutres`,
-    ...(missing ? [`${figure(missing)} bougies sans volume ignorées`] : []),
+    `${figure(minuteVolume)} contrat${plural(minuteVolume)} sur ${counted(minutes, width < 1 ? 'bougie observée' : 'minute observée')}`,
+    counted(overall.bull, 'haussière'),
+    counted(overall.bear, 'baissière'),
+    counted(overall.neutral, 'neutre'),
+    ...(missing ? [`${counted(missing, 'bougie')} sans volume ignorée${plural(missing)}`] : []),
   ].join(' · ');
 }
 
 /** The status line of a result. */
 export function describeVolume(name: string, { first, last, total, missing }: VolumeHistoryResult): string {
-  if (total) return `${name} · ${first} au ${last} · ${figure(total)} périodes`;
+  if (total) return `${name} · ${first} au ${last} · ${counted(total, 'période')}`;
   return missing
     ? 'Les bougies sélectionnées n’ont pas de volume exploitable.'
     : 'Aucune donnée pour cette sélection.';
@@ -67,7 +68,7 @@ export function createVolumeView() {
     render(
       result.largest.map(
         ({ label, volume, side }) =>
-          html`<li>${label} · ${figure(volume)} contrats · ${sideLabels[side]}</li>`,
+          html`<li>${label} · ${figure(volume)} contrat${plural(volume)} · ${sideLabels[side]}</li>`,
       ),
       $('volume-history-top')!,
     );

@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import { alertDate, decimal, extremeClock, preciseClock } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { createLongTable } from '../long-table';
 import type { PriceLevel, TradeQuestion, VolumePeriod } from './trade-volumes';
@@ -55,5 +56,5 @@ export function describeTrades(
     second: 'Top 100 par seconde et par prix',
     period: 'Top 100 des prix sur la période',
   }[grouping];
-  return `${name} · ${stamp(window.start)} → ${stamp(window.end)} NY · ${figure(count)} transactions · ${summary}`;
+  return `${name} · ${stamp(window.start)} → ${stamp(window.end)} NY · ${counted(count, 'transaction')} · ${summary}`;
 }

@@ -52,7 +52,7 @@ test('choices have defaults, are shared by the windows and read in their older f
   expect(shown.map(({ textContent }) => textContent)).toEqual(['Prix', 'Fibonacci de la bougie']);
   document.querySelector<HTMLElement>('#alert-price-types input')!.click();
   await vi.waitFor(() => expect(other.isEnabled('2 J continu', 'Nouveau high')).toBe(true));
-  expect($('alert-choice-status')!.textContent).toBe('2 J continu · 9 choix affichés · 1 cochés');
+  expect($('alert-choice-status')!.textContent).toBe('2 J continu · 9 choix affichés · 1 coché');
 });
 
 test('a wanted alert flashes, or leaves by Android notification; others stay silent', () => {

@@ -1,4 +1,5 @@
 import type { AlertEntry } from '../../feeds/alert-records';
+import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { paint } from '../../shell/paint';
 import { type AlertFilter, alertDateRange, matchesAlertFilter } from './alert-filter';
@@ -71,7 +72,7 @@ export function setupAlertLogFilters(): AlertLogView {
       range.field === 'out';
     if (filtered) return `${matching} / ${shown.length} alertes récentes correspondent aux filtres`;
     if (!total) return 'Aucune alerte enregistrée.';
-    return `${Math.min(total, limit)} alertes affichées · dernières détections en haut`;
+    return `${counted(Math.min(total, limit), 'alerte affichée')} · dernières détections en haut`;
   }
 
   function draw(): void {

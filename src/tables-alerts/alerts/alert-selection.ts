@@ -1,3 +1,4 @@
+import { counted } from '../../shell/french';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { paint } from '../../shell/paint';
@@ -159,7 +160,8 @@ function buildChoices(
         'Alertes personnalisées · conditions cumulatives ET / OU, avec une unité par condition.',
         'detail',
       );
-    else if (shown) paint(status, `${unit} · ${shown} choix affichés · ${checked} cochés`, 'detail');
+    else if (shown)
+      paint(status, `${unit} · ${shown} choix affichés · ${counted(checked, 'coché')}`, 'detail');
     else
       paint(
         status,

@@ -6,6 +6,7 @@ import { activeFairValueGaps, activeInverseFairValueGaps } from '../../market-ti
 import { activeOrderBlocks } from '../../market-time/structure/order-blocks';
 import { rsiDivergences } from '../../market-time/structure/rsi-divergence';
 import type { Bar } from '../../market-time/types';
+import { decimal, number } from '../../shell/formats';
 import { crosses, evaluateTestRule } from '../conditions/rule';
 import type { ConditionUnit, UnitCondition } from '../conditions/types';
 import { type Study, unitContext } from '../conditions/unit-context';
@@ -24,6 +25,9 @@ const sampleBars = 420;
 const patternBars = 100;
 /** Fewest closed bars in which the RSI can diverge from the price. */
 const divergenceBars = 20;
+
+/** An RSI has two decimals, whatever the contract's tick. */
+const strengthText = decimal({ minimumFractionDigits: 2, maximumFractionDigits: 2 });
 
 interface Question {
   rule: UnitCondition;
@@ -71,7 +75,11 @@ function volumeLevel(type: 'mode' | 'poc' | 'vwap'): Detector {
   return question => {
     const level = question.closed.length > 1 && question.unit.indicatorLevel(type, question.last);
     if (!level || !Number.isFinite(level.price)) return undefined;
-    return crossing(question, level.price, `${level.estimated ? 'Niveau estimé' : 'Niveau'} ${level.price}`);
+    return crossing(
+      question,
+      level.price,
+      `${level.estimated ? 'Niveau estimé' : 'Niveau'} ${number(level.price)}`,
+    );
   };
 }
 
@@ -110,7 +118,11 @@ function zone(name: string, find: (bars: Bar[]) => Zone[], fewestBars: number, s
               last.h >= candidate.low &&
               (candidate.bullish ? last.c >= candidate.low : last.c <= candidate.high),
           );
-    return { matched: Boolean(found), value: found && `Zone ${found.low} – ${found.high}`, direction };
+    return {
+      matched: Boolean(found),
+      value: found && `Zone ${number(found.low)} – ${number(found.high)}`,
+      direction,
+    };
   };
 }
 
@@ -131,7 +143,7 @@ function structure(kind: StructureMark['kind']): Detector {
         found === kind && end === last.time && fits(direction, bullish ? 1 : -1),
     );
     if (!mark) return { matched: false, direction };
-    return { matched: true, value: `Niveau ${mark.price}`, direction: mark.bullish ? 1 : -1 };
+    return { matched: true, value: `Niveau ${number(mark.price)}`, direction: mark.bullish ? 1 : -1 };
   };
 }
 
@@ -146,7 +158,7 @@ function liquidity(kind: 'BSL' | 'SSL'): Detector {
       const now = marksNow(question).find(isOpen);
       return {
         matched: now !== undefined && now.time !== before?.time,
-        value: now && `Liquidité ${now.price}`,
+        value: now && `Liquidité ${number(now.price)}`,
         direction: 0,
       };
     }
@@ -155,7 +167,7 @@ function liquidity(kind: 'BSL' | 'SSL'): Detector {
     const isHigh = kind === 'BSL';
     return {
       matched: isHigh ? last.h >= price : last.l <= price,
-      value: `Liquidité ${price}`,
+      value: `Liquidité ${number(price)}`,
       direction: isHigh ? 1 : -1,
     };
   };
@@ -187,7 +199,7 @@ const detectors: Partial<Record<string, Detector>> = {
       supportResistance(prior(), unit.tickSize, { touches, ticks, requireSweep: false }),
     );
     const level = levels.find(({ field }) => field === (direction > 0 ? 'h' : 'l'));
-    return level && crossing(question, level.price, `Niveau ${level.price}`);
+    return level && crossing(question, level.price, `Niveau ${number(level.price)}`);
   },
 
   pattern({ rule: { pattern = 'all' }, direction, closed, last, study }) {
@@ -227,10 +239,10 @@ const detectors: Partial<Record<string, Detector>> = {
     );
     if (!found) return { matched: false, direction };
     const { first, last: end } = found;
-    const strength = `RSI ${first.rsi.toFixed(2)} → ${end.rsi.toFixed(2)}`;
+    const strength = `RSI ${strengthText(first.rsi)} → ${strengthText(end.rsi)}`;
     return {
       matched: true,
-      value: `Prix ${first.price} → ${end.price} · ${strength}`,
+      value: `Prix ${number(first.price)} → ${number(end.price)} · ${strength}`,
       direction: found.direction,
     };
   },

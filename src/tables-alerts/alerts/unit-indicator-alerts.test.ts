@@ -78,7 +78,7 @@ function watch(...signals: string[]) {
 test('an event alerts at each bar on which it holds, a state once until it ends', () => {
   const { said, close } = watch(above, rising);
   for (const price of [11, 12, 9, 13]) close(price);
-  expect(said).toEqual([`${above} 11 Niveau 10`, `${rising} 11`, `${above} 13 Niveau 10`]);
+  expect(said).toEqual([`${above} 11 Niveau 10,00`, `${rising} 11`, `${above} 13 Niveau 10,00`]);
   for (let i = 0; i < 20; i++) close(13 - i / 4);
   expect(said.slice(3)).toEqual([expect.stringMatching(/^ends /)]);
 });
@@ -121,5 +121,5 @@ test('a bar that is corrected, a signal just chosen and priming only give the re
   expect(said).toEqual([]);
   close(9);
   close(12);
-  expect(said).toEqual([`${above} 12 Niveau 10`]);
+  expect(said).toEqual([`${above} 12 Niveau 10,00`]);
 });

@@ -78,14 +78,14 @@ test.each<[name: string, rule: UnitCondition, unit: ConditionUnit, reading: obje
       ],
       5.5,
     ),
-    { matched: true, value: 'Niveau estimé 5.5', direction: 1 },
+    { matched: true, value: 'Niveau estimé 5,50', direction: 1 },
   ],
   ['no level, no answer', { type: 'poc', direction: 1 }, closes(5, 6), {}],
   [
     'a gap forms',
     { type: 'fvg', event: 'created', direction: 1 },
     unit(gap),
-    { matched: true, value: 'Zone 10 – 12', direction: 1 },
+    { matched: true, value: 'Zone 10,00 – 12,00', direction: 1 },
   ],
   [
     'its own bar is no return',
@@ -97,7 +97,7 @@ test.each<[name: string, rule: UnitCondition, unit: ConditionUnit, reading: obje
     'the price comes back into the gap',
     { type: 'fvg', event: 'touch', direction: 1 },
     unit([...gap, [14, 14, 11, 12]]),
-    { matched: true, value: 'Zone 10 – 12', direction: 1 },
+    { matched: true, value: 'Zone 10,00 – 12,00', direction: 1 },
   ],
   [
     'and falls through it',
@@ -109,13 +109,13 @@ test.each<[name: string, rule: UnitCondition, unit: ConditionUnit, reading: obje
     'the high of a swing is reached',
     { type: 'bsl', event: 'touch' },
     unit([...swing, [6, 9, 6, 8]]),
-    { matched: true, value: 'Liquidité 9', direction: 1 },
+    { matched: true, value: 'Liquidité 9,00', direction: 1 },
   ],
   [
     'and broken',
     { type: 'bos', direction: 0 },
     unit([...swing, [6, 10, 6, 10]]),
-    { matched: true, value: 'Niveau 9', direction: 1 },
+    { matched: true, value: 'Niveau 9,00', direction: 1 },
   ],
   [
     'a break of a support needs a tick size',

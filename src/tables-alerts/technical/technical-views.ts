@@ -10,6 +10,7 @@ import {
 import { indicatorFrames } from '../../market-time/time/frames';
 import type { Bar, BarSeries, Frame } from '../../market-time/types';
 import { missing, number, timeFormat } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { paint } from '../../shell/paint';
 import { structureButton } from '../tables/cells';
@@ -60,7 +61,11 @@ export function drawTechnicalLog(entries: readonly TechnicalLogEntry[]): void {
     row.cells[3].className = biasCell(bias);
   }
   while (log.rows.length > logLength) log.deleteRow(-1);
-  paint($('technical-log-status')!, `${log.rows.length} entrées · plus récentes en haut`, 'detail');
+  paint(
+    $('technical-log-status')!,
+    `${counted(log.rows.length, 'entrée')} · plus récentes en haut`,
+    'detail',
+  );
 }
 
 const structureButtons = new Map<string, HTMLButtonElement>();

@@ -1,6 +1,7 @@
 import { roundToTick } from '../../market-time/levels/price-grid';
 import { targetStopLevels } from '../../market-time/levels/price-levels';
 import { number } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { allocateBracket, bracketQuantities } from '../risk/orders/bracket-allocation';
 import { directionOf } from '../sides';
 import { levelTags } from '../targets/distances';
@@ -45,7 +46,7 @@ export function placeChartEntryTarget(
   if (!next) return;
   board.stage(next);
   board.arm();
-  board.say(`${tag} à ${number(price)} · ${ticks} ticks de l’entrée.`);
+  board.say(`${tag} à ${number(price)} · ${counted(ticks, 'tick')} de l’entrée.`);
 }
 
 function entryLine(bracket: EntryBracket, tag: string, price: number, quantity: number): OrderLevel {

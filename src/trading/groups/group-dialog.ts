@@ -2,6 +2,7 @@ import { html, render } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { changedMeanwhile, createDraft } from '../../shell/draft';
+import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { paintText } from '../../shell/paint';
 import type { AccountKey } from '../accounts/account-key';
@@ -121,7 +122,10 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
     leader.disabled = !draft.leader || busy;
     apply.disabled = Boolean(refusal) || busy;
     disable.disabled = !context.state.current() || busy;
-    paintText($('ibkr-multi-message')!, notice || refusal || `${draft.ticked.length} comptes cochés.`);
+    paintText(
+      $('ibkr-multi-message')!,
+      notice || refusal || `${counted(draft.ticked.length, 'compte coché')}.`,
+    );
   }
 
   $('ibkr-multi')!.addEventListener('click', () => {

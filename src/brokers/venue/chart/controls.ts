@@ -1,3 +1,4 @@
+import { plural } from '../../../shell/french';
 import { $ } from '../../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../../shell/paint';
 import { placementHint } from '../../../trading/chart-orders/target-buttons';
@@ -41,7 +42,7 @@ function paintCoverage(output: HTMLElement, context: BrokerChartContext | undefi
   paintHidden(output, !coverage && !adjustment);
   if (output.hidden) return;
   const size = Math.abs(coverage?.quantity ?? adjustment?.quantity ?? 0);
-  const covered = `${size} ct ${size === 1 ? 'couvert' : 'couverts'}`;
+  const covered = `${size} ct couvert${plural(size)}`;
   paintText(output, `TP/SL · ${stateTexts[adjustment?.state ?? ''] ?? covered}`);
   paintAttribute(output, 'title', sentence(coverage && levelsText(coverage), adjustment?.message));
 }

@@ -1,6 +1,7 @@
 import type { Contract } from '../../../feeds/types';
 import { roundToTick } from '../../../market-time/levels/price-grid';
 import { number } from '../../../shell/formats';
+import { counted } from '../../../shell/french';
 import { type ActionResult, accepted, refused, unsent } from '../../../trading/action-result';
 import { allocateBracket } from '../../../trading/risk/orders/bracket-allocation';
 import { contractCapError } from '../../../trading/risk/orders/order-rules';
@@ -41,8 +42,8 @@ const lotLines = (lots: readonly EntryLot[]): string[] =>
   lots.map(({ quantity, targetTicks, stopTicks }) =>
     sentence(
       `${quantity} ct`,
-      !!targetTicks && `TP ${targetTicks} ticks`,
-      !!stopTicks && `SL ${stopTicks} ticks`,
+      !!targetTicks && `TP ${counted(targetTicks, 'tick')}`,
+      !!stopTicks && `SL ${counted(stopTicks, 'tick')}`,
     ),
   );
 

@@ -1,3 +1,4 @@
+import { counted } from '../../../shell/french';
 import { $ } from '../../../shell/lookup';
 import { paintText } from '../../../shell/paint';
 import type { Settings } from '../../../shell/settings';
@@ -46,7 +47,7 @@ export function createCalendarDialog(
     const outage =
       filters.period === 'this-week' && weekly.failed ? `${weekly.label} · connexion indisponible` : '';
     const facts = [
-      `${entries.length}/${candidates.length} annonces`,
+      `${entries.length}/${counted(candidates.length, 'annonce')}`,
       `${from} au ${to}`,
       'heure de New York',
       'plus récentes en premier',

@@ -1,5 +1,7 @@
 import { globexBounds } from '../../../market-time/time/clock';
 import type { Bar } from '../../../market-time/types';
+import { monthName } from '../../../shell/formats';
+import { of } from '../../../shell/french';
 import { $ } from '../../../shell/lookup';
 import { paintText } from '../../../shell/paint';
 import type { CalendarData } from '../calendar-data';
@@ -29,14 +31,19 @@ export function createChartHistory(data: () => CalendarData) {
       .loadHistory(range.from, range.to, {
         signal: current.signal,
         retry,
-        progress: month => say(`Calendrier économique · lecture de ${month}…`),
+        progress: month => say(`Calendrier économique · lecture ${of(monthName(month))}…`),
       })
       .catch(() => undefined);
     if (!report || current.signal.aborted) return;
     const { failures, blsMonths } = report;
-    const failed = failures.map(({ month }) => month).join(', ');
+    const failed = failures.map(({ month }) => monthName(month)).join(', ');
     if (failures.length) say(`Annonces indisponibles pour ${failed}. ${failures[0].message}`);
-    else say(blsMonths.length ? `Relais BLS pour ${blsMonths.join(', ')} · publications américaines` : '');
+    else
+      say(
+        blsMonths.length
+          ? `Relais BLS pour ${blsMonths.map(monthName).join(', ')} · publications américaines`
+          : '',
+      );
     retryButton.hidden = !failures.length;
   }
 

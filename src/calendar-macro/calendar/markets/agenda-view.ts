@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { dateText, calendarDay as day, weekOf } from '../../../market-time/time/clock';
 import { missing, preciseClock } from '../../../shell/formats';
+import { counted } from '../../../shell/french';
 import { dateValue } from '../dates';
 import { entryTypes, type MarketCalendarEntry } from './entries';
 
@@ -48,7 +49,7 @@ function dayCell(
         ({ time, title }) =>
           html`<span title=${title}>${time === undefined ? 'Horaire ?' : preciseClock(time).slice(0, 5)} · ${title}</span>`,
       )}
-    ${more > 0 ? html`<span>+ ${more} autres</span>` : nothing}
+    ${more > 0 ? html`<span>+ ${counted(more, 'autre')}</span>` : nothing}
   </button>`;
 }
 

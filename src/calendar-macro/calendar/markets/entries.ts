@@ -1,6 +1,6 @@
 import { ndxConstituents } from '../../../market-time/nasdaq-roster';
 import { calendarDate } from '../../../market-time/time/wall-time';
-import { missing } from '../../../shell/formats';
+import { missing, pct } from '../../../shell/formats';
 import { collectionClocks } from '../collection-clocks';
 import { newYorkDay } from '../dates';
 import { webAddress } from '../links';
@@ -140,7 +140,7 @@ function earningsEntry(event: EarningsEntry): EntryDraft {
     importanceBasis:
       weight === undefined
         ? 'Importance estimée · poids Nasdaq-100 non disponible'
-        : `Importance estimée selon le poids Nasdaq-100 : ${weight} %`,
+        : `Importance estimée selon le poids Nasdaq-100 : ${pct(weight)}`,
     details: currency ? `${facts} ${currency}` : facts,
     symbol,
     source,

@@ -1,3 +1,4 @@
+import { number } from '../../../shell/formats';
 import { safeNewsLink, webAddress } from '../links';
 import type { ReleaseValue } from '../types';
 import { economicValuesLabel } from '../values';
@@ -66,7 +67,7 @@ function analystLine({
   target,
 }: NonNullable<ReactionItem['analystAction']>) {
   const rating = fromRating && toRating ? `${fromRating} → ${toRating}` : toRating;
-  return joined([label, firm, rating, Number.isFinite(target) && `Objectif ${target} USD`]);
+  return joined([label, firm, rating, Number.isFinite(target) && `Objectif ${number(target)} USD`]);
 }
 
 /** The texts above the chart of a news item. */

@@ -1,6 +1,8 @@
 import { render } from 'lit-html';
 import type { MarketState } from '../../../feeds/types';
 import { endpoints } from '../../../shell/endpoints';
+import { monthName } from '../../../shell/formats';
+import { of, plural } from '../../../shell/french';
 import { $ } from '../../../shell/lookup';
 import { importPlace } from '../../../statistics/history/import-place';
 import { chartName, readChartMinutes } from '../../../statistics/minutes/chart-minutes';
@@ -28,8 +30,6 @@ import {
   secondEconomicReports,
 } from './release-stats';
 import { releaseRow, summaryRows } from './release-tables';
-
-const plural = (count: number) => (count > 1 ? 's' : '');
 
 /** What the release statistics need of the panel and of the calendar. */
 export interface ReleaseStatsCallbacks {
@@ -109,7 +109,8 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
         signal,
         retry,
         progress(month) {
-          if (!signal.aborted) calendarStatus.textContent = `Calendrier économique · chargement de ${month}…`;
+          if (!signal.aborted)
+            calendarStatus.textContent = `Calendrier économique · chargement ${of(monthName(month))}…`;
         },
       });
       if (signal.aborted) return;
@@ -118,10 +119,10 @@ export function setupEconomicStats(callbacks: ReleaseStatsCallbacks): () => void
       const [failure] = failures;
       if (!failure) return;
       const { month, message } = failure;
-      calendarStatus.textContent = `${count - failures.length}/${count} mois chargé${plural(count)} · premier mois indisponible ${month} · ${message}`;
+      calendarStatus.textContent = `${count - failures.length}/${count} mois chargé${plural(count)} · premier mois indisponible ${monthName(month)} · ${message}`;
       failedMonth = month;
       importLink.href = forexFactoryUrl('month', dateValue(`${month}-01`));
-      importLink.textContent = `Ouvrir ${month} sur Forex Factory`;
+      importLink.textContent = `Ouvrir ${monthName(month)} sur Forex Factory`;
       importBox.hidden = false;
     } catch (error) {
       if (!signal.aborted) calendarStatus.textContent = failureText(error, 'Calendrier indisponible.');

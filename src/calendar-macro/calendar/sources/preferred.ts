@@ -1,4 +1,5 @@
 import { minute } from '../../../market-time/time/clock';
+import { counted } from '../../../shell/french';
 import type { PreferredReport, PreferredSource } from '../types';
 import { createSharedLoads } from './shared-loads';
 import { failureText } from './source-error';
@@ -57,7 +58,8 @@ export function createPreferredRefresh(changed: () => void) {
       failed = isFailure(report);
       const count = readEvents().length;
       message =
-        report.message || `FXMacroData prioritaire · ${count} publications · Forex Factory/BLS en complément`;
+        report.message ||
+        `FXMacroData prioritaire · ${counted(count, 'publication')} · Forex Factory/BLS en complément`;
     } catch (error) {
       if (signal.aborted) return { stale: true };
       failed = true;

@@ -2,6 +2,8 @@ import { audioNumber as figure } from '../../../journal/formats';
 import type { CueLine, VisualCue } from '../../../journal/types';
 import { minute } from '../../../market-time/time/clock';
 import type { OutcomeSample } from '../../../recognition/archive/types';
+import { whole } from '../../../shell/formats';
+import { counted } from '../../../shell/french';
 import { joinParts } from '../../model/formats';
 import { adaptiveLevelNarration, entryOrderNarration } from '../../model/narration';
 import { offerMark } from '../offers';
@@ -35,7 +37,7 @@ function closeStep({ idea, quantity, exitMessage }: CloseOffer): Step {
   const order = idea.side > 0 ? 'BUY : fermeture Short' : 'SELL : fermeture Long';
   return {
     title: 'Changement de biais : fermeture proposée',
-    text: `${order} · prix indicatif ${figure(idea.entry)} · ${quantity} contrats. Le biais du Journal s’oppose à la position. ${exitMessage} Prix proposé, pas un prix exécuté.`,
+    text: `${order} · prix indicatif ${figure(idea.entry)} · ${counted(quantity, 'contrat')}. Le biais du Journal s’oppose à la position. ${exitMessage} Prix proposé, pas un prix exécuté.`,
   };
 }
 
@@ -102,7 +104,7 @@ function controlStep({ sample, validation, gridSize }: EntryOffer, context: Step
   const { frequency, interval, breakEven } = validation;
   return {
     title: '5 · Contrôle historique',
-    text: `Calibrage avant 2024 : ${sample.training?.entered} cas. Contrôle depuis 2024 : TP avant SL ${percent(frequency)} sur ${sample.validation?.entered} entrées; borne basse 95 % ${percent(interval?.low)}; équilibre après frais ${percent(breakEven)}. ${context.historicalCriteria(sample)}. Les niveaux adaptatifs utilisent la volatilité déjà connue, qui peut inclure des clôtures depuis 2024. Le choix entre ${gridSize} couples se fait sur le calibrage ; aucun autre couple n’est choisi après consultation du contrôle. Ce contrôle n’est donc pas une validation hors échantillon intégrale des niveaux adaptatifs ni un backtest intégral des règles du Journal.`,
+    text: `Calibrage avant 2024 : ${whole(sample.training?.entered)} cas. Contrôle depuis 2024 : TP avant SL ${percent(frequency)} sur ${sample.validation?.entered} entrées; borne basse 95 % ${percent(interval?.low)}; équilibre après frais ${percent(breakEven)}. ${context.historicalCriteria(sample)}. Les niveaux adaptatifs utilisent la volatilité déjà connue, qui peut inclure des clôtures depuis 2024. Le choix entre ${gridSize} couples se fait sur le calibrage ; aucun autre couple n’est choisi après consultation du contrôle. Ce contrôle n’est donc pas une validation hors échantillon intégrale des niveaux adaptatifs ni un backtest intégral des règles du Journal.`,
   };
 }
 

@@ -82,7 +82,7 @@ export function setupFundamentalDetails(
 
   function nameOf(symbol: string): unknown {
     if (kind !== 'fundamentals') return symbol;
-    return companyLink(symbol, symbol, () => {
+    return companyLink(symbol, `de ${symbol}`, () => {
       dialog.close();
       openCompany(symbol);
     });

@@ -1,4 +1,4 @@
-import { moment } from '../../../shell/formats';
+import { moment, whole } from '../../../shell/formats';
 import { journalPercent, journalPercentNumber as twoDecimals } from '../../formats';
 import { maximumAccountRiskPercent } from '../settings';
 import type { SizingRow, SizingSettings } from '../types';
@@ -24,7 +24,7 @@ function continuationTexts({ continuation }: SizingSnapshot) {
   return {
     continuation: present([`Continuation observée : ${journalPercent(frequency)}`, side]),
     'continuation-detail': present([
-      Number.isFinite(n) ? `${n} cas historiques` : 'Nombre de cas non fourni',
+      Number.isFinite(n) ? `${whole(n)} cas historiques` : 'Nombre de cas non fourni',
       definition,
       !aligned && 'Mesure dans le sens opposé au setup.',
       isShare(lower) &&
@@ -38,7 +38,7 @@ function continuationTexts({ continuation }: SizingSnapshot) {
 function probabilityText({ probability }: SizingSnapshot): string {
   const { allowed, frequency, n, label } = probability ?? {};
   if (allowed && isShare(frequency))
-    return `TP avant SL observé : ${journalPercent(frequency)} sur ${n} cas. Fréquence non calibrée.`;
+    return `TP avant SL observé : ${journalPercent(frequency)} sur ${whole(n)} cas. Fréquence non calibrée.`;
   if (!label || label === 'TP avant SL : non calibré') return 'TP avant SL : non calibré.';
   return label.startsWith('TP avant SL') ? label : `TP avant SL : ${label}`;
 }

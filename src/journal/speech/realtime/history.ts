@@ -1,3 +1,4 @@
+import { whole } from '../../../shell/formats';
 import { spokenDuration } from '../../arguments/spoken-forms';
 import { journalPercent } from '../../formats';
 import { minimumPotCases } from '../../statistics/comparable-windows';
@@ -33,7 +34,7 @@ function forecastOutlook(
   const source = archiveCoverage ? 'de l’archive NQ' : 'de l’historique chargé';
   return {
     id: ['outlook', closedAt, archiveCoverage !== undefined, direction].join(':'),
-    text: `Sur ${spokenDuration(horizonMs)}, d’après ${sampleSize} cas comparables ${source}. ${told.join(', ')}.`,
+    text: `Sur ${spokenDuration(horizonMs)}, d’après ${whole(sampleSize)} cas comparables ${source}. ${told.join(', ')}.`,
   };
 }
 
@@ -46,7 +47,7 @@ function oddsOutlook(
   const archive = archiveCoverage ? 'l’archive importée' : 'l’archive intégrée';
   return {
     id: ['session-odds', closedAt, key, n, context.direction, archiveCoverage?.revision].join(':'),
-    text: `Pour la prochaine bougie de ${minutes} minutes, estimation par créneau sur ${archive}. Continuation ${continuation}, pause ou correction ${pause}, retournement ${reversal}. Groupe ${label}, ${n} cas.`,
+    text: `Pour la prochaine bougie de ${minutes} minutes, estimation par créneau sur ${archive}. Continuation ${continuation}, pause ou correction ${pause}, retournement ${reversal}. Groupe ${label}, ${whole(n)} cas.`,
   };
 }
 

@@ -1,4 +1,5 @@
 import type { ChartPattern } from '../../../chart/detectors/chart-pattern-analysis';
+import { whole } from '../../../shell/formats';
 import { patternCue, trendCue } from '../../analysis/visual-cues';
 import { journalAudioSection } from '../../arguments/audio-sections';
 import { regimeChoices } from '../../arguments/regime-choices';
@@ -57,7 +58,7 @@ function swingStatistics(side: number, past: SessionWindowReading | undefined): 
   const cases = counts[0] + counts[1] + counts[2];
   if (cases < leastCases) return '';
   const [, correction, structure] = counts.map(count => journalPercent(count / cases));
-  return ` Sur ${cases} cas NQ du créneau ${past!.label}, à quinze minutes, correction ${correction}, seuil de structure franchi ${structure}.`;
+  return ` Sur ${whole(cases)} cas NQ du créneau ${past!.label}, à quinze minutes, correction ${correction}, seuil de structure franchi ${structure}.`;
 }
 
 const swingSignals = ({ row, eventTime }: LiveMoment, past: SessionWindowReading | undefined): Signal[] =>

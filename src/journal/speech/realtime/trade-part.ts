@@ -1,3 +1,4 @@
+import { plural } from '../../../shell/french';
 import { realtimeUnit } from '../../analysis/voice-cues';
 import type { VoicePart } from '../../arguments/types';
 import { audioNumber, spokenPrice } from '../../formats';
@@ -32,7 +33,7 @@ function sizeText(pass: JournalPass, { sizing }: TradeCall): string | undefined 
   const { suggested = 0, conditional } = sizing ?? {};
   if (Number.isInteger(suggested) && suggested > 0) {
     const condition = conditional ? ' à confirmer selon le compte' : '';
-    return `${suggested} contrat${suggested === 1 ? '' : 's'}${condition}.`;
+    return `${suggested} contrat${plural(suggested)}${condition}.`;
   }
   const { simulation } = spokenSizing(pass) ?? {};
   if (!simulation) return undefined;

@@ -1,3 +1,4 @@
+import { counted, plural } from '../../../shell/french';
 import { visualCue } from '../../analysis/visual-cues';
 import type { VoicePart } from '../../arguments/types';
 import type { ConsensusTimeframe } from '../../outlook/types';
@@ -68,7 +69,7 @@ function alignmentText(pass: JournalPass, concise: boolean): string | undefined 
   return joinSentences([
     `${confluenceTitle}.`,
     plan.direction
-      ? `${aligned} unités sur ${units.length} alignées sur le consensus.`
+      ? `${counted(aligned, 'unité')} sur ${units.length} alignée${plural(aligned)} sur le consensus.`
       : 'Pas de direction commune au consensus.',
     ...(concise
       ? []
@@ -87,7 +88,7 @@ export function confluenceForVoice(pass: JournalPass, concise: boolean): VoicePa
     const { aligned, total, direction } = confluence;
     const reason =
       opposedBy(pass)?.reason ??
-      `${aligned} unités de fond sur ${total} appuient le sens ${direction === 1 ? 'Long' : 'Short'}.`;
+      `${counted(aligned, 'unité')} de fond sur ${total} ${aligned < 2 ? 'appuie' : 'appuient'} le sens ${direction === 1 ? 'Long' : 'Short'}.`;
     text = `${confluenceTitle}. ${reason}`;
   } else {
     const { spoken } = pass.context.unitConfluence ?? {};

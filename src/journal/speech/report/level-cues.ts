@@ -1,4 +1,5 @@
 import { minute } from '../../../market-time/time/clock';
+import { whole } from '../../../shell/formats';
 import type { SpokenCue } from '../../arguments/spoken-forms';
 import { journalPercent, journalPercentNumber } from '../../formats';
 import type { FastAverageEntryReading, TouchFrequency, TradeLevelProjection } from '../../trade/types';
@@ -26,7 +27,7 @@ export function averagePriceLines(averages: readonly CueAverage[]): readonly Cue
 function touchText(name: 'TP' | 'SL', touch: TouchFrequency | undefined): string | undefined {
   if (!touch || !isKnown(touch.frequency)) return undefined;
   const { frequency, n, lower, upper } = touch;
-  return `Touche du ${name} observée : ${journalPercent(frequency)} sur ${n} cas, intervalle Wilson 95 % de ${journalPercent(lower)} à ${journalPercent(upper)}.`;
+  return `Touche du ${name} observée : ${journalPercent(frequency)} sur ${whole(n)} cas, intervalle Wilson 95 % de ${journalPercent(lower)} à ${journalPercent(upper)}.`;
 }
 
 function volatilitySentences({ volatility, ready }: TradeLevelProjection): (string | undefined)[] {

@@ -1,4 +1,5 @@
 import { minute } from '../../../market-time/time/clock';
+import { whole } from '../../../shell/formats';
 import { audioNumber } from '../../formats';
 import { projectionScenarios } from '../../statistics/forecast-cue';
 import {
@@ -87,7 +88,7 @@ function unavailable(
   const isCurrent = horizon > 0 && asOf <= now && now < asOf + horizon * minute;
   if (!isCurrent) return status || 'Prévision absente ou expirée pour le graphique actuel.';
   if (summary.illustrative || !(Number.isSafeInteger(sampleSize) && sampleSize >= fewestAnalogs)) {
-    const cases = Number.isInteger(sampleSize) ? `, ${sampleSize} cas` : '';
+    const cases = Number.isInteger(sampleSize) ? `, ${whole(sampleSize)} cas` : '';
     return `Historique comparable insuffisant${cases}. Aucune probabilité chiffrée.`;
   }
   return soundScenarios(summary).length
@@ -156,7 +157,7 @@ export function recognitionVoiceSummary(
   return {
     available: true,
     text: [
-      `Chart Recognition${combined}${chart}, horizon ${audioNumber(horizon)} minutes, ${sampleSize} cas historiques comparables.`,
+      `Chart Recognition${combined}${chart}, horizon ${audioNumber(horizon)} minutes, ${whole(sampleSize)} cas historiques comparables.`,
       ...sentences,
       'Ces fréquences historiques ne sont pas des probabilités de gain validées pour le prochain trade.',
     ].join(' '),

@@ -1,3 +1,5 @@
+import { whole } from '../../../shell/formats';
+import { plural } from '../../../shell/french';
 import { visualCue } from '../../analysis/visual-cues';
 import { spokenDuration } from '../../arguments/spoken-forms';
 import type { TradeSuccess } from '../../arguments/types';
@@ -87,7 +89,7 @@ function statisticsSentences({ continuation, probability, varRisk }: PositionSiz
     const { direction = 0, frequency = 0, n, definition, aligned } = continuation;
     const side = direction > 0 ? 'haussière' : 'baissière';
     sentences.push(
-      `Continuation ${side} observée, ${journalPercentNumber(100 * frequency)} pour cent sur ${n} cas.`,
+      `Continuation ${side} observée, ${journalPercentNumber(100 * frequency)} pour cent sur ${whole(n)} cas.`,
     );
     if (definition) sentences.push(definition);
     if (!aligned)
@@ -98,7 +100,7 @@ function statisticsSentences({ continuation, probability, varRisk }: PositionSiz
   if (Number.isFinite(probability.frequency)) {
     const share = journalPercentNumber(100 * probability.frequency!);
     sentences.push(
-      `TP avant SL observé, ${share} pour cent sur ${probability.n} cas. Cette mesure est distincte de la continuation.`,
+      `TP avant SL observé, ${share} pour cent sur ${whole(probability.n)} cas. Cette mesure est distincte de la continuation.`,
     );
   }
   if (varRisk.available) {
@@ -122,7 +124,7 @@ function accountSentences(row: SizingRow): string[] {
   const { label, simulated, conditional, quantity, equity, propFirm, availableMargin, cushion } = row;
   const { budget, varRiskPerContract, effectiveRiskPerContract, riskAmount, constraints } = row;
   const kind = simulated ? 'Simulation de risque' : conditional ? 'Taille conditionnelle' : 'Taille proposée';
-  const sentences = [`${label}. ${kind}, ${quantity} contrat${quantity === 1 ? '' : 's'}.`];
+  const sentences = [`${label}. ${kind}, ${quantity} contrat${plural(quantity)}.`];
   if (Number.isFinite(equity)) sentences.push(`Valeur du compte ${dollars(equity)}.`);
   if (propFirm)
     sentences.push('Compte prop firm : la marge initiale n’est pas requise pour ce dimensionnement.');

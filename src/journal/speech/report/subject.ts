@@ -1,4 +1,5 @@
 import { calendarDay as day } from '../../../market-time/time/clock';
+import { plural } from '../../../shell/french';
 import { audioNumber } from '../../formats';
 import type { JournalPass, PassMarket } from '../../pass/record';
 import type { JournalRow } from '../../types';
@@ -25,7 +26,7 @@ export function spokenQuantity(
   quantity: number,
   format: (value: number) => string = audioNumber,
 ): string {
-  return `${format(quantity)} ${equity ? 'action' : 'contrat'}${quantity === 1 ? '' : 's'}`;
+  return `${format(quantity)} ${equity ? 'action' : 'contrat'}${plural(quantity)}`;
 }
 
 /** "Long" or "Short". */

@@ -112,7 +112,7 @@ export function levelsSection(row: JournalRow): SectionPart | undefined {
   const nameOf = (field: 'l' | 'h') => (field === 'l' ? 'Support' : 'Résistance');
   const summary = nearest.map(
     ({ field, price, count }) =>
-      `${nameOf(field)} testé à ${spokenPrice(price)}${Number.isFinite(count) ? `, ${count} tests` : ''}.`,
+      `${nameOf(field)} ${field === 'l' ? 'testé' : 'testée'} à ${spokenPrice(price)}${Number.isFinite(count) ? `, ${count} tests` : ''}.`,
   );
   const lines = nearest.map(({ field, price }): CueLine => {
     return { label: nameOf(field), price, color: field === 'l' ? '#79e4ba' : '#ff9eab' };

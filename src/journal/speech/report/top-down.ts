@@ -1,3 +1,4 @@
+import { counted } from '../../../shell/french';
 import { visualCue } from '../../analysis/visual-cues';
 import { spokenMove } from '../../arguments/spoken-forms';
 import type { VoicePart } from '../../arguments/types';
@@ -23,9 +24,9 @@ export function rollingFourHourVoiceDescription({
   if (!bar) return 'Données récentes en attente pour cette fenêtre.';
   const { start, end, partial, observedMinutes, expectedMinutes } = rollingWindow;
   let coverage: string | undefined;
-  if (partial) coverage = `Données partielles, ${observedMinutes} minutes clôturées disponibles.`;
+  if (partial) coverage = `Données partielles, ${counted(observedMinutes, 'minute clôturée disponible')}.`;
   else if (expectedMinutes < wholeWindow)
-    coverage = `Marché ouvert ${expectedMinutes} minutes dans cette fenêtre.`;
+    coverage = `Marché ouvert ${counted(expectedMinutes, 'minute')} dans cette fenêtre.`;
   return joinSentences([
     `De ${spokenNewsTime(start)} à ${spokenNewsTime(end)}, heure de New York.`,
     coverage,

@@ -36,7 +36,7 @@ test('names the simulated account where no real one gave a size', () => {
   const { text } = tradeCallForVoice(withTrade(pass, { idea }, { decision: testCall(), report: simulated }));
   expect(text).toMatch(/^Scénario simulé Long /);
   expect(text).toMatch(
-    /simulée de 50\s000 dollars US et 2\s000 dollars de drawdown, taille estimée de 0 contrats/,
+    /simulée de 50\s000 dollars US et 2\s000 dollars de drawdown, taille estimée de 0 contrat\./,
   );
 });
 

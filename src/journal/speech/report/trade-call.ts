@@ -1,4 +1,5 @@
 import { number } from '../../../shell/formats';
+import { plural } from '../../../shell/french';
 import { visualCue } from '../../analysis/visual-cues';
 import { spokenDuration } from '../../arguments/spoken-forms';
 import type { VoicePart } from '../../arguments/types';
@@ -26,7 +27,7 @@ export const isImmediate = ({
 function simulationText(simulation: SimulatedSize | undefined): string | undefined {
   if (!simulation) return undefined;
   const { equity, cushion, quantity } = simulation;
-  const contracts = `${quantity} contrat${quantity === 1 ? '' : 's'}`;
+  const contracts = `${quantity} contrat${plural(quantity)}`;
   return `Sur une prop firm simulée de ${audioNumber(equity)} dollars US et ${audioNumber(cushion)} dollars de drawdown, taille estimée de ${contracts}.`;
 }
 

@@ -2,7 +2,7 @@ import {
   type SupportResistanceSettings,
   supportResistance,
 } from '../../../chart/indicators/chart-price-indicators';
-import { number, tradeDayClock } from '../../../shell/formats';
+import { number, tradeDayClock, whole } from '../../../shell/formats';
 import { visualCue } from '../../analysis/visual-cues';
 import { journalPercent, signed } from '../../formats';
 import type { JournalLine } from '../../journal-line';
@@ -45,7 +45,7 @@ export function continuationContext({ study, results }: Pick<PassStudy, 'study' 
   } else parts.push('Durée du biais indisponible');
   const total = results?.total ?? 0;
   if (pending) parts.push('Calcul de l’historique en cours…');
-  else if (isEnough(results)) parts.push(`${total} cas comparables · prochaine bougie`);
+  else if (isEnough(results)) parts.push(`${whole(total)} cas comparables · prochaine bougie`);
   else parts.push(`Historique comparable insuffisant (${total}/${minimumContinuationCases})`);
   return parts.join(' · ');
 }

@@ -1,4 +1,4 @@
-import { decimal, missing, number } from '../../../shell/formats';
+import { decimal, missing, number, whole } from '../../../shell/formats';
 import { frameDuration } from '../../unit-window';
 import { minimumPotCases } from '../comparable-windows';
 import { formatElapsed } from '../elapsed';
@@ -134,7 +134,7 @@ export function readPot(question: PotQuestion): PotReading {
     return { status: `${basis} · historique comparable insuffisant (${total}/${minimumPotCases})` };
   const delays = elapsed ? 'estimés à la clôture de la bougie de touche' : 'en bougies';
   return {
-    status: `${basis} · ${total} cas · délais sur les touches, ${delays}`,
+    status: `${basis} · ${whole(total)} cas · délais sur les touches, ${delays}`,
     ladder: ladderRows(question, odds),
     levels: levelRows(question, odds),
     bracket: levels.length === 2 ? bracketText(odds) : undefined,

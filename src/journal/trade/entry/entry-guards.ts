@@ -1,3 +1,4 @@
+import { counted } from '../../../shell/french';
 import { audioNumber } from '../../formats';
 import type { EntryConfluence, EntryRange } from '../../outlook/types';
 import type { DailyFibonacciReaction } from '../../readings/daily-fibonacci';
@@ -33,7 +34,7 @@ export function journalConfluenceEntryBlock(
   if (aligned < required)
     return block(
       `Confluence ${bias} ${aligned}/${total}`,
-      `Biais ${unit} ${bias}. Appui de ${aligned} unités de fond sur ${total}, minimum ${required}. Attendre.`,
+      `Biais ${unit} ${bias}. Appui de ${counted(aligned, 'unité')} de fond sur ${total}, minimum ${required}. Attendre.`,
     );
   if (isSide(side) && side !== direction)
     return block(

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html';
+import { counted } from '../../../shell/french';
 import { makeElement } from '../../../shell/make-element';
 import { paintAttribute } from '../../../shell/paint';
 import { clamp } from '../../../shell/values/clamp';
@@ -26,8 +27,6 @@ interface Marker {
 export interface EventMarkers {
   draw(groups: readonly FinvizMarkerGroup[]): void;
 }
-
-const counted = (count: number) => `${count} ${count === 1 ? 'événement' : 'événements'}`;
 
 /** The tones of a marker's earnings and ratings, and the one that it shows. */
 function tonesOf({ kind, tone, events }: FinvizMarkerGroup) {
@@ -156,7 +155,10 @@ export function createEventMarkers(
     button.addEventListener('click', () => {
       hideTooltip();
       const { events } = marker.group;
-      details.open(events, events.length === 1 ? finvizKindLabels[events[0].kind] : counted(events.length));
+      details.open(
+        events,
+        events.length === 1 ? finvizKindLabels[events[0].kind] : counted(events.length, 'événement'),
+      );
     });
     describe(marker);
     root.append(button);
@@ -170,7 +172,7 @@ export function createEventMarkers(
     const preview = (event: FinvizEvent) =>
       `${event.symbol} · ${finvizKindLabels[event.kind]} · ${dateLine(event)}`;
     const label = [
-      `${counted(events.length)} Finviz`,
+      `${counted(events.length, 'événement')} Finviz`,
       earningsTone && `Résultats · ${earningsToneLabels[earningsTone]}`,
       ratingTone && `Notes d’analystes · ${analystToneLabels[ratingTone]}`,
       ...events.slice(0, previewed).map(preview),

@@ -1,4 +1,5 @@
-import { quoteDateTime, whole } from '../../../shell/formats';
+import { quoteDateTime } from '../../../shell/formats';
+import { counted } from '../../../shell/french';
 import type { FinvizFeedState } from '../feed';
 import { type FinvizReading, finvizNewsRefreshInterval } from '../feeds';
 
@@ -66,7 +67,7 @@ export function readFinvizNewsStatus(
     ? { elite: 'Flux Elite', public: 'Flux public' }[live.via]
     : (labels[market.state] ?? (fetchedAt ? 'Cache' : 'À charger'));
   const parts = [
-    fetchedAt && `${quoteDateTime(fetchedAt)} NY · ${whole(headlines)} manchettes`,
+    fetchedAt && `${quoteDateTime(fetchedAt)} NY · ${counted(headlines, 'manchette')}`,
     companyStatus?.text,
   ];
   return {

@@ -2,7 +2,7 @@ import { medianOf } from '../../../journal/statistics/touch-odds';
 import { calendarDay } from '../../../market-time/time/clock';
 import { classificationKey, issuerKey, sectorMinimum } from '../peers';
 import type { FundamentalsRecord } from '../record';
-import { sectorOf, unclassified } from '../sector';
+import { sectorOf, sectorTitle, unclassified } from '../sector';
 import { annualReports, type FiscalYear, latestYear } from './fiscal-years';
 import type { AnalysisRow } from './types';
 import { type Meanings, share, sharePoints, signedFigure, times } from './wording';
@@ -94,7 +94,7 @@ export function ratioComparisons(
       3,
     ),
     sector: line(
-      `Secteur ${sectorOf(subject)}`,
+      sectorTitle(subject),
       measured.filter(peer => peer.sameSector),
       sectorMinimum,
       0,

@@ -130,4 +130,5 @@ test.each([
   expect(review.label).toBe(label);
   expect(review.conclusion).toContain(grounds);
   expect(review.steps).toHaveLength(21);
+  expect(review.steps.flatMap(({ text, spokenText }) => [text, spokenText]).join('\n')).not.toContain('..');
 });

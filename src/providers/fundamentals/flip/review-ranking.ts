@@ -32,7 +32,7 @@ function countStep(count: number): ReviewStep {
 function companyStep(row: TopRow): ReviewStep {
   const { rank, symbol, name, label, direction, score, coverage } = row;
   const { source, asOf, latestQuarter, reasons } = row.evidence.fundamentals;
-  const verdict = `${name}. Orientation ${label.toLowerCase()}${isHalfCovered(coverage) ? '' : ', données insuffisantes'}.`;
+  const verdict = `${name.replace(/\.$/, '')}. Orientation ${label.toLowerCase()}${isHalfCovered(coverage) ? '' : ', données insuffisantes'}.`;
   const origin = `Source ${source || 'non fournie'}, relevé du ${dated(asOf)} NY${latestQuarter ? `, dernier trimestre déclaré ${latestQuarter}` : ''}.`;
   return {
     title: `${rank}. ${symbol} · ${label}`,

@@ -1,4 +1,4 @@
-import { whole } from '../../../shell/formats';
+import { coverageTime, whole } from '../../../shell/formats';
 import type { Lookup } from '../../../shell/lookup';
 import type { ArchiveClient, ArchiveProgress, ArchiveState } from '../client';
 import type { ArchiveZone } from '../types';
@@ -20,19 +20,12 @@ const oddsTexts = {
   error: 'Le recalcul par créneau a échoué. Les données intégrées servent à ces statistiques.',
 };
 
-let dayAndClock: Intl.DateTimeFormat | undefined;
-
 /** Which minutes the active archive holds; empty when there is none. */
 function describeArchive({ ready, start, end, count, source, name, warning }: ArchiveState): string {
   const [from, to] = [start, end].map(text => Date.parse(text ?? ''));
   if (!ready || !Number.isFinite(from) || !Number.isFinite(to)) return '';
-  dayAndClock ??= new Intl.DateTimeFormat('fr-CA', {
-    timeZone: 'America/New_York',
-    dateStyle: 'medium',
-    timeStyle: 'short',
-  });
   const owner = source === 'imported' ? name : 'Archive intégrée';
-  const span = `du ${dayAndClock.format(from)} au ${dayAndClock.format(to)}, heure de New York.`;
+  const span = `du ${coverageTime(from)} au ${coverageTime(to)}, heure de New York.`;
   return [`${owner} · ${whole(count)} bougies d’une minute · ${span}`, warning].filter(Boolean).join(' ');
 }
 

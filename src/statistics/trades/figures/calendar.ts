@@ -1,6 +1,6 @@
 import { calendarDay, dateText, weekOf } from '../../../market-time/time/clock';
+import { monthName } from '../../../shell/formats';
 import type { Closing } from '../types';
-import { monthClock } from './formats';
 import { resultOf } from './result';
 
 /** The closings of one trading day: their number, and the results of the long and of the short ones. */
@@ -67,5 +67,5 @@ export function calendarMonth(days: ReadonlyMap<string, DayRow>, month: string):
     total += net;
     if (monday + 4 * calendarDay >= first) weeks.push({ weekdays: cells.slice(0, 5), net, count });
   }
-  return { key: month, label: monthClock(first), total: resultOf({ net: total }), weeks };
+  return { key: month, label: monthName(month), total: resultOf({ net: total }), weeks };
 }

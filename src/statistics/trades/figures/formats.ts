@@ -25,9 +25,6 @@ export const geometricPercent = decimal({
 /** Date, hours and minutes in New York. */
 export const dateAndClock = moment({ dateStyle: 'short', timeStyle: 'short' });
 
-/** The month of a date value, in words. */
-export const monthClock = moment({ month: 'long', year: 'numeric', timeZone: 'UTC' });
-
 /** A result in its unit. */
 export function amount(value: number | undefined, unit: TradeUnit): string {
   if (!Number.isFinite(value)) return missing;

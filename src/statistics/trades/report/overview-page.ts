@@ -1,3 +1,4 @@
+import { counted } from '../../../shell/french';
 import { colors, type PdfPage, page, pageCommands } from '../../pdf/page';
 import { fitText, wrap } from '../../pdf/text';
 import { rule, tilesAt } from './drawing';
@@ -22,7 +23,7 @@ function drawCurve(target: PdfPage, { curve, amount }: StatsReport, top: number)
   const points = curve.map((value, index) => [x(index), y(value)] as const);
   target.path(points, colors.blue, 1.5);
   target.text(plot.left, 550, '0 clôture', 9, colors.muted);
-  target.text(680, 550, `${closings} clôtures`, 9, colors.muted);
+  target.text(680, 550, counted(closings, 'clôture'), 9, colors.muted);
 }
 
 /** The first page: the selection, its figures and its running result. */

@@ -1,4 +1,5 @@
 import { clearCanvas } from '../../../chart/surface';
+import { counted } from '../../../shell/french';
 import { amount } from '../figures/formats';
 import type { TradeUnit } from '../types';
 
@@ -50,5 +51,5 @@ export function plotPerformance(canvas: HTMLCanvasElement, curve: readonly numbe
   context.stroke();
   context.fillText('0', left, height - 8);
   context.textAlign = 'right';
-  context.fillText(`${curve.length - 1} clôtures`, right, height - 8);
+  context.fillText(counted(curve.length - 1, 'clôture'), right, height - 8);
 }

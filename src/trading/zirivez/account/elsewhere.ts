@@ -1,3 +1,4 @@
+import { stillOpen } from '../../accounts/still-open';
 import { positionLabel } from '../records';
 import { toldClosed } from './open-now';
 import type { Core } from './state';
@@ -11,6 +12,5 @@ export function onThisContract(core: Core, contractId: string): { text: string; 
     position => position.contractId !== contractId && position.size && !toldClosed(core, position),
   );
   const held = others.map(other => `${positionLabel(other)} ${core.services.contractName(other.contractId)}`);
-  const rest = ` Toujours OUVERTE : ${held.join(', ')}. Affiche son contrat pour la fermer.`;
-  return { text: ` sur ce contrat.${held.length ? rest : ''}`, isFlat: !held.length };
+  return { text: ` sur ce contrat.${held.length ? ` ${stillOpen(held)}` : ''}`, isFlat: !held.length };
 }

@@ -114,7 +114,7 @@ test.each([
     t.broker.place(first, { side: 'buy', kind: 'limit', limit: 19_900 });
     await pass(8000);
     const [target, stop, own] = t.broker.openOrders(first);
-    const line = expect.stringContaining(`Ordre(s) #${target.id}, #${stop.id} NON annulé(s) à la fermeture`);
+    const line = expect.stringContaining(`Ordres #${target.id}, #${stop.id} NON annulés à la fermeture`);
     expect([t.broker.quantity(first), texts(), t.page.alarms]).toEqual([0, [line], [line]]);
     t.broker.book.cancel(String(first), target.id);
     t.broker.book.cancel(String(first), stop.id);
@@ -130,7 +130,7 @@ test('a line on the orders of an earlier position hides neither the next one nor
   await close();
   await t.enter(bracket);
   await pass(12_000);
-  expect(texts()).toEqual([expect.stringContaining('NON annulé(s)')]);
+  expect(texts()).toEqual([expect.stringContaining('NON annulés à la fermeture')]);
   t.faults.set({ broker: { listLag: 0 }, answers: [{ path: '/Order/cancel', status: 500 }] });
   await close();
   await pass(4000);
