@@ -2,10 +2,23 @@ import { steadyNow } from '../../../shell/steady-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { ActionResult } from '../../../trading/action-result';
 import type { Dangers } from '../../../trading/dangers/dangers';
+import {
+  type EntryFates,
+  type Fate,
+  followEntryStops,
+  type StoppedEntry,
+} from '../../../trading/dangers/entry-stop';
 import { reducingOrder } from '../../../trading/risk/orders/order-rules';
 import { fromRelaySide } from '../../../trading/sides';
 import { type LateRefusal, tellLateRefusal } from '../../lane/refused-later';
-import { type RithmicAction, rithmicExpiry, rithmicStatus } from '../rows';
+import {
+  type RithmicAction,
+  type RithmicOrderRequest,
+  type RithmicOrderRow,
+  rithmicExpiry,
+  rithmicStatus,
+  toOrder,
+} from '../rows';
 import { rithmicEvery, rithmicLate } from '../times';
 import type { ActionBody, Mutate } from './mutate';
 import { holding, type RithmicSnapshot, type RithmicState, type TradingConnection } from './state';
@@ -42,6 +55,37 @@ const isClose = ({ action }: Pick<Placed, 'action'>) => action === 'flat' || act
 const isFlat = (read: RithmicSnapshot | undefined, { symbol }: Placed) =>
   read !== undefined && !holding(read, rithmicExpiry(symbol)).position;
 
+function fateOf({ filled, status }: RithmicOrderRow): Fate {
+  const told = rithmicStatus(status);
+  if (filled) return 'filled';
+  return told === 'refused' ? told : told ? 'cancelled' : 'works';
+}
+
+/** Asks the history what has become of an entry and of the stops behind it. */
+async function entryFates(
+  { orders }: Pick<TradingConnection, 'orders'>,
+  { account, contract, side, id, at }: StoppedEntry,
+): Promise<EntryFates> {
+  const now = Date.now();
+  const start = now - (steadyNow() - at) - rithmicLate.answerDate;
+  const { orders: rows = [] } = await orders(account, start, now + rithmicLate.answerDate);
+  const entry = rows.find(row => row.id === id);
+  if (!entry) return { stops: [] };
+  const stops = rows.filter(row => {
+    const order = toOrder(account, row);
+    const isStop = order.type !== 'LMT' && order.type !== 'MKT';
+    const isLater = (row.time ?? 0) >= (entry.time ?? 0);
+    return isStop && isLater && order.conId === contract && order.side === (side > 0 ? 'SELL' : 'BUY');
+  });
+  return { entry: fateOf(entry), stops: stops.map(fateOf) };
+}
+
+/** The order is to bring a stop. */
+function bringsStop(body: ActionBody): boolean {
+  const { stopTicks, entryBrackets = [] }: Partial<RithmicOrderRequest> = body;
+  return [{ stopTicks }, ...entryBrackets].some(lot => lot.stopTicks);
+}
+
 /**
  * Follows the orders that the relay has accepted until a read lists them: Rithmic may refuse them behind it. One that
  * isn't among the open orders has filled or ended, which only the history tells. `mutate` is the whole way of an order: a
@@ -49,14 +93,20 @@ const isFlat = (read: RithmicSnapshot | undefined, { symbol }: Placed) =>
  */
 export function followingPlaced(
   mutate: Mutate,
-  { account, read, since }: Pick<RithmicState, 'account' | 'read' | 'since'>,
-  connection: Pick<TradingConnection, 'orders'>,
+  { account, read, since, refresh }: Pick<RithmicState, 'account' | 'read' | 'since' | 'refresh'>,
+  connection: Pick<TradingConnection, 'orders' | 'session'>,
   dangers: Pick<Dangers, 'watch' | 'tells'>,
   { report, refused }: PlacedListeners,
 ) {
   /** By the account and the id: a repeated close is one order. */
   const placed = new Map<string, Placed>();
   const forget = ({ key, id }: Placed) => placed.delete(`${key} ${id}`);
+  const followEntry = followEntryStops(connection.session, 'rithmicEntryStops', dangers, {
+    held: (key, contract) => holding(since(key, 0).at(-1), contract),
+    isReadSince: (key, moment) => since(key, moment).length > 0,
+    read: refresh,
+    fates: entry => entryFates(connection, entry),
+  });
 
   async function seek(order: Placed): Promise<void> {
     const begun = steadyNow();
@@ -100,6 +150,16 @@ export function followingPlaced(
       const protects = protect ? (trigger ? 'SL' : 'TP') : undefined;
       const about = { key, id: String(orderId), action, symbol, protects, isOpen } as const;
       placed.set(`${key} ${orderId}`, { ...about, time: Date.now(), answeredAt, soughtAt: answeredAt });
+      const contract = rithmicExpiry(symbol);
+      if (contract && bringsStop(body))
+        followEntry({
+          account: key,
+          contract,
+          about: `${account(key)?.label} · ${symbol}`,
+          side: body.side === 'BUY' ? 1 : -1,
+          id: String(orderId),
+          at: answeredAt,
+        });
     }
     return result;
   };

@@ -240,6 +240,13 @@ export function lookForSentOrders(
 
 const isWarned = ({ finding, dismissed }: SentOrder) => finding !== undefined && finding !== dismissed;
 
+/** The orders that were to bring a stop, once VevozudU has named them. */
+export const stoppedOrders = (core: Core): readonly { sent: SentOrder; id: number }[] =>
+  core.sent.flatMap(sent => {
+    const [id] = allIds(sent);
+    return sent.body.stopLossBracket && id !== undefined ? { sent, id } : [];
+  });
+
 /** An order of unknown fate has left for this contract, and nothing has been read since. */
 export const awaitsRead = (core: Core, contractId: string): boolean =>
   core.sent.some(({ answer, read, body }) => answer === 'unknown' && !read && body.contractId === contractId);

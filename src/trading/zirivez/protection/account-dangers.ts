@@ -1,10 +1,16 @@
 import { pause } from '../../../shell/abortable';
 import type { StorageArea } from '../../../shell/host';
-import { steadyNow } from '../../../shell/steady-clock';
+import { steady, steadyNow } from '../../../shell/steady-clock';
 import { fieldsOf, isRecord } from '../../../shell/values/records';
 import { type AccountKey, zirivezKey } from '../../accounts/account-key';
-import type { HeldOrder, HeldPosition } from '../../dangers/contract-holding';
+import {
+  type ContractHolding,
+  exitSideOf,
+  type HeldOrder,
+  type HeldPosition,
+} from '../../dangers/contract-holding';
 import { createDangers, type StayingWarning } from '../../dangers/dangers';
+import { followEntryStops } from '../../dangers/entry-stop';
 import { exitPatience } from '../../dangers/held-exits';
 import { followReducedPositions } from '../../dangers/left-orders';
 import { type AccountRead, createReopenings } from '../../dangers/reopened';
@@ -12,14 +18,17 @@ import { followUnreadPositions, type SeenPosition } from '../../dangers/unread-p
 import { tellWaitingLimit } from '../../dangers/waiting-limit';
 import type { RiskLiquidation } from '../../risk/types';
 import type { ZirivezOrder, ZirivezPosition, ZirivezTrade } from '../../types';
+import { refreshInventory } from '../account/inventory';
 import { lastKnown } from '../account/open-now';
 import type { Core } from '../account/state';
 import { mergeTrades } from '../account/stats';
 import { contractsOpen, riskState } from '../checks/metrics';
 import { marketClosed } from '../orders/market-hours';
+import { type SentOrder, stoppedOrders } from '../orders/sent-orders';
 import { accountName, exitSide, positionOn, remainingSize, sameLocalPosition, signedSize } from '../records';
 import { listLag, readTime } from '../times';
 import type { ZirivezInventory } from '../types';
+import { entryFates } from './entry-fates';
 import { leftOrderFilled } from './left-orders';
 import { openContracts } from './lost-limits';
 
@@ -128,6 +137,20 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
   const cores = new Map<AccountKey, Core>();
   const reads = new Map<AccountKey, AccountRead>();
   const isReadSince = (account: AccountKey, moment: number) => (reads.get(account)?.begun ?? 0) > moment;
+  const heldIn = (account: AccountKey, contract: string) => ({
+    position: reads.get(account)?.positions.find(({ conId }) => conId === contract),
+    orders: reads.get(account)?.orders.filter(({ conId }) => conId === contract) ?? [],
+  });
+
+  /** The same, with the stop that this page watches: it protects as one at VevozudU does. */
+  function guardedIn(account: AccountKey, contract: string): ContractHolding {
+    const { position, orders } = heldIn(account, contract);
+    const isWatched = cores.get(account)?.guards.get(contract)?.plan?.levels.SL1 !== undefined;
+    if (!position || !isWatched) return { position, orders };
+    const { conId, symbol, quantity } = position;
+    const stop = { id: 'SL1', conId, symbol, type: 'STP', quantity: Math.abs(quantity) } as const;
+    return { position, orders: [...orders, { ...stop, side: exitSideOf(quantity) }] };
+  }
 
   function opened(account: AccountKey, contract: string): void {
     const core = cores.get(account)!;
@@ -147,13 +170,26 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
     () => {},
   );
   const followReduced = followReducedPositions(area, 'zirivezReducedPositions', dangers, {
-    held: (account, contract) => ({
-      position: reads.get(account)?.positions.find(({ conId }) => conId === contract),
-      orders: reads.get(account)?.orders.filter(({ conId }) => conId === contract) ?? [],
-    }),
+    held: heldIn,
     isReadSince,
     opened,
   });
+  const followEntry = followEntryStops(area, 'zirivezEntryStops', dangers, {
+    held: guardedIn,
+    isReadSince,
+    read: async account => refreshInventory(cores.get(account)!),
+    fates: async entry => entryFates(cores.get(entry.account)!, entry),
+  });
+  const followed = new WeakSet<SentOrder>();
+  function followStops(core: Core, account: AccountKey): void {
+    for (const { sent, id } of stoppedOrders(core)) {
+      if (followed.has(sent)) continue;
+      followed.add(sent);
+      const { contractId: contract, side } = sent.body;
+      const at = steady(sent.leftAt);
+      followEntry({ account, contract, about: sent.label, side: side === 0 ? 1 : -1, id, at });
+    }
+  }
   // Only those positions come here that can't be read.
   const followUnread = followUnreadPositions(dangers, () => true);
   const reopenings = createReopenings(dangers, followReduced, area, 'zirivezFittedPositions', fromFitted);
@@ -190,6 +226,7 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
         opened: (contract: string) => opened(account, contract),
       };
       reopenings.take(followed, read);
+      followStops(core, account);
     },
     /** To be called every second. */
     follow(): void {

@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { steadyNow } from '../../shell/steady-clock';
+import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
+import type { HeldOrder } from './contract-holding';
+import { createDangers } from './dangers';
+import { type EntryFates, followEntryStops } from './entry-stop';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** A purchase of 2 with a stop, which has filled; `orders` are those that rest, and the broker says `fates` of it. */
+async function enter({ orders = [], fates }: { orders?: HeldOrder[]; fates(): EntryFates }) {
+  const alarms: string[] = [];
+  const dangers = createDangers(
+    () => false,
+    text => void alarms.push(text),
+  );
+  const follow = followEntryStops(createMemoryArea(), 'stops', dangers, {
+    held: () => ({ position: { quantity: 2 }, orders }),
+    isReadSince: () => true,
+    read: async () => {},
+    fates: async () => fates(),
+  });
+  setInterval(dangers.follow, 1000);
+  for (const id of [1, 2])
+    follow({ account: 'A', contract: 'MNQ', about: 'A', side: 1, id, at: steadyNow() });
+  await vi.advanceTimersByTimeAsync(4000);
+  const early = alarms.length;
+  await vi.advanceTimersByTimeAsync(60_000);
+  return [early, alarms.length, dangers.warnings().length];
+}
+
+const order = { id: 3, conId: 'MNQ', symbol: 'MNQ', side: 'SELL', quantity: 2 } as const;
+const bare: EntryFates = { entry: 'filled', stops: [] };
+const late: EntryFates = { entry: 'filled', stops: ['works'] };
+
+test.each<[what: string, Parameters<typeof enter>[0], expected: number[]]>([
+  ['never made', { fates: () => bare }, [1, 1, 1]],
+  [
+    'refused beside another that was cancelled',
+    { fates: () => ({ stops: ['cancelled', 'refused'] }) },
+    [1, 1, 1],
+  ],
+  ['still at work in late lists', { fates: () => late }, [0, 0, 0]],
+  [
+    'filled as a Market order by and by',
+    { orders: [{ ...order, type: 'MKT' }], fates: () => bare },
+    [0, 0, 0],
+  ],
+])('two entries whose stop was %s ring so often within 4 s, and in the end', async (_, given, expected) => {
+  expect(await enter(given)).toEqual(expected);
+});
+
+test('a broker that can’t tell at first is asked again', async () => {
+  let answers = 0;
+  function fates(): EntryFates {
+    if (++answers < 5) throw new Error('No answer.');
+    return { entry: 'filled', stops: ['refused'] };
+  }
+  expect(await enter({ fates })).toEqual([0, 1, 1]);
+});
