@@ -157,7 +157,7 @@ export interface Lane {
   exit?: ExitUnderWay;
   /** When the last close of this window left. */
   closedAt?: number;
-  /** The last exit that didn't get out. */
+  /** The last exit whose position may still be open. */
   failed?: FailedExit;
 }
 
@@ -175,28 +175,40 @@ export interface ExitUnderWay {
   isSignedOut?: boolean;
 }
 
-/** An exit after which its position may still be open. */
+/** How an exit stands whose position may still be open. */
+export type ExitStanding =
+  /** It hasn't got out. */
+  | 'refused'
+  /** Nobody can tell yet what it has done. */
+  | 'unclear'
+  /** The end of the session has cut it off, and it starts anew if the next one comes in time. */
+  | 'cut-off'
+  /** It has left its position to another close, which has yet to fill. */
+  | 'relying'
+  /** VevozudU has accepted it, and has yet to fill it. */
+  | 'filling';
+
+/** An exit that is followed until its position is off. */
 export interface FailedExit {
   contractId: string;
   /** Account and contract, in words. */
   label: string;
+  standing: ExitStanding;
   /** That which it was to close, as last read. */
   position?: ZirivezPosition;
   /** By the exchange's time. */
   askedAt: number;
   reason: string;
-  /** Until then, on the monotonic clock, the read that follows may show that it went well. */
+  /** Until then, on the monotonic clock, it may still turn out that it went well. */
   quietUntil: number;
   /** Its close was on the wire. */
   hasLeft: boolean;
-  /** It was to take off only what this order would. */
-  part?: SentOrder;
+  /** It was to take off only what these orders would. */
+  parts: SentOrder[];
+  /** The trader has heard of it. */
+  isTold?: boolean;
   /** The position of which another warning has told the trader meanwhile. */
   toldOf?: ZirivezPosition;
-  /** It has left its position to another close, which has until then to fill. */
-  follows?: boolean;
-  /** It starts anew if the session is back by then. */
-  startsAnew?: boolean;
   /** What was shown then: another view tells whether it still matters. */
   seen?: ZirivezInventory;
 }

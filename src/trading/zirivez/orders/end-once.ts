@@ -6,6 +6,7 @@ import { endedCloses, heardLeaving, hiddenOpen, workingOrders } from '../account
 import { closeRequested } from '../protection/guard';
 import { isLeaving, positionOn, riskPositionKey, sameLocalPosition } from '../records';
 import { closeEffect, closeFillTime, listLag } from '../times';
+import { noteReversal } from './failed-exit';
 import { timeLeft } from './hold';
 import { requireMarket } from './market-hours';
 import { clearToSend, type Receipt, request } from './transmit';
@@ -224,8 +225,22 @@ function refuseEnded(): never {
 }
 
 /** Sends the reversal of a position, unless a close or another reversal of it has just left. */
-export const reverseOnce = <Value>(turn: Turn, position: ZirivezPosition, send: () => Promise<Value>) =>
-  endOnce(endOf(turn, position), send, refuseEnded);
+export async function reverseOnce<Value>(
+  turn: Turn,
+  position: ZirivezPosition,
+  send: () => Promise<Value>,
+): Promise<Value> {
+  const leftAt = performance.now();
+  try {
+    const answer = await endOnce(endOf(turn, position), send, refuseEnded);
+    noteReversal(turn, position, leftAt);
+    return answer;
+  } catch (error) {
+    // What was refused before it left has changed nothing, and its reason is told.
+    if (error instanceof WriteFailure) noteReversal(turn, position, leftAt, error);
+    throw error;
+  }
+}
 
 /** Fails when a close or a reversal of the position has just left: the lists may only seem to show it. */
 export const requireOpen = (turn: Turn, position: ZirivezPosition): Promise<void> =>

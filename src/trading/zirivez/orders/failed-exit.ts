@@ -4,75 +4,144 @@ import type { ActionResult } from '../../action-result';
 import type { ZirivezPosition } from '../../types';
 import { refreshInventory } from '../account/inventory';
 import { awaitsSight, hiddenOpen, isOver, lastKnown, toldClosed, toldFlat } from '../account/open-now';
-import type { Core, ExitUnderWay, FailedExit } from '../account/state';
+import type { Core, FailedExit } from '../account/state';
+import { mergeTrades } from '../account/stats';
 import { isLeaving, leavingSize, positionOn, sameLocalPosition, scopeLabel } from '../records';
-import { exitTime, lateTime } from '../times';
-import type { Turn } from './turn';
+import { closeFillTime, exitTime, lateTime, listLag } from '../times';
+import type { SentOrder } from './sent-orders';
+import { type Turn, WriteFailure } from './turn';
 
 /** So many ms before the trader hears of an exit that another close has left open, the account is read once more. */
 const lastLook = 400;
 /** For how many ms the read that follows an exit may still show that it went well. */
 const readTime = 1000;
 
-const exitOf = (
-  { core, scope, askedAt = Date.now(), exit }: Turn,
-  reason: string,
-  quietUntil: number,
-): FailedExit => ({
-  contractId: scope.contract.id,
-  label: scopeLabel(scope),
-  position: lastKnown(core, scope.contract.id).position,
-  askedAt: askedAt - Date.now() + exchangeNow(core.services.context()?.clockAhead ?? 0),
-  reason,
-  quietUntil,
-  hasLeft: exit?.leftAt !== undefined,
-  part: exit?.part,
-  seen: core.connection?.view,
-});
+const unclear = 'VevozudU n’a pas répondu clairement. Vérifie la position, puis relance la fermeture.';
+const relying = 'une fermeture était déjà partie. Vérifie la position, puis relance la fermeture.';
+const unfilled =
+  'la fermeture est partie, mais n’est pas exécutée. Vérifie la position et son ordre sur VevozudU.';
+const unturned =
+  'l’inversion n’est pas confirmée. Regarde sur VevozudU si son ordre attend encore avant de fermer la position.';
 
-/** Keeps an exit that didn't get out, until another one does. `isAnswered` tells whether VevozudU has said why. */
-export function noteExit(
-  turn: Turn,
-  { part, isSignedOut: startsAnew }: ExitUnderWay,
-  { outcome, text }: ActionResult,
-  isAnswered: boolean,
+/** Follows an exit, and judges it once `quietUntil` has passed, on the monotonic clock. */
+function follow(
+  { core, scope, askedAt = Date.now(), exit }: Turn,
+  known: Pick<FailedExit, 'standing' | 'reason' | 'quietUntil'> & Partial<FailedExit>,
 ): void {
-  const { core, leaveBy } = turn;
-  const now = performance.now();
-  const { failed } = core.lane;
+  core.lane.failed = {
+    contractId: scope.contract.id,
+    label: scopeLabel(scope),
+    position: lastKnown(core, scope.contract.id).position,
+    askedAt: askedAt - Date.now() + exchangeNow(core.services.context()?.clockAhead ?? 0),
+    hasLeft: exit?.leftAt !== undefined,
+    parts: exit?.part ? [exit.part] : [],
+    seen: core.connection?.view,
+    ...known,
+  };
+  after(Math.max(0, known.quietUntil - performance.now()), core.after.guard);
+}
+
+/** Reads the account just before what is followed is judged: the last read may have come before its close was filled. */
+function readBefore(core: Core, judgedAt: number): void {
+  after(Math.max(0, judgedAt - lastLook - performance.now()), () => {
+    if (followed(core)) void refreshInventory(core);
+  });
+}
+
+/** What is to take a position off has left at a moment of the monotonic clock, and has yet to be filled. */
+function noteFilling(
+  turn: Turn,
+  leftAt: number,
+  known: Pick<FailedExit, 'reason'> & Partial<FailedExit>,
+): void {
+  const quietUntil = leftAt + closeFillTime;
+  readBefore(turn.core, quietUntil);
+  const failed = followed(turn.core);
+  // A line that stands doesn't go away for a moment.
+  const isTold = failed?.isTold && failed.reason === known.reason;
+  follow(turn, { standing: 'filling', quietUntil, hasLeft: true, isTold, ...known });
+}
+
+/** What was to take a position off has failed, or so it seems. It has so many ms to show that it went well. */
+function noteFailure(
+  turn: Turn,
+  patience: number,
+  known: Pick<FailedExit, 'standing' | 'reason'> & Partial<FailedExit>,
+): void {
+  const failed = followed(turn.core);
+  // A line that stands doesn't go away for a moment.
+  const stands = failed && (failed.isTold || failed.standing !== 'filling');
+  follow(turn, { quietUntil: performance.now() + (stands ? 0 : patience), ...known });
+}
+
+/** Follows a reversal that has left: half of it is an exit. */
+export function noteReversal(
+  turn: Turn,
+  position: ZirivezPosition,
+  leftAt: number,
+  failure?: WriteFailure,
+): void {
+  const known = { position, reason: unturned };
+  const standing = failure?.outcome === 'unknown' ? 'unclear' : 'refused';
+  // What it may have opened isn't meant.
+  if (failure) noteFailure(turn, readTime, { standing, askedAt: Number.NEGATIVE_INFINITY, ...known });
+  else noteFilling(turn, leftAt, known);
+}
+
+/** VevozudU has accepted an exit. */
+function noteAccepted(turn: Turn): void {
+  const { core, scope, exit: { leftAt, part } = {} } = turn;
+  const failed = followed(core);
   // A part that has left says nothing of another one.
-  const isOther = outcome === 'accepted' && part && failed?.part && now < failed.quietUntil;
-  if (outcome === 'unsent' || isOther) return;
-  const left = (leaveBy ?? now) - now;
-  // A warning that stands doesn't go away for a moment.
-  const quiet = failed ? 0 : Math.max(0, startsAnew ? left + lateTime - exitTime : Math.min(readTime, left));
-  after(quiet, core.after.guard);
-  const reason = isAnswered
-    ? text
-    : 'VevozudU n’a pas répondu clairement. Vérifie-la, puis relance la fermeture.';
-  core.lane.failed =
-    outcome === 'accepted' ? undefined : { ...exitOf(turn, reason, now + quiet), startsAnew };
+  const other = part && failed?.parts.length && performance.now() < failed.quietUntil ? failed : undefined;
+  if (other && other.standing !== 'filling') return;
+  const { position } = lastKnown(core, scope.contract.id);
+  const parts = [...(other?.parts ?? []), ...(part ? [part] : [])];
+  if (position && leftAt !== undefined) noteFilling(turn, leftAt, { reason: unfilled, parts });
+  else core.lane.failed = undefined;
+}
+
+/** Why an exit didn't get out, and what to do: VevozudU's own words don't tell that. */
+function reasonOf(text: string, error: unknown): string {
+  if (!(error instanceof WriteFailure)) return text;
+  if (error.outcome === 'unknown') return unclear;
+  const isOwn = text === (error.cause as Error).message;
+  return isOwn
+    ? `${text.replace(/\.?$/, '.')} Relance la fermeture, ou ferme la position sur VevozudU.`
+    : text;
+}
+
+/** Keeps an exit until its position is off. `error` is what has ended it. */
+export function noteExit(turn: Turn, { outcome, text }: ActionResult, error: unknown): void {
+  if (outcome === 'unsent') return;
+  if (outcome === 'accepted') {
+    noteAccepted(turn);
+    return;
+  }
+  const now = performance.now();
+  const left = (turn.leaveBy ?? now) - now;
+  const isCutOff = turn.exit?.isSignedOut;
+  noteFailure(turn, Math.max(0, isCutOff ? left + lateTime - exitTime : Math.min(readTime, left)), {
+    standing: isCutOff ? 'cut-off' : outcome === 'unknown' ? 'unclear' : 'refused',
+    reason: reasonOf(text, error),
+  });
 }
 
 /** An exit relies on another close. The trader hears of it when that doesn't take his position off in time. */
 export function noteFollower(turn: Turn): void {
   const { core, leaveBy = performance.now() } = turn;
-  const quietUntil = leaveBy + lateTime - exitTime;
-  const left = Math.max(0, quietUntil - performance.now());
-  // The last read may have come between the position that the other close was for and the next.
-  after(Math.max(0, left - lastLook), () => void refreshInventory(core));
-  after(left, core.after.guard);
-  const reason = 'une fermeture était déjà partie. Vérifie la position, puis relance la fermeture.';
-  const { failed } = core.lane;
-  if (failed && !failed.follows) return;
+  const due = leaveBy + lateTime - exitTime;
+  readBefore(core, due);
+  const failed = followed(core);
+  if (failed && failed.standing !== 'relying') return;
   // The position may have come after what the exit before this one has followed.
-  const tellAt = Math.min(quietUntil, failed?.quietUntil ?? Infinity);
-  core.lane.failed = { ...exitOf(turn, reason, tellAt), follows: true };
+  const quietUntil = Math.min(due, failed?.quietUntil ?? Infinity);
+  follow(turn, { standing: 'relying', reason: relying, quietUntil });
 }
 
 /** What the exit relied on was larger than the position: it has opened the next one. */
-const hasTurned = ({ follows, position: before, seen }: FailedExit) =>
-  follows && before && leavingSize(before, seen?.accountOrders ?? []) > before.size;
+const hasTurned = ({ standing, position: before, seen }: FailedExit) =>
+  standing === 'relying' && before && leavingSize(before, seen?.accountOrders ?? []) > before.size;
 
 /** The position is the one that the trader wanted to leave, or was there then without showing yet. */
 const isMeant = (failed: FailedExit, position: ZirivezPosition) =>
@@ -81,37 +150,69 @@ const isMeant = (failed: FailedExit, position: ZirivezPosition) =>
   Date.parse(position.creationTimestamp ?? '') <= failed.askedAt ||
   hasTurned(failed);
 
-/** The part that was to leave has left: its order has turned up. */
-const isOff = ({ part }: FailedExit): boolean => !!part?.ids.size;
-
 /** An exit with its position as it is known now. */
 type Doubtful = FailedExit & { isOpen: boolean };
 
+/** All orders that were to take off a part have been executed. */
+function areFilled({ connection }: Core, parts: readonly SentOrder[]): boolean {
+  const executions = connection ? mergeTrades(connection.ledger) : [];
+  return parts.every(({ orderId, body }) => {
+    const fills = executions.filter(trade => trade.orderId === orderId);
+    return fills.reduce((sum, { size }) => sum + size, 0) >= body.size;
+  });
+}
+
+/** The hub has told of the contract's orders since a moment of the monotonic clock. */
+const isHeard = ({ toldOrders }: Core, { contractId }: FailedExit, since: number): boolean =>
+  [...toldOrders.values()].some(({ order, at }) => order.contractId === contractId && at >= since);
+
+/** What has become of the position that is to leave by what VevozudU has accepted. */
+function judgeFilling(core: Core, exit: FailedExit): Doubtful | 'pending' | 'over' {
+  const { parts } = exit;
+  const { position } = lastKnown(core, exit.contractId);
+  if (!sameLocalPosition(exit.position, position) || (parts.length && areFilled(core, parts))) return 'over';
+  // Where the hub is silent there are only the lists, and they may be late.
+  const leftAt = exit.quietUntil - closeFillTime;
+  const due = isHeard(core, exit, leftAt) ? exit.quietUntil : leftAt + listLag;
+  const isRead = (core.known?.begunAt ?? -Infinity) >= due - readTime;
+  const isLate = performance.now() >= due && isRead;
+  return exit.isTold || isLate ? { ...exit, position, isOpen: true } : 'pending';
+}
+
 /** What has become of the position that an exit was to close; `pending` while nothing speaks against it yet. */
 function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
-  const { contractId, position: before, quietUntil, seen, follows, startsAnew, part } = failed;
+  const { contractId, position: before, standing, quietUntil, seen, parts } = failed;
+  if (standing === 'filling') return judgeFilling(core, failed);
   const view = core.connection?.view;
   const isQuiet = performance.now() < quietUntil;
-  if (isOff(failed)) return 'over';
+  const relies = standing === 'relying';
+  // The part that was to leave has left: its order has turned up.
+  if (parts.some(({ ids }) => ids.size)) return 'over';
   // Nothing was open when it failed, and VevozudU has said so: only the lists are late.
   if (!before && toldFlat(core, contractId)) return 'over';
-  if (isQuiet && (follows || startsAnew || part?.answer === 'unknown' || !view || view === seen))
-    return 'pending';
+  // The next read tells all of a refusal; anything else may still be at work.
+  if (isQuiet && (standing !== 'refused' || !view || view === seen)) return 'pending';
   if (!view || view === seen)
-    return follows && toldFlat(core, contractId) ? 'over' : { ...failed, isOpen: false };
+    return relies && toldFlat(core, contractId) ? 'over' : { ...failed, isOpen: false };
   const listed = positionOn(view.accountPositions, contractId);
   const position = listed && !toldClosed(core, listed) ? listed : hiddenOpen(core, contractId);
   if (position && isMeant(failed, position))
-    return follows && isLeaving(position, view.accountOrders)
+    return relies && isLeaving(position, view.accountOrders)
       ? 'pending'
       : { ...failed, position, isOpen: true };
   // It was to take off what the lists have yet to show.
   if (!before && !position && awaitsSight(core, contractId)) return 'pending';
   // An order that it was to cancel may have filled a moment ago, or will.
   const isEmpty = view.accountOrders.every(order => order.contractId !== contractId || isOver(core, order));
-  if (position || isEmpty || follows) return 'over';
+  if (position || isEmpty || relies) return 'over';
   // The orders of a position that has just ended may be listed for a moment longer.
   return isQuiet ? 'pending' : { ...failed, isOpen: false };
+}
+
+/** The exit that is followed, unless its position is off by now. */
+function followed(core: Core): FailedExit | undefined {
+  const { failed } = core.lane;
+  return failed && judge(core, failed) !== 'over' ? failed : undefined;
 }
 
 /** The exit whose position may still be open, and whether a read has shown that since. */
@@ -119,5 +220,7 @@ export function failedExit(core: Core): Doubtful | undefined {
   const { failed } = core.lane;
   const now = failed ? judge(core, failed) : 'over';
   if (now === 'over') core.lane.failed = undefined;
-  return typeof now === 'string' ? undefined : now;
+  if (typeof now === 'string') return undefined;
+  failed!.isTold = true;
+  return now;
 }

@@ -102,17 +102,19 @@ async function report(turn: Turn, work: Promise<Done>, automatic = false): Promi
   let result: ActionResult;
   let line: string | undefined;
   let isFollower = false;
+  let failure: unknown;
   try {
     const { idle, unfinished, follows = false, text, ...more } = await work;
     isFollower = follows;
     result = (unfinished ? unknown : idle ? unsent : accepted)(text, more);
   } catch (error) {
+    failure = error;
     result = failureResult(turn, error);
     if (error instanceof WriteFailure && error.outcome === 'unknown')
       line = `Résultat à vérifier sur VevozudU · ${scopeLabel(scope)}. Consulte les ordres et positions avant de renvoyer.${turn.progress ?? ''}`;
   }
   if (isFollower) noteFollower(turn);
-  else if (turn.exit) noteExit(turn, turn.exit, result, line === undefined);
+  else if (turn.exit) noteExit(turn, result, failure);
   const tone = result.outcome === 'accepted' && !result.disarm ? '' : 'warn';
   if (automatic || !linked) core.services.message(line ?? accountLine(scope, result.text), tone);
   core.after.operation();
