@@ -1,11 +1,19 @@
 import type { Page } from 'playwright-core';
 
+/** How a page is looked at for cut texts. */
+export interface Look {
+  /** Selectors of what may be cut. */
+  allowed: readonly string[];
+  /** How a place ends at its longest, by its selector. It does so for this look alone: the page redraws what has changed. */
+  longest: Readonly<Record<string, string>>;
+}
+
 /**
  * Texts of which a part is hidden, as "#id or .class: text". What has scrolled out of sight in a region with a scroll
  * bar isn't hidden, nor is a text that only a screen reader gets. An open dialog is looked at alone.
  */
-export const cutTexts = (page: Page, allowed: readonly string[]): Promise<string[]> =>
-  page.evaluate(allowed => {
+export const cutTexts = (page: Page, look: Look): Promise<string[]> =>
+  page.evaluate(({ allowed, longest }) => {
     interface Box {
       left: number;
       right: number;
@@ -21,7 +29,8 @@ export const cutTexts = (page: Page, allowed: readonly string[]): Promise<string
     /** What an element leaves in sight of its content, or nothing when it hides none of it. */
     function roomOf(element: Element): (Box & { scrolls: boolean }) | undefined {
       const { overflowX, overflowY, scrollbarWidth, display } = getComputedStyle(element);
-      if ((overflowX === 'visible' && overflowY === 'visible') || display === 'inline') return undefined;
+      if ((overflowX === 'visible' && overflowY === 'visible') || /^(inline|contents)$/.test(display))
+        return undefined;
       const { left, top } = element.getBoundingClientRect();
       const [x, y] = [left + element.clientLeft, top + element.clientTop];
       const scrolls =
@@ -65,6 +74,14 @@ export const cutTexts = (page: Page, allowed: readonly string[]): Promise<string
       return isCut(text, { left: 0, top: -scrollY, right: innerWidth, bottom: scrollHeight - scrollY });
     }
 
+    const usual = Object.entries(longest).flatMap(([place, end]) =>
+      [...document.querySelectorAll(place)].flatMap(({ lastChild }) => {
+        if (!(lastChild instanceof Text)) return [];
+        const { data } = lastChild;
+        lastChild.data = end;
+        return { lastChild, data };
+      }),
+    );
     const found = new Set<string>();
     const shown = document.querySelector('dialog:modal') ?? document.body;
     const walker = document.createTreeWalker(shown, NodeFilter.SHOW_TEXT);
@@ -87,5 +104,6 @@ export const cutTexts = (page: Page, allowed: readonly string[]): Promise<string
         `#${named?.id} ${element.localName}.${element.className}: ${element.textContent!.trim().slice(0, 90)}`,
       );
     }
+    for (const { lastChild, data } of usual) lastChild.data = data;
     return [...found];
-  }, allowed);
+  }, look);

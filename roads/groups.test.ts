@@ -92,6 +92,11 @@ test('the opposite Market button takes out whoever is in, though another account
     desk.broker.place(4103, { size: 3 });
     await page.evaluate(() => panel.trading!.risk.profiles.lock(4102, 'pauseUntil', Date.now() + 600_000));
     await reads('replay-position-size', /^Multi-comptes · 3 comptes · Long 2$/);
+    await page.setViewportSize({ width: 1366, height: 768 });
+    const beyond = await page
+      .locator('#replay-position-line')
+      .evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth);
+    expect(beyond, 'whose result it is').toBe(0);
     await page.fill('#dom-zirivez-quantity', '2');
     await page.click('#dom-zirivez-sell-market');
     await expect.poll(held).toEqual([0, 0, 0]);

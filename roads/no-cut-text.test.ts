@@ -31,8 +31,25 @@ const onPhone = [
   '#market-calendar-types',
 ];
 
+const rupture = 'Rupture prix-volume baissière en formation, clôture à confirmer · 30 min continu';
+
+/** The market would have to move for hours to bring them all. */
+const longest = {
+  '.quote-bias': rupture,
+  '.quote-summary-consensus': '12/12 alignées',
+  '#chart-journal-bias': rupture,
+  '#chart-journal-gap': 'partiellement comblé (37,4 %) · 112,25 pts restants',
+};
+
 const found = (page: Page, more: readonly string[] = []) =>
-  cutTexts(page, [...opensAtClick, ...elsewhere, ...more]);
+  cutTexts(page, { allowed: [...opensAtClick, ...elsewhere, ...more], longest });
+
+/** A wide window shows all units above the chart, and how far the gap is filled. */
+const foundAboveWideChart = (page: Page) => {
+  const givesWay = ['#chart-journal-context', '#chart-journal-range', '#chart-journal-session'];
+  const others = ':not(#chart-journal-summary, #chart-journal-summary *, :has(#chart-journal-summary))';
+  return cutTexts(page, { allowed: [...givesWay, others], longest });
+};
 
 /** A position with a local stop, under limits that are all set. */
 async function trade({ desk: { broker }, page, reads }: Road): Promise<void> {
@@ -113,6 +130,12 @@ test.each([
     await chooseAccount(page, 4105);
     await reads('dom-zirivez-message', /Lecture seule$/);
     expect(await found(page), 'a blocked account').toEqual([]);
+    if (size.width >= 1800) {
+      for (const width of [1800, 2100, size.width]) {
+        await page.setViewportSize({ ...size, width });
+        expect(await foundAboveWideChart(page), `above the chart at ${width}`).toEqual([]);
+      }
+    }
     await trade(road);
     expect(await found(page), 'a position').toEqual([]);
 

@@ -132,6 +132,14 @@ test('a finger that rests on the chart opens the orders, and chooses none by lif
     expect((await offered.first().boundingBox())!.height).toBeGreaterThanOrEqual(44);
     // No field has the focus, which would bring the keyboard up.
     expect(await page.locator('#replay-context-menu input:focus').count()).toBe(0);
+    const price = '#replay-context-order-price';
+    await page.tap(price);
+    for (const height of [440, 340]) {
+      await page.setViewportSize({ width: 360, height });
+      await expect
+        .poll(() => outOfReach(page, [price]), { message: `above a keyboard, ${height}` })
+        .toEqual([]);
+    }
     expect(desk.broker.sent).toEqual([]);
   }));
 

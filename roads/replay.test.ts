@@ -19,6 +19,24 @@ const chartControls = (page: Page) =>
     }),
   );
 
+/** The replay's controls that a proposal would cover, which opens by itself. */
+const underProposal = (page: Page) =>
+  page.evaluate(() => {
+    const proposal = document.createElement('dialog');
+    proposal.id = 'bias-auto-popup';
+    proposal.style.height = '100px';
+    document.getElementById('page-floats')!.append(proposal);
+    proposal.show();
+    const covered = [...document.querySelectorAll('#replay-controls :is(button, select, input)')].filter(
+      control => {
+        const { left, top, width, height } = control.getBoundingClientRect();
+        return document.elementFromPoint(left + width / 2, top + height / 2) === proposal;
+      },
+    );
+    proposal.remove();
+    return covered.map(({ id }) => id);
+  });
+
 test('the trader plays, steps and jumps through a past hour, and finds the live panel as he left it', () =>
   walk(friday, async road => {
     const { page, reads, press } = road;
@@ -30,6 +48,14 @@ test('the trader plays, steps and jumps through a past hour, and finds the live 
     await press('chart-open-replay');
     await loadThursday(road);
     await reads('chart-title', /^Graphique · Replay$/);
+    for (const [width, height] of [
+      [1366, 768],
+      [1920, 1080],
+      [1440, 1000],
+    ]) {
+      await page.setViewportSize({ width, height });
+      expect(await underProposal(page), `under a proposal at ${width}`).toEqual([]);
+    }
 
     await page.selectOption('#replay-speed', '50');
     await page.click('#replay-play');

@@ -3,6 +3,9 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { platformFetch } from './net/platform-fetch';
 
+/** Time enough for the head of a reply on a busy machine; the slow body comes later still. */
+const headLimit = 2000;
+
 let server: Server;
 let base = '';
 
@@ -12,7 +15,7 @@ beforeAll(async () => {
     reply.writeHead(request.url === '/broken' ? 500 : 200);
     if (request.url === '/slow-body') {
       reply.write('a');
-      setTimeout(() => reply.end('b'), 80);
+      setTimeout(() => reply.end('b'), headLimit + 200);
     } else reply.end('done');
   });
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done));
@@ -45,7 +48,7 @@ test('the caller cancels with its own reason, before or during the request', asy
 test('an error status is returned, and neither limit nor signal touches a reply whose head is there', async () => {
   expect((await platformFetch(`${base}/broken`)).status).toBe(500);
   const caller = new AbortController();
-  const reply = await platformFetch(`${base}/slow-body`, { timeout: 60, signal: caller.signal });
+  const reply = await platformFetch(`${base}/slow-body`, { timeout: headLimit, signal: caller.signal });
   caller.abort();
   expect(await reply.text()).toBe('ab');
 });

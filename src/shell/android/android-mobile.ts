@@ -9,6 +9,7 @@ import { showArmedChart, showLeftChart } from './places';
 import { keepPositionInReach } from './position-row';
 import { followSizes } from './sizes';
 import { chartToolGroups, groupTools, shortcutGroups } from './tool-groups';
+import { keepTypedPriceInSight } from './typed-price';
 
 /** What each entry of the menu presses. An entry whose target is missing or closed on Android isn't offered. */
 const menuTargets = [
@@ -99,6 +100,7 @@ export function setupAndroidMobile(page: Document): void {
     measure();
   });
   keepPositionInReach(page);
+  keepTypedPriceInSight();
   showArmedChart();
   showLeftChart();
 }
