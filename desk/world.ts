@@ -51,7 +51,7 @@ export function createWorld({
   const tokens = createTokens(clock, tokenMinutes);
   faults.onAction(action => action === 'expire' && tokens.endAll());
   const tape = known ?? new SteeredTape(seed, { hasHoles: () => faults.market.holes, scene });
-  const contracts = createContracts(clock.now(), seed);
+  const contracts = createContracts(() => clock.now(), seed);
   return {
     tape,
     clock,

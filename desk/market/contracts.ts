@@ -1,3 +1,4 @@
+import { calendarDay, tradingDate } from '../../src/market-time/time/clock';
 import { leadIndexMonth } from '../../src/market-time/time/lead-month';
 import { createOtherMarkets } from './other-markets';
 import { type Instrument, tick } from './tape';
@@ -31,12 +32,17 @@ function leadingQuarter(time: number): number {
   return Number(month.slice(0, 4)) * 4 + Number(month.slice(4)) / 3 - 1;
 }
 
-/** The contracts of the simulated exchange, as they stand at the played moment. */
-export function createContracts(time: number, seed?: number) {
-  const lead = leadingQuarter(time);
-  const others = createOtherMarkets(time, seed);
+/**
+ * The contracts of the simulated exchange, as they stand at the played moment. Those of the Nasdaq-100 roll in a long
+ * run; the other markets keep the expiries of its start.
+ */
+export function createContracts(now: () => number, seed?: number) {
+  /** The common price is that of this expiry: a roll moves no contract's own price. */
+  const first = leadingQuarter(now());
+  const others = createOtherMarkets(now(), seed);
+  let listed: { day: number; lead: number; available: CatalogueContract[] } | undefined;
 
-  const describe = (product: (typeof products)[number], quarter: number): CatalogueContract => {
+  function describe(product: (typeof products)[number], quarter: number, lead: number): CatalogueContract {
     const year = Math.floor(quarter / 4);
     const letter = letters[quarter % 4];
     const month = monthName.format(Date.UTC(year, (quarter % 4) * 3 + 2));
@@ -49,7 +55,19 @@ export function createContracts(time: number, seed?: number) {
       activeContract: quarter === lead,
       symbolId: `F.US.${product.code}`,
     };
-  };
+  }
+
+  /** What is listed on the played trading day. */
+  function today() {
+    const day = tradingDate(now());
+    if (listed?.day === day) return listed;
+    const lead = leadingQuarter(now());
+    // An expiry trades on for the week in which the next one has taken the lead.
+    const oldest = leadingQuarter(now() - 5 * calendarDay);
+    const quarters = Array.from({ length: lead + 3 - oldest }, (_, later) => oldest + later);
+    const available = products.flatMap(product => quarters.map(quarter => describe(product, quarter, lead)));
+    return (listed = { day, lead, available: [...available, ...others.available] });
+  }
 
   const parse = (id: unknown) => {
     const [, code, letter, year] = String(id).match(/^CON\.F\.US\.(ENQ|MNQ)\.([HMUZ])(\d\d)$/) ?? [];
@@ -58,25 +76,27 @@ export function createContracts(time: number, seed?: number) {
   };
 
   return {
-    /** The expiries open to trading: the leading one and the two after it. */
-    available: [
-      ...products.flatMap(product => [0, 1, 2].map(later => describe(product, lead + later))),
-      ...others.available,
-    ],
+    /** The expiries open to trading: the leading one and the two after it, in the week of the roll also the one before. */
+    get available(): CatalogueContract[] {
+      return today().available;
+    },
 
     /** Any expiry of the two products, past ones too; of the other markets those open to trading. */
     find(id: unknown): CatalogueContract | undefined {
       const found = parse(id);
       if (!found) return others.available.find(contract => contract.id === id);
-      return describe(found.product, found.quarter);
+      return describe(found.product, found.quarter, today().lead);
     },
 
     /** What a contract reads off the tape; beside the leading expiry the others trade one contract at a time. */
     instrument(id: unknown): Instrument | undefined {
       const found = parse(id);
       if (!found) return others.instrument(id);
-      const later = found.quarter - lead;
-      return { offset: later * carry, volume: later ? 'trades' : found.product.volume };
+      const { product, quarter } = found;
+      return {
+        offset: (quarter - first) * carry,
+        volume: quarter === today().lead ? product.volume : 'trades',
+      };
     },
   };
 }

@@ -7,7 +7,7 @@ import { nqTickFiles } from './nq-ticks';
 
 test('a file with bid and ask reads back as the trades that it was written from', () => {
   const [tape, now] = [new Tape(), newYorkTime('2026-03-11T09:25')];
-  const contracts = createContracts(now);
+  const contracts = createContracts(() => now);
   const file = nqTickFiles(tape, contracts, now).find(({ name }) => name.includes('bid_ask'))!;
   const [lines] = file.content();
   const open = newYorkTime('2026-03-10T09:30');

@@ -61,7 +61,7 @@ export function createBroker(tape: SteeredTape, clock: DeskClock, faults: Faults
     book,
     accounts,
     account,
-    /** The ids of the leading contracts. */
+    /** The ids of the contracts that led at the start. */
     mnq,
     nq: lead('NQ'),
     /** Every write that arrived, in that order. */

@@ -10,6 +10,7 @@ import { silentAlerts } from './alert-sink';
 import { nasdaqIndexChoices } from './contracts/contract-choice';
 import { createLiveMarket, type LiveMarketContext } from './live-market';
 import { ibkrIndexContract } from './relays/ibkr-contracts';
+import { ibkrEquityAsset } from './relays/ibkr-equities';
 import type { AlertSink, LiveMarketState } from './types';
 
 const second = 1000;
@@ -307,13 +308,13 @@ test('the chart stays on the expiry of an open position until the trader chooses
   expect(leaveContract).not.toHaveBeenCalled();
   const june = context.state.contracts.find(({ name }) => name === 'MNQM6')!;
   open = [june.id];
-  live.followPositions();
+  live.followExpiry();
   await vi.advanceTimersByTimeAsync(5 * second);
-  live.followPositions();
+  live.followExpiry();
   expect(market().contract).toBe(context.state.contracts.find(({ id }) => id === june.id));
   void live.selectMainContract('MNQ');
   await vi.advanceTimersByTimeAsync(5 * second);
-  live.followPositions();
+  live.followExpiry();
   expect(market().contract?.name).toBe('MNQH6');
   // What is armed for the shown contract ends when the chart moves by itself, not at his own choice.
   expect(leaveContract).toHaveBeenCalledOnce();
@@ -346,13 +347,113 @@ test.each([
     await vi.advanceTimersByTimeAsync(second);
     // The position is read only after the chart has begun.
     open = [june];
-    live.followPositions();
+    live.followExpiry();
     await vi.advanceTimersByTimeAsync(second);
     expect(market().contract?.name).toBe(name);
-    live.followPositions();
+    live.followExpiry();
     expect(start).toHaveBeenCalledTimes(choice === 'MNQ' ? 2 : 1);
   },
 );
+
+const [march, june] = ['CON.F.US.MNQ.H26', 'CON.F.US.MNQ.M26'];
+const beforeRoll = '2026-03-15T17:59';
+const atRoll = '2026-03-15T18:00';
+const monday = '2026-03-16T11:00';
+const nextDay = '2026-03-16T18:00';
+
+interface Rolled {
+  choice?: string;
+  feed?: 'ibkr' | 'rithmic';
+  /** The trader has picked the choice in this window's list. */
+  picked?: boolean;
+  /** The contracts with an open position from a moment on. */
+  open?: Record<string, string[]>;
+  /** Until then a replay runs. */
+  replayUntil?: string;
+  /** What the chart shows at the four moments. */
+  shown: string[];
+}
+
+// The third Friday of March 2026 is the 20th: the June expiry leads from the trading day of Monday the 16th on.
+test.each<[string, Rolled]>([
+  ['MNQ goes on to the next expiry', { shown: ['MNQH6', 'MNQM6', 'MNQM6', 'MNQM6'] }],
+  ['so it does once it was picked', { picked: true, shown: ['MNQH6', 'MNQM6', 'MNQM6', 'MNQM6'] }],
+  ['NQ, too', { choice: 'NQ', shown: ['NQH6', 'NQM6', 'NQM6', 'NQM6'] }],
+  ['and Rithmic’s list', { feed: 'rithmic', shown: ['MNQH6', 'MNQM6', 'MNQM6', 'MNQM6'] }],
+  [
+    'an open position keeps its expiry until the day after its end',
+    { open: { [beforeRoll]: [march], [monday]: [] }, shown: ['MNQH6', 'MNQH6', 'MNQH6', 'MNQM6'] },
+  ],
+  [
+    'an open position keeps it also once MNQ was picked',
+    {
+      picked: true,
+      open: { [beforeRoll]: [march], [monday]: [] },
+      shown: ['MNQH6', 'MNQH6', 'MNQH6', 'MNQM6'],
+    },
+  ],
+  [
+    'of two positions the shown one stays',
+    { open: { [beforeRoll]: [june, march] }, picked: true, shown: ['MNQH6', 'MNQH6', 'MNQH6', 'MNQH6'] },
+  ],
+  [
+    'a position that is read late brings its expiry back',
+    { picked: true, open: { [monday]: [march] }, shown: ['MNQH6', 'MNQM6', 'MNQH6', 'MNQH6'] },
+  ],
+  ['a chosen expiry stays', { choice: march, picked: true, shown: ['MNQH6', 'MNQH6', 'MNQH6', 'MNQH6'] }],
+  ['a stock stays', { choice: 'IBKR.STK.AAPL', shown: ['AAPL', 'AAPL', 'AAPL', 'AAPL'] }],
+  [
+    'a running replay stays, and its end is a new look',
+    { replayUntil: monday, shown: ['MNQH6', 'MNQH6', 'MNQM6', 'MNQM6'] },
+  ],
+])('at the roll of the contracts %s', async (_, { choice = 'MNQ', feed = 'ibkr', picked, open, ...rest }) => {
+  const { live, context, market } = openMarketAt('2026-03-13T15:00');
+  const start = vi.fn();
+  const contracts = async () => ['MNQH6', 'MNQM6', 'NQH6'].map(symbol => ({ symbol }));
+  const knownContract = (id: string) =>
+    ibkrEquityAsset(id) ?? nasdaqIndexChoices.flatMap(index => ibkrIndexContract(index, id) ?? []).at(0);
+  context.relays = { ibkr: { knownContract, contracts, start }, rithmic: { contracts, start } };
+  Object.assign(context.state, { selectedChartFeed: feed, preferredContract: choice, contracts: [] });
+  let held: string[] = [];
+  context.openContracts = () => held;
+  void (picked ? live.selectMainContract(choice) : live.loadMarket());
+  await vi.advanceTimersByTimeAsync(second);
+  const { state } = context as { state: { replayMarket?: object } };
+  if (rest.replayUntil) state.replayMarket = {};
+
+  let loads = 1;
+  const shown: string[] = [];
+  for (const moment of [beforeRoll, atRoll, monday, nextDay]) {
+    vi.setSystemTime(newYorkTime(moment));
+    held = open?.[moment] ?? held;
+    if (rest.replayUntil === moment) state.replayMarket = undefined;
+    for (let look = 0; look < 3; look++) {
+      live.followExpiry();
+      await vi.advanceTimersByTimeAsync(second);
+    }
+    shown.push(market().contract!.name);
+    if (moment !== atRoll || !held.length) continue;
+    // A load for another reason changes nothing for a position.
+    await live.loadMarket();
+    expect(market().contract!.name).toBe(shown.at(-1));
+    loads++;
+  }
+  expect(shown).toEqual(rest.shown);
+  // Each load cuts the prices off for a moment: there is none without another contract.
+  const changes = shown.filter((name, at) => at > 0 && name !== shown[at - 1]).length;
+  expect(start).toHaveBeenCalledTimes(loads + changes);
+});
+
+test('VevozudU’s list is asked again when a trading day begins', async () => {
+  const { live, market } = openMarketAt('2026-03-15T17:59');
+  void live.loadMarket();
+  for (const name of ['MNQH6', 'MNQM6']) {
+    await vi.advanceTimersByTimeAsync(50 * second);
+    live.followExpiry();
+    await vi.advanceTimersByTimeAsync(5 * second);
+    expect(market().contract?.name).toBe(name);
+  }
+});
 
 test('a refused session is reported with its own token; without one there is no market', async () => {
   const { live, tokens, context, market } = openMarketAt('2026-03-06T10:05');

@@ -1,3 +1,4 @@
+import { globexSession } from '../market-time/time/clock';
 import { pause } from '../shell/abortable';
 import { setPricePrecision } from '../shell/formats';
 import { guard } from '../shell/guard';
@@ -27,7 +28,7 @@ import {
   type VolumeCaptureContext,
   volumeStorageKey,
 } from './order-flow/volume-capture';
-import { loadRelayMarket, type RelayFeed } from './relay-market';
+import { loadRelayMarket, meantContract, type RelayFeed } from './relay-market';
 import { createSubscription, type SubscriptionContext } from './subscription';
 import { createTradeRoad, type TradeRoadContext } from './tick-road';
 import type { Contract, FeedKey, FeedState, LiveMarketState } from './types';
@@ -89,12 +90,15 @@ export function createLiveMarket(context: LiveMarketContext) {
   /** Session volumes outlive their market, so that a reload goes on counting. */
   const volumeProfiles = new Map<string, DomSessionVolume>();
   const isReplaying = () => Boolean(store.replayMarket);
+  const relayOf = (feed: FeedKey) => (feed === 'zirivez' ? undefined : context.relays?.[feed]);
   /** VevozudU's contracts as they were last read. */
   let known: Contract[] | undefined;
-  /** The trader has chosen the contract in this window: no open position takes the chart elsewhere. */
-  let isChosenByHand = false;
+  /** The contract to which the trader's own choice in this window led: no open position takes the chart from it. */
+  let chosenByHand: { id?: string } | undefined;
   /** The contract that was last shown, and the choice that led to it. */
   let shown: { choice: string; id: string } | undefined;
+  /** The trading day for which the contract of the choice was last looked up. */
+  let lookedUpFor = 0;
 
   /** Stops the live market, if any, and saves its volume. */
   function stopMarket(): void {
@@ -119,11 +123,12 @@ export function createLiveMarket(context: LiveMarketContext) {
   async function loadMarket(miniSelection?: MiniSelection): Promise<void> {
     stopMarket();
     const feed = store.selectedChartFeed;
-    const relay = feed === 'zirivez' ? undefined : context.relays?.[feed];
+    const relay = relayOf(feed);
     if (feed === 'zirivez' ? !store.token : !relay) return showNoMarket();
 
     const state = createLiveState(feed, miniSelection);
     store.market = state;
+    lookedUpFor = globexSession(Date.now()).date;
     if (!isReplaying()) {
       const known = relay?.knownContract?.(store.preferredContract);
       context.showActiveContract(heldContract(known) ?? known);
@@ -230,23 +235,48 @@ export function createLiveMarket(context: LiveMarketContext) {
   }
 
   function heldContract(chosen: Contract | undefined): Contract | undefined {
-    if (isChosenByHand) return undefined;
+    // The trader chose what the index meant then, not the expiry to which it has gone on since.
+    if (chosenByHand && (chosenByHand.id ?? chosen?.id) === chosen?.id) return undefined;
+    const { preferredContract, contracts } = store;
     const open = context.openContracts?.() ?? [];
-    const feed = store.selectedChartFeed;
-    const relay = feed === 'zirivez' ? undefined : context.relays?.[feed];
+    const relay = relayOf(store.selectedChartFeed);
     const known = open.flatMap(id => relay?.knownContract?.(id) ?? []);
-    return heldExpiry([...store.contracts, ...known], store.preferredContract, chosen, open);
+    // Of several the chart keeps the one that it shows.
+    const kept = shown?.choice === preferredContract ? open.filter(id => id === shown!.id) : [];
+    return heldExpiry([...contracts, ...known], preferredContract, chosen, kept.length ? kept : open);
   }
 
-  /** Goes back to the expiry of an open position when the chart has gone on to the next one by itself. */
-  function followPositions(): void {
-    if (!isReplaying() && heldContract(store.market?.contract)) void loadMarket();
+  /**
+   * Goes back to the expiry of an open position when the chart has gone on to the next one by itself. When a trading day
+   * begins, it goes on to the expiry that the trader's choice means from then on.
+   */
+  function followExpiry(): void {
+    const state = store.market;
+    if (!state?.contract || isReplaying()) return;
+    const today = globexSession(Date.now()).date;
+    if (heldContract(state.contract)) void loadMarket();
+    else if (today !== lookedUpFor) {
+      lookedUpFor = today;
+      lookUpAgain(state);
+    }
+  }
+
+  function lookUpAgain(state: LiveMarketState): void {
+    const relay = relayOf(state.feedProvider);
+    if (!relay) {
+      renewContracts(state, askForContracts(state.abort.signal)).catch(() => {});
+      return;
+    }
+    const meant = meantContract(relay, store);
+    const contract = heldContract(meant) ?? meant;
+    if (contract && contract.id !== state.contract?.id) void loadMarket();
   }
 
   /** Makes a contract the one of the state. False when the state was replaced meanwhile. */
   async function prepare(state: LiveMarketState, contract: Contract): Promise<boolean> {
     const before = shown;
     shown = { choice: store.preferredContract, id: contract.id };
+    if (chosenByHand) chosenByHand.id ??= contract.id;
     if (before?.choice === shown.choice && before.id !== shown.id)
       guard('armed group', () => context.leaveContract?.());
     state.contract = contract;
@@ -283,7 +313,7 @@ export function createLiveMarket(context: LiveMarketContext) {
   ): Promise<void> {
     guard('mini charts', () => context.rememberMiniMnq?.());
     store.preferredContract = id;
-    isChosenByHand = true;
+    chosenByHand = {};
     shown = undefined;
     const feed = id.startsWith('IBKR.') ? 'ibkr' : provider;
     if (feed !== store.selectedChartFeed) {
@@ -304,7 +334,7 @@ export function createLiveMarket(context: LiveMarketContext) {
     loadMarket,
     stopMarket,
     selectMainContract,
-    followPositions,
+    followExpiry,
   };
 }
 

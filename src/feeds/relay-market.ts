@@ -32,6 +32,17 @@ export interface RelayMarketContext {
   reload(): Promise<void>;
 }
 
+/** A relay's list as of now: in a window that stays open it may be of an earlier expiry's time. */
+const renewed = (contracts: readonly Contract[]) =>
+  externalFeedContracts(contracts.map(({ name }) => ({ symbol: name })));
+
+/** The contract that the trader's choice means by now. */
+export const meantContract = (
+  relay: RelayFeed,
+  { contracts, preferredContract }: MarketStore,
+): Contract | undefined =>
+  relay.knownContract?.(preferredContract) ?? selectContract(renewed(contracts), preferredContract);
+
 const noContractWait = 5000;
 const failureWait = 15_000;
 const waitingForIbkr = 'IBKR · En attente des échéances NQ ou MNQ dans TWS.';
@@ -86,7 +97,8 @@ export async function loadRelayMarket(
   try {
     const known = relay.knownContract?.(preference);
     let reason: string | undefined;
-    if (!known && !store.contracts.length) {
+    if (!known && store.contracts.length) store.contracts = renewed(store.contracts);
+    else if (!known) {
       reason = await connect();
       if (!isLive()) return;
       const rows = await relay.contracts(state.abort.signal);

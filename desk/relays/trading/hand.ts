@@ -11,7 +11,7 @@ export function createHand(book: Book, market: RelayMarket, settle: () => void) 
   };
   return {
     book,
-    /** The symbols of the leading contracts. */
+    /** The symbols of the contracts that led at the start. */
     mnq: market.mnq,
     nq: market.nq,
     /** Every write that arrived, in that order. */

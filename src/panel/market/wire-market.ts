@@ -68,7 +68,7 @@ export function wireMarket(panel: Panel): void {
     },
   });
   panel.live = live;
-  panel.ticks.add(1000, 3, 'expiry of the position', live.followPositions);
+  panel.ticks.add(1000, 3, 'expiry', live.followExpiry);
 
   panel.settings.add({
     name: 'contract',
