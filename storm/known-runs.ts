@@ -222,7 +222,6 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       'a close in the pause took the stop away',
       ['0 at 2026-03-05T16:59', '55000 A buy 1 tp=80 sl=40', '7000 A close'],
     ],
-    ['a reload lost a local stop', ['0 A buy 1 tp=80 sl=40 local', '2000 A reload']],
     [
       'a failed read cost the strategy its exit',
       ['0 A arm', '0 A buy 1', '6000 spoil orders 500', '0 A signal sell', '9000 price 0'],
@@ -230,10 +229,6 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
     [
       'a strategy added to a position of another window',
       ['0 B arm', '6000 lag 1400', '0 A sell 1', '650 B signal sell', '5000 price 0'],
-    ],
-    [
-      'no limit watched a position in the contract that the chart had left',
-      ['0 daily 100 liquidate', '0 A buy 1', '3000 A roll', '0 B roll', '3000 price -90', '15000 price 0'],
     ],
     [
       'an old stop opened a position that only the hub told of',

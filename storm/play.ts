@@ -1,3 +1,4 @@
+import type { Side } from '../src/trading/sides';
 import { createJudge } from './judge/judge';
 import type { Owner } from './played-time';
 import { createStory } from './story';
@@ -54,14 +55,20 @@ function followIn(window: StormWindow, { book, symbol, time, intents }: Stage): 
   };
 }
 
+/** The trader puts away each line that he can put away. */
+function readLines({ warnings }: StormWindow): void {
+  for (const { actions } of warnings()) actions.find(({ label }) => label === 'Compris')?.run();
+}
+
 /** Makes what plays runs on a stage: line by line, each after its wait in ms. */
 export function playOn(openStage: (at: string) => Stage): Play {
-  return async (lines, { tell = false, until = '' } = {}): Promise<Outcome> => {
+  return async (lines, { tell = false, until = '', look: watch } = {}): Promise<Outcome> => {
     const moment = lines.find(line => line.startsWith('0 at '))?.slice(5);
     const stage = openStage(moment ?? '2026-03-04T20:00');
     const { time, weather } = stage;
     const { windows, find, open, close } = createWindows(stage);
     const court: Court = { ...stage, windows, rules: {} };
+    let played = 0;
     try {
       for (const name of names) await open(name);
       const judge = createJudge(court);
@@ -71,6 +78,7 @@ export function playOn(openStage: (at: string) => Stage): Play {
           await time.pass(Math.min(look, end - time.now()));
           judge.look();
           if (tell) story.look();
+          watch?.(court, played);
         }
       }
       async function setRisk(change: Parameters<StormWindow['setRisk']>[0]): Promise<void> {
@@ -99,9 +107,29 @@ export function playOn(openStage: (at: string) => Stage): Play {
         },
         /** The trader wants to be asked before he sells against a strong bias. */
         asks: () => setRisk({ biasHorizon: '5m', biasProtectionAction: 'warn' }),
+        /** `limit trade 60`: a limit of another kind in US dollars, which closes what is open. */
+        limit: ([kind, value]) =>
+          setRisk({ [kind]: { value: Number(value), unit: 'usd' }, [`${kind}Action`]: 'liquidate' }),
+        /** `longest 20`: a position may last so many seconds. */
+        longest: ([seconds]) => setRisk({ duration: Number(seconds) * 1000 }),
         contracts([most]) {
           court.rules.contracts = Number(most);
           return setRisk({ contracts: Number(most) });
+        },
+        /** `elsewhere sell 1`: the broker itself changes the position, also while the market is closed. */
+        elsewhere([side, size]) {
+          const { book, account, symbol } = stage;
+          time.as(time.outside, () => {
+            const order = {
+              account,
+              symbol,
+              side: side as Side,
+              kind: 'market',
+              size: Number(size),
+            } as const;
+            const { id, status } = book.place(order);
+            if (status === 'working') book.execute(account, id);
+          });
         },
         /** `reject stops`: the exchange turns down what works there; `reject orders` takes all of it. */
         reject([what]) {
@@ -116,7 +144,9 @@ export function playOn(openStage: (at: string) => Stage): Play {
         if (name === 'kill' || name === 'reload') close(who);
         if (name === 'open' || name === 'reload') return open(who);
         const window = find(who);
-        if (window) await time.run(window.owner, () => window.click(name, words, followIn(window, stage)));
+        if (!window) return;
+        const run = name === 'reads' ? readLines : () => window.click(name, words, followIn(window, stage));
+        await time.run(window.owner, () => run(window));
       }
 
       await pass(1000);
@@ -127,6 +157,7 @@ export function playOn(openStage: (at: string) => Stage): Play {
         if (tell) story.write(`> ${line}`);
         if (names.includes(first)) await click(first, words);
         else await (own[first] ?? weather[first])(words);
+        played++;
       }
       await pass(8000);
       for (let waited = 0; waited < 60 && !until && judge.awaits(); waited++) await pass(1000);

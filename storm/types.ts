@@ -1,5 +1,6 @@
 import type { Book } from '../desk/broker/book';
 import type { ActionResult } from '../src/trading/action-result';
+import type { StayingWarning } from '../src/trading/dangers/dangers';
 import type { RiskConfig } from '../src/trading/risk/types';
 import type { Owner, PlayedTime } from './played-time';
 
@@ -20,7 +21,7 @@ export interface StormWindow {
   alarms: Told[];
   messages: Told[];
   /** What stays on its screen. */
-  warnings(): { key: string; text: string; urgent: boolean }[];
+  warnings(): Pick<StayingWarning, 'key' | 'text' | 'urgent' | 'actions'>[];
   /** The page guards a position by itself: the price of its stop, and the contracts that it knows of. */
   localStop(): { price: number; held: number } | undefined;
   /** Prices arrive. */
@@ -131,5 +132,10 @@ export interface Outcome {
 /** Plays a run; it may end as soon as a rule is broken. */
 export type Play = (
   lines: readonly string[],
-  options?: { tell?: boolean; until?: string },
+  options?: {
+    tell?: boolean;
+    until?: string;
+    /** Looks as often as the judge, and hears how many lines have been played. */
+    look?(court: Court, played: number): void;
+  },
 ) => Promise<Outcome>;

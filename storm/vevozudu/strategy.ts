@@ -7,7 +7,8 @@ import type { Refusal, ZirivezEntryDraft } from '../../src/trading/zirivez/types
 
 /** What the ideas of a window work with. */
 interface IdeaNeeds {
-  account: ReturnType<ZirivezSourceNeeds['accounts']>[number];
+  /** The chart's account, while there is a session. */
+  account: ZirivezSourceNeeds['chartAccount'];
   chart(): ZirivezController;
   profile: ZirivezSourceNeeds['profile'];
   storage: StorageArea;
@@ -24,7 +25,7 @@ function marked<Draft extends ZirivezEntryDraft | Refusal>(draft: Draft): Draft 
 export function ideaSource({ account, chart, profile, storage, say }: IdeaNeeds): IdeaSource {
   const needs: Partial<ZirivezSourceNeeds> = {
     chart,
-    chartAccount: () => account,
+    chartAccount: account,
     show: ({ text }) => say(text),
     prepare: order => marked(chart().prepare(order)),
     profile,

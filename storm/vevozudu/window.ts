@@ -171,7 +171,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
     say,
     chart: () => controllers.chart()!,
     profile: id => profiles.profile(id),
-    account: broker.accounts.find(({ id }) => id === account)!,
+    account: () => session.accounts.find(({ id }) => id === account),
   });
   const strategy = openStrategy({ account: zirivezKey(account), source, market, storage, alarm, say });
   return {

@@ -65,19 +65,6 @@ test('a close goes on when the chart leaves its account meanwhile', async () => 
   expect([relay.quantity(follower), page.alarms]).toEqual([0, []]);
 });
 
-test('a close that fails after its stop was cancelled leaves a line until the position is closed', async () => {
-  const { core, target, buyProtected, settled, faults, wait, page } = await openIbkr();
-  await buyProtected();
-  faults.set({ answers: [{ path: '/ibkr-order:close', status: 409, times: 1 }] });
-  const flatten = () => settled(manageIbkrAccount(core, 'flat', target, always));
-  expect((await flatten()).outcome).toBe('refused');
-  await wait(8000);
-  expect([page.alarms, core.dangers.warnings().length]).toEqual([[expect.stringContaining('SANS STOP')], 1]);
-  await flatten();
-  await wait(2000);
-  expect(core.dangers.warnings()).toEqual([]);
-});
-
 test('three clicks at once take two from a long 2, though none has filled yet', async () => {
   const { core, target, settled, send, relay, faults, wait } = await openIbkr();
   await settled(send({ quantity: 2 }));

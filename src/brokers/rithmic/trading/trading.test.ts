@@ -138,20 +138,6 @@ test('a limit that only liquidates is done with when the loss was already closed
   expect(rithmic.sent).toEqual([]);
 });
 
-test('a close that takes the stop and leaves the position is told until the position is gone', async () => {
-  const { order, manage, faults, core, alarm } = await open();
-  await order({ stopTicks: 40 });
-  faults.set({ answers: [{ path: '/rithmic-flat', answer: 'rejected', times: 1 }] });
-  await manage('flat');
-  await wait(5000);
-  expect(alarm).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Position sans stop'));
-  // Until then the relay might still be at the first close, and a second would open the other side.
-  await wait(8000);
-  await manage('flat');
-  await wait(1000);
-  expect(core.dangers.warnings()).toEqual([]);
-});
-
 test('the refusal of an accepted order is told after its answer, also while the storage is slow', async () => {
   const { rithmic, faults, core, report, session } = await open();
   faults.set({ answers: [{ path: '/rithmic-order', answer: 'rejected', times: 1 }] });

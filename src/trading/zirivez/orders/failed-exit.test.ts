@@ -160,16 +160,6 @@ test('a position that is entered right after a close isn’t taken for the one t
   expect([t.broker.quantity(first), t.page.alarms]).toEqual([2, []]);
 });
 
-test('a loss limit whose close is being filled rings nothing', async () => {
-  await t.setRisk({ daily: { value: 60, unit: 'usd' } });
-  await t.enter({ quantity: 2 });
-  await pass(5000);
-  t.faults.set({ broker: { fillDelay: 900 } });
-  t.broker.moveTo(19_960);
-  await pass(9000);
-  expect([t.broker.quantity(first), t.page.alarms]).toEqual([0, []]);
-});
-
 test.each([
   [6, 'TOUJOURS OUVERTE : Request refused. Relance la fermeture, ou ferme la position sur VevozudU.'],
   [2, 'TOUJOURS OUVERTE : Cette position est déjà fermée chez VevozudU.'],

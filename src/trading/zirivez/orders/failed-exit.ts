@@ -83,8 +83,10 @@ export function noteReversal(
 ): void {
   const known = { position, reason: unturned };
   const standing = failure?.outcome === 'unknown' ? 'unclear' : 'refused';
+  // One that has long left without an answer is told by a line on its order, which ends with the answer.
+  const patience = performance.now() - leftAt < lateTime ? readTime : 0;
   // What it may have opened isn't meant.
-  if (failure) noteFailure(turn, readTime, { standing, askedAt: Number.NEGATIVE_INFINITY, ...known });
+  if (failure) noteFailure(turn, patience, { standing, askedAt: Number.NEGATIVE_INFINITY, ...known });
   else noteFilling(turn, leftAt, known);
 }
 
