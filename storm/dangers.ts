@@ -315,6 +315,18 @@ export const dangers: Record<string, Row> = {
     // The relays refuse that order.
     ...vevozuduOnly,
   },
+  'they are, though that order was filled in parts': {
+    cause: ['0 parts 1', '0 slow 10', '4000 A buy 2', '4000 A sell 4 tp=80 sl=60'],
+    end: closed,
+    says: tooLarge,
+    ...vevozuduOnly,
+  },
+  'exits are too large, though contracts have come since with exits of their own': {
+    cause: ['4000 A buy 4 sl=80', '3500 A leave 2', '1000 A buy 3 sl=80'],
+    end: closed,
+    says: tooLarge,
+    ...vevozuduOnly,
+  },
   'exits rest for more than a part has left of a turned position': {
     cause: [
       '4000 A buy 2',
@@ -335,6 +347,12 @@ export const dangers: Record<string, Row> = {
     cause: ['3000 A buy 1', '3000 A sell 1 stop=-10', '4000 A sell 2', '3000 price -12'],
     end: closed,
     says: openedByLeftover,
+  },
+  'it does so after a turn in parts': {
+    cause: ['0 parts 1', '3000 A buy 1', '3000 A sell 1 stop=-10', '4000 A sell 2', '3000 price -12'],
+    end: closed,
+    says: openedByLeftover,
+    ...vevozuduOnly,
   },
   'an old stop opens a position in a contract that the chart has left': {
     cause: [...leftStop, '3000 A chart next', '0 B chart next', '10000 price -12'],

@@ -35,6 +35,10 @@ test.each([
   ['a price', () => press('21738,25'), '21738.25'],
   ['a price with a point', () => press('21738.25'), '21738.25'],
   ['both signs', () => press('21,738.25'), '21738.25'],
+  ['a price that may be another one, once it is left', () => press('21,750{Tab}'), ''],
+  ['the same from a phone', () => compose('21,750').then(() => press('{Tab}')), ''],
+  ['three decimals behind a point', () => press('1,5{Backspace}{Backspace}.125{Tab}'), '1.125'],
+  ['three decimals of less than one', () => press('0,125{Tab}'), '0.125'],
   ['a comma in the middle', () => press('2125{ArrowLeft}{ArrowLeft},7'), '21.725'],
   ['a comma over a selection', () => press('2175{ArrowLeft}{Shift>}{ArrowLeft}{/Shift},'), '21.5'],
   [

@@ -32,6 +32,8 @@ function writeComma(page: Document, selection: Selection): void {
  */
 export function readDecimalCommas(page: Document): void {
   let composing = { before: '', after: '' };
+  /** The fields in which the last sign was a comma. */
+  const withComma = new WeakSet<EventTarget>();
 
   function type(event: Event, selection: Selection, sign: string): void {
     const { before } = textAround(selection);
@@ -66,6 +68,8 @@ export function readDecimalCommas(page: Document): void {
     const selection = page.getSelection();
     if (field.type !== 'number' || !selection) return;
     const text = event.data ?? '';
+    if (text.includes(',')) withComma.add(field);
+    else if (text.includes('.')) withComma.delete(field);
     if (event.type === 'compositionstart') composing = textAround(selection);
     else if (event.type === 'compositionend') endComposing(field, selection, text);
     else if (!event.cancelable) return;
@@ -75,6 +79,14 @@ export function readDecimalCommas(page: Document): void {
       write(page, pastedNumber(text));
     }
   }
+  /** 21,750 may be one price or another, typed as well as pasted: the trader finds the field empty, and nothing is sent. */
+  function settle({ target }: Event): void {
+    const field = target as HTMLInputElement;
+    if (!withComma.delete(field) || pastedNumber(field.value.replace('.', ','))) return;
+    field.value = '';
+    field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  }
+  page.addEventListener('change', settle, { capture: true });
   for (const kind of ['beforeinput', 'compositionstart', 'compositionend'] as const)
     page.addEventListener(kind, follow);
 }

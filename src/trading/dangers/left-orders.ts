@@ -43,10 +43,21 @@ export function followReducedPositions(
     const own = { side, older };
     followed.set(name, own);
     const holding = () => held(account, contract);
-    // What comes later is meant for the position as it is, or opens another. A Market order doesn't rest.
-    const exits = () => holding().orders.filter(({ id, type }) => type !== 'MKT' && (older?.has(id) ?? true));
     const isRead = () => isReadSince(account, begun);
     const left = () => (holding().position?.quantity ?? 0) * side;
+    const exits = (isOlder: boolean) =>
+      restingExits(
+        // A Market order doesn't rest.
+        holding().orders.filter(({ id, type }) => type !== 'MKT' && (older?.has(id) ?? true) === isOlder),
+        exitSideOf(side),
+      );
+    let fewest = Number.POSITIVE_INFINITY;
+    /** What comes later is meant for the position as it is, or for contracts that came with it. */
+    function isExceeded(): boolean {
+      fewest = Math.min(fewest, left());
+      const added = Math.min(left() - fewest, exits(false));
+      return exits(true) > left() - added;
+    }
     // Whoever sees the orders beside what is left also sees what they open.
     let isSeen = false;
     const tellTurned = () =>
@@ -69,7 +80,7 @@ export function followReducedPositions(
         stands() {
           isSeen ||= isRead() && left() >= 0;
           // Once he has taken note of it in one window, the others are quiet, too.
-          return reduced.stands(position) && left() >= 0 && restingExits(exits(), exitSideOf(side)) > left();
+          return reduced.stands(position) && left() >= 0 && isExceeded();
         },
         looms: () => true,
         isComing: () => !isRead(),

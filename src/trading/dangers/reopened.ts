@@ -63,6 +63,8 @@ interface Contract extends SeenContract {
   exited?: number;
   /** The size of the position that was turned into this one. */
   turned?: number;
+  /** As it was at the last read that showed no Market order filled in part: one that turns a position may pass by 0. */
+  settled?: Pick<SeenContract, 'quantity' | 'orders'>;
 }
 
 const positionOn = (positions: readonly HeldPosition[], contract: HeldOrder['conId']) =>
@@ -95,7 +97,8 @@ function follow(contract: Contract, { begun, positions, orders: listed }: Accoun
   const quantity = position?.quantity ?? 0;
   const orders = listed.filter(order => order.conId === conId);
   const side = Math.sign(quantity);
-  if (side !== Math.sign(before)) contract.turned = side && Math.abs(before);
+  const settled = contract.settled?.quantity ?? before;
+  if (side !== Math.sign(before)) contract.turned = settled * side < 0 ? Math.abs(settled) : 0;
   if (before && side !== Math.sign(before))
     for (const order of leftBy(contract, quantity, orders))
       if (!left.has(order.id)) left.set(order.id, { order, seenAt: begun });
@@ -185,14 +188,19 @@ export function createReopenings(
   }
 
   function take(followed: FollowedAccount, contract: Contract, read: AccountRead): LeftOrder[] {
-    const { conId, quantity: before, orders: earlier } = contract;
+    const { conId, quantity: before } = contract;
+    const { quantity: settled, orders: earlier } = contract.settled ?? contract;
     const suspects = follow(contract, read);
     const { account, about } = followed;
     const symbol = positionOn(read.positions, conId)?.symbol;
     const exited = followed.exited?.(String(conId));
     const hasExited = exited !== undefined && exited > (contract.exited ?? exited);
     contract.exited = exited;
-    const hasTurned = before * contract.quantity < 0;
+    const isFilling = contract.orders.some(
+      order => order.type === 'MKT' && remainingOf(order) < order.quantity,
+    );
+    if (!isFilling) contract.settled = { quantity: contract.quantity, orders: contract.orders };
+    const hasTurned = !isFilling && settled * contract.quantity < 0;
     // What rested before a turn is the trader's own; what came with it may have its whole size.
     const orders = hasTurned
       ? contract.orders.filter(({ id }) => !earlier.some(order => order.id === id))
