@@ -54,6 +54,14 @@ test('an IBKR order is previewed, sent and cancelled from the ticket, and the lo
     await page.click('#ibkr-chart-buy');
     await reads('ibkr-chart-status', /^Ordre IBKR #\d+ transmis · MNQH6/);
     await reads('ibkr-margin-status', /\S/);
+
+    // The ticket's account is the chart's: another one would leave the limit behind.
+    await page.click('#open-selected-ibkr-ticket');
+    await field('account').selectOption('DU4100113');
+    await reads('desk-question', /DU4100112 : les limites de risque ne liquideront plus la position ouverte/);
+    await page.click('#desk-question [value=no]');
+    await expect.poll(() => field('account').inputValue()).toBe(account);
+    await page.keyboard.press('Escape');
     relay.lose(account, 300);
     await reads('ibkr-chart-status', /Liquidation confirmée dans TWS\.$/);
     expect(relay.quantity(account)).toBe(0);

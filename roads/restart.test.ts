@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { started, walk } from './open';
-import { canSend, chooseAccount, enterGroup, linkAccount, sitDown } from './steps';
+import { canSend, chooseAccount, enterGroup, linkAccount, linkedAccount, sitDown } from './steps';
 
 const at = '2026-03-06T09:40';
 
@@ -89,6 +89,14 @@ test('a linked account with a position is named once no window watches its limit
     await reads('multi-trading-status', /^Entrées vers 2 comptes/);
     await enterGroup(page, '#ibkr-chart-buy', '#ibkr-chart-flat');
     await expect.poll(() => desk.relayBrokers.rithmic.quantity('LT-50K-7781')).toBe(1);
+
+    // A flat account comes and goes without a question: the others keep their limits.
+    for (const size of [3, 2]) {
+      await press('ibkr-multi');
+      await linkedAccount(page, '4101').getByRole('checkbox').click();
+      await page.click('#ibkr-multi-apply');
+      await reads('multi-trading-status', new RegExp(`^Entrées vers ${size} comptes`));
+    }
 
     await reload();
     const unwatched = /LT-50K-7781 · Limites de risque NON surveillées : plus aucune fenêtre/;

@@ -74,12 +74,19 @@ test('a loss limit closes a Rithmic position, and its relay is not left without 
   walk(world, async road => {
     const { page, desk, reads } = road;
     const { rithmic } = desk.relayBrokers;
-    await chooseRithmic(road);
+    const price = await chooseRithmic(road);
     await page.click('#open-rithmic-risk');
     await reads('risk-reference', /^50\s412,50/);
     await page.fill('#risk-daily', '200');
     await page.click('#risk-save');
     await reads('rithmic-risk-status', /^Jour .* \/ −200,00/);
+
+    rithmic.place(id, { kind: 'limit', limit: price - 50 });
+    await page.waitForFunction(() => panel.trading!.accounts.unwatched('account').length);
+    await page.selectOption('#zirivez-chart-account', '4101');
+    await reads('desk-question', /la position qu’un ordre peut encore ouvrir/);
+    await page.click('#desk-question [value=no]');
+
     rithmic.place(id, { size: 2, stopLoss: { ticks: -2000 } });
     await page.click('#open-rithmic-order');
     await reads('rithmic-positions', /Long 2/);

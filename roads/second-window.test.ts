@@ -57,6 +57,15 @@ test('an order from the second window carries the stop that was saved in the fir
     await reads('zirivez-order-summary', /SL1 12 ticks/);
     await second.click('#zirivez-order-confirm');
     await expect.poll(stops).toEqual([-40, -12]);
+
+    // The session is one: to end it here leaves the position of the first window alone.
+    await chooseAccount(page, 4103);
+    desk.broker.place(4103, {});
+    await second.waitForFunction(() => panel.trading!.accounts.unwatched('disconnect').length);
+    await roadOf(desk, second).press('open-accounts-menu');
+    await roadOf(desk, second).press('disconnect');
+    await reads('desk-question', /4103 : sa position, suivie dans une autre fenêtre, reste ouverte/);
+    await second.click('#desk-question [value=no]');
   }));
 
 test('a Rithmic relay that is left in one window is left in the other, and comes back in both', () =>

@@ -52,6 +52,8 @@ export function createSentOrders(area: StorageArea, key: string) {
     () => {},
   );
   for (const value of [shared, entries]) void value.load().catch(() => {});
+  /** The accounts of this window's entries that have no answer yet. */
+  const entering: AccountKey[] = [];
   const since = (account: AccountKey, contract: string, side: number, moment: number) =>
     entries.value.filter(
       entry =>
@@ -63,10 +65,14 @@ export function createSentOrders(area: StorageArea, key: string) {
   const isSince = (account: AccountKey, moment: number): boolean => (shared.value[account] ?? 0) > moment;
   const note = (account: AccountKey) => shared.change(all => ({ ...all, [account]: steadyNow() }));
   return {
-    /** Takes an order that leaves now. A read may overtake it, so its answer counts, too. */
-    async follow<Answer>(account: AccountKey, order: Promise<Answer>): Promise<Answer> {
+    /** Takes an order that leaves now, and whether it is no exit. A read may overtake it, so its answer counts, too. */
+    async follow<Answer>(account: AccountKey, order: Promise<Answer>, isEntry = false): Promise<Answer> {
       note(account);
-      return order.finally(() => note(account));
+      if (isEntry) entering.push(account);
+      return order.finally(() => {
+        if (isEntry) entering.splice(entering.indexOf(account), 1);
+        note(account);
+      });
     },
     /** Waits for what the other windows have just noted, which is told to this one only a little later. */
     read: () => shared.load().catch(() => {}),
@@ -76,6 +82,10 @@ export function createSentOrders(area: StorageArea, key: string) {
     mayHaveEntered: (account: AccountKey, contract: string, moment: number): boolean =>
       isSince(account, moment) &&
       entries.value.some(entry => entry.account === account && entry.contract === contract),
+    /** An entry has left after this moment, from whichever window, or this one still waits for its answer. */
+    hasEntered: (account: AccountKey, moment: number): boolean =>
+      entering.includes(account) ||
+      entries.value.some(entry => entry.account === account && entry.at > moment),
     /**
      * Takes a Market order that leaves now to open or to turn a position, or one at a price that the broker has taken.
      * Gives what to call if it is refused.

@@ -62,7 +62,13 @@ export function wireIbkrTrading(panel: Panel): void {
     },
   });
   const ticket = setupIbkrTicket(core, dialog, {
-    onSelection: id => void (id && chartAccount() && trading.accounts.select(ibkrKey(id))),
+    onSelection(id) {
+      const chart = chartAccount();
+      if (!id || !chart || id === chart) return;
+      const go = () => trading.accounts.select(ibkrKey(id));
+      // An order from the ticket would be under no limit on an account that the chart doesn't trade.
+      trading.accounts.depart('account', go, () => ticket.select(chart));
+    },
     onCancel: ({ account, id }) => groups.cancelGroupedOrder(ibkrKey(account), id),
     groupInForce: groups.inForce,
     placeGroupedOrder: groups.placeGroupedOrder,
@@ -93,11 +99,11 @@ export function wireIbkrTrading(panel: Panel): void {
     follow();
   });
   // The end of this relay concerns no other broker, and the end of another relay not this one.
-  trading.accounts.addGuarded(departure =>
-    departure === 'relay' ? [] : limits.unwatchedBy(departure, linked()),
+  trading.accounts.addGuarded((departure, kept) =>
+    departure === 'relay' ? [] : limits.unwatchedBy(departure, kept),
   );
-  const stopping = createDepartures(askQuestion);
-  stopping.addGuarded(departure => limits.unwatchedBy(departure, linked()));
+  const stopping = createDepartures(askQuestion, () => []);
+  stopping.addGuarded(limits.unwatchedBy);
   dialog.guardStop(stop => stopping.depart('relay', stop));
   trading.accounts.addHoldings('ibkr', key => {
     const id = ibkrAccountId(key);

@@ -15,7 +15,7 @@ import { rithmicRiskMetrics } from '../../brokers/rithmic/trading/metrics';
 import { createOrderHistory } from '../../brokers/rithmic/trading/order-history';
 import { $ } from '../../shell/lookup';
 import { type AccountKey, isRithmic } from '../../trading/accounts/account-key';
-import type { Departure } from '../../trading/accounts/types';
+import { leftAtRelay } from '../../trading/accounts/end-of-limits';
 import { renderRiskStatus } from '../../trading/risk/status-line';
 import { needed } from '../needed';
 import type { Panel } from '../panel';
@@ -108,18 +108,9 @@ export function wireRithmicTrading(panel: Panel): void {
       ),
   });
   desk.addWarnings(dangers.warnings);
-  accounts.addGuarded(departure => {
-    const stays: Partial<Record<Departure, unknown[]>> = {
-      account: linked(),
-      group: [onChart()],
-      replay: [],
-      window: [],
-    };
-    return unwatchedLimits(
-      core,
-      guarded().filter(key => stays[departure]?.includes(key) === false),
-    );
-  });
+  accounts.addGuarded((departure, kept) =>
+    departure === 'relay' ? [] : unwatchedLimits(core, leftAtRelay(departure, guarded(), kept), departure),
+  );
   accounts.addHoldings('rithmic', key => {
     const snapshot = state.fresh(key);
     if (!snapshot?.positionsReady) return undefined;

@@ -49,13 +49,19 @@ export interface Accounts {
   addGuarded(read: GuardedReader): void;
   /** What would go unwatched, in French. */
   unwatched(departure: Departure): string[];
-  /** Runs `go` at once when nothing would go unwatched, else after the trader's explicit yes; `stay` after a no. */
-  depart(departure: Departure, go: () => void, stay?: () => void): void;
+  /**
+   * Runs `go` at once when nothing would go unwatched, else after the trader's explicit yes; `stay` after a no. `group` are
+   * the accounts that will be linked from then on.
+   */
+  depart(departure: Departure, go: () => void, stay?: () => void, group?: readonly AccountKey[]): void;
 }
 
 /** Connects the choice of the trading account and the linked accounts to the panel. */
 export function wireAccounts(panel: Panel, trading: () => Trading): Accounts {
-  const { addGuarded, depart, unwatched } = createDepartures(askQuestion);
+  const { addGuarded, depart, unwatched } = createDepartures(askQuestion, departure => {
+    if (departure === 'group') return [choice.chosen() ?? []].flat();
+    return departure === 'account' ? (panel.trading?.groups.keys() ?? []) : [];
+  });
   const choice = createAccountChoice(go => depart('account', go));
   const holdings = new Map<Broker, (key: AccountKey) => AccountHolding | undefined>();
 

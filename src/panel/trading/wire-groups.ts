@@ -90,8 +90,7 @@ export function wireGroups(panel: Panel, trading: () => Trading): Groups {
         groupChanged();
         status.armed(group);
       };
-      if (keys().every(key => group.keys.includes(key))) go();
-      else accounts.depart('group', go);
+      accounts.depart('group', go, () => {}, group.keys);
     },
     leave: () =>
       accounts.depart('group', () => {

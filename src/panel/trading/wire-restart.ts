@@ -1,5 +1,11 @@
 import { steadyNow } from '../../shell/steady-clock';
-import { type AccountKey, brokerOf, isExternalRisk } from '../../trading/accounts/account-key';
+import {
+  type AccountKey,
+  accountName,
+  brokerOf,
+  isExternalRisk,
+  zirivezKey,
+} from '../../trading/accounts/account-key';
 import { lockedLifeSign } from '../../trading/restart/life-sign';
 import { createLostLines } from '../../trading/restart/lost-lines';
 import {
@@ -31,7 +37,7 @@ declare module '../panel' {
 }
 
 const unkeptLevel =
-  'Niveau local armé, mais le stockage est plein : après un redémarrage, rien ne dira qu’il ne surveille plus.';
+  'Niveau local armé, mais le stockage est plein : après un redémarrage, rien ne dira qu’il n’est plus surveillé.';
 
 function strategyWatches({ ideas }: Panel): Watch[] {
   const { accountId, label } = ideas?.strategy.armedOn() ?? {};
@@ -116,7 +122,11 @@ export function wireRestart(panel: Panel): void {
   }
   accounts.onChange(openLadder);
   zirivez.onChange(openLadder);
-  accounts.addGuarded(departure => (departure === 'disconnect' ? positions.atVevozudU() : []));
+  const nameOf = (account: AccountKey) =>
+    panel.zirivezAccounts.find(({ id }) => zirivezKey(id) === account)?.name || accountName(account);
+  accounts.addGuarded(departure =>
+    departure === 'disconnect' ? positions.atVevozudU(records.elsewhere(), nameOf) : [],
+  );
 
   const previous = new Promise<WindowRecord | undefined>(resolve =>
     panel.settings.add({

@@ -3,7 +3,7 @@ import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { openAccountFeed } from '../../feeds/zirivez/zirivez-hubs';
 import { guard } from '../../shell/guard';
 import type { OpenTrade } from '../../tables-alerts/timers/countdowns';
-import { isExternalRisk, zirivezKey } from '../../trading/accounts/account-key';
+import { type AccountKey, isExternalRisk, zirivezKey } from '../../trading/accounts/account-key';
 import type { Departure } from '../../trading/accounts/types';
 import type { StayingWarning } from '../../trading/dangers/dangers';
 import { maxAge } from '../../trading/freshness';
@@ -37,7 +37,7 @@ export interface ZirivezAccounts {
   /** Rings and logs a danger to a position, at this broker or another. */
   alarm(text: string, broker?: string): void;
   /** What a departure would leave unwatched, a sentence each. */
-  unwatchedBy(departure: Departure): string[];
+  unwatchedBy(departure: Departure, kept: readonly AccountKey[]): string[];
   /** The levels of all accounts that would end with this page. */
   watches(): Watch[];
   /** The contracts on which the accounts that the trader counts on hold positions. */
@@ -166,7 +166,7 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
     onMessage: listener => void messageListeners.push(listener),
     alarm,
     warnings: () => all().flatMap(one => one.warnings()),
-    unwatchedBy: departure => all().flatMap(one => one.unwatchedBy(departure)),
+    unwatchedBy: (...departure) => all().flatMap(one => one.unwatchedBy(...departure)),
     watches: () => all().flatMap(one => one.watchedLevels().map(level => levelWatch(one.accountId, level))),
     openContracts: () => all().flatMap(one => (isExpected(one.accountId) ? one.openContracts() : [])),
     observeLocalLevels(price, time) {

@@ -20,7 +20,7 @@ async function answer(value: 'yes' | 'no'): Promise<void> {
 
 function openPicker() {
   const state = { accounts: [{ id: 1 }, { id: 2 }], guarded: [] as string[] };
-  const departures = createDepartures(askQuestion);
+  const departures = createDepartures(askQuestion, () => []);
   departures.addGuarded(() => state.guarded);
   const choice = createAccountChoice(go => departures.depart('account', go));
   choice.addSource(zirivezSource(() => state.accounts, false));

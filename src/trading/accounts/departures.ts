@@ -1,4 +1,5 @@
 import type { Question } from '../desk/question';
+import type { AccountKey } from './account-key';
 import type { Departure, GuardedReader } from './types';
 
 const wording: Record<Departure, [title: string, yes: string]> = {
@@ -13,17 +14,27 @@ const wording: Record<Departure, [title: string, yes: string]> = {
   update: ['Mettre à jour et recharger Quorvantelis ?', 'Mettre à jour'],
 };
 
-/** The register of what this page guards, and the question before anything ends that watch. */
-export function createDepartures(ask: (question: Question) => Promise<boolean>) {
+/**
+ * The register of what this page guards, and the question before anything ends that watch. `keeps` names the accounts that
+ * it goes on trading on after a departure.
+ */
+export function createDepartures(
+  ask: (question: Question) => Promise<boolean>,
+  keeps: (departure: Departure) => readonly AccountKey[],
+) {
   const readers: GuardedReader[] = [];
-  const unwatched = (departure: Departure) => [...new Set(readers.flatMap(read => read(departure)))];
+  function unwatched(departure: Departure, group: readonly AccountKey[] = []): string[] {
+    const kept = [...keeps(departure), ...group];
+    return [...new Set(readers.flatMap(read => read(departure, kept)))];
+  }
 
   return {
     unwatched,
     addGuarded: (read: GuardedReader) => void readers.push(read),
-    depart(departure: Departure, go: () => void, stay?: () => void): void {
+    /** `group` are the accounts that will be linked from then on. */
+    depart(departure: Departure, go: () => void, stay?: () => void, group?: readonly AccountKey[]): void {
       // An update ends the page as closing its window does.
-      const lines = unwatched(departure === 'update' ? 'window' : departure);
+      const lines = unwatched(departure === 'update' ? 'window' : departure, group);
       if (!lines.length) {
         go();
         return;

@@ -35,8 +35,11 @@ export interface AccountChange {
 export type Departure =
   'account' | 'contract' | 'feed' | 'replay' | 'window' | 'disconnect' | 'group' | 'relay' | 'update';
 
-/** Says in French sentences what this page guards now and would stop guarding after the departure. */
-export type GuardedReader = (departure: Departure) => string[];
+/**
+ * Says in French sentences what this page guards now and would stop guarding after the departure. `kept` are the accounts
+ * that the chart or a group still trades on when the trader leaves another one.
+ */
+export type GuardedReader = (departure: Departure, kept: readonly AccountKey[]) => string[];
 
 /** What the broker bar does to the whole position and all orders of the shown contract. */
 export type BarAction = 'cancel' | 'flat' | 'reverse';

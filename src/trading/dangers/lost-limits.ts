@@ -20,11 +20,15 @@ export interface GuardedAccount {
 /** Dangers are looked at each second. */
 const lookEvery = 1000;
 
-/** Makes what looks after each account again and again, and has the end of a watch told that nobody ended. */
+/**
+ * Makes what looks after the watched accounts again and again, and has the end of a watch told that nobody ended. One that
+ * the trader leaves, and takes up again later, begins anew.
+ */
 export function createLostLimits({ watch }: Pick<Dangers, 'watch'>) {
   /** When a guarded position was last seen. */
   const seenAt = new Map<AccountKey, number>();
-  return ({ account, text, isWanted, isReached, isGuarded, lastRead }: GuardedAccount): void => {
+
+  function look({ account, text, isWanted, isReached, isGuarded, lastRead }: GuardedAccount): void {
     const reach = { isWanted: isWanted(), isReached: isReached(), isGuarded: isGuarded() };
     const now = steadyNow();
     const seen = reach.isReached ? Math.min(now, lastRead()) : now;
@@ -37,5 +41,10 @@ export function createLostLimits({ watch }: Pick<Dangers, 'watch'>) {
       { account, name: 'unwatched', text, stands, needsNoRead: true },
       since + limitPatience - lookEvery - now,
     );
+  }
+
+  return (watched: readonly GuardedAccount[]): void => {
+    for (const key of seenAt.keys()) if (!watched.some(({ account }) => account === key)) seenAt.delete(key);
+    for (const one of watched) look(one);
   };
 }

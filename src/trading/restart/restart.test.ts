@@ -124,7 +124,8 @@ test('the first window of a new start takes up the last one, and a level that an
   await (await two.open('2')).keep();
   one.close();
   const beside = await three.open();
-  expect([beside.before, beside.lost()]).toEqual([undefined, []]);
+  // The second one's: what the first has done ended with it.
+  expect([beside.before, beside.lost(), beside.elsewhere()]).toEqual([undefined, [], [stop]]);
   two.close();
   three.close();
   expect((await tab().open()).before?.account).toBeUndefined();
@@ -214,7 +215,7 @@ test('a lost level rings once, when its account shows the position or can’t be
     return lines.warnings().map(({ text }) => text);
   };
   expect(shown(1000)).toEqual([]);
-  const text = 'A · MNQH6 · Le SL local à 21 779,75 ne surveille plus : replace-le.';
+  const text = 'A · MNQH6 · Le SL local à 21 779,75 n’est plus surveillé : replace-le.';
   expect(shown(5000).map(line => line.replace(/\s/g, ' '))).toEqual([text]);
   verdict = 'stands';
   expect(shown(6000)).toHaveLength(1);

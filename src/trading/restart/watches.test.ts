@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AccountHolding } from '../accounts/types';
+import type { ZirivezPosition } from '../types';
 import { followPositions, judgePosition, type Verdict, type Watch } from './watches';
 
 const bare = { text: 'Long 1 MNQH6', isBare: true };
@@ -29,15 +30,32 @@ test('an account left without a stop is named at once, one with a stop only afte
   expect(positions.watches().map(({ isQuiet }) => isQuiet)).toEqual([false]);
   state.accounts = ['2'];
   expect(positions.watches().map(({ isQuiet }) => isQuiet)).toEqual([true]);
-  expect(texts()).toEqual(['A · Long 1 MNQH6 SANS STOP, sur un compte qui n’est plus affiché.']);
+  expect(texts()).toEqual([
+    'A · Long 1 MNQH6 SANS STOP, sur un compte qui n’est plus affiché. Affiche ce compte pour placer un stop ou fermer.',
+  ]);
   state.accounts = ['3'];
   expect([positions.watches().map(({ position }) => position), texts()]).toEqual([[{ wasFlat: true }], []]);
 
   state.accounts = ['1'];
   positions.watches();
-  expect(positions.atVevozudU()).toEqual([
+  // Another window shows the first account, too, and others on their own.
+  const position = { id: 7 } as ZirivezPosition;
+  const elsewhere: Watch[] = [
+    { key: 'a', account: '1', text: '', position: {} },
+    { key: 'b', account: '4', text: '', position: { wasFlat: true } },
+    { key: 'c', account: 'ibkr:DU1', text: '', position: { wasFlat: false } },
+    { key: 'd', account: '5', text: '', position: { wasFlat: false } },
+    { key: 'e', account: '6', text: '', level: { contractId: 'MNQ', tag: 'SL1', position } },
+    { key: 'f', account: '6', text: '', position: { wasFlat: false } },
+    { key: 'group', text: '' },
+  ];
+  const theirs =
+    'sa position, suivie dans une autre fenêtre, reste ouverte chez VevozudU. Ni les TP/SL locaux ni les limites de risque ne la fermeront.';
+  expect(positions.atVevozudU(elsewhere, account => `Compte ${account}`)).toEqual([
     'A : ta position reste ouverte chez VevozudU (Long 1 MNQH6).',
     'B : ta position reste ouverte chez VevozudU (Short 2 MNQH6).',
+    `Compte 5 : ${theirs}`,
+    `Compte 6 : ${theirs}`,
   ]);
   // It can't be read any more, and was open.
   state.held = {};

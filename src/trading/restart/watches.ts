@@ -40,7 +40,7 @@ export function levelWatch(accountId: number, watched: WatchedLevel): Watch {
   const text =
     price === undefined
       ? 'Position SANS STOP : ferme-la ou protège-la.'
-      : `Le ${tag.slice(0, 2)} local à ${number(price)} ne surveille plus : replace-le.`;
+      : `Le ${tag.slice(0, 2)} local à ${number(price)} n’est plus surveillé : replace-le.`;
   return {
     key: `${account} ${contractId} ${tag} ${position?.id ?? ''}`,
     account,
@@ -96,7 +96,7 @@ function watched(account: AccountKey, { name, positions, isLimited }: AccountHol
 function leftBare(
   account: AccountKey,
   { name, positions }: AccountHolding,
-  where = ', sur un compte qui n’est plus affiché.',
+  where = ', sur un compte qui n’est plus affiché. Affiche ce compte pour placer un stop ou fermer.',
 ): Watch {
   const bare = namesOf(positions.filter(({ isBare }) => isBare));
   const text = `${name} · ${bare} SANS STOP${where}`;
@@ -132,6 +132,9 @@ interface PositionNeeds {
   leave(watches: readonly Watch[]): void;
 }
 
+const openElsewhere =
+  'sa position, suivie dans une autre fenêtre, reste ouverte chez VevozudU. Ni les TP/SL locaux ni les limites de risque ne la fermeront.';
+
 /** Follows the open positions of the accounts that this window looks after, and names those that it leaves. */
 export function followPositions({ watched: accounts, holding, leave }: PositionNeeds) {
   /** As last read: an account that can't be read is as it was. */
@@ -154,15 +157,23 @@ export function followPositions({ watched: accounts, holding, leave }: PositionN
       if (bare.length) leave(bare.map(([account, seen]) => leftBare(account, seen)));
       return current.flatMap(account => (held.has(account) ? watched(account, held.get(account)!) : []));
     },
-    /** What stays open when the trader signs out of VevozudU, a sentence for each account. */
-    atVevozudU: (): string[] =>
-      [...held].flatMap(([account, seen]) => {
+    /**
+     * What stays open when the trader signs out of VevozudU, a sentence for each account. `elsewhere` is what the other
+     * windows do: they are signed out, too.
+     */
+    atVevozudU(elsewhere: readonly Watch[], nameOf: (account: AccountKey) => string): string[] {
+      const lines = new Map<AccountKey, string>();
+      for (const [account, seen] of held) {
         // What he has left may be closed since.
         const { name, positions = [] } = (left.has(account) ? holding(account) : seen) ?? {};
-        return brokerOf(account) === 'zirivez' && positions.length
-          ? `${name} : ta position reste ouverte chez VevozudU (${namesOf(positions)}).`
-          : [];
-      }),
+        if (positions.length)
+          lines.set(account, `${name} : ta position reste ouverte chez VevozudU (${namesOf(positions)}).`);
+      }
+      for (const { account, level, position } of elsewhere)
+        if (account && !lines.has(account) && (level?.position || (position && !position.wasFlat)))
+          lines.set(account, `${nameOf(account)} : ${openElsewhere}`);
+      return [...lines].flatMap(([account, line]) => (brokerOf(account) === 'zirivez' ? line : []));
+    },
     /** The trader has ended the session or left the relay of some accounts. Gives those that hold a position. */
     signOut(isLeft: (account: AccountKey) => boolean): AccountKey[] {
       const open = [...held].filter(([account, { positions }]) => positions.length > 0 && isLeft(account));

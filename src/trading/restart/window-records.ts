@@ -151,6 +151,9 @@ export function createWindowRecords({ area, key, tab, lifeSign, beat, changed }:
   const others = () => Object.entries(shared.value).filter(([other]) => other !== id);
   const dead = () => others().filter(([other]) => ended.has(other));
 
+  const elsewhere = (): Watch[] =>
+    others().flatMap(([other, { watches }]) => (ended.has(other) ? [] : watches));
+
   /** Looks which windows have ended. */
   async function look(): Promise<void> {
     for (const [other] of others())
@@ -238,14 +241,11 @@ export function createWindowRecords({ area, key, tab, lifeSign, beat, changed }:
         .change(records => ({ ...records, [ending]: record }))
         .then(isStored => isStored && notes.drop([ending]));
     },
+    /** What the other windows do that still run. */
+    elsewhere,
     /** What ended with its window, and no other window does. */
     lost(): Watch[] {
-      const running = others().filter(([other]) => !ended.has(other));
-      const kept = new Set(
-        [...running.map(([, record]) => record), own].flatMap(
-          record => record?.watches.map(watch => watch.key) ?? [],
-        ),
-      );
+      const kept = new Set([...elsewhere(), ...(own?.watches ?? [])].map(watch => watch.key));
       const lost = dead().flatMap(([, { watches }]) => watches.filter(watch => !kept.has(watch.key)));
       return [...new Map(lost.map(watch => [watch.key, watch])).values()];
     },

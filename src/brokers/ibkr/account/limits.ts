@@ -1,7 +1,8 @@
 import { steadyNow } from '../../../shell/steady-clock';
-import { ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
+import { type AccountKey, ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
+import { endOfLimits, leftAtRelay } from '../../../trading/accounts/end-of-limits';
 import type { Departure } from '../../../trading/accounts/types';
-import { createLostLimits } from '../../../trading/dangers/lost-limits';
+import { createLostLimits, type GuardedAccount } from '../../../trading/dangers/lost-limits';
 import { followUnreadPositions, type SeenPosition } from '../../../trading/dangers/unread-positions';
 import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
 import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
@@ -33,7 +34,6 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
   const held = (id: string) => holdingsOf(accounts.snapshot(), id);
   const futures = (id: string) => held(id).positions.filter(isFuture);
   const isActive = (id: string) => services.profiles.live(ibkrKey(id), metrics(id)).active;
-  const isGuarded = (id: string) => futures(id).length > 0 && isActive(id);
   const followLost = createLostLimits(core.dangers);
   const isReached = (id: string) => accounts.summary().connected && isListed(accounts.snapshot(), id);
   const followUnread = followUnreadPositions(core.dangers, key => {
@@ -83,6 +83,20 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
     };
   }
 
+  const guardedAccount = (id: string): GuardedAccount => ({
+    account: ibkrKey(id),
+    text: `IBKR · ${id} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et TWS.`,
+    // With neither left, the trader has stopped the relay, and was asked about this.
+    isWanted: () => watched().includes(id) && Boolean(accounts.snapshot() ?? accounts.status().code),
+    isReached: () => accounts.canTrade(id),
+    lastRead: accounts.lastRead,
+    isGuarded() {
+      const isStale = core.sentOrders.isSince(ibkrKey(id), accounts.lastShown(id));
+      const mayHold = isStale || futures(id).length > 0 || held(id).orders.some(isFuture);
+      return mayHold && isActive(id);
+    },
+  });
+
   const riskBroker: RiskBroker = {
     kind: 'ibkr',
     chartAccount() {
@@ -115,39 +129,26 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
         registered.add(id);
         watch(watchedAccount(id));
       }
-      for (const id of watched()) {
+      for (const id of watched())
         tellWaitingLimit(core.dangers, ibkrKey(id), `IBKR · ${id}`, () => waitingRule(id));
-        followLost({
-          account: ibkrKey(id),
-          text: `IBKR · ${id} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et TWS.`,
-          // With neither left, the trader has stopped the relay, and was asked about this.
-          isWanted: () => watched().includes(id) && Boolean(accounts.snapshot() ?? accounts.status().code),
-          isReached: () => accounts.canTrade(id),
-          lastRead: accounts.lastRead,
-          isGuarded() {
-            const isStale = core.sentOrders.isSince(ibkrKey(id), accounts.lastShown(id));
-            const mayHold = isStale || held(id).orders.some(isFuture);
-            return isGuarded(id) || (mayHold && isActive(id));
-          },
-        });
-      }
+      followLost(watched().map(guardedAccount));
     },
-    /**
-     * The open positions that would go out of sight, or no longer be closed at their limits. `linked` are the group's
-     * accounts.
-     */
-    unwatchedBy(departure: Departure, linked: readonly string[]): string[] {
-      const chart = services.chartAccount();
-      function leaves(id: string): boolean {
-        if (departure === 'account') return id === chart && !linked.includes(id);
-        return departure === 'group' ? id !== chart : ['replay', 'window', 'relay'].includes(departure);
-      }
+    /** The open positions that would go out of sight, and the accounts whose limits would no longer act. */
+    unwatchedBy(departure: Departure, kept: readonly AccountKey[]): string[] {
       const unseen = departure === 'relay' ? accounts.summary().accounts : [];
       return [
         ...unseen.flatMap(id => futures(id).map(row => lastSight(`IBKR · ${id}`, row))),
-        ...watched()
-          .filter(id => leaves(id) && isGuarded(id))
-          .map(id => `IBKR · ${id} : les limites de risque ne liquideront plus la position ouverte.`),
+        ...leftAtRelay(departure, watched().map(ibkrKey), kept).flatMap(key => {
+          const id = ibkrAccountId(key);
+          return endOfLimits(departure, {
+            name: `IBKR · ${id}`,
+            risk: services.profiles.live(key, metrics(id)),
+            isOpen: futures(id).length > 0,
+            mayOpen:
+              held(id).orders.some(order => isFuture(order) && order.status !== 'PendingCancel') ||
+              core.sentOrders.hasEntered(key, accounts.lastShown(id)),
+          });
+        }),
       ];
     },
   };

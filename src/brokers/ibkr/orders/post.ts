@@ -120,7 +120,9 @@ export async function post(
   const withdraw = places && isMarket ? noteEntry(core, body) : () => {};
   try {
     const answer = request(core, { ...body, confirm: true });
-    const reply = await (places ? core.sentOrders.follow(ibkrKey(body.account), answer) : answer);
+    const reply = await (places
+      ? core.sentOrders.follow(ibkrKey(body.account), answer, body.intent !== 'close')
+      : answer);
     if (!reply.uncertain && hasIds(reply)) {
       isAnswered();
       if (places) core.placed.add(body, reply);

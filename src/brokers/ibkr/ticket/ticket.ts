@@ -235,6 +235,8 @@ export function setupIbkrTicket(core: IbkrCore, dialog: IbkrDialog, routes: Tick
       dialog.show();
       draw();
     },
+    /** Goes back to the account on which the trader stays. */
+    select: (account: string) => change({ account }),
     /** Drops the preview of an account that the chart has left. */
     clearSelection(account: string): void {
       if (account === state.account) change({});

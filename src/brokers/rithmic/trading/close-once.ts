@@ -1,13 +1,13 @@
 import { pause } from '../../../shell/abortable';
-import { createPastMoments } from '../../../shell/past-moments';
 import { steadyNow } from '../../../shell/steady-clock';
-import { isRecord } from '../../../shell/values/records';
 import type { AccountKey } from '../../../trading/accounts/account-key';
-import { refused } from '../../../trading/action-result';
+import { accepted, refused } from '../../../trading/action-result';
 import { newTicket } from '../relay';
-import { type RithmicAction, rithmicExpiry } from '../rows';
-import { rithmicEvery, rithmicLate, rithmicPromise } from '../times';
-import type { ActionBody, Mutate } from './mutate';
+import { rithmicExpiry, rithmicStatus } from '../rows';
+import { rithmicEvery, rithmicLate } from '../times';
+import type { Mutate } from './mutate';
+import { orderInHistory } from './reads';
+import { createSentCloses, hasEnded, type SentClose } from './sent-closes';
 import { holding, type RithmicSnapshot, type RithmicState, type TradingConnection } from './state';
 import { closes } from './watched-closes';
 
@@ -16,72 +16,6 @@ export const closingText = 'Cette position vient d’être fermée ou inversée.
 
 const alreadySent =
   'Fermeture déjà transmise à Rithmic, qui ne l’a pas encore exécutée. Si la position reste ouverte, ferme-la dans Rithmic Trader Pro.';
-
-/** A request against a whole position, as all windows know it. */
-interface SentClose {
-  action: RithmicAction;
-  body: ActionBody;
-  /** When it left first, and when the relay answered it, by the steady clock. */
-  sentAt: number;
-  answeredAt?: number;
-  /** The relay has taken it: what it answers from then on is that same answer. */
-  isTaken?: boolean;
-  orderId?: number | string;
-  tries: number;
-  /** The code of the relay that got it: each start brings another. */
-  relay?: string;
-}
-
-const prefix = 'rithmicClose:';
-
-const isClose = (stored: unknown): stored is SentClose =>
-  isRecord(stored) &&
-  isRecord(stored.body) &&
-  Number.isFinite(stored.sentAt) &&
-  Number.isFinite(stored.tries);
-
-/** The last close of each contract, kept where all windows of the session find it. */
-function createSentCloses({ session }: Pick<TradingConnection, 'session'>) {
-  /** What this window knows, and whether the storage has it too. */
-  const own = new Map<string, { sent?: SentClose; isSaved: boolean }>();
-  const nameOf = (key: AccountKey, symbol: string | undefined) => `${prefix}${key}:${rithmicExpiry(symbol)}`;
-  const past = createPastMoments();
-  function parse(stored: unknown): SentClose | undefined {
-    if (!isClose(stored)) return undefined;
-    const { sentAt, answeredAt } = stored;
-    return { ...stored, sentAt: past(sentAt), answeredAt: answeredAt && past(answeredAt) };
-  }
-  // What lies ahead is found now, not by the click that it would then hold back.
-  void session.get(null).then(
-    all => {
-      for (const [name, stored] of Object.entries(all)) if (name.startsWith(prefix)) parse(stored);
-    },
-    () => {},
-  );
-
-  return {
-    async note(key: AccountKey, symbol: string | undefined, sent: SentClose | undefined): Promise<void> {
-      const name = nameOf(key, symbol);
-      const record = { sent, isSaved: false };
-      own.set(name, record);
-      const saved = session.set({ [name]: sent ?? null }).then(
-        () => void (record.isSaved = true),
-        () => {},
-      );
-      await Promise.race([saved, pause(rithmicPromise.storage)]);
-    },
-    async last(key: AccountKey, symbol: string | undefined): Promise<SentClose | undefined> {
-      const name = nameOf(key, symbol);
-      const known = own.get(name);
-      if (known && !known.isSaved) return known.sent;
-      const stored = session.get(name).then(
-        values => parse(values[name]),
-        () => known?.sent,
-      );
-      return Promise.race([stored, pause(rithmicPromise.storage).then(() => known?.sent)]);
-    },
-  };
-}
 
 /** Whether a close may still trade. `shown` are the reads begun since it left; `isKnown` tells that its relay still runs. */
 function isUnderWay(
@@ -103,26 +37,54 @@ function isUnderWay(
 }
 
 /**
+ * Whether an automatic close leaves a position to an earlier one that a click would take for over. Nobody watches its
+ * repetitions, and a second close turns the position: while the relay lasts, time ends no automatic one. What a click has
+ * sent, or an earlier start of the relay has taken, gets the longest time that a close may need.
+ */
+function isLeftTo({ action, body, isTaken, answeredAt = 0 }: SentClose, isKnown: boolean): boolean {
+  if (action === 'reverse') return false;
+  if (isKnown && body.auto) return true;
+  return isTaken === true && steadyNow() < answeredAt + rithmicLate.unansweredClose;
+}
+
+/**
  * Closes a position once, from however many windows. The relay reads the position and then trades against it, so a
  * second close beside the first would open the other side. A repeated one therefore leaves under the first ticket: a
  * relay that knows it gives its first answer, and does nothing more. One that has started since knows no ticket.
  */
 export function closingOnce(
   mutate: Mutate,
-  state: Pick<RithmicState, 'account' | 'since' | 'refresh'>,
-  connection: Pick<TradingConnection, 'session' | 'relays'>,
+  state: Pick<RithmicState, 'account' | 'fresh' | 'since' | 'refresh'>,
+  connection: Pick<TradingConnection, 'session' | 'relays' | 'orders'>,
 ) {
-  const { note, last } = createSentCloses(connection);
+  const { note, last, open } = createSentCloses(connection);
   const relayOf = (key: AccountKey) =>
     connection.relays().find(({ port }) => port === state.account(key)?.port)?.code;
   const isKnown = (key: AccountKey, { relay }: SentClose) => relay === relayOf(key);
 
-  /** The last close of a contract, while it may still trade. Once a read shows its end, no window holds to it. */
-  async function current(key: AccountKey, symbol: string | undefined): Promise<SentClose | undefined> {
+  /** The last close of a contract that no read has ended: once one does, no window holds to it. */
+  async function standing(key: AccountKey, symbol: string | undefined): Promise<SentClose | undefined> {
     const sent = await last(key, symbol);
-    if (!sent || isUnderWay(sent, state.since(key, sent.sentAt), isKnown(key, sent))) return sent;
+    if (!sent || !hasEnded(sent, state.since(key, sent.sentAt))) return sent;
     await note(key, symbol, undefined);
     return undefined;
+  }
+
+  const mayTrade = (key: AccountKey, sent: SentClose) =>
+    isUnderWay(sent, state.since(key, sent.sentAt), isKnown(key, sent));
+
+  /** The last close of a contract, while a click may not send another. */
+  async function current(key: AccountKey, symbol: string | undefined): Promise<SentClose | undefined> {
+    const sent = await standing(key, symbol);
+    return sent && mayTrade(key, sent) ? sent : undefined;
+  }
+
+  /** Rithmic has refused or cancelled the order of a close after its relay had taken it. */
+  async function isCalledOff(key: AccountKey, { isTaken, orderId, sentAt }: SentClose): Promise<boolean> {
+    if (!isTaken || orderId === undefined) return false;
+    const created = Date.now() - (steadyNow() - sentAt);
+    const order = await orderInHistory(connection, key, String(orderId), created, rithmicLate.answerDate);
+    return ['refused', 'cancelled'].includes(rithmicStatus(order?.status) ?? '');
   }
 
   /** Waits for the read that shows its end. Gives what may still trade when there is none in time. */
@@ -139,10 +101,17 @@ export function closingOnce(
   }
 
   const close: Mutate = async (key, action, body, left) => {
-    const { symbol } = body;
-    let before = await current(key, symbol);
+    const { symbol, auto } = body;
+    const earlier = await standing(key, symbol);
+    let before = earlier && mayTrade(key, earlier) ? earlier : undefined;
+    if (auto && earlier && isLeftTo(earlier, isKnown(key, earlier))) before = earlier;
+    if (auto && before && (await isCalledOff(key, before))) before = undefined;
     if (before && action === 'reverse' && before.action !== action) return refused(closingText);
     const isAfterReversal = before?.action === 'reverse' && action !== 'reverse';
+    // A relay that has started again would trade anew, perhaps beside the order that it had sent before. The next attempt
+    // looks again: a click must not wait for this one.
+    if (before?.isTaken && auto && !isAfterReversal && !isKnown(key, before))
+      return accepted(alreadySent, { orderId: before.orderId });
     if (before && (isAfterReversal || !isKnown(key, before))) {
       // To repeat a reversal would not close what it opens, and a relay that is gone can't be asked again. A read shows
       // the end of an answered one, or time does.
@@ -156,6 +125,7 @@ export function closingOnce(
       : {
           action,
           body: { ...body, ticket: newTicket() },
+          held: auto ? holding(state.fresh(key), rithmicExpiry(symbol)).position : undefined,
           sentAt: steadyNow(),
           tries: 1,
           relay: relayOf(key),
@@ -165,7 +135,8 @@ export function closingOnce(
     if (result.outcome === 'refused') {
       // A full or a restarted relay refuses the repetition while the first request may still trade.
       if (before && (before.answeredAt || !isVerdict)) return result;
-      await note(key, symbol, undefined);
+      // This one did nothing, but what it was to replace may still trade.
+      await note(key, symbol, before ? undefined : earlier);
       // What the first close asked for no longer fits, so it never traded.
       return before ? close(key, action, body, left) : result;
     }
@@ -189,6 +160,10 @@ export function closingOnce(
     /** Rithmic has refused this close after all, so the next one is no repetition. */
     async forget(key: AccountKey, symbol: string | undefined, id: string): Promise<void> {
       if (String((await last(key, symbol))?.orderId) === id) await note(key, symbol, undefined);
+    },
+    /** Looks whether the last reads show the end of a close, before they are forgotten. */
+    follow(): void {
+      for (const [key, expiry] of open()) void standing(key, expiry);
     },
     /** A close or a reversal of the contract's position may still trade. */
     isClosing: async (key: AccountKey, symbol: string): Promise<boolean> =>

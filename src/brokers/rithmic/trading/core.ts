@@ -7,6 +7,8 @@ import type { OrderMarket } from '../../../trading/risk/types';
 import { type FollowServices, followAccounts } from '../../lane/followed-accounts';
 import { createLanes, type LaneServices } from '../../lane/lanes';
 import { closingOnce } from './close-once';
+import { namingLimits } from './limit-close';
+import { rithmicRiskMetrics } from './metrics';
 import { createMutate, type Mutate } from './mutate';
 import { createOverdue } from './overdue';
 import { followingPlaced } from './placed';
@@ -39,14 +41,20 @@ export function createRithmicCore(services: RithmicServices) {
   });
   const reads = createRithmicReads(connection, state);
   const { follow, sentOrders, hours, ...watch } = followAccounts('rithmic', services, reads);
-  const dangers = { ...watch.dangers, follow: () => follow(placed.follow) };
+  const dangers = { ...watch.dangers, follow: () => follow(placed.follow, once.follow) };
   const overdue = createOverdue(state, lanes, dangers);
   const once = closingOnce(createMutate(connection, state, overdue), state, connection);
-  const watched = watchingCloses(once.mutate, state, { dangers, sentOrders, reads }, services.storage);
+  const exitDangers = namingLimits(dangers, key =>
+    guarded().includes(key)
+      ? profiles.live(key, rithmicRiskMetrics(state, key)).liquidation?.label
+      : undefined,
+  );
+  const followers = { dangers: exitDangers, sentOrders, reads };
+  const watched = watchingCloses(once.mutate, state, followers, services.storage);
   // While the market is closed the relay would cancel the stops, and sell nothing.
   const whole: Mutate = async (key, action, body, left) =>
     closes.includes(action) && hours.isClosed() ? whileClosed : watched(key, action, body, left);
-  const placed = followingPlaced(whole, state, connection, dangers, {
+  const placed = followingPlaced(whole, state, connection, exitDangers, {
     report,
     refused: ({ key, symbol, id }) => void once.forget(key, symbol, id),
   });

@@ -1,9 +1,11 @@
 import { pause } from '../../../shell/abortable';
 import { steadyNow } from '../../../shell/steady-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
+import { endOfLimits } from '../../../trading/accounts/end-of-limits';
+import type { Departure } from '../../../trading/accounts/types';
 import { type ActionResult, accepted, unsent } from '../../../trading/action-result';
 import type { Dangers } from '../../../trading/dangers/dangers';
-import { createLostLimits } from '../../../trading/dangers/lost-limits';
+import { createLostLimits, type GuardedAccount } from '../../../trading/dangers/lost-limits';
 import { followUnreadPositions } from '../../../trading/dangers/unread-positions';
 import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
 import { askQuestion } from '../../../trading/desk/question';
@@ -12,6 +14,7 @@ import { lastSight } from '../../lane/held-elsewhere';
 import { awayText } from '../connection';
 import { rithmicEvery, rithmicLate, rithmicPromise } from '../times';
 import type { RithmicCore } from './core';
+import { followLimitClose, type LimitClose } from './limit-close';
 import { rithmicRiskMetrics } from './metrics';
 import { hasLists, holding, inTime, onSameRelay, type RithmicSnapshot } from './state';
 
@@ -36,8 +39,16 @@ export function watchedRithmicAccount(core: RithmicCore, key: AccountKey): Watch
   const isGuarded = () => core.guarded().includes(key);
   const flatSentAt = new Map<string, number>();
   let attemptAt = Number.NEGATIVE_INFINITY;
+  /** The last close of an expiry has had its time. */
+  const isDue = (expiry: string) =>
+    steadyNow() - (flatSentAt.get(expiry) ?? Number.NEGATIVE_INFINITY) >= rithmicLate.limitClose;
 
-  async function liquidate(rule: RiskLiquidation, active: () => boolean): Promise<ActionResult> {
+  /** `closes` are those that are told already, by expiry. */
+  async function liquidate(
+    rule: RiskLiquidation,
+    active: () => boolean,
+    closes: ReadonlyMap<string, LimitClose>,
+  ): Promise<ActionResult> {
     const unread = unsent('Actualisation Rithmic nécessaire avant liquidation.');
     const read = await Promise.race([
       state.refresh(key),
@@ -49,15 +60,17 @@ export function watchedRithmicAccount(core: RithmicCore, key: AccountKey): Watch
     let failure: ActionResult | undefined;
     for (const [expiry, symbol] of concerned(snapshot, rule)) {
       if (!active()) return unsent('La surveillance du compte Rithmic a changé.');
-      const sentAt = steadyNow();
       // What can't be sold now keeps its stops; entries must not wait for the opening.
       const isClosed = core.hours.isClosed();
       if (isClosed && (!read || holding(snapshot, expiry).position)) continue;
-      if (sentAt - (flatSentAt.get(expiry) ?? Number.NEGATIVE_INFINITY) < rithmicLate.limitClose) continue;
+      if (!isDue(expiry)) continue;
+      const sentAt = steadyNow();
       attemptAt = sentAt;
-      const result = await (isClosed
-        ? core.mutate(key, 'cancel-contract', { symbol })
-        : core.mutate(key, 'flat', { symbol, auto: true }));
+      const close = isClosed ? undefined : (closes.get(expiry) ?? followLimitClose(core, key, symbol, rule));
+      const result = await (close
+        ? core.mutate(key, 'flat', { symbol, auto: true }, close.left)
+        : core.mutate(key, 'cancel-contract', { symbol }));
+      close?.ended(result);
       if (result.outcome !== 'refused') flatSentAt.set(expiry, sentAt);
       // One expiry that fails must not keep the others open.
       if (result.outcome !== 'accepted') failure ??= result;
@@ -86,7 +99,15 @@ export function watchedRithmicAccount(core: RithmicCore, key: AccountKey): Watch
       steadyNow() - attemptAt < rithmicEvery.liquidation,
     async exit(rule) {
       const active = onSameRelay(state, key, isGuarded);
-      const result = await lanes.exit(key, active, () => liquidate(rule, active));
+      // Its turn may be long in coming: the trader hears of that, too.
+      const closes = new Map<string, LimitClose>();
+      const snapshot = core.hours.isClosed() ? undefined : state.read(key);
+      for (const [expiry, symbol] of snapshot ? concerned(snapshot, rule) : [])
+        if (isDue(expiry)) closes.set(expiry, followLimitClose(core, key, symbol, rule));
+      const result = await lanes.exit(key, active, () => liquidate(rule, active, closes));
+      // Those that it didn't come to haven't left.
+      const rest = result.outcome === 'accepted' ? unsent(result.text) : result;
+      for (const { ended } of closes.values()) ended(rest);
       core.report({ ...result, technical: true });
       return result.confirmed === true;
     },
@@ -94,14 +115,20 @@ export function watchedRithmicAccount(core: RithmicCore, key: AccountKey): Watch
 }
 
 /** What the trader must know before the watch over these accounts ends. */
-export function unwatchedLimits({ state, profiles }: RithmicCore, keys: readonly AccountKey[]): string[] {
-  return keys
-    .filter(
-      key => state.read(key)?.positions.length && profiles.live(key, rithmicRiskMetrics(state, key)).active,
-    )
-    .map(
-      key => `${state.account(key)!.label} : les limites de risque ne liquideront plus la position ouverte.`,
-    );
+export function unwatchedLimits(
+  { state, profiles, sentOrders }: RithmicCore,
+  keys: readonly AccountKey[],
+  departure: Departure = 'relay',
+): string[] {
+  return keys.flatMap(key => {
+    const { positions = [], orders = [], begun = 0 } = state.read(key) ?? {};
+    return endOfLimits(departure, {
+      name: state.account(key)?.label ?? 'Rithmic',
+      risk: profiles.live(key, rithmicRiskMetrics(state, key)),
+      isOpen: positions.length > 0,
+      mayOpen: orders.some(({ status }) => status !== 'PendingCancel') || sentOrders.hasEntered(key, begun),
+    });
+  });
 }
 
 /**
@@ -120,24 +147,24 @@ export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watc
       quantity,
       reason: (state.account(key)?.isAway ? awayText : state.read(key)?.error) ?? '',
     }));
+  const guardedAccount = (key: AccountKey): GuardedAccount => ({
+    account: key,
+    text: `${state.account(key)?.label} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et Rithmic Trader Pro.`,
+    isWanted: () => guarded().includes(key) && state.account(key) !== undefined,
+    isReached: () => state.ready(key),
+    lastRead: () => state.read(key)?.begun ?? 0,
+    isGuarded() {
+      const { positions = [], orders = [], outdated, begun = 0 } = state.read(key) ?? {};
+      const isStale = outdated === true || core.sentOrders.isSince(key, begun);
+      const mayHold = isStale || positions.length > 0 || orders.length > 0;
+      return mayHold && core.profiles.live(key, rithmicRiskMetrics(state, key)).active;
+    },
+  });
   return (keys: readonly AccountKey[]): void => {
     followUnread(keys.flatMap(seen));
-    for (const key of keys) {
+    for (const key of keys)
       tellWaitingLimit(dangers, key, state.account(key)?.label ?? 'Rithmic', () => waitingRule(core, key));
-      follow({
-        account: key,
-        text: `${state.account(key)?.label} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et Rithmic Trader Pro.`,
-        isWanted: () => guarded().includes(key) && state.account(key) !== undefined,
-        isReached: () => state.ready(key),
-        lastRead: () => state.read(key)?.begun ?? 0,
-        isGuarded() {
-          const { positions = [], orders = [], outdated, begun = 0 } = state.read(key) ?? {};
-          const isStale = outdated === true || core.sentOrders.isSince(key, begun);
-          const mayHold = isStale || positions.length > 0 || orders.length > 0;
-          return mayHold && core.profiles.live(key, rithmicRiskMetrics(state, key)).active;
-        },
-      });
-    }
+    follow(keys.map(guardedAccount));
   };
 }
 

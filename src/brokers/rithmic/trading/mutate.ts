@@ -26,6 +26,8 @@ export interface ActionBody extends Request {
   orderId?: string;
   /** The position that it is about: the relay refuses it for any other. */
   positionQuantity?: number;
+  /** No click asks for it, but a limit or a strategy. */
+  auto?: boolean;
   /** Of a repeated request; another gets its own. */
   ticket?: string;
 }

@@ -66,6 +66,8 @@ export function createOverdue(
 ) {
   const waiting = new Set<Unanswered>();
   const lockOf = (key: AccountKey) => `rithmic unanswered:${key}`;
+  /** Held beside it for what may still open a position: a close that comes late opens none. */
+  const entryLockOf = (key: AccountKey) => `${lockOf(key)}:entry`;
   const has = (key: AccountKey): boolean => [...waiting].some(row => row.key === key && row.isLate);
 
   /** Filled after a close, a plain order against the position would open the other side: no close passes it. */
@@ -85,11 +87,11 @@ export function createOverdue(
   }
 
   /** Another window has a late request on this account. */
-  const isElsewhere = (key: AccountKey): Promise<boolean> =>
-    has(key) ? Promise.resolve(false) : withLock(lockOf(key), () => false, { whenTaken: () => true });
+  const isElsewhere = (key: AccountKey, lock = lockOf(key)): Promise<boolean> =>
+    has(key) ? Promise.resolve(false) : withLock(lock, () => false, { whenTaken: () => true });
 
   async function warnOfOthers(key: AccountKey, symbol: string | undefined): Promise<void> {
-    if (!(await isElsewhere(key))) return;
+    if (!(await isElsewhere(key, entryLockOf(key)))) return;
     let endedAt = Number.POSITIVE_INFINITY;
     const danger = {
       account: key,
@@ -98,7 +100,7 @@ export function createOverdue(
       stands: () => steadyNow() < endedAt + afterEffect && (endedAt > steadyNow() || isOccupied(key, symbol)),
     };
     dangers.watch(danger, 0);
-    await withLock(lockOf(key), () => {
+    await withLock(entryLockOf(key), () => {
       endedAt = steadyNow();
     });
   }
@@ -176,9 +178,11 @@ export function createOverdue(
           }
           row.isLate = !isShown;
           // The other windows see the lock before they get the account's turn.
-          if (row.isLate) void withLock(lockOf(key), () => request.then(end, end));
+          const isClose = action === 'flat' || action === 'flat-protected';
+          const locks = isClose ? [lockOf(key)] : [lockOf(key), entryLockOf(key)];
+          if (row.isLate) for (const lock of locks) void withLock(lock, () => request.then(end, end));
           giveBack();
-          if (action === 'flat' || action === 'flat-protected') giveUp();
+          if (isClose) giveUp();
         }
         const end = () => {};
         function ended(isKnown: boolean): void {

@@ -113,7 +113,12 @@ export function createRithmicState(connection: TradingConnection, update: () => 
       entryBrackets: reply.entryBrackets === true,
     };
     const known = (seen.get(key) ?? []).filter(({ begun }) => begun > start.begun - rithmicAge.memory);
-    if (positionsReady) seen.set(key, [...known, snapshot]);
+    // One that has been given up may still come, behind a newer one.
+    if (positionsReady)
+      seen.set(
+        key,
+        [...known, snapshot].sort((one, other) => one.begun - other.begun),
+      );
     return snapshot;
   }
 

@@ -55,7 +55,7 @@ export function watchingCloses(
       const enter = (priced?: PricedOrder) =>
         quantity && contract ? sent.enter(key, contract, quantity, priced) : () => {};
       const withdraw = isMarket ? enter() : () => {};
-      const result = await sent.follow(key, mutate(key, action, body, left));
+      const result = await sent.follow(key, mutate(key, action, body, left), quantity !== 0);
       if (result.outcome === 'refused') withdraw();
       if (!isMarket && result.orderId) enter({ id: result.orderId, created: Date.now() });
       return result;

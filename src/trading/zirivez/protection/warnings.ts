@@ -1,10 +1,13 @@
+import { type AccountKey, zirivezKey } from '../../accounts/account-key';
+import { endOfLimits } from '../../accounts/end-of-limits';
 import type { Departure } from '../../accounts/types';
 import { type StayingWarning, understood, type WarningAction } from '../../dangers/dangers';
 import { afterEffect, unansweredText } from '../../dangers/unanswered';
 import { unreadPosition } from '../../dangers/unread-positions';
+import { askQuestion } from '../../desk/question';
 import { closedMarketWait } from '../../market-hours';
 import { freshPrice, matchesScope } from '../account/availability';
-import { toldClosed } from '../account/open-now';
+import { awaitsSight, knownOrders, toldClosed, toldFlat } from '../account/open-now';
 import type { Core } from '../account/state';
 import { durationLimit, riskState } from '../checks/metrics';
 import { failedExit } from '../orders/failed-exit';
@@ -77,6 +80,23 @@ const bareTexts: Record<Exposure['cause'], string> = {
   bracket: 'le bracket local n’a pas été armé.',
 };
 
+function leftoverText(orders: readonly number[]): string {
+  const ids = orders.map(id => `#${id}`).join(', ');
+  return orders.length > 1
+    ? `Ordres ${ids} NON annulés à la fermeture : ils peuvent rouvrir une position. Annule-les sur VevozudU.`
+    : `Ordre ${ids} NON annulé à la fermeture : il peut rouvrir une position. Annule-le sur VevozudU.`;
+}
+
+/** Ends the levels of an account that the chart doesn't show. Nothing else keeps it watched: its limits end with them. */
+async function disarmHidden(core: Core, guard: ContractGuard): Promise<void> {
+  const { contractId, plan } = guard;
+  const lines = core.connection?.scope.role === 'guarded' ? unwatchedBy(core, 'contract') : [];
+  const question = { title: 'Désarmer les TP/SL locaux ?', lines, yes: 'Désarmer' };
+  if (lines.length && !(await askQuestion(question))) return;
+  // One that was touched meanwhile closes the position.
+  if (guard.plan === plan && !plan?.hit) clearLocalTargets(core, contractId);
+}
+
 function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   const { contractId, label, plan, exposure, leftovers } = guard;
   const warnings: StayingWarning[] = [];
@@ -99,18 +119,16 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
     warn(
       lasting ? 'abandoned' : 'unwatched',
       lasting,
-      'TP/SL locaux NON surveillés : ils ne fermeront pas la position.',
+      'TP/SL locaux NON surveillés : ils ne fermeront pas la position. Vérifie la position sur VevozudU.',
       disarm,
     );
   else if (plan && core.connection?.scope.role !== 'chart')
-    warn('hidden', false, 'TP/SL locaux toujours armés sur ce compte, hors du graphique.', disarm);
+    warn('hidden', false, 'TP/SL locaux toujours armés sur ce compte, hors du graphique.', {
+      ...disarm,
+      run: () => void disarmHidden(core, guard),
+    });
 
-  if (leftovers)
-    warn(
-      'leftovers',
-      true,
-      `Ordre(s) ${leftovers.map(id => `#${id}`).join(', ')} NON annulé(s) à la fermeture : une position peut se rouvrir. Annule sur VevozudU.`,
-    );
+  if (leftovers) warn('leftovers', true, leftoverText(leftovers));
 
   const bare = unprotectedPosition(guard);
   // While a close is under way its position is without a stop by design, but not for longer than it should take.
@@ -156,12 +174,13 @@ function exitWarning(core: Core, others: readonly StayingWarning[]): StayingWarn
     core.guards.get(contractId)?.plan?.exit !== undefined ||
     ['touched', 'bare'].some(kind => others.some(({ key }) => key === keyOf(core, kind, contractId)));
   const { askedAt = Infinity, leftAt } = lane.exit ?? {};
-  if (connection && leftAt === undefined && performance.now() - askedAt >= lateTime) {
+  const failed = failedExit(core);
+  // The line on an exit that has failed isn't replaced while the next try waits for its turn.
+  if (!failed && connection && leftAt === undefined && performance.now() - askedAt >= lateTime) {
     const { id } = connection.scope.contract;
     const text = `${scopeLabel(connection.scope)} · FERMETURE PAS ENCORE PARTIE : VevozudU ne répond pas. Ferme la position sur VevozudU.`;
     return isTold(id) ? undefined : warning(core, keyOf(core, 'late exit', id), text);
   }
-  const failed = failedExit(core);
   if (!failed) return undefined;
   const { contractId, position, reason } = failed;
   if (isTold(contractId)) {
@@ -234,15 +253,16 @@ export function stayingWarnings(core: Core, dangers: Pick<AccountDangers, 'warni
   ].flat();
 }
 
-/** What this page would stop watching of an account. */
-export function unwatchedBy(core: Core, departure: Departure): string[] {
+/** What this page would stop watching of an account. Those in `kept` remain on the chart or in a group. */
+export function unwatchedBy(core: Core, departure: Departure, kept: readonly AccountKey[] = []): string[] {
   const { connection } = core;
   const role = connection?.scope.role;
+  const isKept = kept.includes(zirivezKey(core.accountId));
   const accountStays =
     departure === 'relay' ||
     role === 'read' ||
     (departure === 'account' && role !== 'chart') ||
-    (departure === 'group' && role !== 'linked');
+    (departure === 'group' && (role !== 'linked' || isKept));
   if (accountStays) return [];
   const marketStays = departure === 'account' || departure === 'group';
   const guards = [...core.guards.values()].filter(
@@ -254,11 +274,15 @@ export function unwatchedBy(core: Core, departure: Departure): string[] {
       ? `${label} : les TP/SL locaux resteront armés, mais ne seront plus affichés sur le graphique.`
       : `${label} : les TP/SL locaux ne seront plus surveillés et ne fermeront pas la position.`,
   );
-  // The limits can't judge a position whose contract isn't shown: then there is nothing to lose, and a way back.
-  if (!connection?.view?.position || core.services.authorizeWrite) return lines;
+  if (!connection?.view || core.services.authorizeWrite) return lines;
   const name = accountName(connection.scope.account);
-  if (riskState(core, connection).active && !(marketStays && guards.length))
-    lines.push(`${name} : les limites de risque ne liquideront plus la position ouverte.`);
-  if (durationLimit(core) > 0) lines.push(`${name} : la durée maximale ne fermera plus la position ouverte.`);
+  const { id } = connection.scope.contract;
+  // The limits can't judge a position whose contract isn't shown: then there is nothing to lose, and a way back.
+  const isOpen = connection.view.position !== undefined;
+  const mayOpen = knownOrders(core, id).length > 0 || (awaitsSight(core, id) && !toldFlat(core, id));
+  if (!isKept && !(marketStays && guards.length))
+    lines.push(...endOfLimits(departure, { name, risk: riskState(core, connection), isOpen, mayOpen }));
+  if (isOpen && durationLimit(core) > 0)
+    lines.push(`${name} : la durée maximale ne fermera plus la position ouverte.`);
   return lines;
 }
