@@ -187,6 +187,13 @@ export const dangers: Record<string, Row> = {
   ...failedExit('the exit of a part', long, 'A leave 1', stillOpen),
   ...failedExit('a group’s close', '3000 A group buy 2', 'A group close', stillOpen),
   ...failedExit('a reversal', long, 'A reverse', notReversed),
+  'a close leaves the position to a reversal that is still filling': {
+    cause: [long, '9000 slow 1500', '0 A reverse', '300 A close'],
+    end: ['15000 slow 0', '0 A close'],
+    says: stillOpen,
+    // The relays close behind it.
+    ...vevozuduOnly,
+  },
   'a close has failed in a contract that the chart has left': {
     cause: [long, ...failing('500', 30), '0 A close', '100 A chart next'],
     end: ['8000 elsewhere sell 2'],
@@ -464,6 +471,10 @@ export const harmless: Record<string, { lines: string[]; brokers?: string[] }> =
     lines: [protectedLong, '4000 A reverse', '9000 price 0'],
   },
   'a close finds nothing, and an entry follows': { lines: ['3000 A close', '300 A buy 2', '9000 price 0'] },
+  'the hub goes before a close is filled, and the lists are late': {
+    lines: ['0 lag 8000', long, '20000 slow 1000', '0 A close', '500 hubs 1', '20000 price 0'],
+    brokers: ['vevozudu'],
+  },
   'the trader is flat, while lists are late and no event comes': {
     lines: ['0 lag 4000', '0 mute 20', '1000 A buy 2', '3000 A close', '20000 price 0'],
     brokers: ['vevozudu'],

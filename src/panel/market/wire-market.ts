@@ -2,6 +2,7 @@ import { addBarFootprint } from '../../chart/indicators/chart-footprint';
 import { showActiveContract } from '../../feeds/contracts/active-contract';
 import { createLiveMarket, type LiveMarket, type LiveMarketContext } from '../../feeds/live-market';
 import { createVolumeTradeBuffer } from '../../feeds/trade-buffer';
+import { $ } from '../../shell/lookup';
 import type { Panel } from '../panel';
 
 declare module '../panel' {
@@ -50,7 +51,12 @@ export function wireMarket(panel: Panel): void {
       ...(panel.relayVenues?.openContracts() ?? []),
     ],
     closeOrderConfirmation: () => panel.trading?.webOrder.close(),
-    leaveContract: () => panel.trading?.groups.suspend(),
+    leaveContract() {
+      panel.trading?.groups.suspend();
+      // A price that was typed for the last expiry may fill at once in the next.
+      const price = $<HTMLInputElement>('dom-zirivez-price');
+      if (price) price.value = '';
+    },
     renderContractPicker: id => panel.picker?.renderContractPicker(id),
     disableFavorite: () => panel.picker?.disableFavorite(),
     releaseChart: () => panel.chart?.navigation.toLive(),

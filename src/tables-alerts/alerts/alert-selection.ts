@@ -1,4 +1,4 @@
-import { counted } from '../../shell/french';
+import { counted, plural } from '../../shell/french';
 import type { StorageArea } from '../../shell/host';
 import { $ } from '../../shell/lookup';
 import { paint } from '../../shell/paint';
@@ -161,7 +161,11 @@ function buildChoices(
         'detail',
       );
     else if (shown)
-      paint(status, `${unit} · ${shown} choix affichés · ${counted(checked, 'coché')}`, 'detail');
+      paint(
+        status,
+        `${unit} · ${shown} choix affiché${plural(shown)} · ${counted(checked, 'coché')}`,
+        'detail',
+      );
     else
       paint(
         status,

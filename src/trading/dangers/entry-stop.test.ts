@@ -51,6 +51,17 @@ test.each<[what: string, Parameters<typeof enter>[0], expected: number[]]>([
   expect(await enter(given)).toEqual(expected);
 });
 
+test('a broker that has no answer is asked less and less often', async () => {
+  let asked = 0;
+  function fates(): EntryFates {
+    asked++;
+    throw new Error('HTTP 429.');
+  }
+  await enter({ fates });
+  // Of two entries, in a minute.
+  expect(asked).toBeLessThanOrEqual(12);
+});
+
 test('a broker that can’t tell at first is asked again', async () => {
   let answers = 0;
   function fates(): EntryFates {

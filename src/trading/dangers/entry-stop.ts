@@ -54,6 +54,8 @@ interface Course {
   wasOpen?: boolean;
   /** When the broker is asked why its position has no stop. */
   askAt?: number;
+  /** The ms that it was given since it last couldn't tell. */
+  waited?: number;
   /** The broker has refused its stop, or never had one. */
   isLost?: boolean;
 }
@@ -63,8 +65,9 @@ interface Course {
  * answer is there by the second look at the dangers, one of which comes each second.
  */
 const gap = 1700;
-/** The ms until the broker is asked again that couldn't tell. */
-const askEvery = 3000;
+/** The ms until a broker that couldn't tell is asked again. They double each time: it may be limiting requests. */
+const firstWait = 3000;
+const longestWait = 60_000;
 /** The position and its stop show within so many ms after the fill. */
 const showTime = 30_000;
 /** After so many ms an entry that no window has followed to its end explains no position any more. */
@@ -115,7 +118,8 @@ export function followEntryStops(
     // The last read may be older than what the trader has done since.
     const [fates] = await Promise.all([reads.fates(entry).catch(() => undefined), reads.read(entry.account)]);
     course.isLost = fates && isStopLost(fates);
-    course.askAt = steadyNow() + askEvery;
+    course.waited = course.waited ? Math.min(2 * course.waited, longestWait) : firstWait;
+    course.askAt = steadyNow() + course.waited;
     if (course.isLost) follow(entry);
     else if (course.isLost === false) end(entry);
   }
@@ -136,7 +140,7 @@ export function followEntryStops(
     const hasEnded = course.wasOpen && !isOpen;
     course.wasOpen ||= isOpen;
     if (!isOpen || stoppedContracts(holding)) {
-      course.askAt = undefined;
+      course.askAt = course.waited = undefined;
       // What becomes of the next stop is the trader's wish.
       if (course.isLost || hasEnded || now - course.filledAt > showTime) end(entry);
       return false;

@@ -148,7 +148,7 @@ export function setupZirivezTrading(
   const core: Core = {
     accountId,
     services,
-    lane: { withdrawal: new AbortController() },
+    lane: { withdrawal: new AbortController(), failed: new Map() },
     pacedReads: [],
     guards: new Map(),
     toldOrders: new Map(),
@@ -242,7 +242,7 @@ export function setupZirivezTrading(
     /** The account must stay followed: a level is armed, a stop is missing, or an order or exit is unconfirmed. */
     guards: () =>
       core.lane.exits !== undefined ||
-      core.lane.failed !== undefined ||
+      core.lane.failed.size > 0 ||
       core.sent.some(({ read }) => !read) ||
       awaitsSearch(core) ||
       guarded().some(

@@ -2,7 +2,7 @@ import { steady, steadyNow } from '../../../shell/steady-clock';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
 import type { SentOrder } from '../orders/sent-orders';
 import { isOwnTag } from '../orders/wire';
-import { exitSide, leavingSize, positionOn, remainingSize } from '../records';
+import { exitSide, leavingSize, positionOn, remainingSize, signedSize } from '../records';
 import { listLag, readTime } from '../times';
 import type { ZirivezInventory } from '../types';
 import type { Core } from './state';
@@ -212,21 +212,50 @@ const takenOrders = ({ sent, ended, accountId }: Core, contractId: string): Ziri
     return { ...body, id, accountId };
   });
 
-/** The whole position is on its way out, by what the hub has told and this page has sent since the last read. */
-export function heardLeaving(core: Core, position: ZirivezPosition): boolean {
+/** The hub has yet to say whether an exit or a reversal works that has just left from here. */
+export const awaitsTelling = (core: Core, position: ZirivezPosition): boolean =>
+  !!core.connection?.inventorySocket &&
+  takenOrders(core, position.contractId).some(
+    ({ id, side }) => side === exitSide(position) && !core.toldOrders.has(id),
+  );
+
+/** What may work on the contract of a position, by what the hub has told and this page has sent since the last read. */
+function ordersSince(core: Core, position: ZirivezPosition): Record<'heard' | 'taken', ZirivezOrder[]> {
   const { contractId } = position;
   const recent = performance.now() - listLag;
   // Lists that don't show the position yet don't show its close either.
   const since = isListed(core, position) ? Math.max(core.known?.completeAt ?? 0, recent) : recent;
-  // An entry that works beside the close keeps the position open, though the last list may have come too early for it.
+  // They may still be too early for an entry that works beside the close, and for what a window has just sent against the
+  // position as it stands there.
+  const own = core.services.ownOrders
+    .before(core.accountId, contractId, steadyNow())
+    .filter(({ isSeen, held }) => !isSeen && held === signedSize(position));
+  const mayLag = ({ id, side }: ZirivezOrder) =>
+    side !== exitSide(position) || own.some(order => order.id === id);
   const heard = workingOrders(core, contractId)
-    .filter(({ order, at }) => at >= (order.side === exitSide(position) ? since : recent))
+    .filter(({ order, at }) => at >= (mayLag(order) ? recent : since))
     .map(({ order }) => order);
   const taken = takenOrders(core, contractId).filter(({ id }) => heard.every(order => order.id !== id));
+  return { heard, taken };
+}
+
+/** The whole position is on its way out, by what the hub has told and this page has sent since the last read. */
+export function heardLeaving(core: Core, position: ZirivezPosition): boolean {
+  const { heard, taken } = ordersSince(core, position);
   const size = Math.max(1, contractsLeft(core, position));
   const leaving = leavingSize(position, [...heard, ...taken]);
   // What was sent from here and is larger than the position has turned it.
   return taken.length ? leaving === size : leaving >= size;
+}
+
+/** What is on its way out is larger than the position, and opens the next one. */
+export function isTurning(core: Core, position: ZirivezPosition): boolean {
+  const { heard, taken } = ordersSince(core, position);
+  const since = [...heard, ...taken];
+  const listed = lastKnown(core, position.contractId).orders.filter(({ id }) =>
+    since.every(order => order.id !== id),
+  );
+  return leavingSize(position, [...listed, ...since]) > position.size;
 }
 
 /** An order has left that may stand, and no list had shown it yet at a time. */

@@ -157,8 +157,8 @@ export interface Lane {
   exit?: ExitUnderWay;
   /** When the last close of this window left. */
   closedAt?: number;
-  /** The last exit whose position may still be open. */
-  failed?: FailedExit;
+  /** By contract, the last exit whose position may still be open. */
+  readonly failed: Map<string, FailedExit>;
 }
 
 /** An exit from the moment it begins. */

@@ -46,6 +46,23 @@ test.each([
   expect([results.map(({ outcome }) => outcome), held()]).toEqual([outcomes, 0]);
 });
 
+test.each(['this window', 'another'])(
+  'a close from %s sends nothing beside a reversal that late lists don’t show yet',
+  async where => {
+    const other = await openWindow(desk);
+    await t.enter({ quantity: 2 });
+    await pass(5000);
+    desk.faults.set({ broker: { fillDelay: 1000, listLag: 1000 } });
+    await settled(t.chart().send(made(t.chart().prepareContractAction('reverse'))));
+    await pass(100);
+    const window = where === 'another' ? other : t;
+    await settled(close(window));
+    await pass(9000);
+    const told = expect.stringContaining('Position Short 2 TOUJOURS OUVERTE');
+    expect([held(), window.page.alarms]).toEqual([-2, [told]]);
+  },
+);
+
 test('a click closes what a target has left of the position', async () => {
   await t.enter({ quantity: 2 });
   const seen = made(t.chart().prepareManagement('close'));

@@ -181,5 +181,8 @@ export async function closeStrategyPosition(
     return closeAndCancel(turn, { kind: 'strategy', seen: { position, orderIds }, judge, requireActive });
   }
   const result = await runExit(core, scope, close);
-  return result.outcome === 'accepted' ? result : { ...result, disarm: true };
+  if (result.outcome !== 'accepted') return { ...result, disarm: true };
+  // The strategy has a line of its own for a close that can't be confirmed.
+  if (result.disarm) core.lane.failed.delete(scope.contract.id);
+  return result;
 }

@@ -1,4 +1,5 @@
 import { number } from '../../../shell/formats';
+import { counted } from '../../../shell/french';
 import { allocateBracket } from '../../risk/orders/bracket-allocation';
 import { toZirivezSide } from '../../sides';
 import { bracketTicks, validBracketTicks } from '../../targets/distances';
@@ -139,7 +140,7 @@ function nativeDraft(
       if (!validBracketTicks(ticks)) return { error: `${tag} doit représenter au moins un tick valide.` };
       if (tag === tp) slice.takeProfitBracket = { ticks: direction * ticks, type: orderTypes.limit };
       else slice.stopLossBracket = { ticks: -direction * ticks, type: orderTypes['stop-market'] };
-      distances.push(`${tag} ${ticks} ticks`);
+      distances.push(`${tag} ${counted(ticks, 'tick')}`);
     }
     payloads.push(slice);
     slices.push(`${quantity} ct · ${distances.join(' / ')}`);

@@ -2,7 +2,7 @@ import { pause } from '../../../shell/abortable';
 import { withLock } from '../../../shell/locks';
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezPosition } from '../../types';
-import { endedCloses, heardLeaving, hiddenOpen, workingOrders } from '../account/open-now';
+import { awaitsTelling, endedCloses, heardLeaving, hiddenOpen, workingOrders } from '../account/open-now';
 import { closeRequested } from '../protection/guard';
 import { isLeaving, positionOn, riskPositionKey, sameLocalPosition } from '../records';
 import { closeEffect, closeFillTime, listLag } from '../times';
@@ -69,12 +69,15 @@ const keep = (name: string, until: Promise<void>) =>
     withLock(name, hold, { whenTaken: follow }).catch(failed);
   });
 
-/** How often VevozudU's word on a close that has yet to fill is looked for, in ms. */
-const fillSpacing = 50;
+/** How often VevozudU's word on an order that has yet to fill is looked for, in ms. */
+const tellingSpacing = 50;
+/** For so many ms a close waits for the hub's word on an exit that has just left: its answer may be there first. */
+const tellingTime = 200;
 
-async function filled(isOver: () => boolean): Promise<void> {
-  for (const end = performance.now() + closeFillTime; performance.now() < end && !isOver(); )
-    await pause(fillSpacing);
+/** Waits until VevozudU has told something, for so many ms at most. */
+async function told(isTold: () => boolean, most: number): Promise<void> {
+  for (const end = performance.now() + most; performance.now() < end && !isTold(); )
+    await pause(tellingSpacing);
 }
 
 const isKept = (name: string): Promise<boolean> => withLock(name, () => false, { whenTaken: () => true });
@@ -121,7 +124,7 @@ async function afterAccepted(
   const isFilling = () => workingOrders(core, position.contractId).some(({ order }) => order.type === 2);
   while ((await isAwaited()) || isFilling()) {
     if (!timeLeft(leaveBy)) return justLeft;
-    await pause(fillSpacing);
+    await pause(tellingSpacing);
   }
   return ifGone(turn, position);
 }
@@ -149,7 +152,7 @@ function closeOnce(
       endOnce(endOf(turn, position), mark, async () => undefined).catch(() => {});
       try {
         const receipt = await sending;
-        const until = filled(isOver);
+        const until = told(isOver, closeFillTime);
         await Promise.all(closed.set.map(mark => keep(mark, until)));
         resolve(receipt);
       } catch (error) {
@@ -196,6 +199,7 @@ export async function closePosition(
   const { core } = turn;
   const contractId = contractOf(turn, position);
   const guard = core.guards.get(contractId);
+  if (position) await told(() => !awaitsTelling(core, position), tellingTime);
   if (position && heardLeaving(core, position)) {
     closeRequested(guard, 'accepted');
     return justLeft;

@@ -93,6 +93,68 @@ test.each<[string, FaultChange]>([
   expect([t.broker.quantity(first), t.page.alarms]).toEqual([0, [unturned]]);
 });
 
+test.each<[string, () => Promise<unknown>, string]>([
+  ['reversal', () => onContract('reverse'), 'Short 2'],
+  [
+    'exit of what late lists show',
+    async () => {
+      await t.enter({ quantity: 2 });
+      await leave(2);
+    },
+    'Long 2',
+  ],
+])(
+  'a close that leaves the position to the trader’s %s rings for what stays open',
+  async (_, before, left) => {
+    await t.enter({ quantity: 2 });
+    await pass(15_000);
+    t.faults.set({ broker: { fillDelay: 300, listLag: 4000 } });
+    await settled(before());
+    await settled(close());
+    await pass(5000);
+    expect(t.page.alarms).toEqual([
+      containing(`Position ${left} TOUJOURS OUVERTE : une fermeture était déjà`),
+    ]);
+  },
+);
+
+test('a second click on a close that waits since an earlier start is told as well', async () => {
+  await t.enter({ quantity: 2 });
+  t.faults.set({ broker: { fillDelay: 60_000 } });
+  t.broker.book.close(String(first), t.broker.mnq);
+  await pass(16_000);
+  await settled(close());
+  await pass(19_000);
+  expect([t.broker.quantity(first), texts()]).toEqual([2, [containing('une fermeture était déjà partie')]]);
+});
+
+test('a close that has failed in one contract says nothing of the next', async () => {
+  await t.enter({ quantity: 2 });
+  t.faults.set({ broker: { fillDelay: 60_000 } });
+  await settled(close());
+  rejectOrders();
+  await pass(6000);
+  const [, next] = t.world.contracts.available.filter(({ name }) => name.startsWith('MNQ'));
+  t.page.contract = { ...t.page.contract, id: next.id, name: next.name };
+  t.controllers.sync();
+  await pass(1000);
+  t.faults.set({ broker: { fillDelay: 1000 } });
+  await t.enter();
+  await pass(5000);
+  await settled(close());
+  await pass(9000);
+  expect([texts(), t.page.alarms]).toEqual([[unfilled], [unfilled]]);
+});
+
+test('the exit of a strategy that isn’t filled is left to the strategy’s own line', async () => {
+  await t.enter({ quantity: 2 });
+  t.faults.set({ broker: { fillDelay: 60_000 } });
+  const exit = made(t.chart().prepareManagement('close'));
+  const { disarm } = await settled(t.chart().closeStrategyPosition(exit, () => true));
+  await pass(9000);
+  expect([disarm, t.page.alarms]).toEqual([true, []]);
+});
+
 test('a reversal whose answer was lost isn’t taken for undone', async () => {
   await t.enter({ quantity: 2 });
   await pass(5000);

@@ -3,10 +3,18 @@ import { after } from '../../../shell/worker-clock';
 import type { ActionResult } from '../../action-result';
 import type { ZirivezPosition } from '../../types';
 import { refreshInventory } from '../account/inventory';
-import { awaitsSight, hiddenOpen, isOver, lastKnown, toldClosed, toldFlat } from '../account/open-now';
+import {
+  awaitsSight,
+  hiddenOpen,
+  isOver,
+  isTurning,
+  lastKnown,
+  toldClosed,
+  toldFlat,
+} from '../account/open-now';
 import type { Core, FailedExit } from '../account/state';
 import { mergeTrades } from '../account/stats';
-import { isLeaving, leavingSize, positionOn, sameLocalPosition, scopeLabel } from '../records';
+import { isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import { closeFillTime, exitTime, lateTime, listLag } from '../times';
 import type { SentOrder } from './sent-orders';
 import { type Turn, WriteFailure } from './turn';
@@ -28,7 +36,7 @@ function follow(
   { core, scope, askedAt = Date.now(), exit }: Turn,
   known: Pick<FailedExit, 'standing' | 'reason' | 'quietUntil'> & Partial<FailedExit>,
 ): void {
-  core.lane.failed = {
+  core.lane.failed.set(scope.contract.id, {
     contractId: scope.contract.id,
     label: scopeLabel(scope),
     position: lastKnown(core, scope.contract.id).position,
@@ -37,14 +45,14 @@ function follow(
     parts: exit?.part ? [exit.part] : [],
     seen: core.connection?.view,
     ...known,
-  };
+  });
   after(Math.max(0, known.quietUntil - performance.now()), core.after.guard);
 }
 
 /** Reads the account just before what is followed is judged: the last read may have come before its close was filled. */
-function readBefore(core: Core, judgedAt: number): void {
+function readBefore({ core, scope }: Turn, judgedAt: number): void {
   after(Math.max(0, judgedAt - lastLook - performance.now()), () => {
-    if (followed(core)) void refreshInventory(core);
+    if (followed(core, scope.contract.id)) void refreshInventory(core);
   });
 }
 
@@ -55,8 +63,8 @@ function noteFilling(
   known: Pick<FailedExit, 'reason'> & Partial<FailedExit>,
 ): void {
   const quietUntil = leftAt + closeFillTime;
-  readBefore(turn.core, quietUntil);
-  const failed = followed(turn.core);
+  readBefore(turn, quietUntil);
+  const failed = followed(turn.core, turn.scope.contract.id);
   // A line that stands doesn't go away for a moment.
   const isTold = failed?.isTold && failed.reason === known.reason;
   follow(turn, { standing: 'filling', quietUntil, hasLeft: true, isTold, ...known });
@@ -68,7 +76,7 @@ function noteFailure(
   patience: number,
   known: Pick<FailedExit, 'standing' | 'reason'> & Partial<FailedExit>,
 ): void {
-  const failed = followed(turn.core);
+  const failed = followed(turn.core, turn.scope.contract.id);
   // A line that stands doesn't go away for a moment.
   const stands = failed && (failed.isTold || failed.standing !== 'filling');
   follow(turn, { quietUntil: performance.now() + (stands ? 0 : patience), ...known });
@@ -93,14 +101,14 @@ export function noteReversal(
 /** VevozudU has accepted an exit. */
 function noteAccepted(turn: Turn): void {
   const { core, scope, exit: { leftAt, part } = {} } = turn;
-  const failed = followed(core);
+  const failed = followed(core, scope.contract.id);
   // A part that has left says nothing of another one.
   const other = part && failed?.parts.length && performance.now() < failed.quietUntil ? failed : undefined;
   if (other && other.standing !== 'filling') return;
   const { position } = lastKnown(core, scope.contract.id);
   const parts = [...(other?.parts ?? []), ...(part ? [part] : [])];
   if (position && leftAt !== undefined) noteFilling(turn, leftAt, { reason: unfilled, parts });
-  else core.lane.failed = undefined;
+  else core.lane.failed.delete(scope.contract.id);
 }
 
 /** Why an exit didn't get out, and what to do: VevozudU's own words don't tell that. */
@@ -131,29 +139,33 @@ export function noteExit(turn: Turn, { outcome, text }: ActionResult, error: unk
 
 /** An exit relies on another close. The trader hears of it when that doesn't take his position off in time. */
 export function noteFollower(turn: Turn): void {
-  const { core, leaveBy = performance.now() } = turn;
+  const { core, scope, leaveBy = performance.now() } = turn;
   const due = leaveBy + lateTime - exitTime;
-  readBefore(core, due);
-  const failed = followed(core);
-  if (failed && failed.standing !== 'relying') return;
-  // The position may have come after what the exit before this one has followed.
-  const quietUntil = Math.min(due, failed?.quietUntil ?? Infinity);
-  follow(turn, { standing: 'relying', reason: relying, quietUntil });
+  readBefore(turn, due);
+  const failed = followed(core, scope.contract.id);
+  const { position } = lastKnown(core, scope.contract.id);
+  const turns = position !== undefined && isTurning(core, position);
+  // A part leaves the rest open, and a reversal opens the next position: both are to leave now.
+  const leavesRest = failed?.standing === 'filling' && (turns || failed.parts.length > 0);
+  if (failed && failed.standing !== 'relying' && !leavesRest) return;
+  follow(turn, {
+    standing: 'relying',
+    reason: relying,
+    // The position may have come after what the exit before this one has followed.
+    quietUntil: Math.min(due, failed?.quietUntil ?? Infinity),
+    isTold: failed?.isTold,
+    ...(turns && { askedAt: Infinity }),
+  });
 }
-
-/** What the exit relied on was larger than the position: it has opened the next one. */
-const hasTurned = ({ standing, position: before, seen }: FailedExit) =>
-  standing === 'relying' && before && leavingSize(before, seen?.accountOrders ?? []) > before.size;
 
 /** The position is the one that the trader wanted to leave, or was there then without showing yet. */
 const isMeant = (failed: FailedExit, position: ZirivezPosition) =>
   !failed.position ||
   sameLocalPosition(failed.position, position) ||
-  Date.parse(position.creationTimestamp ?? '') <= failed.askedAt ||
-  hasTurned(failed);
+  Date.parse(position.creationTimestamp ?? '') <= failed.askedAt;
 
 /** An exit with its position as it is known now. */
-type Doubtful = FailedExit & { isOpen: boolean };
+export type Doubtful = FailedExit & { isOpen: boolean };
 
 /** All orders that were to take off a part have been executed. */
 function areFilled({ connection }: Core, parts: readonly SentOrder[]): boolean {
@@ -164,21 +176,31 @@ function areFilled({ connection }: Core, parts: readonly SentOrder[]): boolean {
   });
 }
 
-/** The hub has told of the contract's orders since a moment of the monotonic clock. */
-const isHeard = ({ toldOrders }: Core, { contractId }: FailedExit, since: number): boolean =>
-  [...toldOrders.values()].some(({ order, at }) => order.contractId === contractId && at >= since);
+/** The hub has told of the contract's orders since a moment of the monotonic clock, and has been there all the time. */
+function isHeard({ toldOrders, connection }: Core, { contractId }: FailedExit, since: number): boolean {
+  const { inventorySocket, heardFrom = Infinity } = connection ?? {};
+  const isThere = inventorySocket !== undefined && heardFrom <= since;
+  return (
+    isThere &&
+    [...toldOrders.values()].some(({ order, at }) => order.contractId === contractId && at >= since)
+  );
+}
+
+/** The trader hears, or has heard, that what is to take his position off isn't filled. */
+function isFillLate(core: Core, exit: FailedExit): boolean {
+  // Where the hub is silent there are only the lists, and they may be late.
+  const leftAt = exit.quietUntil - closeFillTime;
+  const due = isHeard(core, exit, leftAt) ? exit.quietUntil : leftAt + listLag;
+  const isRead = (core.known?.begunAt ?? -Infinity) >= due - readTime;
+  return exit.isTold || (performance.now() >= due && isRead);
+}
 
 /** What has become of the position that is to leave by what VevozudU has accepted. */
 function judgeFilling(core: Core, exit: FailedExit): Doubtful | 'pending' | 'over' {
   const { parts } = exit;
   const { position } = lastKnown(core, exit.contractId);
   if (!sameLocalPosition(exit.position, position) || (parts.length && areFilled(core, parts))) return 'over';
-  // Where the hub is silent there are only the lists, and they may be late.
-  const leftAt = exit.quietUntil - closeFillTime;
-  const due = isHeard(core, exit, leftAt) ? exit.quietUntil : leftAt + listLag;
-  const isRead = (core.known?.begunAt ?? -Infinity) >= due - readTime;
-  const isLate = performance.now() >= due && isRead;
-  return exit.isTold || isLate ? { ...exit, position, isOpen: true } : 'pending';
+  return isFillLate(core, exit) ? { ...exit, position, isOpen: true } : 'pending';
 }
 
 /** What has become of the position that an exit was to close; `pending` while nothing speaks against it yet. */
@@ -198,10 +220,10 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
     return relies && toldFlat(core, contractId) ? 'over' : { ...failed, isOpen: false };
   const listed = positionOn(view.accountPositions, contractId);
   const position = listed && !toldClosed(core, listed) ? listed : hiddenOpen(core, contractId);
-  if (position && isMeant(failed, position))
-    return relies && isLeaving(position, view.accountOrders)
-      ? 'pending'
-      : { ...failed, position, isOpen: true };
+  if (position && isMeant(failed, position)) {
+    const isAwaited = relies && isLeaving(position, view.accountOrders) && !isFillLate(core, failed);
+    return isAwaited ? 'pending' : { ...failed, position, isOpen: true };
+  }
   // It was to take off what the lists have yet to show.
   if (!before && !position && awaitsSight(core, contractId)) return 'pending';
   // An order that it was to cancel may have filled a moment ago, or will.
@@ -211,18 +233,19 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
   return isQuiet ? 'pending' : { ...failed, isOpen: false };
 }
 
-/** The exit that is followed, unless its position is off by now. */
-function followed(core: Core): FailedExit | undefined {
-  const { failed } = core.lane;
+/** The exit that is followed on a contract, unless its position is off by now. */
+function followed(core: Core, contractId: string): FailedExit | undefined {
+  const failed = core.lane.failed.get(contractId);
   return failed && judge(core, failed) !== 'over' ? failed : undefined;
 }
 
-/** The exit whose position may still be open, and whether a read has shown that since. */
-export function failedExit(core: Core): Doubtful | undefined {
-  const { failed } = core.lane;
-  const now = failed ? judge(core, failed) : 'over';
-  if (now === 'over') core.lane.failed = undefined;
-  if (typeof now === 'string') return undefined;
-  failed!.isTold = true;
-  return now;
+/** The exits whose position may still be open, and whether a read has shown that since. */
+export function failedExits(core: Core): Doubtful[] {
+  return [...core.lane.failed.values()].flatMap(failed => {
+    const now = judge(core, failed);
+    if (now === 'over') core.lane.failed.delete(failed.contractId);
+    if (typeof now === 'string') return [];
+    failed.isTold = true;
+    return now;
+  });
 }

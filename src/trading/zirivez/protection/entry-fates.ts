@@ -6,6 +6,7 @@ import { inTime, rowsOf } from '../account/read-open';
 import type { Core } from '../account/state';
 import { clockDoubt } from '../account/stats';
 import { underSession } from '../account/under-session';
+import { hasEnded } from '../orders/sent-orders';
 
 /** By VevozudU's statuses: working, filled, cancelled, expired, rejected. */
 const fates: Record<number, Fate> = { 1: 'works', 2: 'filled', 3: 'cancelled', 4: 'cancelled', 5: 'refused' };
@@ -17,6 +18,9 @@ const fateOf = ({ status = 1, fillVolume }: ZirivezOrder): Fate =>
 export async function entryFates(core: Core, { id, contract, side, at }: StoppedEntry): Promise<EntryFates> {
   const { connection, accountId } = core;
   if (!connection) return { stops: [] };
+  const told = core.toldOrders.get(Number(id))?.order;
+  // It has opened nothing that was to have a stop.
+  if (told && hasEnded(told)) return { entry: 'cancelled', stops: [] };
   const now = Date.now();
   const span = {
     startTimestamp: new Date(now - (steadyNow() - at) - clockDoubt).toISOString(),

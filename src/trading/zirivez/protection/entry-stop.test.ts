@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startCheckTime } from '../../check-time';
 import { first, openBroker, openWindow, pass, second, settled } from '../trading.fixture';
 
@@ -98,4 +98,19 @@ test.each<[what: string, end: () => unknown]>([
   await end();
   await pass(60_000);
   expect([desk.broker.quantity(first), texts(), t.page.alarms]).toEqual([1, [], []]);
+});
+
+test('VevozudU isn’t asked for the stop of an entry that was cancelled', async () => {
+  await t.enter({ type: 'limit', limit: 19_900, sl: 40 });
+  await pass(9000);
+  const { fetch } = globalThis;
+  const asked: string[] = [];
+  vi.stubGlobal('fetch', (address: string, init: RequestInit) => {
+    asked.push(new URL(address).pathname);
+    return fetch(address, init);
+  });
+  desk.broker.book.cancel(String(first), desk.broker.openOrders(first)[0].id);
+  await t.enter();
+  await pass(9000);
+  expect(asked.filter(path => path.endsWith('/Order/search'))).toEqual([]);
 });

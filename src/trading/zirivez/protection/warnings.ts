@@ -10,7 +10,7 @@ import { freshPrice, matchesScope } from '../account/availability';
 import { awaitsSight, knownOrders, toldClosed, toldFlat } from '../account/open-now';
 import type { Core } from '../account/state';
 import { durationLimit, riskState } from '../checks/metrics';
-import { failedExit } from '../orders/failed-exit';
+import { type Doubtful, failedExits } from '../orders/failed-exit';
 import { marketClosed } from '../orders/market-hours';
 import { type SentOrder, sentOrderWarnings } from '../orders/sent-orders';
 import { zirivezOrderLabel } from '../orders/wire';
@@ -166,45 +166,56 @@ const reopenedWarnings = (core: Core): StayingWarning[] =>
     return warning(core, keyOf(core, 'bare', contractId), text, dismiss);
   });
 
-/** What the trader wanted to leave and may still hold. Another line about the same contract says more. */
-function exitWarning(core: Core, others: readonly StayingWarning[]): StayingWarning | undefined {
-  const { connection, lane } = core;
+/** Another line says more of what the trader wanted to leave on a contract. */
+const saysMore = (core: Core, contractId: string, others: readonly StayingWarning[]): boolean =>
   // What becomes of the exit of a touched level is told by that level's line.
-  const isTold = (contractId: string) =>
-    core.guards.get(contractId)?.plan?.exit !== undefined ||
-    ['touched', 'bare'].some(kind => others.some(({ key }) => key === keyOf(core, kind, contractId)));
+  core.guards.get(contractId)?.plan?.exit !== undefined ||
+  ['touched', 'bare'].some(kind => others.some(({ key }) => key === keyOf(core, kind, contractId)));
+
+/** An exit that hasn't left in time. The line on one that has failed stays while the next try waits for its turn. */
+function lateExit(
+  core: Core,
+  failed: readonly Doubtful[],
+  others: readonly StayingWarning[],
+): StayingWarning[] {
+  const { connection, lane } = core;
   const { askedAt = Infinity, leftAt } = lane.exit ?? {};
-  const failed = failedExit(core);
-  // The line on an exit that has failed isn't replaced while the next try waits for its turn.
-  if (!failed && connection && leftAt === undefined && performance.now() - askedAt >= lateTime) {
-    const { id } = connection.scope.contract;
-    const text = `${scopeLabel(connection.scope)} · FERMETURE PAS ENCORE PARTIE : VevozudU ne répond pas. Ferme la position sur VevozudU.`;
-    return isTold(id) ? undefined : warning(core, keyOf(core, 'late exit', id), text);
-  }
-  if (!failed) return undefined;
-  const { contractId, position, reason } = failed;
-  if (isTold(contractId)) {
+  if (!connection || leftAt !== undefined || performance.now() - askedAt < lateTime) return [];
+  const { id } = connection.scope.contract;
+  if (failed.some(({ contractId }) => contractId === id) || saysMore(core, id, others)) return [];
+  const text = `${scopeLabel(connection.scope)} · FERMETURE PAS ENCORE PARTIE : VevozudU ne répond pas. Ferme la position sur VevozudU.`;
+  return [warning(core, keyOf(core, 'late exit', id), text)];
+}
+
+/** What the trader wanted to leave on a contract and may still hold. */
+function failedWarning(core: Core, exit: Doubtful, others: readonly StayingWarning[]): StayingWarning[] {
+  const { failed } = core.lane;
+  const { contractId, label, position, reason, isOpen } = exit;
+  if (saysMore(core, contractId, others)) {
     // A line on stops that may yet stand goes when they do, and the position is still open then.
-    if (!hasUncertainStop(core.guards.get(contractId))) lane.failed!.toldOf = position;
-    return undefined;
+    if (!hasUncertainStop(core.guards.get(contractId))) failed.get(contractId)!.toldOf = position;
+    return [];
   }
   // The other line has gone since its position is protected. One that has taken its place may still be unknown, and the
   // trader still relies on a close that never left.
-  if (failed.hasLeft && sameLocalPosition(failed.toldOf, position)) {
-    lane.failed = undefined;
-    return undefined;
+  if (exit.hasLeft && sameLocalPosition(exit.toldOf, position)) {
+    failed.delete(contractId);
+    return [];
   }
   const state =
-    failed.isOpen && position
-      ? `Position ${positionLabel(position)} TOUJOURS OUVERTE`
-      : 'Fermeture NON confirmée';
+    isOpen && position ? `Position ${positionLabel(position)} TOUJOURS OUVERTE` : 'Fermeture NON confirmée';
   const dismiss = understood(() => {
-    lane.failed = undefined;
+    failed.delete(contractId);
     core.services.changed();
   });
   // Another reason rings again, the same one doesn't, whatever is left of the position.
   const key = keyOf(core, `failed exit ${reason}`, contractId);
-  return warning(core, key, `${failed.label} · ${state} : ${reason}`, dismiss);
+  return [warning(core, key, `${label} · ${state} : ${reason}`, dismiss)];
+}
+
+function exitWarnings(core: Core, others: readonly StayingWarning[]): StayingWarning[] {
+  const failed = failedExits(core);
+  return [...failed.flatMap(exit => failedWarning(core, exit, others)), ...lateExit(core, failed, others)];
 }
 
 /** Since when it has been known that an order stands. */
@@ -234,7 +245,7 @@ function unansweredWarnings(core: Core): StayingWarning[] {
 export function stayingWarnings(core: Core, dangers: Pick<AccountDangers, 'warnings'>): StayingWarning[] {
   const guarded = [...core.guards.values()].flatMap(guard => guardWarnings(core, guard));
   const reopened = reopenedWarnings(core);
-  const exit = exitWarning(core, guarded) ?? [];
+  const exit = exitWarnings(core, guarded);
   // Another line on a position says more than that it can't be read. One on its orders doesn't tell that it is open.
   const positions = [guarded, reopened, exit].flat().filter(({ key }) => !key.startsWith('leftovers:'));
   const told = openContracts(core)
