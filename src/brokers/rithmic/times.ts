@@ -15,6 +15,8 @@ export const rithmicLate = {
   /** The history's date of an order may be so far from its answer, and from the one in the list of open orders. */
   answerDate: 600_000,
   listDate: 60_000,
+  /** This computer's clock is seldom further from Rithmic's. */
+  clock: 5000,
 } as const;
 
 /** What the trader is promised: so many ms, and no more, his exits wait. */

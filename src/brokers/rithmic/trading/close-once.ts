@@ -3,11 +3,10 @@ import { steadyNow } from '../../../shell/steady-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { accepted, refused } from '../../../trading/action-result';
 import { newTicket } from '../relay';
-import { rithmicExpiry, rithmicStatus } from '../rows';
+import { type RithmicOrderRow, rithmicExpiry, rithmicStatus } from '../rows';
 import { rithmicEvery, rithmicLate } from '../times';
 import type { Mutate } from './mutate';
-import { orderInHistory } from './reads';
-import { createSentCloses, hasEnded, type SentClose } from './sent-closes';
+import { createSentCloses, hasEnded, leftOn, ordersOf, type SentClose } from './sent-closes';
 import { holding, type RithmicSnapshot, type RithmicState, type TradingConnection } from './state';
 import { closes } from './watched-closes';
 
@@ -19,10 +18,11 @@ const alreadySent =
 
 /** Whether a close may still trade. `shown` are the reads begun since it left; `isKnown` tells that its relay still runs. */
 function isUnderWay(
-  { sentAt, answeredAt, tries, body }: SentClose,
+  { sentAt, answeredAt, isLost, tries, body }: SentClose,
   shown: readonly RithmicSnapshot[],
   isKnown: boolean,
 ): boolean {
+  if (isLost) return false;
   const positions = shown.map(snapshot => holding(snapshot, rithmicExpiry(body.symbol)).position);
   const [first] = positions;
   // A smaller position at the same price is what the close has left of it so far.
@@ -38,13 +38,15 @@ function isUnderWay(
 
 /**
  * Whether an automatic close leaves a position to an earlier one that a click would take for over. Nobody watches its
- * repetitions, and a second close turns the position: while the relay lasts, time ends no automatic one. What a click has
- * sent, or an earlier start of the relay has taken, gets the longest time that a close may need.
+ * repetitions, and a second close turns the position: the first gets the longest time that a close may need, from when its
+ * order was last listed. What a relay that is gone hasn't taken, nobody has.
  */
-function isLeftTo({ action, body, isTaken, answeredAt = 0 }: SentClose, isKnown: boolean): boolean {
-  if (action === 'reverse') return false;
-  if (isKnown && body.auto) return true;
-  return isTaken === true && steadyNow() < answeredAt + rithmicLate.unansweredClose;
+function isLeftTo(sent: SentClose, shown: readonly RithmicSnapshot[], isKnown: boolean): boolean {
+  const { action, isLost, isTaken, sentAt, answeredAt = sentAt } = sent;
+  if (isLost || action === 'reverse' || !(isKnown || isTaken)) return false;
+  const rowsOf = ({ orders }: RithmicSnapshot) => orders.map(({ row }) => row);
+  const listed = shown.findLast(read => ordersOf(sent, shown, rowsOf(read)).length);
+  return steadyNow() < Math.max(answeredAt, listed?.begun ?? 0) + rithmicLate.unansweredClose;
 }
 
 /**
@@ -79,12 +81,32 @@ export function closingOnce(
     return sent && mayTrade(key, sent) ? sent : undefined;
   }
 
-  /** Rithmic has refused or cancelled the order of a close after its relay had taken it. */
-  async function isCalledOff(key: AccountKey, { isTaken, orderId, sentAt }: SentClose): Promise<boolean> {
-    if (!isTaken || orderId === undefined) return false;
-    const created = Date.now() - (steadyNow() - sentAt);
-    const order = await orderInHistory(connection, key, String(orderId), created, rithmicLate.answerDate);
-    return ['refused', 'cancelled'].includes(rithmicStatus(order?.status) ?? '');
+  /** Rithmic has refused or cancelled the orders of a close after all, so the next one is no repetition. */
+  async function lose(key: AccountKey, { body }: SentClose, ids: string[]): Promise<void> {
+    const sent = await last(key, body.symbol);
+    if (sent && sent.body.ticket === body.ticket)
+      await note(key, body.symbol, { ...sent, isLost: true, lost: [...(sent.lost ?? []), ...ids] });
+  }
+
+  /** When the history may be asked again for the order of a contract's last close. */
+  const soughtFrom = new Map<string, number>();
+
+  /** Asks the history now and then what has become of a close. No exit waits for that. */
+  async function seek(key: AccountKey, expiry: string): Promise<void> {
+    const name = `${key} ${expiry}`;
+    const sent = await standing(key, expiry);
+    const from = Math.max(soughtFrom.get(name) ?? 0, (sent?.sentAt ?? 0) + rithmicEvery.unreadHistory);
+    if (!sent || sent.isLost || steadyNow() < from) return;
+    soughtFrom.set(name, Number.POSITIVE_INFINITY);
+    const [start, end] = [-1, 1].map(way => leftOn(sent) + way * rithmicLate.answerDate);
+    const { orders = [] } = await connection.orders(key, start, end).catch(() => ({ orders: [] }));
+    soughtFrom.set(name, steadyNow() + rithmicEvery.unreadHistory);
+    const own = ordersOf(sent, state.since(key, sent.sentAt), orders);
+    const isOff = ({ status }: RithmicOrderRow) =>
+      ['refused', 'cancelled'].includes(rithmicStatus(status) ?? '');
+    const ids = own.map(({ id }) => id);
+    const isOwn = sent.lost !== undefined || ids.includes(String(sent.orderId));
+    if (isOwn && ids.length && own.every(isOff)) await lose(key, sent, ids);
   }
 
   /** Waits for the read that shows its end. Gives what may still trade when there is none in time. */
@@ -104,8 +126,8 @@ export function closingOnce(
     const { symbol, auto } = body;
     const earlier = await standing(key, symbol);
     let before = earlier && mayTrade(key, earlier) ? earlier : undefined;
-    if (auto && earlier && isLeftTo(earlier, isKnown(key, earlier))) before = earlier;
-    if (auto && before && (await isCalledOff(key, before))) before = undefined;
+    if (auto && earlier && isLeftTo(earlier, state.since(key, earlier.sentAt), isKnown(key, earlier)))
+      before = earlier;
     if (before && action === 'reverse' && before.action !== action) return refused(closingText);
     const isAfterReversal = before?.action === 'reverse' && action !== 'reverse';
     // A relay that has started again would trade anew, perhaps beside the order that it had sent before. The next attempt
@@ -129,6 +151,7 @@ export function closingOnce(
           sentAt: steadyNow(),
           tries: 1,
           relay: relayOf(key),
+          lost: earlier && !earlier.isLost ? undefined : (earlier?.lost ?? []),
         };
     await note(key, symbol, sent);
     const { isVerdict, ...result } = await mutate(key, sent.action, sent.body, left);
@@ -157,13 +180,14 @@ export function closingOnce(
 
   return {
     mutate: once,
-    /** Rithmic has refused this close after all, so the next one is no repetition. */
+    /** Rithmic has refused the order of this id, which may be that of a close. */
     async forget(key: AccountKey, symbol: string | undefined, id: string): Promise<void> {
-      if (String((await last(key, symbol))?.orderId) === id) await note(key, symbol, undefined);
+      const sent = await last(key, symbol);
+      if (sent && String(sent.orderId) === id) await lose(key, sent, [id]);
     },
-    /** Looks whether the last reads show the end of a close, before they are forgotten. */
+    /** Looks whether the last reads show the end of a close, before they are forgotten, or the history does. */
     follow(): void {
-      for (const [key, expiry] of open()) void standing(key, expiry);
+      for (const [key, expiry] of open()) void seek(key, expiry);
     },
     /** A close or a reversal of the contract's position may still trade. */
     isClosing: async (key: AccountKey, symbol: string): Promise<boolean> =>

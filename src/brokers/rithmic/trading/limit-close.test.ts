@@ -2,7 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { FaultChange } from '../../../../desk/faults';
 import type { RiskConfig } from '../../../trading/risk/types';
 import { transmitRithmicOrder } from './entries';
-import { id, key, openRithmic, wait } from './rithmic.fixture';
+import { manageRithmicAccount } from './management';
+import { id, key, openRithmic, settled, wait } from './rithmic.fixture';
 
 const daily: Partial<RiskConfig> = { daily: { value: 100, unit: 'usd' }, dailyAction: 'liquidate' };
 
@@ -84,6 +85,11 @@ test.each<[string, FaultChange, (desk: Desk) => unknown]>([
       await openWindow();
     },
   ],
+  [
+    'Rithmic refuses its first order late',
+    { relayOrders: { slowFlat: 22_000 }, ...failing({ answer: 'rejected', times: 1 }) },
+    () => {},
+  ],
   ['another window opens', slowRelay, ({ openWindow }) => openWindow()],
   [
     'the relay is gone for a while',
@@ -95,6 +101,23 @@ test.each<[string, FaultChange, (desk: Desk) => unknown]>([
     },
   ],
   ['the trader closes, too', slowRelay, ({ click }) => void click('flat')],
+  [
+    'Rithmic refuses the sale of a part',
+    slowRelay,
+    async ({ faults, order }) => {
+      await wait(10_000);
+      faults.set({ answers: [{ path: '/rithmic-order', answer: 'rejected', times: 1 }] });
+      expect(await order({ side: 'SELL' })).toMatchObject({ outcome: 'accepted' });
+    },
+  ],
+  [
+    'the trader closes once its order works',
+    { relayOrders: { slowFlat: 11_000 }, broker: { fillDelay: 5000 } },
+    async ({ click }) => {
+      await wait(10_000);
+      void click('flat');
+    },
+  ],
   ['the position grows', slowRelay, ({ rithmic }) => rithmic.place(id)],
   [
     'the position grows, and an older read comes behind a newer one',
@@ -121,6 +144,110 @@ test.each<[string, FaultChange, (desk: Desk) => unknown]>([
     held.add(rithmic.quantity(id));
   }
   expect([Math.min(...held), rithmic.quantity(id)]).toEqual([0, 0]);
+});
+
+/** The next close comes to nothing, and what the relay answers is no order that Rithmic knows. */
+const lost: FaultChange = {
+  relayOrders: { slowFlat: 300 },
+  ...failing({ answer: 'rejected', times: 1 }),
+};
+const noHistory = { path: '/rithmic-order-history', status: 500 };
+const reachLimit = ({ rithmic }: Desk) => void rithmic.lose(id, 150);
+
+test.each<[string, number, FaultChange, (desk: Desk) => unknown]>([
+  ['Rithmic refuses its order', 15, lost, reachLimit],
+  [
+    'Rithmic refuses its order and the history can’t tell',
+    75,
+    { ...lost, answers: [...lost.answers!, noHistory] },
+    reachLimit,
+  ],
+  [
+    'Rithmic refuses its order and this computer’s clock is fast',
+    15,
+    lost,
+    desk => {
+      desk.clock.played.at -= 4000;
+      reachLimit(desk);
+    },
+  ],
+  [
+    'its order is cancelled',
+    12,
+    { relayOrders: { slowFlat: 300 }, ...halt },
+    async desk => {
+      reachLimit(desk);
+      await wait(4000);
+      end('cancel')(desk);
+      desk.faults.set({ broker: { fillDelay: 0 } });
+    },
+  ],
+  [
+    'the trader’s own has just been refused',
+    15,
+    lost,
+    async desk => {
+      void desk.click('flat');
+      await wait(3000);
+      reachLimit(desk);
+    },
+  ],
+  [
+    'that of a strategy was refused',
+    3,
+    lost,
+    async desk => {
+      void manageRithmicAccount(desk.core, key, desk.rithmic.mnq, 'flat', () => true, { auto: true });
+      await wait(15_000);
+      reachLimit(desk);
+    },
+  ],
+  [
+    'the relay has started again since a refusal',
+    15,
+    lost,
+    async desk => {
+      reachLimit(desk);
+      await wait(3000);
+      desk.faults.set({ now: 'recode' });
+      await desk.openWindow();
+    },
+  ],
+])('a limit closes the position in time when %s', async (_, seconds, fault, cause) => {
+  const desk = await openLong();
+  desk.faults.set(fault);
+  await cause(desk);
+  const held: number[] = [];
+  for (let second = 0; second < seconds + 60; second++) {
+    await wait(1000);
+    held.push(desk.rithmic.quantity(id));
+  }
+  expect([held[seconds - 1], Math.min(...held), held.at(-1)]).toEqual([0, 0, 0]);
+});
+
+test('while its order works, a close is repeated under its first ticket, however long', async () => {
+  const { click, faults, rithmic } = await openLong();
+  const sales = () => rithmic.book.orders.filter(({ side }) => side === 'sell').map(({ status }) => status);
+  faults.set({ relayOrders: { slowFlat: 300 }, broker: { fillDelay: 300_000 } });
+  rithmic.lose(id, 150);
+  await wait(100_000);
+  expect(sales()).toEqual(['working']);
+  void click('flat');
+  await wait(200_000);
+  expect(sales()).toEqual(['cancelled', 'working']);
+  await wait(110_000);
+  expect(rithmic.quantity(id)).toBe(0);
+});
+
+test('the trader’s click leaves at once while a limit’s close has died and the history is silent', async () => {
+  const { click, faults, rithmic } = await openLong();
+  faults.set({ ...lost, answers: [...lost.answers!, { path: noHistory.path, delay: 30_000 }] });
+  rithmic.lose(id, 150);
+  // The limit has just tried again.
+  await wait(14_000);
+  expect(await settled(click('flat'))).toMatchObject({ outcome: 'accepted' });
+  await wait(1000);
+  expect(rithmic.quantity(id)).toBe(0);
 });
 
 test('a limit’s close after the trader’s own that is still at work doesn’t turn the position', async () => {

@@ -2,22 +2,8 @@ import { pause } from '../../../shell/abortable';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import type { PricedOrder } from '../../../trading/sent-orders';
 import type { RelayReads } from '../../lane/followed-accounts';
-import type { RithmicOrderRow } from '../rows';
 import { rithmicLate, rithmicPromise } from '../times';
 import { hasLists, holding, type RithmicState, type TradingConnection } from './state';
-
-/** An order as the history has it, looked for so many ms around its date; nothing while nobody can tell. */
-export async function orderInHistory(
-  connection: Pick<TradingConnection, 'orders'>,
-  key: AccountKey,
-  id: string,
-  time: number,
-  span: number,
-): Promise<RithmicOrderRow | undefined> {
-  const history = connection.orders(key, time - span, time + span).catch(() => undefined);
-  const known = await Promise.race([history, pause(rithmicPromise.history).then(() => undefined)]);
-  return known?.orders?.find(order => order.id === id);
-}
 
 /** What the reads of all accounts tell, with what the history says of their old orders. */
 export function createRithmicReads(
@@ -30,7 +16,11 @@ export function createRithmicReads(
   async function mayHaveFilled(key: AccountKey, { id, created }: PricedOrder): Promise<boolean> {
     const time = Number(created);
     if (!time) return true;
-    const row = await orderInHistory(connection, key, String(id), time, rithmicLate.listDate);
+    const history = connection
+      .orders(key, time - rithmicLate.listDate, time + rithmicLate.listDate)
+      .catch(() => undefined);
+    const known = await Promise.race([history, pause(rithmicPromise.history).then(() => undefined)]);
+    const row = known?.orders?.find(order => order.id === id);
     return !row || Boolean(row.filled);
   }
 

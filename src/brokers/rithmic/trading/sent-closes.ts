@@ -1,9 +1,17 @@
 import { pause } from '../../../shell/abortable';
 import { createPastMoments } from '../../../shell/past-moments';
+import { steadyNow } from '../../../shell/steady-clock';
 import { isRecord } from '../../../shell/values/records';
 import type { AccountKey } from '../../../trading/accounts/account-key';
-import { type RithmicAction, type RithmicPosition, rithmicExpiry } from '../rows';
-import { rithmicPromise } from '../times';
+import {
+  type RithmicAction,
+  type RithmicOrderRow,
+  type RithmicPosition,
+  rithmicExpiry,
+  rithmicOrderType,
+  rithmicSide,
+} from '../rows';
+import { rithmicLate, rithmicPromise } from '../times';
 import type { ActionBody } from './mutate';
 import { holding, type RithmicSnapshot, type TradingConnection } from './state';
 
@@ -19,6 +27,13 @@ export interface SentClose {
   /** The relay has taken it: what it answers from then on is that same answer. */
   isTaken?: boolean;
   orderId?: number | string;
+  /** Rithmic has refused or cancelled its order: it can do nothing more. */
+  isLost?: boolean;
+  /**
+   * Such orders of the closes before it, which aren't its own. Nothing while the order of an earlier one may still come: then
+   * nobody can tell them apart.
+   */
+  lost?: readonly string[];
   tries: number;
   /** The code of the relay that got it: each start brings another. */
   relay?: string;
@@ -31,6 +46,35 @@ const isClose = (stored: unknown): stored is SentClose =>
   isRecord(stored.body) &&
   Number.isFinite(stored.sentAt) &&
   Number.isFinite(stored.tries);
+
+/** When a close left, by this computer's clock as it is set now: Rithmic's dates are those of another one. */
+export const leftOn = ({ sentAt }: SentClose): number => Date.now() - (steadyNow() - sentAt);
+
+/**
+ * What a close has placed, among the rows of a list or of the history: the order that the relay has named, or, where it has
+ * named none that Rithmic knows, what came after the request and takes off just what was held.
+ */
+export function ordersOf(
+  sent: SentClose,
+  shown: readonly RithmicSnapshot[],
+  rows: readonly RithmicOrderRow[],
+): RithmicOrderRow[] {
+  const { action, body, held, orderId, lost } = sent;
+  const named = rows.filter(({ id }) => id === String(orderId));
+  if (named.length) return named;
+  const expiry = rithmicExpiry(body.symbol);
+  const { quantity = 0 } = held ?? holding(shown[0], expiry).position ?? {};
+  const size = Math.abs(quantity) * (action === 'reverse' ? 2 : 1);
+  return rows.filter(
+    row =>
+      rithmicExpiry(row.symbol) === expiry &&
+      rithmicOrderType(row.type) === 'MKT' &&
+      rithmicSide(row.side) === (quantity > 0 ? 'SELL' : 'BUY') &&
+      row.quantity === size &&
+      !lost?.includes(row.id) &&
+      (row.time ?? 0) >= leftOn(sent) - rithmicLate.clock,
+  );
+}
 
 /**
  * Whether the reads since a close show its end: no position, another one, or one that has lost all that the close was to
