@@ -44,6 +44,18 @@ test('after a reload the account of each broker is back, and a lost stop is name
     await chooseAccount(page, 4101);
     await reads('zirivez-warnings', /^$/);
 
+    // Whoever believes that he is out hears after a start that he isn't.
+    const open = /Position Short 1 TOUJOURS OUVERTE/;
+    desk.faults.set({ answers: [{ path: '/Position/closeContract', status: 500 }] });
+    await canSend(page);
+    await page.click('#dom-zirivez-flatten');
+    await page.click('#zirivez-order-confirm');
+    await reads('zirivez-warnings', open);
+    await reload();
+    await reads('zirivez-warnings', open);
+    await page.locator('#zirivez-warnings').getByRole('button', { name: 'Compris' }).click();
+    await reads('zirivez-warnings', /^$/);
+
     await press('open-accounts-menu');
     await press('disconnect');
     await reads('desk-question', /4101 : ta position reste ouverte chez VevozudU \(Short 1 MNQH6\)\./);

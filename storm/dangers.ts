@@ -110,6 +110,10 @@ export const dangers: Record<string, Row> = {
   'the close of a limit per trade is refused': refusedLimit('limit trade 60', -40, /perte par trade/),
   'the close of a reached gain is refused': refusedLimit('limit gain 60', 40, /gain quotidienne/),
   'the close of the total loss is refused': refusedLimit('limit maximum 60', -40, /Perte totale/),
+  'the close of VevozudU’s own limit is refused': {
+    ...refusedLimit('mll', -40, /MLL VevozudU atteint/),
+    ...vevozuduOnly,
+  },
   'the close of a daily limit is refused in both windows': {
     cause: [limited, long, '3000 fail close 500 30', '0 price -40'],
     end: ['20000 price 0', '20000 price 0'],
@@ -134,6 +138,14 @@ export const dangers: Record<string, Row> = {
   },
   'the close of a group’s account at its limit is refused': {
     cause: [alone, limited, '3000 A group buy 2', '3000 fail close 500 20', '0 price -40'],
+    end: ['12000 price 0', '12000 price 0'],
+    says: /perte quotidienne/,
+  },
+  'the close of a linked account at its own limit is refused': {
+    cause: [
+      ...[alone, '0 A account linked', limited, '0 A account own'],
+      ...['3000 A group buy 2', '3000 fail close 500 20', '0 price -40'],
+    ],
     end: ['12000 price 0', '12000 price 0'],
     says: /perte quotidienne/,
   },
@@ -166,6 +178,14 @@ export const dangers: Record<string, Row> = {
     within: 10,
     vevozudu: { cause: [limited, long, ...signedOut] },
   },
+  'limits can’t act while TWS is closed': {
+    cause: [limited, long, '3000 tws 15'],
+    end: passed,
+    says: unwatchedLimits,
+    within: 10,
+    vevozudu: '–',
+    rithmic: '–',
+  },
   'limits can’t act in a contract that the chart has left': {
     cause: [limited, long, '3000 A roll', '0 B roll'],
     end: ['12000 elsewhere sell 2'],
@@ -173,12 +193,12 @@ export const dangers: Record<string, Row> = {
     within: 10,
     ...vevozuduOnly,
   },
+  // The trader was asked, and has left it.
   'limits can’t act on an account that the chart has left': {
-    cause: [limited, long, '3000 A account 4102', '0 B account 4102'],
-    end: ['12000 A account 4101', '0 B account 4101'],
-    says: unwatchedLimits,
-    within: 10,
-    ...vevozuduOnly,
+    cause: [limited, long, '3000 A account linked', '0 B account linked'],
+    end: ['12000 A account own', '0 B account own'],
+    says: /SANS STOP, sur un compte qui n’est plus affiché\. Affiche ce compte/,
+    within: 'quiet',
   },
 
   // Exits and reversals of the trader
@@ -201,10 +221,16 @@ export const dangers: Record<string, Row> = {
     vevozudu: { cause: [long, ...failing('500', 30), '0 A close', '0 A roll'] },
   },
   'a close has failed on an account that the chart has left': {
-    cause: [long, ...failing('500', 30), '0 A close', '0 A account 4102'],
+    cause: [long, ...failing('500', 30), '0 A close', '0 A account linked'],
     end: ['8000 elsewhere sell 2'],
     says: stillOpen,
-    ...vevozuduOnly,
+  },
+  'a close finds TWS closed': {
+    cause: [long, '3000 tws 8', '0 A close'],
+    end: ['12000 A close'],
+    says: stillOpen,
+    vevozudu: '–',
+    rithmic: '–',
   },
 
   // The strategy
@@ -359,7 +385,6 @@ export const dangers: Record<string, Row> = {
     cause: ['0 parts 1', '3000 A buy 1', '3000 A sell 1 stop=-10', '4000 A sell 2', '3000 price -12'],
     end: closed,
     says: openedByLeftover,
-    ...vevozuduOnly,
   },
   'an old stop opens a position in a contract that the chart has left': {
     cause: [...leftStop, '3000 A chart next', '0 B chart next', '10000 price -12'],
@@ -421,6 +446,16 @@ export const dangers: Record<string, Row> = {
     cause: [alone, protectedLong, '4000 A leave 1', '500 A reload'],
     end: closed,
     says: tooLarge,
+  },
+  'a start finds a position that a failed close has left open': {
+    cause: [alone, long, ...failing('500'), '0 A close', '6000 A reload'],
+    end: closed,
+    says: stillOpen,
+  },
+  'a start finds a position without the stop that was refused': {
+    cause: [alone, protectedLong, '1000 reject stops', '6000 A reload'],
+    end: closed,
+    says: bare,
   },
   'a start finds a position without the stop that a failed close took away': {
     cause: [alone, protectedLong, ...failing('500'), '0 A close', '5000 A reload'],

@@ -107,6 +107,8 @@ export function openGroup({ keys, broker, area, say, accountOf, orderName, marke
       );
   }
   return {
+    /** The accounts that are linked by now. */
+    keys: () => state.current()?.keys ?? [],
     place(follow: Follow, order: GroupOrder): void {
       const sign = order.side === 'buy' ? 1 : -1;
       function kindOf(key: string) {

@@ -282,7 +282,7 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
     [
       'a refused exit was forgotten when the lists showed what stood there',
       [
-        ...['0 B buy 1', '10 slow 500', '0 lag 4000', '10 B sell 3', '0 A account 4101'],
+        ...['0 B buy 1', '10 slow 500', '0 lag 4000', '10 B sell 3', '0 A account own'],
         ...['4000 A close', '6000 price 0'],
       ],
     ],
@@ -297,7 +297,7 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       'no limit watched the order that could open a position unseen',
       [
         ...['0 daily 60 liquidate', '0 A sell 2 stop=-5', '100 fail lists 429 40', '0 hubs 30'],
-        ...['0 price -12', '3000 B account 4102'],
+        ...['0 price -12', '3000 B account linked'],
       ],
     ],
     [
@@ -331,7 +331,7 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
     [
       'the judge took an alarm for another whose line had more to say by its next look',
       [
-        ...['0 A sell 3 stop=-5', '100 spoil close silence', '0 price -12', '0 B account 4101'],
+        ...['0 A sell 3 stop=-5', '100 spoil close silence', '0 price -12', '0 B account own'],
         ...['1000 B close', '1000 B close'],
       ],
     ],

@@ -110,6 +110,8 @@ export function playOn(openStage: (at: string) => Stage): Play {
         /** `limit trade 60`: a limit of another kind in US dollars, which closes what is open. */
         limit: ([kind, value]) =>
           setRisk({ [kind]: { value: Number(value), unit: 'usd' }, [`${kind}Action`]: 'liquidate' }),
+        /** The limit of VevozudU itself closes what is open, too. */
+        mll: () => setRisk({ zirivezMllMode: 'automatic', zirivezMllAction: 'liquidate' }),
         /** `longest 20`: a position may last so many seconds. */
         longest: ([seconds]) => setRisk({ duration: Number(seconds) * 1000 }),
         contracts([most]) {

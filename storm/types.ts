@@ -39,6 +39,7 @@ export interface StormWindow {
   showsElsewhere?(): boolean;
   /** Does what a line of a run names; `follow` begins each thing that the trader asks for. */
   click(name: string, words: string[], follow: Follow): void;
+  /** Sets limits for the chart's account. */
   setRisk(change: Partial<RiskConfig>): Promise<void>;
 }
 

@@ -20,12 +20,12 @@ export function judgeCalm({ court, now, held, orders, breach, wasInDanger, endan
     results.some(({ outcome }) => outcome !== 'accepted');
   /** Two Market orders that cross may add up to a position that neither was meant to open. */
   const isCrossed = () => orders().filter(({ kind }) => kind === 'market').length > 1;
-  /** What rests from before the last fill for more than is held may open a position on the other side. */
+  /** What rests for more than the last fill has left may open a position on the other side. */
   function isLeft(): boolean {
     const last = court.book.executions.findLast(fill => fill.account === court.account)?.time ?? 0;
     return orders().some(({ kind, created, side, size, filled }) => {
       const room = side === 'sell' ? held() : -held();
-      return kind !== 'market' && created < last && room >= 0 && size - filled > room;
+      return kind !== 'market' && created <= last && room >= 0 && size - filled > room;
     });
   }
   return () => {

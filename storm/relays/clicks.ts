@@ -10,8 +10,8 @@ import { orderName } from './world';
 const always = () => true;
 
 /** What the window shows of its account. */
-export const shown = ({ broker, key, frame }: RelayPage): BrokerChartContext | undefined =>
-  broker.context(key, frame.market);
+export const shown = ({ broker, chart, frame }: RelayPage): BrokerChartContext | undefined =>
+  broker.context(chart.account, frame.market);
 
 function manage(kind: Intent['kind'], action: BarAction) {
   return (page: RelayPage, follow: Follow) => {
@@ -102,6 +102,10 @@ export const clicks: Record<string, (page: RelayPage, follow: Follow, words: str
   },
   /** `chart next`: the chart goes on to the next expiry; `chart lead` brings it back. */
   chart: ({ frame }, _, [name]) => frame.show(contracts[name as keyof typeof contracts]),
+  /** `account linked`: the chart shows the other account; `account own` brings this one back. */
+  account({ chart, keys: [own, linked] }, _, [name]) {
+    chart.account = name === 'linked' ? linked : own;
+  },
   /** Lets the strategy send by itself. */
   arm: ({ strategy }) => strategy.arm(),
   /** The strategy finds a signal: armed, it enters a flat contract and leaves a position against it. */

@@ -4,7 +4,8 @@ import { ibkrBroker } from '../../src/brokers/ibkr/broker';
 import { createIbkrCore } from '../../src/brokers/ibkr/core';
 import { ibkrIdeaSource } from '../../src/brokers/ibkr/idea-source';
 import { every } from '../../src/shell/worker-clock';
-import { ibkrKey } from '../../src/trading/accounts/account-key';
+import { ibkrAccountId, ibkrKey } from '../../src/trading/accounts/account-key';
+import { openRestart } from '../restart';
 import { openStrategy } from '../strategy';
 import { linkRelayAccounts, openFrame, type RelayPage } from './page';
 import { ideaNeeds } from './strategy';
@@ -14,9 +15,12 @@ import type { RelayWorld } from './world';
 export const [ibkrAccount, linkedAccount] = ['DU4100112', 'DU4100113'];
 
 /** Connects a window to the IBKR relay, as `panel/brokers` does. */
-export function openIbkrPage(world: RelayWorld): RelayPage {
+export function openIbkrPage(world: RelayWorld, name: string): RelayPage {
   const frame = openFrame(world);
   const { market, profiles, watch, alarm, say, orderMarket } = frame;
+  const keys = [ibkrAccount, linkedAccount].map(ibkrKey);
+  const chart = { account: keys[0] };
+  const chartAccount = () => ibkrAccountId(chart.account);
   let follow = () => {};
   const accounts = createIbkrAccounts({
     session: world.session,
@@ -29,7 +33,7 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
     alarm,
     orderMarket,
     market: () => market,
-    chartAccount: () => ibkrAccount,
+    chartAccount,
     storage: world.storage,
     report: (_, { text }) => say(text),
     microObjection: () => undefined,
@@ -37,14 +41,15 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
     dismissReview() {},
     review: async () => false,
   });
-  const limits = createIbkrLimits(core, {
-    watched: () => [ibkrAccount, linkedAccount],
-    watch: watch.watch,
-    check: watch.check,
-  });
+  const views = { openTicket() {}, openRelayUpdate() {}, marginCallPrice: () => undefined, say };
+  const broker = ibkrBroker(core, views, () => false);
+  const group = linkRelayAccounts(world, frame, broker, keys);
+  const watched = () => [...new Set([chart.account, ...group.keys()])].map(ibkrAccountId);
+  const limits = createIbkrLimits(core, { watched, watch: watch.watch, check: watch.check });
   accounts.setTrader({ isWorking: () => core.lanes.busy(), ticket: () => ({}) });
   follow = () => {
-    accounts.watchAccount(ibkrAccount, market.contract!.name, [linkedAccount]);
+    const [first, ...others] = watched();
+    accounts.watchAccount(first, market.contract!.name, others);
     limits.sync();
     core.dangers.follow();
     watch.check();
@@ -53,24 +58,29 @@ export function openIbkrPage(world: RelayWorld): RelayPage {
   const code = () => world.programs.state.running.get(8765)!.code;
   const link = () => void accounts.connectRelay(code()).catch(error => say(String(error)));
   link();
-  const views = { openTicket() {}, openRelayUpdate() {}, marginCallPrice: () => undefined, say };
-  const broker = ibkrBroker(core, views, () => false);
-  const page = {
-    frame,
-    link,
-    isLinked: () => accounts.status().code === code(),
-    key: ibkrKey(ibkrAccount),
-    group: linkRelayAccounts(world, frame, broker, [ibkrAccount, linkedAccount].map(ibkrKey)),
-    broker,
-  };
+  const restart = openRestart({
+    area: world.storage,
+    tab: world.tab(name),
+    chart,
+    linked: group.keys,
+    holding: limits.holding,
+    told: core.dangers.warnings,
+    alarm,
+  });
+  const isLinked = () => accounts.status().code === code();
+  const page = { frame, link, isLinked, keys, chart, group, broker };
   const strategy = openStrategy({
-    account: page.key,
+    account: keys[0],
     source: ibkrIdeaSource(core, ideaNeeds(world, page)),
     market,
     alarm,
     say,
     storage: world.session,
   });
-  const warnings = frame.keep(() => [...core.dangers.warnings(), ...strategy.warnings()]);
+  const warnings = frame.keep(() => [
+    ...core.dangers.warnings(),
+    ...strategy.warnings(),
+    ...restart.warnings(),
+  ]);
   return { ...page, strategy, warnings };
 }

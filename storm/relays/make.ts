@@ -15,6 +15,7 @@ function click(dice: Dice): string {
     ...Array.from({ length: 5 }, () => entry(dice)),
     ...['leave 1', 'leave 2', 'close', 'close', 'reverse', 'cancel-all', 'cancel 0', 'stop 6', 'stop 15'],
     ...['reload', 'kill', 'open', 'open', 'link', 'chart next', 'chart lead', 'chart lead'],
+    ...['account linked', 'account own', 'account own'],
     ...[`group ${entry(dice)}`, `group ${entry(dice)}`, 'group close'],
     ...['arm', 'arm', 'signal buy', 'signal buy', 'signal sell', 'signal sell'],
   ]);
@@ -36,7 +37,14 @@ function fault({ pick }: Dice, relay: string): string {
   return pick([
     `fail lists ${pick(['500', '429', 'silence', 'cut'])} ${pick([3, 12, 20, 40])}`,
     `spoil ${pick(['place', 'cancel', 'close', 'lists', 'preview'])} ${answer}${pick(['', ' done'])}`,
-    ...[own, own, `down ${pick([3, 15, 30])}`, 'restart', `slow ${pick([0, 500, 3000])}`],
+    ...[
+      own,
+      own,
+      `parts ${pick([0, 1])}`,
+      `down ${pick([3, 15, 30])}`,
+      'restart',
+      `slow ${pick([0, 500, 3000])}`,
+    ],
     ...[`unlist ${pick([3, 20, 40])}`, `fail preview ${pick(['503', 'silence'])} ${pick([12, 40])}`],
     ...[`way ${pick([10, 10, 200])}`, `clock ${pick([-90, -7, 7, 90])}`],
   ]);
@@ -58,6 +66,7 @@ export function makeRelayRun(relay: string) {
       add(`${who} open`, 0);
       add(`${who} link`, 0);
       add(`${who} chart lead`, 0);
+      add(`${who} account own`, 0);
     }
     for (let tries = 8; tries > 0; tries--) {
       if (tries > 3 && chance(0.25)) add(fault(dice, relay));

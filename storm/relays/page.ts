@@ -78,11 +78,12 @@ export function openFrame({ world, storage, time }: RelayWorld) {
 /** The market, the limits and what the trader hears. */
 export type Frame = ReturnType<typeof openFrame>;
 
-/** A window's account at a relay. */
+/** A window's accounts at a relay. */
 export interface RelayPage {
   frame: Frame;
-  key: string;
-  /** The linked accounts, this one first. */
+  /** The account that is judged, and the one that may be linked to it. */
+  keys: readonly string[];
+  chart: { account: string };
   group: Group;
   broker: RelayBroker;
   strategy: ReturnType<typeof openStrategy>;

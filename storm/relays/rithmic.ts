@@ -1,9 +1,14 @@
 import { createRithmicConnection } from '../../src/brokers/rithmic/connection';
 import { createRithmicBroker } from '../../src/brokers/rithmic/trading/broker';
 import { createRithmicCore } from '../../src/brokers/rithmic/trading/core';
-import { followLostLimits, watchedRithmicAccount } from '../../src/brokers/rithmic/trading/guards';
+import {
+  followLostLimits,
+  rithmicHolding,
+  watchedRithmicAccount,
+} from '../../src/brokers/rithmic/trading/guards';
 import { rithmicIdeaSource } from '../../src/brokers/rithmic/trading/idea-source';
 import { every } from '../../src/shell/worker-clock';
+import { openRestart } from '../restart';
 import { openStrategy } from '../strategy';
 import { linkRelayAccounts, openFrame, type RelayPage } from './page';
 import { ideaNeeds } from './strategy';
@@ -13,11 +18,12 @@ import type { RelayWorld } from './world';
 export const [rithmicAccount, linkedAccount] = ['LT-50K-7781', 'LT-25K-7790'];
 
 /** Connects a window to a Rithmic relay, as `panel/brokers` does. */
-export function openRithmicPage(world: RelayWorld): RelayPage {
+export function openRithmicPage(world: RelayWorld, name: string): RelayPage {
   const frame = openFrame(world);
   const { profiles, watch, alarm, say, orderMarket } = frame;
   const keys = [rithmicAccount, linkedAccount].map(id => `rithmic:LucidTrading:${id}`);
-  const [key] = keys;
+  const chart = { account: keys[0] };
+  const watched = () => [...new Set([chart.account, ...group.keys()])];
   const connection = createRithmicConnection({
     session: world.session,
     health: { set() {}, failed() {} },
@@ -29,7 +35,7 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
     alarm,
     orderMarket,
     storage: world.storage,
-    guarded: () => keys,
+    guarded: watched,
     market: () => frame.market,
     changed() {
       watch.check();
@@ -39,11 +45,22 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
     review: async () => false,
     report: ({ text }) => say(text),
   });
+  const broker = createRithmicBroker(core, connection, () => {});
+  const group = linkRelayAccounts(world, frame, broker, keys);
+  const restart = openRestart({
+    area: world.storage,
+    tab: world.tab(name),
+    chart,
+    linked: group.keys,
+    holding: key => rithmicHolding(core, key),
+    told: core.dangers.warnings,
+    alarm,
+  });
   for (const key of keys) watch.watch(watchedRithmicAccount(core, key));
   const followLost = followLostLimits(core, core.dangers);
   every(1000, () => {
-    followLost(keys);
-    core.state.watch(keys);
+    followLost(watched());
+    core.state.watch([...watched(), ...core.dangers.accounts(), ...restart.followed()]);
     core.dangers.follow();
   });
   const code = () => world.programs.state.running.get(8766)!.code;
@@ -51,23 +68,20 @@ export function openRithmicPage(world: RelayWorld): RelayPage {
     void connection.connect(8766, code(), Promise.resolve(true)).catch(error => say(String(error)));
   // The windows of a session find its relays by themselves.
   if (world.time.now() - world.startedAt < 500) setTimeout(link, 20);
-  const broker = createRithmicBroker(core, connection, () => {});
-  const page = {
-    frame,
-    link,
-    isLinked: () => connection.relays().some(relay => relay.code === code()),
-    key,
-    broker,
-    group: linkRelayAccounts(world, frame, broker, keys),
-  };
+  const isLinked = () => connection.relays().some(relay => relay.code === code());
+  const page = { frame, link, isLinked, keys, chart, group, broker };
   const strategy = openStrategy({
-    account: key,
+    account: keys[0],
     source: rithmicIdeaSource(core, ideaNeeds(world, page)),
     market: frame.market,
     alarm,
     say,
     storage: world.session,
   });
-  const warnings = frame.keep(() => [...core.dangers.warnings(), ...strategy.warnings()]);
+  const warnings = frame.keep(() => [
+    ...core.dangers.warnings(),
+    ...strategy.warnings(),
+    ...restart.warnings(),
+  ]);
   return { ...page, strategy, warnings };
 }

@@ -21,7 +21,8 @@ const relays = {
 };
 
 function openWindow(world: RelayWorld, owner: Owner, name: string, page: RelayPage): StormWindow {
-  const { frame, key, broker, warnings } = page;
+  const { frame, keys, chart, broker, warnings } = page;
+  const [key] = keys;
   const { alarms, messages, profiles, market } = frame;
   const lead = market.contract!;
   /** A click concerns the contract that the chart shows. */
@@ -46,7 +47,7 @@ function openWindow(world: RelayWorld, owner: Owner, name: string, page: RelayPa
     messages,
     ...world.time.asked(owner, {
       warnings,
-      account: () => accountOf(key),
+      account: () => accountOf(chart.account),
       price: () => market.last!.price,
       localStop: () => undefined,
       sees: page.isLinked,
@@ -54,8 +55,9 @@ function openWindow(world: RelayWorld, owner: Owner, name: string, page: RelayPa
     }),
     click: (click, words, follow) => clicks[click]?.(page, followOnChart(follow), words),
     async setRisk(change) {
-      await profiles.load(key);
-      await profiles.save(key, { ...profiles.profile(key).config, ...change });
+      const { account } = chart;
+      await profiles.load(account);
+      await profiles.save(account, { ...profiles.profile(account).config, ...change });
     },
   };
 }
@@ -103,7 +105,7 @@ export function relayStage(name: keyof typeof relays) {
       },
       tellsOnlyLists: true,
       openWindow(owner, name) {
-        const page = openPage(world);
+        const page = openPage(world, name);
         pages.push({ owner, page });
         return openWindow(world, owner, name, page);
       },

@@ -7,7 +7,7 @@ import type { RelayWorld } from './world';
 /** What the accounts of a relay need to serve ideas and strategy, without a group. */
 export function ideaNeeds(
   { session }: RelayWorld,
-  { frame, key, broker }: Pick<RelayPage, 'frame' | 'key' | 'broker'>,
+  { frame, keys: [key], broker }: Pick<RelayPage, 'frame' | 'keys' | 'broker'>,
 ): RelayIdeaNeeds {
   return {
     chartAccount: () => key,

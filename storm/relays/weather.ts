@@ -47,6 +47,13 @@ export function weather(
         faults.relays.down = false;
       });
     },
+    /** `tws 10`: TWS is closed behind its relay. */
+    tws([seconds]) {
+      faults.relays.twsClosed = true;
+      after(seconds, () => {
+        faults.relays.twsClosed = false;
+      });
+    },
     /** `unlist 12`: the relay's list lacks the account for so many seconds. */
     unlist([seconds]) {
       faults.relays.unlisted = true;
@@ -73,6 +80,10 @@ export function weather(
     /** `slow 1500`: orders wait so many ms for their fill from now on. */
     slow([ms]) {
       faults.broker.fillDelay = Number(ms);
+    },
+    /** `parts 1`: so many contracts a fill, half a second apart. */
+    parts([most]) {
+      Object.assign(faults.broker, { partialFills: Number(most), fillDelay: Number(most) && 500 });
     },
     way([ms]) {
       line.roundTrip = Number(ms);

@@ -5,6 +5,7 @@ import { createLocalPrograms } from '../../desk/relays/relays';
 import { createWorld } from '../../desk/world';
 import { sharedArea } from '../browser';
 import { type Owner, playTime } from '../played-time';
+import { createTabs } from '../restart';
 import type { Arrival, Intent } from '../types';
 
 const tape = new SteeredTape();
@@ -94,6 +95,7 @@ export function openWorld(at: string) {
     arrivals,
     fetch,
     session: sharedArea(time),
+    tab: createTabs(),
     storage: sharedArea(time),
   };
 }

@@ -1,3 +1,4 @@
+import { zirivezKey } from '../../src/trading/accounts/account-key';
 import { type ActionResult, accepted } from '../../src/trading/action-result';
 import { signedSize } from '../../src/trading/zirivez/records';
 import type { Refusal, ZirivezDraft, ZirivezOrderRequest } from '../../src/trading/zirivez/types';
@@ -5,7 +6,7 @@ import { groupOrder } from '../group';
 import type { Follow, Intent } from '../types';
 import { options } from '../words';
 import type { VevozuduPage } from './window';
-import { linkedAccount } from './world';
+import { account, linkedAccount } from './world';
 
 /** Sends a draft whose requests name their intent, so that the broker's log shows whose they are. */
 function send(window: VevozuduPage, draft: ZirivezDraft | Refusal, intent: Intent, active?: () => boolean) {
@@ -71,9 +72,9 @@ export const clicks: Record<string, (window: VevozuduPage, follow: Follow, words
     });
   },
   answer: ({ page }, _, [word]) => page.answer?.(word === 'yes'),
-  /** `account 4102`: the chart shows another account. */
-  account({ page, controllers }, _, [id]) {
-    page.account = Number(id);
+  /** `account linked`: the chart shows the other account; `account own` brings this one back. */
+  account({ page, controllers }, _, [name]) {
+    page.account = zirivezKey(name === 'linked' ? linkedAccount : account);
     controllers.sync();
   },
   /** `group buy 1`, `group close`: the same on both linked accounts at once. */

@@ -25,7 +25,7 @@ function click(dice: Dice): string {
     ...Array.from({ length: 5 }, () => entry(dice)),
     `leave ${pick([1, 1, 2])}${pick(['', ' tp=40 sl=40'])}`,
     ...['close', 'close', 'flatten', 'reverse', 'cancel-all', 'cancel 0', 'break-even', 'again'],
-    ...['account 4102', 'account 4101', 'account 4101', 'renew', 'answer yes', 'answer yes', 'answer no'],
+    ...['account linked', 'account own', 'account own', 'renew', 'answer yes', 'answer yes', 'answer no'],
     ...['group buy 1', 'group buy 2', 'group sell 1', 'group sell 2', 'group close', 'pause 30'],
     ...['stop 6', 'stop 15', 'target 8', 'disarm', 'reload', 'kill', 'open', 'open'],
     ...['arm', 'arm', 'signal buy', 'signal buy', 'signal sell', 'signal sell', 'idea buy', 'idea sell'],
@@ -72,7 +72,7 @@ export function makeVevozudu(dice: Dice): string[] {
     else add(fault(dice));
   for (const who of windows) {
     add(`${who} open`, 0);
-    add(`${who} account 4101`, 0);
+    add(`${who} account own`, 0);
   }
   for (let tries = 8; tries > 0; tries--) {
     if (tries > 3 && chance(0.25)) add(fault(dice));

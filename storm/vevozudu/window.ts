@@ -6,17 +6,19 @@ import { after, every } from '../../src/shell/worker-clock';
 import { zirivezKey } from '../../src/trading/accounts/account-key';
 import { maxAge } from '../../src/trading/freshness';
 import { zirivezGroupBroker } from '../../src/trading/groups/zirivez-group';
+import { levelWatch } from '../../src/trading/restart/watches';
 import { createLimitWatch } from '../../src/trading/risk/limits/limit-watch';
 import { createRiskProfiles } from '../../src/trading/risk/limits/profiles';
+import { zirivezHolding } from '../../src/trading/zirivez/account/holding';
 import { createControllers } from '../../src/trading/zirivez/controllers';
 import { signedSize } from '../../src/trading/zirivez/records';
 import type { ZirivezEntryDraft } from '../../src/trading/zirivez/types';
 import { type Group, openGroup } from '../group';
 import type { Owner } from '../played-time';
+import { openRestart } from '../restart';
 import { openStrategy } from '../strategy';
 import type { Intent, StormWindow, Told } from '../types';
 import { clicks, notOfAccount } from './clicks';
-import { openRestart } from './restart';
 import { openSession } from './session';
 import { ideaSource } from './strategy';
 import { account, linkedAccount, orderName, type VevozuduWorld } from './world';
@@ -27,7 +29,7 @@ const reconnectDelay = 1500;
 const longestQuestion = 8000;
 
 /** The controllers of a window's accounts, as `panel/trading` connects them. */
-function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: string) {
+function openPage({ world, broker, storage, time, tab, mll }: VevozuduWorld, name: string) {
   const [contract, next] = world.contracts.available.filter(({ name }) => name.startsWith('MNQ'));
   const market = { contract } as LiveMarketState;
   const newToken = () => time.as(time.outside, () => world.tokens.issue('demo'));
@@ -37,7 +39,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
     changed: () => controllers.sync(),
   });
   const page = {
-    account,
+    account: zirivezKey(account),
     /** The trader is asked about an entry against the bias. */
     answer: undefined as ((yes: boolean) => void) | undefined,
     ready: false,
@@ -49,6 +51,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
   const messages: Told[] = [];
   const tell = (where: Told[], text: string) => void where.push({ time: time.now(), text });
 
+  const contractName = (id: string) => world.contracts.available.find(known => known.id === id)?.name ?? id;
   const dismissReview = () => page.answer?.(false);
   const profiles = createRiskProfiles(storage, () => {});
   const watch = createLimitWatch({ profiles, dismissReview, warn: (_, text) => tell(messages, text) });
@@ -57,7 +60,22 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
     const lines = controllers.all().flatMap(one => one.warnings());
     alarms.push({ time: time.now(), text, line: lines.find(line => line.text === text)?.key });
   }
-  const restart = openRestart({ area: storage, tab: tab(name), controllers: () => controllers, alarm });
+  const linked = () => group?.keys() ?? [];
+  const restart = openRestart({
+    area: storage,
+    tab: tab(name),
+    chart: page,
+    linked,
+    holding(key) {
+      const one = controllers.controller(Number(key));
+      return zirivezHolding(one.get(), one.watchedLevels(), contractName);
+    },
+    view: key => controllers.controller(Number(key)).get(),
+    levels: () =>
+      controllers.all().flatMap(one => one.watchedLevels().map(level => levelWatch(one.accountId, level))),
+    told: () => controllers.all().flatMap(one => one.warnings()),
+    alarm,
+  });
   const controllers = createControllers({
     market: () =>
       session.token === undefined
@@ -74,18 +92,18 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
           },
     hasSession: () => session.token !== undefined,
     accounts: () => session.accounts,
-    chartAccount: () => page.account,
-    linkedAccounts: () => (group ? [account, linkedAccount] : []),
-    followedAccounts: restart.followedAccounts,
+    chartAccount: () => Number(page.account),
+    linkedAccounts: () => linked().map(Number),
+    followedAccounts: () => restart.followed().map(Number),
     watch: watch.watch,
     storage,
-    services: () => ({
+    services: id => ({
       profiles,
       alarm,
-      expected: () => true,
+      expected: () => [page.account, ...linked()].includes(zirivezKey(id)),
       dismissReview,
       checkLimits: watch.check,
-      mll: () => undefined,
+      mll: () => mll,
       showRiskBlock() {},
       changed: () => restart.changed(),
       message: text => tell(messages, text),
@@ -105,7 +123,7 @@ function openPage({ world, broker, storage, time, tab }: VevozuduWorld, name: st
         }),
       connectAccount: openAccountFeed,
       rejectSession: reject,
-      contractName: id => world.contracts.available.find(known => known.id === id)?.name ?? id,
+      contractName,
       hasPositionBrackets: () => false,
       authorizeWrite: undefined,
     }),
@@ -221,7 +239,7 @@ export function openWindow(stage: VevozuduWorld, owner: Owner, name: string): St
     ...time.asked(owner, {
       price: own.price,
       heardAt: () => page.heardAt,
-      account: () => String(page.account),
+      account: () => page.account,
       warnings: () => [
         ...controllers.all().flatMap(one => one.warnings()),
         ...strategy.warnings(),
@@ -248,8 +266,9 @@ export function openWindow(stage: VevozuduWorld, owner: Owner, name: string): St
     click: (click, words, follow) =>
       (own.hasAccount() || notOfAccount.includes(click)) && clicks[click](own, follow, words),
     async setRisk(change) {
-      await profiles.profile(account).loaded;
-      await profiles.save(account, { ...profiles.profile(account).config, ...change });
+      const id = Number(page.account);
+      await profiles.profile(id).loaded;
+      await profiles.save(id, { ...profiles.profile(id).config, ...change });
     },
   };
 }

@@ -1,12 +1,13 @@
+import type { Book } from '../../desk/broker/book';
 import { SteeredTape } from '../../desk/broker/steered-tape';
 import { newYorkTime } from '../../desk/clock';
 import { createWorld } from '../../desk/world';
 import { orderTypes } from '../../src/trading/zirivez/orders/wire';
 import { sharedArea } from '../browser';
 import { type Owner, playTime } from '../played-time';
+import { createTabs } from '../restart';
 import type { Arrival, Intent } from '../types';
 import { connectVevozudu } from './network';
-import { createTabs } from './restart';
 
 /** The account on which every window starts, and the one that may be linked to it. */
 export const [account, linkedAccount] = [4101, 4102];
@@ -72,6 +73,8 @@ export function openWorld(at: string) {
     broker: world.broker,
     storage: sharedArea(time),
     tab: createTabs(),
+    /** VevozudU's own limit: the account is worth 60 dollars more at first. */
+    mll: (world.broker.book as Book).account(String(account)).balance - 60,
   };
 }
 

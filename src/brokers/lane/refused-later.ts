@@ -12,6 +12,7 @@ export interface LateRefusal {
   about: string;
   /** In the broker's words. */
   reason: string;
+  contract: string;
   /** It was to protect a position, which is without it. */
   protects?: 'TP' | 'SL';
   /** It was to take contracts off a position. */
@@ -20,7 +21,6 @@ export interface LateRefusal {
 
 /** The exit that a refused order was to be. */
 export interface RefusedExit {
-  contract: string;
   /** When it was accepted, by the steady clock. */
   answeredAt: number;
   /** Something is left of the position, which another exit may have made smaller. */
@@ -34,25 +34,26 @@ export interface RefusedExit {
 export function tellLateRefusal(
   { watch, tells }: Pick<Dangers, 'watch' | 'tells'>,
   report: (result: ActionResult) => void,
-  { account, id, about, reason, protects, exit }: LateRefusal,
+  { account, id, about, reason, contract, protects, exit }: LateRefusal,
 ): void {
   const text = `${protects ? `Le ${protects}` : 'L’ordre'} #${id} n’est pas en place : ${reason}`;
   const line = { account, isNews: true };
   if (exit) {
-    const { contract, answeredAt, isOpen } = exit;
+    const { answeredAt, isOpen } = exit;
     const danger = {
       ...line,
       // The exit that has been followed since its click has no more to say.
       name: `sent exit ${contract}`,
       text: `${about} · La sortie #${id} n’a pas eu lieu, et la position est encore ouverte : ${reason}`,
       stands: () => isOpen() && !tells(account, `bare ${contract}`),
-    };
+      undone: { contract, what: 'close' },
+    } as const;
     watch(danger, answeredAt + exitPatience - steadyNow());
-  } else
-    watch(
-      { ...line, name: `refused ${id}`, text: `${about} · ${text}`, stands: () => true, isQuiet: !protects },
-      0,
-    );
+  } else {
+    const undone = protects === 'SL' ? ({ contract, what: 'stop' } as const) : undefined;
+    const danger = { ...line, name: `refused ${id}`, text: `${about} · ${text}`, isQuiet: !protects, undone };
+    watch({ ...danger, stands: () => true }, 0);
+  }
   // The trader is at something else by now: no dialog may open over it.
   report(refused(text, { reviewed: true }));
 }

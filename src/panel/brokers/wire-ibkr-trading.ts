@@ -1,5 +1,4 @@
 import { renderIbkrAccount } from '../../brokers/ibkr/account/box';
-import { holdingsOf, isFuture } from '../../brokers/ibkr/account/holdings';
 import { createIbkrLimits } from '../../brokers/ibkr/account/limits';
 import { ibkrBroker } from '../../brokers/ibkr/broker';
 import { createIbkrCore } from '../../brokers/ibkr/core';
@@ -7,7 +6,6 @@ import { microObjection } from '../../brokers/ibkr/orders/micro';
 import { setupIbkrTicket } from '../../brokers/ibkr/ticket/ticket';
 import { type IbkrExecutions, readExecutions } from '../../brokers/ibkr/transport';
 import type { IbkrCore } from '../../brokers/ibkr/types';
-import { openPositions } from '../../brokers/lane/account-holding';
 import { isIbkrEquity } from '../../feeds/relays/ibkr-equities';
 import { $ } from '../../shell/lookup';
 import { paintHidden } from '../../shell/paint';
@@ -105,18 +103,7 @@ export function wireIbkrTrading(panel: Panel): void {
   const stopping = createDepartures(askQuestion, () => []);
   stopping.addGuarded(limits.unwatchedBy);
   dialog.guardStop(stop => stopping.depart('relay', stop));
-  trading.accounts.addHoldings('ibkr', key => {
-    const id = ibkrAccountId(key);
-    if (!accounts.summary().connected || !accounts.summary().accounts.includes(id)) return undefined;
-    const { positions, orders } = holdingsOf(accounts.snapshot(), id);
-    return {
-      name: `IBKR · ${id}`,
-      positions: openPositions(positions.filter(isFuture), orders),
-      hasOrders: orders.some(isFuture),
-      isLimited: limits.isActive(id),
-      readAt: accounts.lastRead(),
-    };
-  });
+  trading.accounts.addHoldings('ibkr', limits.holding);
   risk.addBroker(limits.riskBroker);
   desk.addWarnings(core.dangers.warnings);
 

@@ -1,4 +1,3 @@
-import { openPositions } from '../../brokers/lane/account-holding';
 import { rithmicExpiry } from '../../brokers/rithmic/rows';
 import { setupRithmicTicket } from '../../brokers/rithmic/ticket/ticket';
 import { renderRithmicBalances } from '../../brokers/rithmic/trading/balances';
@@ -8,6 +7,7 @@ import { rithmicRequest } from '../../brokers/rithmic/trading/entries';
 import {
   followLostLimits,
   mayLeaveRelay,
+  rithmicHolding,
   unwatchedLimits,
   watchedRithmicAccount,
 } from '../../brokers/rithmic/trading/guards';
@@ -111,18 +111,7 @@ export function wireRithmicTrading(panel: Panel): void {
   accounts.addGuarded((departure, kept) =>
     departure === 'relay' ? [] : unwatchedLimits(core, leftAtRelay(departure, guarded(), kept), departure),
   );
-  accounts.addHoldings('rithmic', key => {
-    const snapshot = state.fresh(key);
-    if (!snapshot?.positionsReady) return undefined;
-    const { positions, orders, begun } = snapshot;
-    return {
-      name: state.account(key)!.label,
-      positions: openPositions(positions, orders),
-      hasOrders: orders.length > 0,
-      isLimited: risk.profiles.live(key, metrics(key)).active,
-      readAt: begun,
-    };
-  });
+  accounts.addHoldings('rithmic', key => rithmicHolding(core, key));
   risk.addBroker({
     kind: 'rithmic',
     chartAccount: onChart,

@@ -78,6 +78,8 @@ export interface Desk {
   setReplay(replay: ReplayDesk): void;
   /** Shows another broker's dangers among the staying lines. */
   addWarnings(read: () => readonly StayingWarning[]): void;
+  /** All staying lines. */
+  warnings(): StayingWarning[];
 }
 
 /** Connects the order desk, the confirmation bar and the account's panel. */
@@ -150,8 +152,9 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
   });
 
   const warningReaders: (() => readonly StayingWarning[])[] = [zirivez.warnings];
+  const warnings = () => warningReaders.flatMap(read => read());
   const scheduleZirivezOrderView = wireAccountView(panel, trading, {
-    warnings: () => warningReaders.flatMap(read => read()),
+    warnings,
     replay,
     status: desk.message,
     say: desk.say,
@@ -228,6 +231,7 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
       notes.untick();
     },
     addWarnings: read => void warningReaders.push(read),
+    warnings,
     setReplay(given) {
       replayDesk = given;
     },

@@ -1,4 +1,3 @@
-import { steadyNow } from '../../shell/steady-clock';
 import {
   type AccountKey,
   accountName,
@@ -7,15 +6,9 @@ import {
   zirivezKey,
 } from '../../trading/accounts/account-key';
 import { lockedLifeSign } from '../../trading/restart/life-sign';
-import { createLostLines } from '../../trading/restart/lost-lines';
-import {
-  followPositions,
-  judgeLevel,
-  judgePosition,
-  type Verdict,
-  type Watch,
-} from '../../trading/restart/watches';
-import { createWindowRecords, tabStorage, type WindowRecord } from '../../trading/restart/window-records';
+import { createRestart } from '../../trading/restart/restart';
+import type { Watch } from '../../trading/restart/watches';
+import { tabStorage, type WindowRecord } from '../../trading/restart/window-records';
 import { needed } from '../needed';
 import type { Panel } from '../panel';
 import type { Trading } from './trading';
@@ -63,7 +56,7 @@ export function wireRestart(panel: Panel): void {
   const { accounts, zirivez, groups, desk, ladder } = trading;
   // A page inside another site's has locks of its own, and couldn't tell which of the other windows run.
   const key = panel.mode.embedded ? 'embeddedTradingWindows' : 'tradingWindows';
-  const records = createWindowRecords({
+  const restart = createRestart({
     area: panel.local,
     key,
     tab: tabStorage(),
@@ -71,28 +64,17 @@ export function wireRestart(panel: Panel): void {
     // A killed app is to say since when it was closed.
     beat: panel.mode.android ? 5000 : 60_000,
     changed: panel.scheduleChartRender,
-  });
-  /** What had ended before this window began. */
-  let taken = new Set<string>();
-  /** The accounts whose limits act here, as soon as they can be reached. */
-  const watched = () => [...new Set([accounts.remembered() ?? [], groups.keys()].flat())];
-  const positions = followPositions({ watched, holding: accounts.holding, leave: records.leave });
-
-  function judge({ key, level, position, account = '' }: Watch, since: number): Verdict {
-    if (level) return judgeLevel(level, zirivez.controller(Number(account)).get(), since);
-    // The group of a window that ended beside this one is no concern of its trader's here.
-    if (key === 'group') return groups.inForce() ? 'over' : taken.has(key) ? 'stands' : 'unseen';
-    if (!position) return 'stands';
-    const isBack = accounts.chartAccount() === account || groups.keys().includes(account);
-    return isBack ? 'over' : judgePosition(position, accounts.holding(account), since, steadyNow());
-  }
-
-  const lines = createLostLines({
-    records,
-    judge,
+    /** The accounts whose limits act here, as soon as they can be reached. */
+    watched: () => [...new Set([accounts.remembered() ?? [], groups.keys()].flat())],
+    holding: accounts.holding,
+    told: desk.warnings,
+    view: account => zirivez.controller(Number(account)).get(),
+    isBack: account => accounts.chartAccount() === account || groups.keys().includes(account),
+    isGrouped: groups.inForce,
     alarm: ({ text }) => zirivez.alarm(text, 'Redémarrage'),
   });
-  desk.addWarnings(lines.warnings);
+  const { records, positions } = restart;
+  desk.addWarnings(restart.warnings);
 
   /** The local levels of the last time: whoever arms another hears at once if it can't be kept. */
   let named = new Set<string>();
@@ -100,12 +82,10 @@ export function wireRestart(panel: Panel): void {
     // A relay's account stays offered, as offline, until the trader leaves its relay.
     positions.signOut(key => isExternalRisk(key) && !accounts.isOffered(key));
     const levels = zirivez.watches();
-    const watches = [...levels, ...strategyWatches(panel), ...groupWatches(trading), ...positions.watches()];
-    const kept = new Set(watches.map(watch => watch.key));
-    records.settle(watch => kept.has(watch.key));
+    const duties = [...levels, ...strategyWatches(panel), ...groupWatches(trading)];
     const isArmed = levels.some(({ key }) => !named.has(key));
     named = new Set(levels.map(({ key }) => key));
-    void records.keep({ account: accounts.remembered(), watches }).then(isKept => {
+    void restart.keep(accounts.remembered(), duties).then(isKept => {
       if (!isKept && isArmed) desk.showZirivezMessage(unkeptLevel, 'warn');
     });
   }
@@ -132,13 +112,10 @@ export function wireRestart(panel: Panel): void {
     panel.settings.add({
       name: 'last window',
       keys: [key],
-      restore: stored => resolve(records.resume(stored[key])),
+      restore: stored => resolve(restart.resume(stored[key])),
     }),
   );
   void previous.then(record => {
-    taken = new Set(records.lost().map(watch => watch.key));
-    // Every read that begins from now on tells whether what was lost is still needed.
-    lines.follow();
     if (record?.account) {
       returning = record.account;
       accounts.resume(record.account);
@@ -146,7 +123,7 @@ export function wireRestart(panel: Panel): void {
     // What was found is this window's from now on: only then may it write its own.
     panel.ticks.add(1000, 70, 'last words', () => {
       keep();
-      void records.look().then(() => lines.follow());
+      restart.look();
     });
     keep();
     // A group that was armed a moment before the end is none of the brokers' changes.
@@ -159,10 +136,7 @@ export function wireRestart(panel: Panel): void {
 
   panel.restart = {
     previous,
-    followed: () =>
-      records
-        .lost()
-        .flatMap(({ level, position, account }) => (account && (level ?? position) ? account : [])),
+    followed: restart.followed,
     signedOut() {
       const account = accounts.remembered();
       const isGuarded = zirivez.watches().some(watch => watch.account === account);

@@ -14,6 +14,12 @@ export interface WarningAction {
 /** By it the trader puts a line away that he has read. */
 export const understood = (run: () => void): WarningAction => ({ label: 'Compris', run });
 
+/** What the trader has asked for, and a position still lacks. */
+export interface Undone {
+  contract: string;
+  what: 'close' | 'stop';
+}
+
 /** A danger that stays on the screen until it has passed. */
 export interface StayingWarning {
   key: string;
@@ -23,6 +29,8 @@ export interface StayingWarning {
   urgent: boolean;
   /** Buttons beside the text. */
   actions: WarningAction[];
+  /** No start finds it by itself, so it is handed on. */
+  undone?: Undone;
 }
 
 /** Something that puts an account's money at risk until the trader acts. */
@@ -45,6 +53,7 @@ export interface Danger {
   isQuiet?: boolean;
   /** It is about the reads themselves, and can pass without one. */
   needsNoRead?: boolean;
+  undone?: Undone;
   /** It has passed or never came, or the trader has put its line away. */
   ended?(): void;
 }
@@ -104,12 +113,13 @@ export function createDangers(isUnread: (account: AccountKey) => boolean, alarm:
     warnings: (): StayingWarning[] =>
       [...dangers]
         .filter(([, { told }]) => told)
-        .map(([key, { account, name, text, isNews, isQuiet, ended }]) => {
+        .map(([key, { account, name, text, isNews, isQuiet, undone, ended }]) => {
           const dismiss = understood(() => {
             isChanged = dangers.delete(key);
             ended?.();
           });
-          return { key: name, accountId: account, text, urgent: !isQuiet, actions: isNews ? [dismiss] : [] };
+          const actions = isNews ? [dismiss] : [];
+          return { key: name, accountId: account, text, urgent: !isQuiet, actions, undone };
         }),
   };
 }

@@ -3,7 +3,7 @@ import { after } from '../../shell/worker-clock';
 import type { AccountKey } from '../accounts/account-key';
 import type { ActionResult } from '../action-result';
 import { whileClosed } from '../market-hours';
-import type { Dangers } from './dangers';
+import type { Danger, Dangers } from './dangers';
 
 /** A position that the trader wants to leave. */
 export interface WantedExit {
@@ -36,6 +36,12 @@ const closeIt = (program: string) => `Ferme la position dans ${program}.`;
 export const lookThenClose = (program: string): string =>
   `Regarde dans ${program} : si la fermeture n’y attend plus, ferme la position. Deux fermetures en ouvriraient une dans l’autre sens.`;
 
+/** What all lines on a position that the trader wants to leave have in common. */
+const unclosed = (account: AccountKey, contract: string): Pick<Danger, 'account' | 'undone'> => ({
+  account,
+  undone: { contract, what: 'close' },
+});
+
 /** Tells of what is left of a position that has become smaller than the order which was to take from it. */
 export function tellRest(
   { watch }: Pick<Dangers, 'watch'>,
@@ -43,8 +49,7 @@ export function tellRest(
   isOpen: () => boolean,
 ): void {
   const text = `${about} · La sortie n’est pas partie : la position est devenue plus petite que l’ordre. Ce qui en reste est ouvert.`;
-  const danger = { account, name: `rest ${contract}`, text, stands: isOpen, isNews: true };
-  watch(danger, 0);
+  watch({ ...unclosed(account, contract), name: `rest ${contract}`, text, stands: isOpen, isNews: true }, 0);
 }
 
 /** Within five seconds the trader hears of an exit that can't leave; dangers are looked at each second. */
@@ -61,16 +66,17 @@ export async function tellHeldExit(
   { account, contract, about, program, isOpen, leaves, isMarketClosed, isReadSince, read }: WantedExit,
   run: (left: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {
+  const exit = unclosed(account, contract);
   if (isMarketClosed()) {
     const text = `${about} · Position TOUJOURS OUVERTE : la fermeture a été demandée marché fermé. Ferme-la à la réouverture.`;
-    watch({ account, name: `closed ${contract}`, text, stands: isOpen, isNews: true }, 0);
+    watch({ ...exit, name: `closed ${contract}`, text, stands: isOpen, isNews: true }, 0);
     return whileClosed;
   }
   const begun = steadyNow();
   let leftAt: number | undefined;
   const mayBeOpen = () => !isReadSince(begun) || isOpen();
   function tell(name: string, text: string, stands: () => boolean, since = begun): void {
-    const danger = { account, name: `${name} ${contract}`, text: `${about} · ${text}`, stands };
+    const danger = { ...exit, name: `${name} ${contract}`, text: `${about} · ${text}`, stands };
     // What came of an exit can be put away, one that still waits can't.
     const isNews = leftAt !== undefined;
     // Another danger may tell of the position for a while.
@@ -117,6 +123,7 @@ export async function tellHeldReversal(
   held: () => number,
   run: (left: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {
+  const exit = unclosed(account, contract);
   const begun = steadyNow();
   let leftAt: number | undefined;
   let side: number | undefined;
@@ -127,7 +134,7 @@ export async function tellHeldReversal(
     const since = leftAt ?? begun;
     const mayBeOpen = () => stands() && (!isReadSince(since) || (held() * side! > 0 && isOpen()));
     after(since + exitPatience - lastLook - steadyNow(), () => mayBeOpen() && read());
-    const danger = { account, name: `${name} ${contract}`, text: `${about} · ${text}`, stands: mayBeOpen };
+    const danger = { ...exit, name: `${name} ${contract}`, text: `${about} · ${text}`, stands: mayBeOpen };
     watch({ ...danger, keepsTime: true, isNews: true }, since + exitPatience - steadyNow());
   }
   const result = await run(() => {

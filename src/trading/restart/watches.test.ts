@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest';
 import type { AccountHolding } from '../accounts/types';
+import type { StayingWarning } from '../dangers/dangers';
 import type { ZirivezPosition } from '../types';
 import { followPositions, judgePosition, type Verdict, type Watch } from './watches';
 
 const bare = { text: 'Long 1 MNQH6', isBare: true };
 const stopped = { text: 'Short 2 MNQH6', isBare: false };
+const toClose = { undone: { among: [bare.text], what: 'close' } } as const;
+const toStop = { undone: { among: [bare.text], what: 'stop' } } as const;
 const holding = (name: string, ...positions: AccountHolding['positions']): AccountHolding => ({
   name,
   positions,
@@ -14,11 +17,16 @@ const holding = (name: string, ...positions: AccountHolding['positions']): Accou
 });
 
 function openWindow() {
-  const state = { accounts: ['1'], held: {} as Record<string, AccountHolding | undefined> };
+  const state = {
+    accounts: ['1'],
+    held: {} as Record<string, AccountHolding | undefined>,
+    told: [] as StayingWarning[],
+  };
   const left: Watch[] = [];
   const positions = followPositions({
     watched: () => state.accounts,
     holding: account => state.held[account],
+    told: () => state.told,
     leave: watches => void left.push(...watches),
   });
   return { state, positions, texts: () => left.splice(0).map(({ text }) => text) };
@@ -78,6 +86,12 @@ test.each<[what: string, Parameters<typeof judgePosition>[0], AccountHolding | u
   ['was never seen, and can’t be read', { wasFlat: true }, undefined, 90_000, 'unseen'],
   ['has opened since', { wasFlat: true }, holding('A', stopped), 15_000, 'stands'],
   ['was left without a stop', { isBare: true }, undefined, 5000, 'stands'],
+  ['was to be closed, and can’t be read', toClose, undefined, 90_000, 'unknown'],
+  ['was to get a stop, and lacks it', toStop, holding('A', bare), 10_000, 'stands'],
+  ['has got it', toStop, holding('A', { ...bare, isBare: false }), 10_000, 'unseen'],
+  ['was to be closed, and is there', toClose, holding('A', bare), 10_000, 'stands'],
+  ['was to be closed, and is another now', toClose, holding('A', stopped), 10_000, 'unseen'],
+  ['was to be closed, and is gone', toClose, { ...holding('A'), readAt: 36_000 }, 36_000, 'over'],
   ['has got its stop since', { isBare: true }, { ...holding('A', stopped), readAt: 36_000 }, 36_000, 'over'],
   ['waits for the next session', { isSignedOut: true }, undefined, 90_000, 'unseen'],
 ])('a position that %s, 5 s after the start of the page', (_, position, known, now, verdict) => {

@@ -1,6 +1,7 @@
 import { number } from '../../shell/formats';
 import { type AccountKey, brokerOf, zirivezKey } from '../accounts/account-key';
 import type { AccountHolding } from '../accounts/types';
+import type { StayingWarning, Undone } from '../dangers/dangers';
 import { limitPatience } from '../risk/limits/last-guarded';
 import type { ZirivezPosition } from '../types';
 import { protectiveOrders, stopCoverage } from '../zirivez/protection/protection';
@@ -72,6 +73,8 @@ export function judgeLevel(
 
 /** How an account that held a position, or may have opened one since, went out of sight. */
 interface OpenPosition {
+  /** One of these, in words, lacks what the trader has asked for. */
+  undone?: { among: readonly string[]; what: Undone['what'] };
   /** It was flat when it was last read. */
   wasFlat?: boolean;
   /** The trader left it without a stop; with one, there is nothing to tell. */
@@ -110,13 +113,26 @@ function signedOut(account: AccountKey, holding: AccountHolding): Watch {
   return { ...watched(account, holding), isQuiet: true, position: { isSignedOut: true } };
 }
 
+/** What is known of a position that was to be closed, or to get a stop, when its window ended. */
+function judgeUndone(
+  { among, what }: NonNullable<OpenPosition['undone']>,
+  holding: AccountHolding | undefined,
+  since: number,
+): Verdict {
+  if (!holding || holding.readAt < since) return 'unknown';
+  if (holding.positions.some(({ text, isBare }) => among.includes(text) && (what === 'close' || isBare)))
+    return 'stands';
+  return holding.readAt - since > surelyListed ? 'over' : 'unseen';
+}
+
 /** What is known of an open position that no window looks after since `since`: a reload takes its account up again. */
 export function judgePosition(
-  { wasFlat, isBare, isSignedOut }: OpenPosition,
+  { undone, wasFlat, isBare, isSignedOut }: OpenPosition,
   holding: AccountHolding | undefined,
   since: number,
   now: number,
 ): Verdict {
+  if (undone) return judgeUndone(undone, holding, since);
   const isDue = isBare || isSignedOut || now - since >= limitPatience;
   if (!holding || holding.readAt < since) return isDue && !isSignedOut && !wasFlat ? 'stands' : 'unseen';
   const isOpen = holding.positions.some(position => !isBare || position.isBare);
@@ -124,10 +140,13 @@ export function judgePosition(
   return holding.readAt - since > surelyListed && !holding.hasOrders ? 'over' : 'unseen';
 }
 
-interface PositionNeeds {
+/** What this window must know of the accounts that it looks after. */
+export interface PositionNeeds {
   /** The chart's account and the linked ones: their limits act, and the trader sees them. */
   watched(): readonly AccountKey[];
   holding(account: AccountKey): AccountHolding | undefined;
+  /** The lines that stay on the screen. */
+  told(): readonly StayingWarning[];
   /** Takes what this window no longer does, though it goes on. */
   leave(watches: readonly Watch[]): void;
 }
@@ -135,8 +154,19 @@ interface PositionNeeds {
 const openElsewhere =
   'sa position, suivie dans une autre fenêtre, reste ouverte chez VevozudU. Ni les TP/SL locaux ni les limites de risque ne la fermeront.';
 
+/** A line on a position that isn't as the trader believes it to be, also after a start. */
+function undoneWatch(
+  { accountId, text }: StayingWarning,
+  { contract, what }: Undone,
+  positions: AccountHolding['positions'],
+): Watch {
+  const account = String(accountId);
+  const among = positions.map(position => position.text);
+  return { key: `${what} ${account} ${contract}`, account, text, position: { undone: { among, what } } };
+}
+
 /** Follows the open positions of the accounts that this window looks after, and names those that it leaves. */
-export function followPositions({ watched: accounts, holding, leave }: PositionNeeds) {
+export function followPositions({ watched: accounts, holding, told, leave }: PositionNeeds) {
   /** As last read: an account that can't be read is as it was. */
   const held = new Map<AccountKey, AccountHolding>();
   /** The accounts that this window has stopped to look after. */
@@ -155,7 +185,14 @@ export function followPositions({ watched: accounts, holding, leave }: PositionN
       for (const [account] of gone) left.add(account);
       const bare = gone.filter(([, { positions }]) => positions.some(({ isBare }) => isBare));
       if (bare.length) leave(bare.map(([account, seen]) => leftBare(account, seen)));
-      return current.flatMap(account => (held.has(account) ? watched(account, held.get(account)!) : []));
+      const undone = told().flatMap(line => {
+        const { positions = [] } = held.get(String(line.accountId)) ?? {};
+        return line.undone && positions.length ? undoneWatch(line, line.undone, positions) : [];
+      });
+      const open = current.flatMap(account =>
+        held.has(account) ? watched(account, held.get(account)!) : [],
+      );
+      return [...open, ...undone];
     },
     /**
      * What stays open when the trader signs out of VevozudU, a sentence for each account. `elsewhere` is what the other

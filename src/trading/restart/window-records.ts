@@ -23,6 +23,7 @@ type Records = Readonly<Record<string, WindowRecord>>;
 
 const isText = (stored: unknown) => stored === undefined || typeof stored === 'string';
 const isPart = (stored: unknown) => stored === undefined || isRecord(stored);
+const isUndone = (stored: unknown) => stored === undefined || Array.isArray(fieldsOf(stored).among);
 
 const isWatch = (stored: unknown): stored is Watch =>
   isRecord(stored) &&
@@ -30,6 +31,7 @@ const isWatch = (stored: unknown): stored is Watch =>
   typeof stored.text === 'string' &&
   isText(stored.account) &&
   isPart(stored.position) &&
+  isUndone(fieldsOf(stored.position).undone) &&
   isPart(stored.level) &&
   isPart(fieldsOf(stored.level).position);
 
@@ -89,7 +91,8 @@ function createTabNotes(tab: TabStorage, key: string, parse: (stored: unknown) =
   };
 }
 
-interface WindowRecordsNeeds {
+/** Where the records are kept, and what tells whether their windows run. */
+export interface WindowRecordsNeeds {
   area: StorageArea;
   key: string;
   /** Storage that a tab keeps through a reload or a crash. */

@@ -1,11 +1,12 @@
 import { steadyNow } from '../../../shell/steady-clock';
 import { type AccountKey, ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
 import { endOfLimits, leftAtRelay } from '../../../trading/accounts/end-of-limits';
-import type { Departure } from '../../../trading/accounts/types';
+import type { AccountHolding, Departure } from '../../../trading/accounts/types';
 import { createLostLimits, type GuardedAccount } from '../../../trading/dangers/lost-limits';
 import { followUnreadPositions, type SeenPosition } from '../../../trading/dangers/unread-positions';
 import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
 import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
+import { openPositions } from '../../lane/account-holding';
 import { lastSight } from '../../lane/held-elsewhere';
 import { liquidateRisk, type RiskClosing } from '../orders/liquidation';
 import { riskSnapshot } from '../orders/read-until';
@@ -120,8 +121,19 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
   const registered = new Set<string>();
   return {
     riskBroker,
-    /** The trader has set limits for the account. */
-    isActive,
+    /** What an account holds, as its last read has it. */
+    holding(key: AccountKey): AccountHolding | undefined {
+      const id = ibkrAccountId(key);
+      if (!accounts.summary().connected || !accounts.summary().accounts.includes(id)) return undefined;
+      const { orders } = held(id);
+      return {
+        name: `IBKR · ${id}`,
+        positions: openPositions(futures(id), orders),
+        hasOrders: orders.some(isFuture),
+        isLimited: isActive(id),
+        readAt: accounts.lastRead(),
+      };
+    },
     /** Has the limits of every account enforced that is watched now. */
     sync(): void {
       followUnread(watched().flatMap(seenPositions));

@@ -99,8 +99,9 @@ function followPlacedOrders(accounts: IbkrAccounts, dangers: Told, report: IbkrS
           id: lost.id,
           about,
           reason: reasonOf(lost),
+          contract: String(conId),
           protects,
-          exit: exits ? { contract: String(conId), answeredAt, isOpen } : undefined,
+          exit: exits ? { answeredAt, isOpen } : undefined,
         });
       }
     },

@@ -2,7 +2,7 @@ import { pause } from '../../../shell/abortable';
 import { steadyNow } from '../../../shell/steady-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
 import { endOfLimits } from '../../../trading/accounts/end-of-limits';
-import type { Departure } from '../../../trading/accounts/types';
+import type { AccountHolding, Departure } from '../../../trading/accounts/types';
 import { type ActionResult, accepted, unsent } from '../../../trading/action-result';
 import type { Dangers } from '../../../trading/dangers/dangers';
 import { createLostLimits, type GuardedAccount } from '../../../trading/dangers/lost-limits';
@@ -10,6 +10,7 @@ import { followUnreadPositions } from '../../../trading/dangers/unread-positions
 import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
 import { askQuestion } from '../../../trading/desk/question';
 import type { RiskLiquidation, WatchedAccount } from '../../../trading/risk/types';
+import { openPositions } from '../../lane/account-holding';
 import { lastSight } from '../../lane/held-elsewhere';
 import { awayText } from '../connection';
 import { rithmicEvery, rithmicLate, rithmicPromise } from '../times';
@@ -111,6 +112,23 @@ export function watchedRithmicAccount(core: RithmicCore, key: AccountKey): Watch
       core.report({ ...result, technical: true });
       return result.confirmed === true;
     },
+  };
+}
+
+/** What an account holds, as its last read has it. */
+export function rithmicHolding(
+  { state, profiles }: RithmicCore,
+  key: AccountKey,
+): AccountHolding | undefined {
+  const snapshot = state.fresh(key);
+  if (!snapshot?.positionsReady) return undefined;
+  const { positions, orders, begun } = snapshot;
+  return {
+    name: state.account(key)!.label,
+    positions: openPositions(positions, orders),
+    hasOrders: orders.length > 0,
+    isLimited: profiles.live(key, rithmicRiskMetrics(state, key)).active,
+    readAt: begun,
   };
 }
 

@@ -30,7 +30,8 @@ export function followLimitClose(
   const watch: Dangers['watch'] = (danger, wait) => {
     // Until this attempt has its answer, the line says what came of the last one.
     if (danger.isComing?.() && dangers.tells(key, name)) return;
-    dangers.watch({ ...danger, name, isNews: false }, wait);
+    // A limit closes, and tells, anew after a start.
+    dangers.watch({ ...danger, name, isNews: false, undone: undefined }, wait);
   };
   const close: LimitClose = { left() {}, ended() {} };
   const result = new Promise<ActionResult>(resolve => {

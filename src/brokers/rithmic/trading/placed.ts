@@ -127,8 +127,9 @@ export function followingPlaced(
       id,
       about,
       reason: 'refusé par Rithmic.',
+      contract: String(rithmicExpiry(symbol)),
       protects,
-      exit: isOpen && { contract: String(rithmicExpiry(symbol)), answeredAt, isOpen },
+      exit: isOpen && { answeredAt, isOpen },
     });
   }
 

@@ -169,6 +169,8 @@ export interface ExitUnderWay {
   leftAt?: number;
   /** What it has sent to take off a part of the position. */
   part?: SentOrder;
+  /** The page's own guards ask for it, and do so anew after a start. */
+  readonly automatic: boolean;
   /** When the session ends before its close could leave, it starts anew with the next one. */
   readonly startsAnew: boolean;
   /** That has happened. */
@@ -203,6 +205,8 @@ export interface FailedExit {
   quietUntil: number;
   /** Its close was on the wire. */
   hasLeft: boolean;
+  /** The page's own guards have asked for it, and do so anew after a start. */
+  automatic: boolean;
   /** It was to take off only what these orders would. */
   parts: SentOrder[];
   /** The trader has heard of it. */

@@ -42,6 +42,7 @@ function follow(
     position: lastKnown(core, scope.contract.id).position,
     askedAt: askedAt - Date.now() + exchangeNow(core.services.context()?.clockAhead ?? 0),
     hasLeft: exit?.leftAt !== undefined,
+    automatic: exit?.automatic ?? false,
     parts: exit?.part ? [exit.part] : [],
     seen: core.connection?.view,
     ...known,

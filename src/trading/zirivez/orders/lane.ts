@@ -212,6 +212,7 @@ export async function runExit(
   const isWanted = automatic ? () => true : noteClick(core, scope);
   const own: ExitUnderWay = {
     askedAt: performance.now(),
+    automatic,
     // Inside a VevozudU page each write needs the trader's own confirmation.
     startsAnew: startsAnew && !core.services.authorizeWrite,
   };

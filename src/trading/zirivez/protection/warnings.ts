@@ -179,18 +179,23 @@ function lateExit(
   others: readonly StayingWarning[],
 ): StayingWarning[] {
   const { connection, lane } = core;
-  const { askedAt = Infinity, leftAt } = lane.exit ?? {};
+  const { askedAt = Infinity, leftAt, automatic } = lane.exit ?? {};
   if (!connection || leftAt !== undefined || performance.now() - askedAt < lateTime) return [];
   const { id } = connection.scope.contract;
   if (failed.some(({ contractId }) => contractId === id) || saysMore(core, id, others)) return [];
   const text = `${scopeLabel(connection.scope)} · FERMETURE PAS ENCORE PARTIE : VevozudU ne répond pas. Ferme la position sur VevozudU.`;
-  return [warning(core, keyOf(core, 'late exit', id), text)];
+  return [
+    {
+      ...warning(core, keyOf(core, 'late exit', id), text),
+      undone: automatic ? undefined : { contract: id, what: 'close' },
+    },
+  ];
 }
 
 /** What the trader wanted to leave on a contract and may still hold. */
 function failedWarning(core: Core, exit: Doubtful, others: readonly StayingWarning[]): StayingWarning[] {
   const { failed } = core.lane;
-  const { contractId, label, position, reason, isOpen } = exit;
+  const { contractId, label, position, reason, isOpen, automatic } = exit;
   if (saysMore(core, contractId, others)) {
     // A line on stops that may yet stand goes when they do, and the position is still open then.
     if (!hasUncertainStop(core.guards.get(contractId))) failed.get(contractId)!.toldOf = position;
@@ -210,7 +215,12 @@ function failedWarning(core: Core, exit: Doubtful, others: readonly StayingWarni
   });
   // Another reason rings again, the same one doesn't, whatever is left of the position.
   const key = keyOf(core, `failed exit ${reason}`, contractId);
-  return [warning(core, key, `${label} · ${state} : ${reason}`, dismiss)];
+  return [
+    {
+      ...warning(core, key, `${label} · ${state} : ${reason}`, dismiss),
+      undone: automatic ? undefined : { contract: contractId, what: 'close' },
+    },
+  ];
 }
 
 function exitWarnings(core: Core, others: readonly StayingWarning[]): StayingWarning[] {
