@@ -4,7 +4,10 @@ import type { Page } from 'playwright-core';
 export interface Look {
   /** Selectors of what may be cut. */
   allowed: readonly string[];
-  /** How a place ends at its longest, by its selector. It does so for this look alone: the page redraws what has changed. */
+  /**
+   * How a place ends at its longest, by its selector; a hidden one is shown. It does so for this look alone: the page
+   * redraws what has changed.
+   */
   longest: Readonly<Record<string, string>>;
 }
 
@@ -75,11 +78,14 @@ export const cutTexts = (page: Page, look: Look): Promise<string[]> =>
     }
 
     const usual = Object.entries(longest).flatMap(([place, end]) =>
-      [...document.querySelectorAll(place)].flatMap(({ lastChild }) => {
-        if (!(lastChild instanceof Text)) return [];
-        const { data } = lastChild;
-        lastChild.data = end;
-        return { lastChild, data };
+      [...document.querySelectorAll<HTMLElement>(place)].flatMap(element => {
+        const last = element.lastChild ?? element.appendChild(new Text());
+        if (!(last instanceof Text)) return [];
+        const { data } = last;
+        const { hidden } = element;
+        last.data = end;
+        element.hidden = false;
+        return { element, last, data, hidden };
       }),
     );
     const found = new Set<string>();
@@ -104,6 +110,9 @@ export const cutTexts = (page: Page, look: Look): Promise<string[]> =>
         `#${named?.id} ${element.localName}.${element.className}: ${element.textContent!.trim().slice(0, 90)}`,
       );
     }
-    for (const { lastChild, data } of usual) lastChild.data = data;
+    for (const { element, last, data, hidden } of usual) {
+      last.data = data;
+      element.hidden = hidden;
+    }
     return [...found];
   }, look);

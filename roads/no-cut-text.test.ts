@@ -44,12 +44,31 @@ const longest = {
 const found = (page: Page, more: readonly string[] = []) =>
   cutTexts(page, { allowed: [...opensAtClick, ...elsewhere, ...more], longest });
 
-/** A wide window shows all units above the chart, and how far the gap is filled. */
-const foundAboveWideChart = (page: Page) => {
-  const givesWay = ['#chart-journal-context', '#chart-journal-range', '#chart-journal-session'];
+/** The longest warnings above the chart, each beside the longest bias that it comes with. */
+const warnings = [
+  {
+    bias: `Consensus · ${rupture} · Au-dessus du range (102,34 %)`,
+    warning: 'Réintégration du range après des mèches au-delà des deux bornes · 30 min continu',
+  },
+  {
+    bias: 'Consensus · Baissier modéré · Transition baissière confirmée · 30 min continu',
+    warning:
+      'Rupture prix-volume baissière confirmée · 30 min continu · seuil 21 762,25 · amplitude 12,06× · volume 12,13×',
+  },
+];
+
+/** What may be cut above the chart of a wide window: neither bias and warning, nor the units and the state of the gap. */
+const givesWay = ['#chart-journal-context', '#chart-journal-range', '#chart-journal-session'];
+
+async function foundAboveWideChart(page: Page, givesWay: readonly string[]): Promise<string[]> {
   const others = ':not(#chart-journal-summary, #chart-journal-summary *, :has(#chart-journal-summary))';
-  return cutTexts(page, { allowed: [...givesWay, others], longest });
-};
+  const cut: string[] = [];
+  for (const { bias, warning } of warnings) {
+    const said = { ...longest, '#chart-journal-bias': bias, '#chart-journal-breakout': warning };
+    cut.push(...(await cutTexts(page, { allowed: [...givesWay, others], longest: said })));
+  }
+  return cut;
+}
 
 /** A position with a local stop, under limits that are all set. */
 async function trade({ desk: { broker }, page, reads }: Road): Promise<void> {
@@ -133,7 +152,13 @@ test.each([
     if (size.width >= 1800) {
       for (const width of [1800, 2100, size.width]) {
         await page.setViewportSize({ ...size, width });
-        expect(await foundAboveWideChart(page), `above the chart at ${width}`).toEqual([]);
+        expect(await foundAboveWideChart(page, givesWay), `above the chart at ${width}`).toEqual([]);
+        const lastUnit = page.locator('#chart-journal-consensus > :last-child');
+        const { y } = (await lastUnit.boundingBox())!;
+        await lastUnit.hover();
+        expect(await foundAboveWideChart(page, []), `under the pointer at ${width}`).toEqual([]);
+        expect(await lastUnit.boundingBox()).toMatchObject({ y });
+        await page.mouse.move(0, 0);
       }
     }
     await trade(road);
