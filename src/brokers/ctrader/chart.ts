@@ -1,7 +1,7 @@
 import { drawSessionChart } from '../../chart/quick-views/session-chart';
 import { hour } from '../../market-time/time/clock';
 import { pause } from '../../shell/abortable';
-import { decimal, timeFormat, whole } from '../../shell/formats';
+import { decimal, timeFormat } from '../../shell/formats';
 import { counted } from '../../shell/french';
 import { $ } from '../../shell/lookup';
 import { messageOf } from '../../shell/net/failures';
@@ -41,7 +41,7 @@ function annotate({ bars, current }: CTraderSeries, price: (value: number) => st
   return joined([
     current ? 'Bougie en cours' : 'Dernière clôture',
     `O ${price(o)} · H ${price(h)} · B ${price(l)} · C ${price(c)}`,
-    volumePending ? 'Estimée à partir du bid · volume en attente' : `${whole(v)} ticks de cotation`,
+    volumePending ? 'Estimée à partir du bid · volume en attente' : `${counted(v, 'tick')} de cotation`,
   ]);
 }
 

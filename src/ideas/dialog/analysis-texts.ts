@@ -95,7 +95,7 @@ export function sourceLine({ unit, sample, pending }: Findings, texts: ArchiveTe
     retained?.time !== undefined && `référence ${minuteClock(retained.time)} NY`,
     retained && 'actualisation en cours',
     sample &&
-      `${whole(sample.total)} cas historiques distincts · ${sample.entered} entrées touchées · minimum ${minimumPotCases} cas par estimation`,
+      `${whole(sample.total)} cas historiques distincts · ${counted(sample.entered, 'entrée touchée')} · minimum ${minimumPotCases} cas par estimation`,
     !pending && !isSufficient(sample) && 'Historique de secours disponible sous le formulaire',
   ]);
 }

@@ -54,7 +54,7 @@ export function opinion(
   if (entered < minimumPotCases)
     return {
       title: `Historique insuffisant · ${entered}/${minimumPotCases} cas`,
-      text: `Il faut ${minimumPotCases} entrées comparables; ${entered} sont disponibles pour cette idée.`,
+      text: `Il faut ${minimumPotCases} entrées comparables; ${entered} ${entered < 2 ? 'est disponible' : 'sont disponibles'} pour cette idée.`,
       tone: '',
     };
   if (plan.extreme) return warn('Prudence', 'Le Journal signale un risque de retournement.');

@@ -3,6 +3,7 @@ import type { FinvizValuation, MedianSummary } from '../../providers/finviz/prof
 import type { CompanyProfile, HistoryRow } from '../../providers/finviz/profiles/profile';
 import { figure, signedFigure, times } from '../../providers/fundamentals/analysis/wording';
 import { formatFundamental } from '../../providers/fundamentals/reading';
+import { plural } from '../../shell/french';
 import { toneOf } from '../texts';
 import { card, cells, figureList, orMissing, table } from './parts';
 
@@ -87,7 +88,7 @@ export function profileCards({ values, ratios, facts }: CompanyProfile): Templat
     ['Part du flottant vendue à découvert', percent(values.shortFloat)],
     [
       'Ratio de rachat des positions vendeuses',
-      orMissing(values.shortRatio, days => `${figure(days)} jours`),
+      orMissing(values.shortRatio, days => `${figure(days)} jour${plural(days)}`),
     ],
     ['Actions en circulation', formatFundamental('shares', values.shares)],
   ]);

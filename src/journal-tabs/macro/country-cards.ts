@@ -2,13 +2,14 @@ import { html, nothing, render } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { evidencePoints } from '../../calendar-macro/model/macro-economy';
 import type { MacroCountryRow, MacroEvidence, MacroPillarScore } from '../../calendar-macro/model/types';
+import { counted } from '../../shell/french';
 import { amount, newYork, signed, toneOf } from '../texts';
 
 function evidenceItem(item: MacroEvidence, pillars: readonly MacroPillarScore[]) {
   const points = evidencePoints(item, pillars.find(({ key }) => key === item.pillar)!);
   const when = item.timeBasis ? `période ${item.observationPeriod}` : newYork(item.time);
   const sum = `Signal ${signed(item.signal)} × importance ${amount(item.importance)} × fraîcheur ${amount(item.decay)}`;
-  const span = `${item.observations} publication(s) sur ${Math.round(item.spanDays)} jours.`;
+  const span = `${item.observations} publication(s) sur ${counted(Math.round(item.spanDays), 'jour')}.`;
   return html`<li data-direction=${toneOf(item.signal)} title="${sum} ; échelle de comparaison ${amount(item.scale)}. ${span}"><b>${item.title}</b> · résultat ${item.actual} / référence ${item.baseline} · ${item.basis} · <b class="pane-signed">${signed(points)} pts</b> · ${item.source} · ${when}</li>`;
 }
 

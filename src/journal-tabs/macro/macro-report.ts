@@ -50,9 +50,12 @@ function weightsStep({ config, rows: { length } }: MacroModel): AudioStep {
   const pillars = Object.entries(config.weights).map(
     ([pillar, weight]) => `${macroPillars[pillar as Pillar]} : ${weight} pour cent`,
   );
-  const countries = length
-    ? `Les ${length} pays cochés ont chacun un poids égal de ${figure(100 / length)} pour cent, y compris ceux sans données. Ce ne sont pas des poids de PIB ou d'exposition du Nasdaq.`
-    : 'Aucun pays sélectionné : aucune pondération nationale exploitable.';
+  const countries =
+    length === 1
+      ? "Le pays coché a un poids de 100 pour cent, même sans données. Ce n'est pas un poids de PIB ou d'exposition du Nasdaq."
+      : length
+        ? `Les ${length} pays cochés ont chacun un poids égal de ${figure(100 / length)} pour cent, y compris ceux sans données. Ce ne sont pas des poids de PIB ou d'exposition du Nasdaq.`
+        : 'Aucun pays sélectionné : aucune pondération nationale exploitable.';
   return {
     title: 'Pondération réellement appliquée',
     text: `${pillars.join('. ')}. ${countries} Les piliers manquants gardent leur budget, sans redistribution. Dans chaque pilier, l'importance et la fraîcheur des relevés pondèrent les signaux.`,

@@ -1,5 +1,6 @@
 import { minute } from '../../market-time/time/clock';
 import { missing, newsClock, number } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import { consensusReferenceFrames } from '../analysis/bias-weights';
 import { unusualRatio } from '../analysis/history-analysis';
 import { audioNumber, journalPercent, journalSignedPercentNumber, ratioFormat, signed } from '../formats';
@@ -113,7 +114,7 @@ export function journalPriceImpulse(impulse: PriceImpulse | undefined): JournalP
   const detail = [reading, `De ${newsClock(from)} à ${newsClock(to)} NY`];
   if (multiple !== undefined)
     detail.push(`${formatRatio(multiple)} l’amplitude médiane des périodes précédentes de 15 min`);
-  const duration = `${isWhole ? '' : 'environ '}${shown} minutes`;
+  const duration = `${isWhole ? '' : 'environ '}${counted(shown, 'minute')}`;
   return {
     direction,
     provisional,

@@ -1,3 +1,4 @@
+import { counted } from '../../shell/french';
 import { paintText } from '../../shell/paint';
 import type { NasdaqFeed } from '../feed/feed';
 import type { ViewPart } from '../view-part';
@@ -21,7 +22,7 @@ export function drawBreadthStrip(
     paintText(detail, coverage ? `${coverage}/${total} titres${more}` : reason);
   };
   const { unchanged, atSma200 } = counts;
-  const stable = unchanged ? ` · ${unchanged} stables` : '';
+  const stable = unchanged ? ` · ${counted(unchanged, 'stable')}` : '';
   const onAverage = atSma200 ? ` · ${atSma200} à la SMA` : '';
   draw('change', counts.advance, counts.decline, counts.changeCoverage, stable, missing);
   draw('26', counts.newHigh26, counts.newLow26, counts.coverage26, '', missingRange);

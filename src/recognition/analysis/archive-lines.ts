@@ -1,4 +1,5 @@
 import { missing, sessionDate } from '../../shell/formats';
+import { counted, plural } from '../../shell/french';
 import { filterCompletedRecords } from '../audit/errors/completed';
 import type { ArchiveAuditResult } from '../audit/types';
 import { count, dateTime } from './formats';
@@ -22,7 +23,7 @@ export function archiveLines(
   const usableEnd = Math.min(Date.parse(coverage.availableEnd), limit);
   const cutoff = `Date limite de l’audit : ${dateTime(limit)} NY. Données utilisables jusqu’au ${dateTime(usableEnd)} NY.`;
   if (coverage.asOf <= asOf) {
-    const sample = `${count(sampledCases)} prévisions de référence échantillonnées sur ${count(eligibleCases)} origines éligibles${spread}`;
+    const sample = `${counted(sampledCases, 'prévision')} de référence échantillonnée${plural(sampledCases)} sur ${counted(eligibleCases, 'origine éligible')}${spread}`;
     const years = byYear.map(({ year, eligible, sampled }) => [
       String(year),
       count(eligible),
@@ -36,7 +37,7 @@ export function archiveLines(
   return {
     lines: {
       source,
-      sample: `${count(usable.length)} prévisions de référence échantillonnées${spread}`,
+      sample: `${counted(usable.length, 'prévision')} de référence échantillonnée${plural(usable.length)}${spread}`,
       cutoff: `${cutoff} Replay revenu avant la date de cet audit : résultats filtrés à cette date ; relance l’analyse pour actualiser la couverture et les décomptes.`,
     },
     years: [...sampled].map(([year, cases]) => [String(year), missing, count(cases)]),

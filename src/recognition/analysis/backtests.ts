@@ -3,6 +3,7 @@ import type { MarketState } from '../../feeds/types';
 import { candleBounds } from '../../market-time/time/clock';
 import type { Frame } from '../../market-time/types';
 import { number } from '../../shell/formats';
+import { counted, plural } from '../../shell/french';
 import type { ArchiveClient } from '../archive/client';
 import type { AuditMinutes, ForecastAudit } from '../audit/audit';
 import { MIN_SAMPLE } from '../audit/errors/completed';
@@ -40,7 +41,7 @@ export async function backtestOnArchive(
   const query = { scope, symbol, frameMinutes, horizonMinutes, asOf, referencePrice: price, limit: 5000 };
   const result = await request(query, onProgress, signal);
   if (signal.aborted) throw new DOMException('Analyse interrompue', 'AbortError');
-  const status = `${count(result.sampledCases)} prévisions historiques évaluées sur l’archive NQ 1 min. Erreurs ramenées au cours de référence ${number(price)} ; il s’agit de la régression de référence, pas d’une validation du Journal complet.`;
+  const status = `${counted(result.sampledCases, 'prévision historique évaluée')} sur l’archive NQ 1 min. Erreurs ramenées au cours de référence ${number(price)} ; il s’agit de la régression de référence, pas d’une validation du Journal complet.`;
   const tooFew =
     ' Historique comparable insuffisant : ajoute un fichier historique ; des données en ticks sont nécessaires pour une analyse intrabougie.';
   return { result, status: result.sampledCases < MIN_SAMPLE ? status + tooFew : status };
@@ -67,5 +68,5 @@ export async function backtestOnChart(
     onRecord: audit.observe,
   });
   await audit.flush();
-  return `Référence : ${count(records.length)} origines non chevauchantes sur ${count(historyBars)} bougies ${setting} ; ${count(missing)} clôture(s) exacte(s) absente(s). Ce test ne reconstruit pas le Journal passé.`;
+  return `Référence : ${counted(records.length, 'origine')} non chevauchante${plural(records.length)} sur ${count(historyBars)} bougies ${setting} ; ${count(missing)} clôture(s) exacte(s) absente(s). Ce test ne reconstruit pas le Journal passé.`;
 }

@@ -1,4 +1,4 @@
-import { whole } from '../../shell/formats';
+import { counted } from '../../shell/french';
 import type { RecognitionQuery, RecognitionResult, RecognitionSnapshot } from '../search/types';
 import { dropResult, type Found, type RecognitionState } from './state';
 
@@ -16,7 +16,7 @@ function resultStatus({ scanned, coverage, matches, enough }: RecognitionResult,
     ? 'Analogues historiques affichés'
     : 'Trajets illustratifs, probabilités non chiffrées';
   return (
-    `${note ? `${note} ` : ''}${whole(scanned)} fenêtres admissibles parcourues · ` +
+    `${note ? `${note} ` : ''}${counted(scanned, 'fenêtre admissible parcourue')} · ` +
     `${coverage.start.slice(0, 10)} au ${coverage.end.slice(0, 10)} · ` +
     `${matches.length ? found : 'Aucun analogue compatible'}. ` +
     'Trait jaune : forme actuelle; bougies vertes / rouges après la séparation : suite historique réellement observée, normalisée.'

@@ -1,4 +1,5 @@
 import { coverageTime } from '../../../shell/formats';
+import { counted } from '../../../shell/french';
 import { $ } from '../../../shell/lookup';
 import { paintDisabled, paintText } from '../../../shell/paint';
 import type { MacroLoadRequest, MacroLoads } from '../series/macro-loads';
@@ -33,7 +34,7 @@ function receipt({ state, done, total, rows, from, to, failures }: FxCollectionS
         ? 'en pause'
         : 'réception partielle';
   const failed = failures.length ? ` · ${failures.length} accès ou chargement(s) incomplet(s)` : '';
-  return `Catalogue USD · ${done}/${total} séries traitées · ${rows} observations · ${from} → ${to} · ${reach}${failed}.`;
+  return `Catalogue USD · ${done}/${total} séries traitées · ${counted(rows, 'observation')} · ${from} → ${to} · ${reach}${failed}.`;
 }
 
 function saved({ message, series, rawRows, lastSavedAt }: FxStorageStatus): string {

@@ -1,4 +1,5 @@
 import { calendarDay as day } from '../../../market-time/time/clock';
+import { counted } from '../../../shell/french';
 import { ServiceError } from '../../../shell/net/service-error';
 import { isDate, isRow, utcDate } from '../answer-values';
 import { asDataset, storedDataset } from '../datasets';
@@ -15,7 +16,7 @@ import { collectUsdSeries, type UsdSeries, type UsdWindow, usdRawKey } from './u
 const saveEvery = 30_000;
 
 const progress = ({ done, total, loaded, cached, rows, current, pages }: FxCollectionStatus) =>
-  `Catalogue USD · ${done}/${total} séries traitées · ${loaded} reçues · ${cached} en cache · ${rows} observations · ${current}${pages ? ` · page ${pages}` : ''}`;
+  `Catalogue USD · ${done}/${total} séries traitées · ${counted(loaded, 'reçue')} · ${cached} en cache · ${counted(rows, 'observation')} · ${current}${pages ? ` · page ${pages}` : ''}`;
 
 /** Brings the releases' definitions, the offered series and the calendar up to date: each at most once a day. */
 async function readOffer(run: LoadRun, { from }: UsdWindow): Promise<void> {

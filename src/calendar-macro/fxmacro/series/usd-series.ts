@@ -1,3 +1,4 @@
+import { counted, plural } from '../../../shell/french';
 import { sameJson } from '../../../shell/values/same-json';
 import { type AnswerRow, isDate } from '../answer-values';
 import {
@@ -304,7 +305,7 @@ export async function collectUsdSeries(
       currency: 'USD',
       indicator,
       message:
-        `${indicator} : chargement incomplet (${receivedRows} lignes de la tentative reçues). ${cause}`.trim(),
+        `${indicator} : chargement incomplet (${counted(receivedRows, 'ligne')} de la tentative reçue${plural(receivedRows)}). ${cause}`.trim(),
     });
     coverage.push({ currency: 'USD', indicator, supported: true, complete: false });
     goOn = kind !== 'quota' && kind !== 'rights';

@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
 import { audioNumber as figure } from '../../../journal/formats';
 import { missing } from '../../../shell/formats';
+import { counted } from '../../../shell/french';
 import { $ } from '../../../shell/lookup';
 import { paintAttribute, paintHidden, paintText } from '../../../shell/paint';
 import { joinParts } from '../../model/formats';
@@ -46,7 +47,7 @@ function statusText({ state: { settings, rows, simulated }, feedLabel }: Analysi
 /** Writes when the next analysis comes. */
 export function drawTimer({ state: { settings, dueAt }, now }: Analysis): void {
   const seconds = Math.max(0, Math.ceil((dueAt - (now() ?? dueAt)) / 1000));
-  const running = `Timer · prochaine analyse dans ${seconds} s · ${settings.horizons.length} horizons`;
+  const running = `Timer · prochaine analyse dans ${seconds} s · ${counted(settings.horizons.length, 'horizon')}`;
   paintText($('bias-auto-timer-status')!, settings.enabled ? running : 'Timer arrêté');
 }
 

@@ -46,7 +46,7 @@ function biasStep({ simulated, plan, idea, minutes }: EntryOffer, { feedLabel, n
     title: '1 · Biais du marché',
     text: joinParts(' ', [
       simulated && 'Simulation sans compte réel.',
-      `${plan.label || sideLabel(idea.side)} · horizon ${minutes} minutes · ${feedLabel}.`,
+      `${plan.label || sideLabel(idea.side)} · horizon ${counted(minutes, 'minute')} · ${feedLabel}.`,
       news?.text ?? 'Aucun signal de retournement majeur identifié dans les nouvelles reçues.',
     ]),
   };
@@ -95,7 +95,7 @@ function targetStep({ idea, minutes, sample }: EntryOffer): Step {
       : 'médiane des sorties non estimable';
   return {
     title: '4 · Take profit et Reward/Risk',
-    text: `TP ${figure(target)} · Reward/Risk ${figure((target - entry) / (entry - stop))} · durée maximale étudiée ${minutes} minutes; ${duration}. ${adaptiveLevelNarration(idea)}`,
+    text: `TP ${figure(target)} · Reward/Risk ${figure((target - entry) / (entry - stop))} · durée maximale étudiée ${counted(minutes, 'minute')}; ${duration}. ${adaptiveLevelNarration(idea)}`,
     lines: [{ label: 'TP proposé', price: target, color: '#79e4ba' }],
   };
 }

@@ -1,5 +1,6 @@
 import { minute } from '../../../market-time/time/clock';
 import { whole } from '../../../shell/formats';
+import { counted } from '../../../shell/french';
 import type { SpokenCue } from '../../arguments/spoken-forms';
 import { journalPercent, journalPercentNumber } from '../../formats';
 import type { FastAverageEntryReading, TouchFrequency, TradeLevelProjection } from '../../trade/types';
@@ -60,7 +61,7 @@ export function adaptiveLevelsCue(
     isKnown(atr) && `ATR Wilder 14 : ${figure(atr)} points sur l’unité ${frame}.`,
     wick &&
       isKnown(wick.anchor) &&
-      `${wick.count} bougies clôturées récentes : ${side === 1 ? 'plus bas' : 'plus haut'} de référence ${figure(wick.anchor)}, buffer ${figure(wick.bufferPoints)} points.`,
+      `${counted(wick.count, 'bougie clôturée récente')} : ${side === 1 ? 'plus bas' : 'plus haut'} de référence ${figure(wick.anchor)}, buffer ${figure(wick.bufferPoints)} points.`,
     outcomeText(projection),
     basis?.description,
     ...volatilitySentences(projection),

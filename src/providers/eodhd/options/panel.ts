@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import { decimal } from '../../../shell/formats';
+import { counted } from '../../../shell/french';
 import type { StorageArea } from '../../../shell/host';
 import { $ } from '../../../shell/lookup';
 import { messageOf } from '../../../shell/net/failures';
@@ -43,7 +44,7 @@ function statusText({ symbol, expiry, contracts, partial, referenceBasis }: Stoc
 
 function summaryText({ rows, basis, reference, volume, oi }: StockOptionChain): string {
   const price = reference ? ` ${figure(reference)}` : '';
-  return `Échantillon ${rows.length} strikes · repère : ${basis}${price} · P/C volume ${figure(volume.ratio)} (${volume.pairs} paires) · P/C OI ${figure(oi.ratio)} (${oi.pairs} paires). Ratios descriptifs de cet échantillon ; poids intraday nul.`;
+  return `Échantillon ${counted(rows.length, 'strike')} · repère : ${basis}${price} · P/C volume ${figure(volume.ratio)} (${counted(volume.pairs, 'paire')}) · P/C OI ${figure(oi.ratio)} (${counted(oi.pairs, 'paire')}). Ratios descriptifs de cet échantillon ; poids intraday nul.`;
 }
 
 const failureText = (error: unknown) =>

@@ -1,5 +1,6 @@
 import { medianOf } from '../../../journal/statistics/touch-odds';
 import { calendarDay } from '../../../market-time/time/clock';
+import { of } from '../../../shell/french';
 import { clamp } from '../../../shell/values/clamp';
 import { sectorMinimum } from '../peers';
 import { fundamentalValue } from '../reading';
@@ -70,7 +71,7 @@ export const structuralMeasures: readonly Measure[] = [
       const { median, count } = peers;
       return [
         Math.log2(median / pe),
-        `P/E ${pe} · médiane ${median.toFixed(2)} sur ${count} titres de ${sectorOf(record)}`,
+        `P/E ${pe} · médiane ${median.toFixed(2)} sur ${count} titres ${of(sectorOf(record))}`,
       ];
     },
   },

@@ -1,5 +1,6 @@
 import { minute } from '../../../market-time/time/clock';
 import { whole } from '../../../shell/formats';
+import { counted, plural } from '../../../shell/french';
 import { rowsEndedBy } from '../../archive/storage/rows';
 import type { ImportedNqArchive } from '../../archive/types';
 import type { RecognitionFrame } from '../../search/frame';
@@ -220,7 +221,7 @@ export async function backtestArchiveRegressionReference(
   await tell({ phase: 'archive-metrics', done, total: run.sought, fraction: 0.99, text });
 
   const byYear = years.map(year => yearRow(year, records));
-  const status = `${whole(done)} prévisions de référence échantillonnées parmi ${whole(sum('eligible'))} origines non chevauchantes, réparties sur ${byYear.filter(year => year.sampled).length} années. Archive source : ${whole(data.time.length)} minutes ; seules ${whole(available)} minutes clôturées avant la date de référence sont utilisées. ${whole(sum('missing'))} échéances sans clôture exacte et ${whole(incomplete)} agrégats incomplets sont exclus. Les erreurs en points sont normalisées au prix ${referencePrice}. Ce test ne valide ni le Journal, ni Chart Recognition, ni les données fondamentales ou les nouvelles.`;
+  const status = `${counted(done, 'prévision')} de référence échantillonnée${plural(done)} parmi ${counted(sum('eligible'), 'origine')} non chevauchante${plural(sum('eligible'))}, répartie${plural(done)} sur ${counted(byYear.filter(year => year.sampled).length, 'année')}. Archive source : ${whole(data.time.length)} minutes ; seules ${whole(available)} minutes clôturées avant la date de référence sont utilisées. ${counted(sum('missing'), 'échéance')} sans clôture exacte et ${counted(incomplete, 'agrégat incomplet')} sont exclus. Les erreurs en points sont normalisées au prix ${referencePrice}. Ce test ne valide ni le Journal, ni Chart Recognition, ni les données fondamentales ou les nouvelles.`;
   progress?.({ phase: 'done', done, total: done, fraction: 1, text: status });
   return {
     records,

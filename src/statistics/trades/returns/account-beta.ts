@@ -1,4 +1,5 @@
 import { minute } from '../../../market-time/time/clock';
+import { counted } from '../../../shell/french';
 import { clamp } from '../../../shell/values/clamp';
 import { betaInterval, type ReplayBetaSeries } from './beta-series';
 import { type CashFlow, isPositive, withoutFlows } from './cash-flows';
@@ -134,7 +135,7 @@ export function accountBeta(
   const [n, minutes] = [returns.length, intervalMs / minute];
   if (n < minReturns)
     return refuse(
-      `Au moins ${minReturns} rendements communs complets de ${minutes} min sont nécessaires (${n} disponibles).`,
+      `Au moins ${minReturns} rendements communs complets de ${minutes} min sont nécessaires (${counted(n, 'disponible')}).`,
       n,
     );
   const found = regress(returns);
