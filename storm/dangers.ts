@@ -452,6 +452,25 @@ export const dangers: Record<string, Row> = {
     end: closed,
     says: stillOpen,
   },
+  'a start finds it, and another position follows': {
+    cause: [alone, long, ...failing('500'), '0 A close', '6000 A reload'],
+    end: [...closed, '3000 price 3', '0 A buy 2'],
+    says: stillOpen,
+  },
+  'a start finds what another program has left of it': {
+    cause: [
+      ...[alone, long, ...failing('500'), '0 A close'],
+      ...['6000 A kill', '0 elsewhere sell 1', '2000 A open'],
+    ],
+    end: closed,
+    says: stillOpen,
+  },
+  'a start finds it in lists that are late': {
+    cause: [alone, '0 lag 8000', long, ...failing('500'), '0 A close', '9000 A reload'],
+    end: ['12000 A close'],
+    says: stillOpen,
+    ...vevozuduOnly,
+  },
   'a start finds a position without the stop that was refused': {
     cause: [alone, protectedLong, '1000 reject stops', '6000 A reload'],
     end: closed,

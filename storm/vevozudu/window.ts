@@ -9,7 +9,6 @@ import { zirivezGroupBroker } from '../../src/trading/groups/zirivez-group';
 import { levelWatch } from '../../src/trading/restart/watches';
 import { createLimitWatch } from '../../src/trading/risk/limits/limit-watch';
 import { createRiskProfiles } from '../../src/trading/risk/limits/profiles';
-import { zirivezHolding } from '../../src/trading/zirivez/account/holding';
 import { createControllers } from '../../src/trading/zirivez/controllers';
 import { signedSize } from '../../src/trading/zirivez/records';
 import type { ZirivezEntryDraft } from '../../src/trading/zirivez/types';
@@ -66,10 +65,7 @@ function openPage({ world, broker, storage, time, tab, mll }: VevozuduWorld, nam
     tab: tab(name),
     chart: page,
     linked,
-    holding(key) {
-      const one = controllers.controller(Number(key));
-      return zirivezHolding(one.get(), one.watchedLevels(), contractName);
-    },
+    holding: key => controllers.controller(Number(key)).holding(),
     view: key => controllers.controller(Number(key)).get(),
     levels: () =>
       controllers.all().flatMap(one => one.watchedLevels().map(level => levelWatch(one.accountId, level))),

@@ -2,6 +2,7 @@ import type { AccountHolding } from '../../trading/accounts/types';
 import {
   type HeldOrder,
   type HeldPosition,
+  priceOf,
   sizeText,
   stoppedContracts,
 } from '../../trading/dangers/contract-holding';
@@ -15,6 +16,8 @@ export const openPositions = (
     const { conId, symbol, quantity } = position;
     const own = orders.filter(order => order.conId === conId);
     return {
+      contract: String(conId),
+      trade: `${Math.sign(quantity)} ${priceOf(position)}`,
       text: `${sizeText(quantity)} ${symbol}`,
       isBare: stoppedContracts({ position, orders: own }) < Math.abs(quantity),
     };

@@ -9,7 +9,6 @@ import type { StayingWarning } from '../../trading/dangers/dangers';
 import { maxAge } from '../../trading/freshness';
 import { currentZirivezMll } from '../../trading/loss-limits/mll';
 import { levelWatch, type Watch } from '../../trading/restart/watches';
-import { zirivezHolding } from '../../trading/zirivez/account/holding';
 import type { ZirivezController } from '../../trading/zirivez/controller';
 import { createControllers, type TradingMarket } from '../../trading/zirivez/controllers';
 import type { BrokerView, MessageTone } from '../../trading/zirivez/types';
@@ -141,10 +140,7 @@ export function wireZirivez(panel: Panel, trading: () => Trading): ZirivezAccoun
     verifyPause: id => controller(Number(id)).verifyPause(),
     saved: id => void controller(Number(id)).refresh(),
   });
-  accounts.addHoldings('zirivez', key => {
-    const one = controller(Number(key));
-    return zirivezHolding(one.get(), one.watchedLevels(), contractName);
-  });
+  accounts.addHoldings('zirivez', key => controller(Number(key)).holding());
   panel.journalReaders.position = () => {
     const position = view()?.position;
     return (

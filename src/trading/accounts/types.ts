@@ -9,12 +9,22 @@ export interface AccountSource {
   accounts(): { key: AccountKey; text: string }[];
 }
 
+/** An open position, as far as its last good read tells. */
+export interface ShownPosition {
+  contract: string;
+  /** Tells it from any other position in its contract, whatever becomes of its size. */
+  trade: string;
+  /** Its size and contract in words. */
+  text: string;
+  /** It lacks a stop, in whole or in part. */
+  isBare: boolean;
+}
+
 /** What an account holds, as far as its last good read tells. */
 export interface AccountHolding {
   /** The account in words. */
   name: string;
-  /** Its open positions in words, and whether they lack a stop, in whole or in part. */
-  positions: readonly { text: string; isBare: boolean }[];
+  positions: readonly ShownPosition[];
   /** Orders work that may open one. */
   hasOrders: boolean;
   /** The trader has set limits that close a position, as long as a window watches the account. */

@@ -22,6 +22,10 @@ export interface HeldPosition {
   average?: number;
 }
 
+/** The average price of a position: another one hardly has the same. */
+export const priceOf = (position: HeldPosition | undefined): number | undefined =>
+  position?.entryPrice ?? position?.average;
+
 /** The size of a position with its side. */
 export const sizeText = (quantity: number): string =>
   `${quantity > 0 ? 'Long' : 'Short'} ${Math.abs(quantity)}`;

@@ -1,7 +1,7 @@
 import type { StorageArea } from '../../shell/host';
 import type { AccountKey } from '../accounts/account-key';
 import type { PricedOrder } from '../sent-orders';
-import { type HeldOrder, type HeldPosition, remainingOf } from './contract-holding';
+import { type HeldOrder, type HeldPosition, priceOf, remainingOf } from './contract-holding';
 import type { Dangers } from './dangers';
 import { createLastSeen, type ParseAccount, type SeenContract } from './last-seen';
 import type { FollowReduced } from './left-orders';
@@ -69,9 +69,6 @@ interface Contract extends SeenContract {
 
 const positionOn = (positions: readonly HeldPosition[], contract: HeldOrder['conId']) =>
   positions.find(({ conId }) => conId === contract);
-
-const priceOf = (position: HeldPosition | undefined): number | undefined =>
-  position?.entryPrice ?? position?.average;
 
 /** An entry may have left so many ms before the last read that doesn't show its fill. */
 const fillLag = 2000;

@@ -4,10 +4,10 @@ import type { StayingWarning } from '../dangers/dangers';
 import type { ZirivezPosition } from '../types';
 import { followPositions, judgePosition, type Verdict, type Watch } from './watches';
 
-const bare = { text: 'Long 1 MNQH6', isBare: true };
-const stopped = { text: 'Short 2 MNQH6', isBare: false };
-const toClose = { undone: { among: [bare.text], what: 'close' } } as const;
-const toStop = { undone: { among: [bare.text], what: 'stop' } } as const;
+const bare = { contract: 'MNQ', trade: '1', text: 'Long 1 MNQH6', isBare: true };
+const stopped = { contract: 'MNQ', trade: '2', text: 'Short 2 MNQH6', isBare: false };
+const toClose = { undone: { contract: 'MNQ', trade: '1', what: 'close' } } as const;
+const toStop = { undone: { contract: 'MNQ', trade: '1', what: 'stop' } } as const;
 const holding = (name: string, ...positions: AccountHolding['positions']): AccountHolding => ({
   name,
   positions,
@@ -90,7 +90,15 @@ test.each<[what: string, Parameters<typeof judgePosition>[0], AccountHolding | u
   ['was to get a stop, and lacks it', toStop, holding('A', bare), 10_000, 'stands'],
   ['has got it', toStop, holding('A', { ...bare, isBare: false }), 10_000, 'unseen'],
   ['was to be closed, and is there', toClose, holding('A', bare), 10_000, 'stands'],
-  ['was to be closed, and is another now', toClose, holding('A', stopped), 10_000, 'unseen'],
+  [
+    'was to be closed, and has become smaller',
+    toClose,
+    holding('A', { ...bare, text: '' }),
+    10_000,
+    'stands',
+  ],
+  ['was to be closed, and is another now', toClose, holding('A', { ...bare, trade: '3' }), 10_000, 'unseen'],
+  ['was to be closed beside another', toClose, holding('A', { ...bare, contract: 'ES' }), 10_000, 'unseen'],
   ['was to be closed, and is gone', toClose, { ...holding('A'), readAt: 36_000 }, 36_000, 'over'],
   ['has got its stop since', { isBare: true }, { ...holding('A', stopped), readAt: 36_000 }, 36_000, 'over'],
   ['waits for the next session', { isSignedOut: true }, undefined, 90_000, 'unseen'],

@@ -1,6 +1,6 @@
 import { number } from '../../shell/formats';
 import { type AccountKey, brokerOf, zirivezKey } from '../accounts/account-key';
-import type { AccountHolding } from '../accounts/types';
+import type { AccountHolding, ShownPosition } from '../accounts/types';
 import type { StayingWarning, Undone } from '../dangers/dangers';
 import { limitPatience } from '../risk/limits/last-guarded';
 import type { ZirivezPosition } from '../types';
@@ -73,8 +73,8 @@ export function judgeLevel(
 
 /** How an account that held a position, or may have opened one since, went out of sight. */
 interface OpenPosition {
-  /** One of these, in words, lacks what the trader has asked for. */
-  undone?: { among: readonly string[]; what: Undone['what'] };
+  /** It lacks what the trader has asked for. */
+  undone?: Undone & { trade: string };
   /** It was flat when it was last read. */
   wasFlat?: boolean;
   /** The trader left it without a stop; with one, there is nothing to tell. */
@@ -115,13 +115,13 @@ function signedOut(account: AccountKey, holding: AccountHolding): Watch {
 
 /** What is known of a position that was to be closed, or to get a stop, when its window ended. */
 function judgeUndone(
-  { among, what }: NonNullable<OpenPosition['undone']>,
+  { contract, trade, what }: NonNullable<OpenPosition['undone']>,
   holding: AccountHolding | undefined,
   since: number,
 ): Verdict {
   if (!holding || holding.readAt < since) return 'unknown';
-  if (holding.positions.some(({ text, isBare }) => among.includes(text) && (what === 'close' || isBare)))
-    return 'stands';
+  const held = holding.positions.find(one => one.contract === contract && one.trade === trade);
+  if (held && (what === 'close' || held.isBare)) return 'stands';
   return holding.readAt - since > surelyListed ? 'over' : 'unseen';
 }
 
@@ -158,11 +158,15 @@ const openElsewhere =
 function undoneWatch(
   { accountId, text }: StayingWarning,
   { contract, what }: Undone,
-  positions: AccountHolding['positions'],
+  { trade }: ShownPosition,
 ): Watch {
   const account = String(accountId);
-  const among = positions.map(position => position.text);
-  return { key: `${what} ${account} ${contract}`, account, text, position: { undone: { among, what } } };
+  return {
+    key: `${what} ${account} ${contract}`,
+    account,
+    text,
+    position: { undone: { contract, trade, what } },
+  };
 }
 
 /** Follows the open positions of the accounts that this window looks after, and names those that it leaves. */
@@ -187,7 +191,8 @@ export function followPositions({ watched: accounts, holding, told, leave }: Pos
       if (bare.length) leave(bare.map(([account, seen]) => leftBare(account, seen)));
       const undone = told().flatMap(line => {
         const { positions = [] } = held.get(String(line.accountId)) ?? {};
-        return line.undone && positions.length ? undoneWatch(line, line.undone, positions) : [];
+        const position = positions.find(({ contract }) => contract === line.undone?.contract);
+        return line.undone && position ? undoneWatch(line, line.undone, position) : [];
       });
       const open = current.flatMap(account =>
         held.has(account) ? watched(account, held.get(account)!) : [],

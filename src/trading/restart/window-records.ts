@@ -23,7 +23,7 @@ type Records = Readonly<Record<string, WindowRecord>>;
 
 const isText = (stored: unknown) => stored === undefined || typeof stored === 'string';
 const isPart = (stored: unknown) => stored === undefined || isRecord(stored);
-const isUndone = (stored: unknown) => stored === undefined || Array.isArray(fieldsOf(stored).among);
+const isUndone = (stored: unknown) => stored === undefined || typeof fieldsOf(stored).trade === 'string';
 
 const isWatch = (stored: unknown): stored is Watch =>
   isRecord(stored) &&

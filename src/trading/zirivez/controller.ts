@@ -3,6 +3,7 @@ import { steady, steadyNow } from '../../shell/steady-clock';
 import { zirivezKey } from '../accounts/account-key';
 import type { ZirivezTrade } from '../types';
 import { sameScope, tell } from './account/availability';
+import { zirivezHolding } from './account/holding';
 import { subscribeAccount } from './account/hub';
 import { abandonRead, primeClose } from './account/inventory';
 import { heardOpen, isReadLate } from './account/open-now';
@@ -192,6 +193,7 @@ export function setupZirivezTrading(
     accountId,
     /** Nothing while the account isn't followed. */
     get: bound(brokerView),
+    holding: bound(zirivezHolding),
     sync: bound(sync),
     refresh: bound(refresh),
     primeClose: bound(primeClose),
