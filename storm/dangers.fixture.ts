@@ -47,10 +47,12 @@ function judgeAlarm({ says, within }: Danger, begins: number, looks: Look[], rin
   ];
 }
 
-/** It has a line and doesn't ring. */
+/** It has a line, which stays, and doesn't ring. */
 function judgeLine({ says }: Danger, looks: Look[], rings: Ring[]): string[] {
-  const isTold = looks.some(({ lines }) => lines.some(({ text }) => says.test(text)));
-  return [...(isTold ? [] : ['has no line']), ...rings.map(({ text }) => `rings: ${text}`)];
+  const isTold = ({ lines }: Look) => lines.some(({ text }) => says.test(text));
+  const first = looks.findIndex(isTold);
+  const stays = first >= 0 && looks.slice(first).every(isTold);
+  return [...(stays ? [] : ['has no lasting line']), ...rings.map(({ text }) => `rings: ${text}`)];
 }
 
 /** Plays a danger. Gives what is wrong with how it is told while it stands, and what doesn't end with it. */
@@ -62,7 +64,9 @@ export async function judgeTelling(play: Play, danger: Danger): Promise<string[]
   const ends = standing.at(-1)!.time;
   const told = rings.filter(({ time }) => time >= begins && time <= ends);
   const late = rings.filter(({ time }) => time > ends);
-  const left = looks.at(-1)!.lines.filter(({ urgent }) => urgent);
+  const left = looks
+    .at(-1)!
+    .lines.filter(({ urgent, text }) => urgent || (within === 'quiet' && danger.says.test(text)));
   return [
     ...(within === 'quiet' ? judgeLine(danger, standing, told) : judgeAlarm(danger, begins, standing, told)),
     ...late.map(({ time, text }) => `rings ${seconds(ends, time)} after its end: ${text}`),

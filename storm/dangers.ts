@@ -164,12 +164,24 @@ export const dangers: Record<string, Row> = {
     says: unwatchedLimits,
     within: 10,
   },
+  'limits can’t act on an entry that rests, without a relay or a session': {
+    cause: [limited, `${long} limit=-50`, '3000 down 15'],
+    end: passed,
+    says: unwatchedLimits,
+    within: 10,
+    vevozudu: { cause: [limited, `${long} limit=-50`, ...signedOut] },
+  },
   'limits can’t act, since the account is no longer listed': {
     cause: [limited, long, '3000 unlist 15'],
     end: passed,
     says: unwatchedLimits,
     within: 10,
-    ...relaysOnly,
+    // The panel asks for the list every 12 s.
+    vevozudu: {
+      cause: [limited, long, '3000 unlist 35'],
+      end: ['33000 price 0', '14000 price 0'],
+      within: 22,
+    },
   },
   'limits can’t act without a relay or a session': {
     cause: [limited, long, '3000 down 15'],
@@ -206,7 +218,19 @@ export const dangers: Record<string, Row> = {
   ...failedExit('the opposite Market order', long, 'A leave 2', stillOpen),
   ...failedExit('the exit of a part', long, 'A leave 1', stillOpen),
   ...failedExit('a group’s close', '3000 A group buy 2', 'A group close', stillOpen),
+  'a group’s close is refused on one account': {
+    cause: [alone, '3000 A group buy 2', '3000 spoil close code6', '0 A group close'],
+    end: ['8000 A group close'],
+    says: stillOpen,
+  },
   ...failedExit('a reversal', long, 'A reverse', notReversed),
+  'a reversal can’t cancel the target': {
+    cause: [alone, `${long} tp=400`, '3000 fail cancel 500 10', '0 A reverse'],
+    end: ['12000 A close'],
+    says: notReversed,
+    // Its relay cancels by itself.
+    rithmic: '–',
+  },
   'a close leaves the position to a reversal that is still filling': {
     cause: [long, '9000 slow 1500', '0 A reverse', '300 A close'],
     end: ['15000 slow 0', '0 A close'],
@@ -244,6 +268,11 @@ export const dangers: Record<string, Row> = {
     end: [...closed, '0 A reads'],
     says: stillOpen,
   },
+  'the exit of a strategy is accepted, then rejected': {
+    cause: ['3000 A arm', long, halt, '0 A signal sell', '500 reject orders'],
+    end: [...resumed, '0 A close', '2000 A reads'],
+    says: stillOpen,
+  },
   'the exit of a strategy isn’t executed': {
     cause: ['3000 A arm', long, halt, '0 A signal sell'],
     end: ['20000 slow 0', '2000 A reads'],
@@ -266,6 +295,11 @@ export const dangers: Record<string, Row> = {
   'the stop of a limit entry is refused after the fill': {
     cause: ['3000 A buy 2 limit=-3 tp=400 sl=100', '9000 price -3', '500 reject stops'],
     end: [...closed, '0 A reads'],
+    says: bare,
+  },
+  'the stop of an entry is refused once the window has gone that sent it': {
+    cause: [`${long} limit=-3 tp=400 sl=100`, '3000 A kill', '6000 price -3', '500 reject stops'],
+    end: ['8000 B close', '0 B reads'],
     says: bare,
   },
   'the stop for an open position is refused': {
@@ -377,7 +411,7 @@ export const dangers: Record<string, Row> = {
     says: openedByLeftover,
   },
   'an old stop makes a turned position larger': {
-    cause: ['3000 A buy 1', '3000 A sell 1 stop=-10', '4000 A sell 2', '3000 price -12'],
+    cause: ['3000 A buy 1', '3000 A sell 1 stop=-10', '4000 A sell 2', '1000 price -12'],
     end: closed,
     says: openedByLeftover,
   },
@@ -523,6 +557,12 @@ export const harmless: Record<string, { lines: string[]; brokers?: string[] }> =
   },
   'a reversal is refused before anything has left': {
     lines: [protectedLong, '4000 A reverse', '9000 price 0'],
+    // The relays turn such a position.
+    brokers: ['vevozudu'],
+  },
+  'a reversal is refused, since the account can’t be read': {
+    lines: [long, '3000 fail lists 500 6', '0 A reverse', '15000 price 0'],
+    brokers: ['ibkr', 'rithmic'],
   },
   'a close finds nothing, and an entry follows': { lines: ['3000 A close', '300 A buy 2', '9000 price 0'] },
   'the hub goes before a close is filled, and the lists are late': {
@@ -535,7 +575,6 @@ export const harmless: Record<string, { lines: string[]; brokers?: string[] }> =
   },
   'an entry with exits is still filling': {
     lines: ['0 parts 1', '1000 A buy 3 tp=400 sl=100', '9000 price 0'],
-    brokers: ['vevozudu'],
   },
   'a larger order rested before the position was turned': {
     lines: ['3000 A buy 1', '3000 A buy 2 limit=-50', '3000 A sell 2', '20000 price 0'],

@@ -1,6 +1,6 @@
 import type { AnswerFault } from '../../desk/faults';
 import { spoiledAnswer } from '../words';
-import { linkedAccount, type VevozuduWorld } from './world';
+import { account, linkedAccount, type VevozuduWorld } from './world';
 
 /** The lists without which an account isn't known. */
 export const lists = ['/Order/searchOpen', '/Position/searchOpen'];
@@ -68,6 +68,11 @@ export const weather: Record<string, (world: VevozuduWorld, words: string[]) => 
     time.later(time.outside, Number(seconds) * 1000, () => {
       line.faults.hushed = undefined;
     });
+  },
+  /** `unlist 15`: VevozudU's list lacks the account for so many seconds. */
+  unlist({ broker, time }, [seconds]) {
+    broker.setAccount(account, { active: false });
+    time.later(time.outside, Number(seconds) * 1000, () => broker.setAccount(account, { active: true }));
   },
   /** VevozudU ends all sessions before their time. */
   'sign-out': ({ world: { tokens } }) => tokens.endAll(),

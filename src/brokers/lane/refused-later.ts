@@ -15,6 +15,8 @@ export interface LateRefusal {
   contract: string;
   /** It was to protect a position, which is without it. */
   protects?: 'TP' | 'SL';
+  /** Another line tells what that means for the position. */
+  isTold?: boolean;
   /** It was to take contracts off a position. */
   exit?: RefusedExit;
 }
@@ -34,7 +36,7 @@ export interface RefusedExit {
 export function tellLateRefusal(
   { watch, tells }: Pick<Dangers, 'watch' | 'tells'>,
   report: (result: ActionResult) => void,
-  { account, id, about, reason, contract, protects, exit }: LateRefusal,
+  { account, id, about, reason, contract, protects, isTold, exit }: LateRefusal,
 ): void {
   const text = `${protects ? `Le ${protects}` : 'L’ordre'} #${id} n’est pas en place : ${reason}`;
   const line = { account, isNews: true };
@@ -49,7 +51,7 @@ export function tellLateRefusal(
       undone: { contract, what: 'close' },
     } as const;
     watch(danger, answeredAt + exitPatience - steadyNow());
-  } else {
+  } else if (!isTold) {
     const undone = protects === 'SL' ? ({ contract, what: 'stop' } as const) : undefined;
     const danger = { ...line, name: `refused ${id}`, text: `${about} · ${text}`, isQuiet: !protects, undone };
     watch({ ...danger, stands: () => true }, 0);

@@ -15,15 +15,14 @@ async function enter({ orders = [], fates }: { orders?: HeldOrder[]; fates(): En
     () => false,
     text => void alarms.push(text),
   );
-  const follow = followEntryStops(createMemoryArea(), 'stops', dangers, {
+  const { taken } = followEntryStops(createMemoryArea(), 'stops', dangers, {
     held: () => ({ position: { quantity: 2 }, orders }),
     isReadSince: () => true,
     read: async () => {},
     fates: async () => fates(),
   });
   setInterval(dangers.follow, 1000);
-  for (const id of [1, 2])
-    follow({ account: 'A', contract: 'MNQ', about: 'A', side: 1, id, at: steadyNow() });
+  for (const id of [1, 2]) taken({ account: 'A', contract: 'MNQ', about: 'A', side: 1, id, at: steadyNow() });
   await vi.advanceTimersByTimeAsync(4000);
   const early = alarms.length;
   await vi.advanceTimersByTimeAsync(60_000);

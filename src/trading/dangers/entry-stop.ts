@@ -73,7 +73,7 @@ const showTime = 30_000;
 /** After so many ms an entry that no window has followed to its end explains no position any more. */
 const memory = 86_400_000;
 
-const nameOf = ({ account, id }: StoppedEntry) => `${account} ${id}`;
+const nameOf = ({ account, id }: Pick<StoppedEntry, 'account' | 'id'>) => `${account} ${id}`;
 
 const isEntry = (stored: unknown): stored is StoppedEntry =>
   isRecord(stored) &&
@@ -91,14 +91,14 @@ function isStopLost({ entry, stops }: EntryFates): boolean | undefined {
 
 /**
  * Has a line tell of a position that stands without the stop of its entry, since the broker has refused that. All windows
- * follow the entries, and so does the next start. Gives what to call with one that the broker has taken.
+ * follow the entries, and so does the next start.
  */
 export function followEntryStops(
   area: StorageArea,
   key: string,
   { watch }: Pick<Dangers, 'watch'>,
   reads: EntryReads,
-): (entry: StoppedEntry) => void {
+) {
   const courses = new Map<string, Course>();
   const past = createPastMoments();
   const parse = (stored: unknown): readonly StoppedEntry[] =>
@@ -184,5 +184,21 @@ export function followEntryStops(
     }
   }
   void shared.load().catch(() => {});
-  return entry => void shared.change(all => [...all, entry]);
+  return {
+    /** The broker has taken an entry. */
+    taken: (entry: StoppedEntry): void => void shared.change(all => [...all, entry]),
+    /** The broker tells by itself that it has refused the stop of an entry. True when that leaves a position bare. */
+    refused({ account, id }: Pick<StoppedEntry, 'account' | 'id'>): boolean {
+      const entry = shared.value.find(other => other.account === account && other.id === id);
+      const course = entry && courses.get(nameOf(entry));
+      if (!course) return false;
+      course.isLost = true;
+      const isTold = isBare(entry);
+      if (isTold) follow(entry);
+      return isTold;
+    },
+  };
 }
+
+/** The entries of a broker that came with a stop. */
+export type EntryStops = ReturnType<typeof followEntryStops>;

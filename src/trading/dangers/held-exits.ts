@@ -116,18 +116,20 @@ export async function tellHeldExit(
  * Runs a reversal, which is an exit as well: the old position is told of while it stays open behind an order that has
  * left, or behind cancels that came to nothing. What is refused before anything has left is told by its answer alone.
  * `held` gives the contracts that are open by now, below 0 for a short.
+ * `run` calls its second argument before it cancels anything.
  */
 export async function tellHeldReversal(
   { watch }: Pick<Dangers, 'watch'>,
   { account, contract, about, program, isOpen, leaves, isReadSince, read }: WantedExit,
   held: () => number,
-  run: (left: () => void) => Promise<ActionResult>,
+  run: (left: () => void, begins: () => void) => Promise<ActionResult>,
 ): Promise<ActionResult> {
   const exit = unclosed(account, contract);
   const begun = steadyNow();
   let leftAt: number | undefined;
   let side: number | undefined;
   let isHeld = false;
+  let hasBegun = false;
   // The next exit from this position takes these lines over.
   function tell(name: string, text: string, stands = () => true): void {
     side ??= Math.sign(held());
@@ -137,13 +139,20 @@ export async function tellHeldReversal(
     const danger = { ...exit, name: `${name} ${contract}`, text: `${about} · ${text}`, stands: mayBeOpen };
     watch({ ...danger, keepsTime: true, isNews: true }, since + exitPatience - steadyNow());
   }
-  const result = await run(() => {
-    leaves?.();
-    leftAt = steadyNow();
-    const text = `Inversion envoyée, mais l’ancienne position est encore ouverte ou le compte ne peut pas être lu. Regarde dans ${program} si son ordre y attend encore avant de fermer.`;
-    tell('sent exit', text, () => !isHeld);
-  });
-  isHeld = result.outcome === (leftAt === undefined ? 'unknown' : 'refused');
+  const result = await run(
+    () => {
+      leaves?.();
+      leftAt = steadyNow();
+      const text = `Inversion envoyée, mais l’ancienne position est encore ouverte ou le compte ne peut pas être lu. Regarde dans ${program} si son ordre y attend encore avant de fermer.`;
+      tell('sent exit', text, () => !isHeld);
+    },
+    () => {
+      hasBegun = true;
+    },
+  );
+  const { outcome } = result;
+  isHeld =
+    outcome === 'refused' ? hasBegun || leftAt !== undefined : outcome === 'unknown' && leftAt === undefined;
   if (isHeld) tell('exit', `Position NON inversée : ${result.text} ${closeIt(program)}`);
   return result;
 }

@@ -10,7 +10,8 @@ import type { IbkrCore, PlainOrder, Target } from '../types';
 import { closingOrder } from './body';
 import { cancelContractOrders } from './cancel';
 import type { Decision } from './check';
-import { isRefused, restingText } from './followed';
+import { restingText } from './followed';
+import { isRefused } from './order-fates';
 import { postCancel } from './post';
 
 /** Sends the order that closes a position, and words the answer. */

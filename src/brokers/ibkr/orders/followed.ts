@@ -3,27 +3,23 @@ import type { StorageArea } from '../../../shell/host';
 import { steadyNow } from '../../../shell/steady-clock';
 import { ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
 import { type BegunClose, createBegunCloses } from '../../../trading/dangers/begun-closes';
+import { type EntryStops, followEntryStops } from '../../../trading/dangers/entry-stop';
 import { exitPatience } from '../../../trading/dangers/held-exits';
 import type { PricedOrder } from '../../../trading/sent-orders';
 import { type CloseFollowers, watchBarePosition } from '../../lane/bare-position';
 import { type FollowedRead, followAccounts, type RelayReads } from '../../lane/followed-accounts';
 import { tellLateRefusal } from '../../lane/refused-later';
 import { orderTypes, sideWord } from '../../venue/order-rules';
+import type { PricedBracket } from '../../venue/types';
 import { holdingIn, holdingsOf } from '../account/holdings';
 import type { IbkrAccounts } from '../accounts';
-import { isEndedOrder, isListed, type RelayOrder } from '../snapshot';
+import { contractSymbol, isEndedOrder, isListed, type RelayOrder } from '../snapshot';
 import { ibkrLate, ibkrPromise } from '../times';
 import type { IbkrServices, Instrument } from '../types';
+import { entryFates, fateOf, isRefused } from './order-fates';
 import type { OrderReply, Request } from './post';
 
 type Told = CloseFollowers['dangers'];
-
-/** TWS has lost sight of these, or says that they traded. */
-const mayBeFilled = ['Filled', 'Absent des ordres ouverts TWS'];
-
-/** Whether TWS has refused an order that its relay had accepted. */
-export const isRefused = ({ status }: RelayOrder) =>
-  status === 'Inactive' || status.startsWith('Erreur IBKR');
 
 const reasonOf = ({ orderError, status }: RelayOrder): string =>
   orderError || (status === 'Inactive' ? 'refusé par TWS.' : status);
@@ -58,9 +54,7 @@ function createNews(accounts: IbkrAccounts): () => readonly FollowedRead[] {
           knows: (order: PricedOrder) => rowOf(order) !== undefined,
           async mayHaveFilled(order: PricedOrder) {
             const row = rowOf(order);
-            return (
-              !row || Boolean(row.filled) || !isEndedOrder(row.status) || mayBeFilled.includes(row.status)
-            );
+            return !row || ['filled', 'works'].includes(fateOf(row));
           },
         };
         return [followed, { begun, ...holdingsOf(snapshot, id) }];
@@ -68,14 +62,36 @@ function createNews(accounts: IbkrAccounts): () => readonly FollowedRead[] {
   };
 }
 
+/** Whether an entry brings a stop with it. */
+function bringsStop({ action, stop, entryBrackets = [{ stop }] }: Request): boolean {
+  const tranches = entryBrackets as readonly Pick<PricedBracket, 'stop'>[];
+  return action === 'bracket' && tranches.some(tranche => tranche.stop);
+}
+
 /** Follows the orders that this window has placed: TWS may refuse what its relay has accepted. */
-function followPlacedOrders(accounts: IbkrAccounts, dangers: Told, report: IbkrServices['report']) {
+function followPlacedOrders(
+  accounts: IbkrAccounts,
+  dangers: Told,
+  entryStops: EntryStops,
+  report: IbkrServices['report'],
+) {
   const placed = new Set<{ account: string; ids: readonly number[]; answeredAt: number; exits: boolean }>();
   return {
     /** Takes the relay's answer to a request that has placed orders. */
-    add({ account, intent }: Request, { id, ids = [], brackets = [] }: Partial<OrderReply>): void {
+    add(body: Request, { id, ids = [], brackets = [] }: Partial<OrderReply>): void {
+      const { account, intent, conId, side } = body;
       const all = [id ?? [], ids, brackets.flat()].flat();
-      placed.add({ account, ids: [...new Set(all)], answeredAt: steadyNow(), exits: intent === 'close' });
+      const answeredAt = steadyNow();
+      placed.add({ account, ids: [...new Set(all)], answeredAt, exits: intent === 'close' });
+      if (id && bringsStop(body))
+        entryStops.taken({
+          account: ibkrKey(account),
+          contract: String(conId),
+          about: `IBKR · ${account} · ${contractSymbol(accounts.snapshot(), Number(conId))}`,
+          side: side === 'BUY' ? 1 : -1,
+          id,
+          at: answeredAt,
+        });
     },
     /** Looks at what the last snapshot tells of them. */
     follow(): void {
@@ -101,6 +117,7 @@ function followPlacedOrders(accounts: IbkrAccounts, dangers: Told, report: IbkrS
           reason: reasonOf(lost),
           contract: String(conId),
           protects,
+          isTold: protects === 'SL' && entryStops.refused({ account: ibkrKey(account), id: ids[0] }),
           exit: exits ? { answeredAt, isOpen } : undefined,
         });
       }
@@ -199,7 +216,12 @@ export function followIbkrOrders(accounts: IbkrAccounts, services: IbkrServices)
     },
   };
   const { follow, sentOrders, hours, ...watch } = followAccounts('ibkr', services, reads);
-  const placed = followPlacedOrders(accounts, watch.dangers, report);
+  const entryStops = followEntryStops(storage, 'ibkrEntryStops', watch.dangers, {
+    ...reads,
+    read: async () => accounts.pollNow(),
+    fates: async entry => entryFates(accounts.snapshot(), entry),
+  });
+  const placed = followPlacedOrders(accounts, watch.dangers, entryStops, report);
   const resting = followRestingOrders(accounts, watch.dangers, storage);
   const dangers = { ...watch.dangers, follow: () => follow(placed.follow, resting.follow) };
   const begunCloses = createBegunCloses(storage, 'ibkrCloses', close =>

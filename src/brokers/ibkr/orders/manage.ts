@@ -39,10 +39,11 @@ const openElsewhere = ({ accounts }: IbkrCore, { account, instrument: { conId, s
     holdingsOf(accounts.snapshot(), account).positions.filter(row => isFuture(row) && row.conId !== conId),
   );
 
-/** Cancels the contract's orders ahead of a close. */
-const clearTheWay = (core: IbkrCore, turn: Turn, managed: Managed) =>
+/** Cancels the contract's orders ahead of a close. `begins` is called before the first cancel leaves. */
+const clearTheWay = (core: IbkrCore, turn: Turn, managed: Managed, begins?: () => void) =>
   cancelContractOrders(core, turn, managed, {
     beforeClose() {
+      begins?.();
       managed.progress?.('IBKR · Annulation des ordres ouverts du contrat…');
       watchLostStop(core, managed);
     },
@@ -93,7 +94,7 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
   if (group && ibkrDatedMicroRoot(symbol)) return refused(microOrdersOnly);
   const clicked = performance.now();
   let quantity: number | undefined;
-  const send = (left: () => void) =>
+  const send = (left: () => void, begins: () => void) =>
     runEntry(core, account, active, async turn => {
       await core.services.profiles.load(ibkrKey(account));
       await riskSnapshot(core, account);
@@ -107,7 +108,7 @@ async function reverse(core: IbkrCore, managed: Managed, active: Active): Promis
       }
       check(true);
       requireMarket(core, instrument);
-      await clearTheWay(core, turn, managed);
+      await clearTheWay(core, turn, managed, begins);
       // No question may open now that the stops are gone.
       turn.approval.signature ??= '';
       const request = { ...body, ...directly('reverse'), ...check(false) };

@@ -101,7 +101,7 @@ export function followingPlaced(
   /** By the account and the id: a repeated close is one order. */
   const placed = new Map<string, Placed>();
   const forget = ({ key, id }: Placed) => placed.delete(`${key} ${id}`);
-  const followEntry = followEntryStops(connection.session, 'rithmicEntryStops', dangers, {
+  const entryStops = followEntryStops(connection.session, 'rithmicEntryStops', dangers, {
     held: (key, contract) => holding(since(key, 0).at(-1), contract),
     isReadSince: (key, moment) => since(key, moment).length > 0,
     read: refresh,
@@ -153,7 +153,7 @@ export function followingPlaced(
       placed.set(`${key} ${orderId}`, { ...about, time: Date.now(), answeredAt, soughtAt: answeredAt });
       const contract = rithmicExpiry(symbol);
       if (contract && bringsStop(body))
-        followEntry({
+        entryStops.taken({
           account: key,
           contract,
           about: `${account(key)?.label} · ${symbol}`,

@@ -249,6 +249,8 @@ export interface Core {
   inSightAt?: number;
   /** When the account's limits were last seen to guard an open position, on the monotonic clock. */
   guardedAt?: number;
+  /** It has limits that close a position, as last judged: without a session nobody can tell. */
+  isLimited?: boolean;
   /** By contract id. */
   readonly guards: Map<string, ContractGuard>;
   sent: SentOrder[];

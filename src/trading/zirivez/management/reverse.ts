@@ -3,9 +3,10 @@ import { contractsLeft } from '../account/open-now';
 import { entryGate, requireUnrestricted } from '../checks/entry-checks';
 import { preflight } from '../checks/preflight';
 import { requireOpen, reverseOnce } from '../orders/end-once';
+import { noteReversal } from '../orders/failed-exit';
 import type { Done } from '../orders/lane';
 import { cancelOrder, placeOrder } from '../orders/transmit';
-import { type EntryApproval, readFor, type Turn } from '../orders/turn';
+import { type EntryApproval, readFor, type Turn, WriteFailure } from '../orders/turn';
 import { newCustomTag, orderTypes } from '../orders/wire';
 import { reversalSent } from '../protection/guard';
 import { protectiveOrders } from '../protection/protection';
@@ -60,7 +61,11 @@ export async function reversePosition(
     const open = findOrder(read.orders, target);
     if (!open) continue;
     if (!sameOrderRevision(target, open)) throw new Error('Le TP a changé pendant l’inversion.');
-    await cancelOrder(turn, target.id);
+    await cancelOrder(turn, target.id).catch(error => {
+      // The trader believes that he is on the other side by now.
+      if (error instanceof WriteFailure) noteReversal(turn, expected, performance.now(), error);
+      throw error;
+    });
   }
   const read = await readFor(turn);
   if (!holds(read) || read.orders.length)

@@ -174,7 +174,7 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
     isReadSince,
     opened,
   });
-  const followEntry = followEntryStops(area, 'zirivezEntryStops', dangers, {
+  const entryStops = followEntryStops(area, 'zirivezEntryStops', dangers, {
     held: guardedIn,
     isReadSince,
     read: async account => refreshInventory(cores.get(account)!),
@@ -187,7 +187,7 @@ export function followAccountDangers(area: StorageArea, isListed: (accountId: nu
       followed.add(sent);
       const { contractId: contract, side } = sent.body;
       const at = steady(sent.leftAt);
-      followEntry({ account, contract, about: sent.label, side: side === 0 ? 1 : -1, id, at });
+      entryStops.taken({ account, contract, about: sent.label, side: side === 0 ? 1 : -1, id, at });
     }
   }
   // Only those positions come here that can't be read.

@@ -59,7 +59,8 @@ export function lostLimits(core: Core): string | undefined {
   if (connection) core.label = accountName(connection.scope.account);
   const open = openContracts(core);
   const state = connection && riskState(core, connection);
-  const isLimited = state?.ready !== undefined || !!state?.unenforced;
+  if (connection) core.isLimited = state?.ready !== undefined || !!state?.unenforced;
+  const { isLimited = false } = core;
   // VevozudU may have said that all is closed though its lists can't be read: then nothing is left to guard.
   const mayHaveFilled = hasUnwatchedOrder(core);
   const mayHold = open.length > 0 || mayHaveFilled || hasUnheardOrder(core) || mayHideOpen(core);
