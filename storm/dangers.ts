@@ -46,7 +46,7 @@ const passed = ['14000 price 0', '4000 price 0'];
 const stillOpen = /vérifie|relance|regarde dans|ferme la position|la position est encore ouverte/i;
 /** An order without an answer has a word of its own. */
 const notReversed =
-  /inversion.* si son ordre .*attend encore|NON inversée|Sans réponse.* Vérifie les ordres et la position/i;
+  /inversion.* si son ordre .*attend encore|inversion n’est pas partie|NON inversée|Sans réponse.* Vérifie les ordres et la position/i;
 const bare = /SANS STOP.* ferme-la ou protège-la|Le SL #\d+ n’est pas en place/i;
 const tooLarge = /dépassent la position.* Ajuste-les/;
 const openedByLeftover = /un ordre resté .*(Ferme|Vérifie)-la/;
@@ -302,6 +302,20 @@ export const dangers: Record<string, Row> = {
     end: ['8000 B close', '0 B reads'],
     says: bare,
   },
+  'the stop of an entry is refused after another of its contracts was cancelled': {
+    cause: [`${long} limit=-3 tp=400 sl=100`, '3000 A cancel 0', '3000 price -3', '1000 reject stops'],
+    end: [...closed, '0 A reads'],
+    says: bare,
+    vevozudu: '–',
+    rithmic: '–',
+  },
+  'the stop of an entry is refused when the other window has just seen it work for long enough': {
+    cause: [protectedLong, '30600 reject stops'],
+    end: [...closed, '0 A reads'],
+    says: bare,
+    vevozudu: '–',
+    rithmic: '–',
+  },
   'the stop for an open position is refused': {
     cause: [long, '3000 A stop 10', '500 reject stops'],
     end: [...closed, '0 A reads'],
@@ -554,6 +568,17 @@ export const harmless: Record<string, { lines: string[]; brokers?: string[] }> =
   },
   'exits and a reversal take their time': {
     lines: ['0 slow 3300', long, '9000 A leave 1', '9000 A reverse', '9000 A close', '9000 price 0'],
+  },
+  'the session ends just after an entry was cancelled': {
+    lines: [
+      limited,
+      `${long} limit=-50`,
+      '3000 A cancel-all',
+      '100 fail sign-in 500 15',
+      '0 sign-out',
+      passed[0],
+    ],
+    brokers: ['vevozudu'],
   },
   'a reversal is refused before anything has left': {
     lines: [protectedLong, '4000 A reverse', '9000 price 0'],

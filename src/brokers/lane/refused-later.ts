@@ -54,7 +54,8 @@ export function tellLateRefusal(
   } else if (!isTold) {
     const undone = protects === 'SL' ? ({ contract, what: 'stop' } as const) : undefined;
     const danger = { ...line, name: `refused ${id}`, text: `${about} · ${text}`, isQuiet: !protects, undone };
-    watch({ ...danger, stands: () => true }, 0);
+    // The line on a bare position says more.
+    watch({ ...danger, stands: () => protects !== 'SL' || !tells(account, `entry stop ${contract}`) }, 0);
   }
   // The trader is at something else by now: no dialog may open over it.
   report(refused(text, { reviewed: true }));

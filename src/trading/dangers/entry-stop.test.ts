@@ -50,6 +50,29 @@ test.each<[what: string, Parameters<typeof enter>[0], expected: number[]]>([
   expect(await enter(given)).toEqual(expected);
 });
 
+test('of two stops that are refused one after the other the second is followed as well', async () => {
+  const alarms: string[] = [];
+  const orders: HeldOrder[] = [{ ...order, type: 'STP', quantity: 1 }];
+  const dangers = createDangers(
+    () => false,
+    text => void alarms.push(text),
+  );
+  const stops = followEntryStops(createMemoryArea(), 'stops', dangers, {
+    held: () => ({ position: { quantity: 2 }, orders }),
+    isReadSince: (_, moment) => steadyNow() > moment,
+    read: async () => {},
+    fates: async () => ({ entry: 'filled', stops: ['refused', 'refused'] }),
+  });
+  setInterval(dangers.follow, 1000);
+  stops.taken({ account: 'A', contract: 'MNQ', about: 'A', side: 1, id: 1, at: steadyNow() });
+  expect(stops.refused({ account: 'A', id: 1 })).toBe(false);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(alarms).toEqual([]);
+  orders.length = 0;
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(alarms).toHaveLength(1);
+});
+
 test('a broker that has no answer is asked less and less often', async () => {
   let asked = 0;
   function fates(): EntryFates {

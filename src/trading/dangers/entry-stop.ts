@@ -142,7 +142,9 @@ export function followEntryStops(
     if (!isOpen || stoppedContracts(holding)) {
       course.askAt = course.waited = undefined;
       // What becomes of the next stop is the trader's wish.
-      if (course.isLost || hasEnded || now - course.filledAt > showTime) end(entry);
+      // All windows follow it: an old read of this one must not end the line of another.
+      const isShown = reads.isReadSince(account, course.filledAt + showTime);
+      if (course.isLost || hasEnded || isShown) end(entry);
       return false;
     }
     // A stop that was touched may wait for its fill as a Market order.
@@ -191,7 +193,8 @@ export function followEntryStops(
     refused({ account, id }: Pick<StoppedEntry, 'account' | 'id'>): boolean {
       const entry = shared.value.find(other => other.account === account && other.id === id);
       const course = entry && courses.get(nameOf(entry));
-      if (!course) return false;
+      // While others of its stops work, it is followed until the last has gone.
+      if (!course || stoppedContracts(reads.held(account, entry.contract))) return false;
       course.isLost = true;
       const isTold = isBare(entry);
       if (isTold) follow(entry);

@@ -23,14 +23,12 @@ export function entryFates(
 ): EntryFates {
   const rows = snapshot?.orders?.filter(row => row.account === ibkrAccountId(account) && !row.preview) ?? [];
   const entry = rows.find(row => row.id === id);
-  const stops = rows.filter(
-    row =>
-      row.id > Number(id) &&
-      String(row.conId) === contract &&
-      row.side === (side > 0 ? 'SELL' : 'BUY') &&
-      !['LMT', 'MKT'].includes(row.type),
-  );
-  const fate = entry && fateOf(entry);
+  const later = rows.filter(row => row.id > Number(id) && String(row.conId) === contract);
+  const isEntering = (row: RelayOrder) => row.side === (side > 0 ? 'BUY' : 'SELL');
+  const stops = later.filter(row => !isEntering(row) && !['LMT', 'MKT'].includes(row.type));
+  // Each contract of an entry is an order of its own: the first may be cancelled, and another fill.
+  const hasFilled = later.some(row => row.entryBracket && isEntering(row) && fateOf(row) === 'filled');
+  const fate = entry && (hasFilled ? 'filled' : fateOf(entry));
   // Its stops were placed with it: that TWS has lost sight of them isn't a refusal.
   return { entry: fate === 'filled' && !stops.length ? undefined : fate, stops: stops.map(fateOf) };
 }

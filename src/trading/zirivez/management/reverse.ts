@@ -3,7 +3,7 @@ import { contractsLeft } from '../account/open-now';
 import { entryGate, requireUnrestricted } from '../checks/entry-checks';
 import { preflight } from '../checks/preflight';
 import { requireOpen, reverseOnce } from '../orders/end-once';
-import { noteReversal } from '../orders/failed-exit';
+import { noteKeptTarget } from '../orders/failed-exit';
 import type { Done } from '../orders/lane';
 import { cancelOrder, placeOrder } from '../orders/transmit';
 import { type EntryApproval, readFor, type Turn, WriteFailure } from '../orders/turn';
@@ -63,7 +63,7 @@ export async function reversePosition(
     if (!sameOrderRevision(target, open)) throw new Error('Le TP a changé pendant l’inversion.');
     await cancelOrder(turn, target.id).catch(error => {
       // The trader believes that he is on the other side by now.
-      if (error instanceof WriteFailure) noteReversal(turn, expected, performance.now(), error);
+      if (error instanceof WriteFailure) noteKeptTarget(turn, expected, error);
       throw error;
     });
   }

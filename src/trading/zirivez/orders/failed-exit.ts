@@ -17,7 +17,7 @@ import { mergeTrades } from '../account/stats';
 import { isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import { closeFillTime, exitTime, lateTime, listLag } from '../times';
 import type { SentOrder } from './sent-orders';
-import { type Turn, WriteFailure } from './turn';
+import { type Turn, WriteFailure, writeCode } from './turn';
 
 /** So many ms before the trader hears of an exit that another close has left open, the account is read once more. */
 const lastLook = 400;
@@ -30,6 +30,8 @@ const unfilled =
   'la fermeture est partie, mais n’est pas exécutée. Vérifie la position et son ordre sur VevozudU.';
 const unturned =
   'l’inversion n’est pas confirmée. Regarde sur VevozudU si son ordre attend encore avant de fermer la position.';
+const unsent =
+  'l’inversion n’est pas partie, car l’annulation du TP n’est pas confirmée. Relance-la, ou ferme la position.';
 
 /** Follows an exit, and judges it once `quietUntil` has passed, on the monotonic clock. */
 function follow(
@@ -97,6 +99,14 @@ export function noteReversal(
   // What it may have opened isn't meant.
   if (failure) noteFailure(turn, patience, { standing, askedAt: Number.NEGATIVE_INFINITY, ...known });
   else noteFilling(turn, leftAt, known);
+}
+
+/** A reversal has stayed behind the target that it was to cancel first. One that VevozudU no longer knows may have filled. */
+export function noteKeptTarget(turn: Turn, position: ZirivezPosition, failure: WriteFailure): void {
+  if (writeCode(failure) === 2) return;
+  // Whatever became of the cancel, the next read shows the position.
+  const known = { standing: 'refused', askedAt: Number.NEGATIVE_INFINITY } as const;
+  noteFailure(turn, readTime, { ...known, position, reason: unsent });
 }
 
 /** VevozudU has accepted an exit. */

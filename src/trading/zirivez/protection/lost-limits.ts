@@ -49,9 +49,10 @@ const hasUnheardOrder = (core: Core) =>
   core.known !== undefined &&
   core.services.sentOrders.isSince(zirivezKey(core.accountId), steady(core.known.completeAt));
 
-/** No read comes back, and an order that worked in the last one may have filled since. */
+/** No read comes back, and an order that worked in the last one may have filled since. VevozudU may have told its end. */
 const hasUnwatchedOrder = (core: Core) =>
-  isReadLate(core) && !!core.known?.read.accountOrders.some(order => remainingSize(order) > 0);
+  isReadLate(core) &&
+  !!core.known?.read.accountOrders.some(order => remainingSize(order) > 0 && !core.ended.has(order.id));
 
 /** What to tell of an open position whose limits can't be judged: its account isn't read, or its contract has no price here. */
 export function lostLimits(core: Core): string | undefined {
