@@ -544,6 +544,14 @@ export const dangers: Record<string, Row> = {
     end: closed,
     says: openedByLeftover,
   },
+  'an old stop makes a turned position larger after a start': {
+    cause: [
+      ...[alone, '3000 A buy 1', '3000 A sell 1 stop=-10', '4000 A sell 2'],
+      ...['3000 A reload', '4000 price -12'],
+    ],
+    end: closed,
+    says: openedByLeftover,
+  },
 };
 
 /** What only looks like a danger, and the brokers that play it. */

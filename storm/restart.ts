@@ -11,13 +11,15 @@ interface RestartNeeds extends Pick<Needs, 'area' | 'tab' | 'holding' | 'told'> 
   /** The chart's account; a window takes up that of the one before it. */
   chart: { account: AccountKey };
   linked(): readonly AccountKey[];
+  /** A session or a relay serves the account. */
+  isOffered(account: AccountKey): boolean;
   /** The levels that it watches. */
   levels?(): Watch[];
   alarm(text: string): void;
 }
 
 /** What a window tells of the one before it, as `panel/trading` connects it. */
-export function openRestart({ chart, linked, levels = () => [], alarm, ...needs }: RestartNeeds) {
+export function openRestart({ chart, linked, isOffered, levels = () => [], alarm, ...needs }: RestartNeeds) {
   const key = 'tradingWindows';
   const watched = () => [...new Set([chart.account, ...linked()])];
   const restart = createRestart({
@@ -28,7 +30,7 @@ export function openRestart({ chart, linked, levels = () => [], alarm, ...needs 
     beat: 60_000,
     changed() {},
     watched,
-    isBack: account => watched().includes(account),
+    isBack: account => watched().includes(account) && isOffered(account),
     isGrouped: () => false,
     alarm: ({ text }) => alarm(text),
   });

@@ -96,15 +96,14 @@ export function openEyes(court: Court) {
     wasInDanger: (time: number): boolean => dangerous.some(moment => Math.abs(moment - time) <= afterglow),
     /** Whatever has stood since `from` for longer than the patience must be told, for as long as it stands. */
     must(rule: string, from: number | undefined, story: string, limit = patience): void {
-      // No page that shows the account, no word: the time counts from its next start.
-      const followed = lasting(
-        'account',
-        open().some(window => window.account() === account),
+      // No page that shows the account, no word: the time counts from when the first of them began to.
+      const shown = open().flatMap(
+        ({ name, openedAt, account: chosen }) =>
+          lasting(`account in ${name} since ${openedAt}`, chosen() === account) ?? [],
       );
       if (from !== undefined) endanger();
-      if (from === undefined || followed === undefined) return;
-      const oldest = Math.min(...open().map(({ openedAt }) => openedAt));
-      if (now() - Math.max(from, followed, oldest) > limit && !isTold())
+      if (from === undefined || !shown.length) return;
+      if (now() - Math.max(from, Math.min(...shown)) > limit && !isTold())
         breach(rule, `${story} for ${((now() - from) / 1000).toFixed(1)} s`);
     },
   };

@@ -63,6 +63,7 @@ export function openIbkrPage(world: RelayWorld, name: string): RelayPage {
     tab: world.tab(name),
     chart,
     linked: group.keys,
+    isOffered: key => accounts.summary().accounts.includes(ibkrAccountId(key)),
     holding: limits.holding,
     told: core.dangers.warnings,
     alarm,

@@ -52,6 +52,7 @@ export function openRithmicPage(world: RelayWorld, name: string): RelayPage {
     tab: world.tab(name),
     chart,
     linked: group.keys,
+    isOffered: key => core.state.account(key) !== undefined,
     holding: key => rithmicHolding(core, key),
     told: core.dangers.warnings,
     alarm,

@@ -65,6 +65,7 @@ function openPage({ world, broker, storage, time, tab, mll }: VevozuduWorld, nam
     tab: tab(name),
     chart: page,
     linked,
+    isOffered: key => session.accounts.some(({ id }) => zirivezKey(id) === key),
     holding: key => controllers.controller(Number(key)).holding(),
     view: key => controllers.controller(Number(key)).get(),
     levels: () =>

@@ -13,6 +13,9 @@ export interface SeenContract {
   /** The average price of the position: another one hardly has the same. */
   price?: number;
   orders: readonly HeldOrder[];
+  /** Those of them that rested before the position was turned, and the size that it had then. */
+  older?: readonly HeldOrder['id'][];
+  turned?: number;
   /** An old order has opened the position, and the trader has yet to take note of it. */
   isNews?: boolean;
 }
@@ -83,17 +86,19 @@ export function createLastSeen(area: StorageArea, key: string, upgrade: ParseAcc
       const rows = contracts.map(contract => ({ ...contract }));
       function update(all: Seen): Seen {
         const after = { ...all[account] };
-        for (const { conId, quantity, price, left, isNews, orders: open } of rows) {
+        for (const { conId, quantity, price, left, isNews, turned, orders: open } of rows) {
           const known = after[conId];
           // Another window may have seen the position that has left an order.
           const isLeft = ({ id }: HeldOrder) => left.has(id) || known?.orders.some(order => order.id === id);
           const orders = open.filter(order => quantity || isLeft(order)).map(essence);
+          const older = quantity && turned ? orders.flatMap(({ id }) => (left.has(id) ? id : [])) : [];
           const wasNews = known?.isNews && known.quantity * quantity > 0;
           after[conId] = {
             conId,
             quantity,
             price,
             orders,
+            ...(older.length && { older, turned }),
             isNews: (isNews ?? wasNews) || undefined,
           };
           if (!quantity && !orders.length) delete after[conId];

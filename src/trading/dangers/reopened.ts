@@ -61,8 +61,6 @@ interface Contract extends SeenContract {
   left: Map<HeldOrder['id'], LeftOrder>;
   /** What exits had taken from the position at the last read. */
   exited?: number;
-  /** The size of the position that was turned into this one. */
-  turned?: number;
   /** As it was at the last read that showed no Market order filled in part: one that turns a position may pass by 0. */
   settled?: Pick<SeenContract, 'quantity' | 'orders'>;
 }
@@ -216,11 +214,15 @@ export function createReopenings(
     const { account } = followed;
     const contracts = accounts.get(account)!;
     for (const seen of lastSeen.of(account)) {
-      const { conId, quantity, orders } = seen;
+      const { conId, quantity, orders, older = [], turned } = seen;
       const now = positionOn(first.positions, conId);
       // An order that has ended long ago has opened nothing if the account is flat.
-      const left = quantity ? [] : orders.filter(order => now || followed.knows(order));
-      const rows = left.map(order => [order.id, { order, seenAt: first.begun, isEarlier: true }] as const);
+      const left = orders.filter(order =>
+        quantity ? older.includes(order.id) : now || followed.knows(order),
+      );
+      const rows = left.map(
+        order => [order.id, { order, seenAt: first.begun, isEarlier: true, closed: turned }] as const,
+      );
       const earlier: Contract = { ...seen, isNews: undefined, left: new Map(rows) };
       for (const row of take(followed, earlier, first)) {
         row.isEarlier = true;
@@ -228,6 +230,7 @@ export function createReopenings(
       }
       const contract = contracts.get(conId) ?? earlier;
       contract.left = new Map([...earlier.left, ...contract.left]);
+      contract.turned = earlier.turned;
       contract.isNews ??= false;
       contracts.set(conId, contract);
       if (seen.isNews && now && isSamePosition(seen, now)) tell(followed, now, Math.sign(now.quantity), true);
