@@ -42,10 +42,15 @@ test.each([
   expect(error.errorCode).toBe(errorCode);
 });
 
-test('a cancelled call ends at once, also while its body is still coming', async () => {
-  vi.stubGlobal('fetch', async () => new Response(new ReadableStream()));
+test('a cancelled call ends at once, also while its body is still coming, and keeps no connection', async () => {
+  let connection: AbortSignal | null | undefined;
+  vi.stubGlobal('fetch', async (_: string, { signal }: RequestInit) => {
+    connection = signal;
+    return new Response(new ReadableStream());
+  });
   const caller = new AbortController();
   const call = post('/Account/search', {}, 'token', caller.signal);
   setTimeout(() => caller.abort(new Error('autre session')), 10);
   await expect(call).rejects.toThrow('autre session');
+  expect(connection?.aborted).toBe(true);
 });

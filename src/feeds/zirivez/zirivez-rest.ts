@@ -1,6 +1,9 @@
+import { untilAborted } from '../../shell/abortable';
 import { endpoints } from '../../shell/endpoints';
 import { networkTimeout } from '../../shell/net/network-timeout';
-import { platformFetch } from '../../shell/net/platform-fetch';
+import type { PlatformRequest } from '../../shell/net/platform-fetch';
+import { fetchWhole } from '../../shell/net/request';
+import { fieldsOf } from '../../shell/values/records';
 import { noteAnswerDate } from '../market-clock';
 
 /** A call that VevozudU answered without doing what it asked; the message is for the trader. */
@@ -55,7 +58,7 @@ export async function post(
 ): Promise<Record<string, unknown>> {
   const headers: Record<string, string> = { 'Content-Type': 'application/json', Accept: 'application/json' };
   if (token) headers.Authorization = `Bearer ${token}`;
-  const response = await platformFetch(endpoints.vevozuduApi.url + path, {
+  const { response, reply } = await exchange(endpoints.vevozuduApi.url + path, {
     method: 'POST',
     headers,
     body: JSON.stringify(body),
@@ -63,8 +66,6 @@ export async function post(
     signal,
     timeout,
   });
-  noteAnswerDate(response.headers?.get('Date'));
-  const reply = await readReply(response, signal);
   if (response.ok && reply.success === true) return reply;
   const { status } = response;
   const errorCode = typeof reply.errorCode === 'number' ? reply.errorCode : undefined;
@@ -77,23 +78,25 @@ export async function post(
 }
 
 /**
- * The request's own limit ends with the reply's head. A body that stops coming would hold up its caller for good, the
- * history refresh among them.
+ * Makes a request and reads its reply, each under its own limit. Histories whose bodies stop coming would hold up their
+ * callers for good, and, with the few connections that a browser opens to a site, the orders behind them.
  */
-async function readReply(response: Response, signal?: AbortSignal): Promise<Record<string, unknown>> {
-  let stop = () => {};
-  let late: ReturnType<typeof setTimeout> | undefined;
-  const cancelled = new Promise<never>((_, reject) => {
-    stop = () => reject(signal?.reason);
-    late = setTimeout(() => reject(networkTimeout()), bodyLimit);
-  });
-  if (signal?.aborted) stop();
-  signal?.addEventListener('abort', stop, { once: true });
+async function exchange(url: string, { signal, timeout = 12_000, ...request }: PlatformRequest) {
+  const late = new AbortController();
+  const end = () => late.abort(networkTimeout());
+  let timer = setTimeout(end, timeout);
+  const either = signal ? AbortSignal.any([signal, late.signal]) : late.signal;
   try {
-    const reply: unknown = await Promise.race([response.json().catch(() => undefined), cancelled]);
-    return reply && typeof reply === 'object' ? (reply as Record<string, unknown>) : {};
+    const response = await fetchWhole(url, { ...request, timeout, signal: either });
+    noteAnswerDate(response.headers?.get('Date'));
+    clearTimeout(timer);
+    timer = setTimeout(end, bodyLimit);
+    const reply: unknown = await untilAborted(
+      response.json().catch(() => undefined),
+      either,
+    );
+    return { response, reply: fieldsOf(reply) };
   } finally {
-    clearTimeout(late);
-    signal?.removeEventListener('abort', stop);
+    clearTimeout(timer);
   }
 }

@@ -76,6 +76,24 @@ test('the companies are asked for every 30 s of the session, and a failure keeps
   expect(leaders.read(Date.now())).toMatchObject({ direction: -1 });
 });
 
+test('companies whose answer stops half-way are asked for again', async () => {
+  const limit = vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms => {
+    const control = new AbortController();
+    setTimeout(() => control.abort(new DOMException('', 'TimeoutError')), ms);
+    return control.signal;
+  });
+  const leaders = setupNasdaqLeadersBias(() => {});
+  answer = () => new Response(new ReadableStream({ start: body => body.enqueue(new Uint8Array(9)) }));
+  leaders.read(open);
+  await vi.advanceTimersByTimeAsync(9000);
+  answer = () => companiesReply(Date.now(), 0.4);
+  await vi.advanceTimersByTimeAsync(60_000);
+  leaders.read(Date.now());
+  await settle();
+  expect(leaders.read(Date.now())).toMatchObject({ direction: 1 });
+  limit.mockRestore();
+});
+
 test('the indices tell how live they are, and an outage is told in their place', async () => {
   const quote = { price: 18.25, time: open - 1000, mode: 1, secType: 'IND', symbol: 'VIX' };
   const markets = setupMacroMarkets(() => {});

@@ -2,8 +2,7 @@ import { soundPrices } from '../../market-time/candles/bars';
 import { minute, sessionClock } from '../../market-time/time/clock';
 import type { Bar } from '../../market-time/types';
 import { endpoints } from '../../shell/endpoints';
-import { platformFetch } from '../../shell/net/platform-fetch';
-import { anonymous } from '../../shell/net/request';
+import { request } from '../../shell/net/request';
 import type { DailyBar, NasdaqQuote } from './quote';
 
 /** The trader's Alpaca account, and which of its feeds to read. */
@@ -34,20 +33,19 @@ const delay = 15 * minute;
 const minutesRead = 135;
 const batchSize = 60;
 
-async function request(
+function ask(
   path: string,
   query: Record<string, string>,
   { key, secret }: AlpacaCredentials,
   failure: string,
   signal?: AbortSignal,
 ) {
-  const response = await platformFetch(`${endpoints.alpaca.url}${path}?${new URLSearchParams(query)}`, {
-    headers: { 'APCA-API-KEY-ID': key, 'APCA-API-SECRET-KEY': secret },
-    ...anonymous,
-    signal,
+  const headers = { 'APCA-API-KEY-ID': key, 'APCA-API-SECRET-KEY': secret };
+  const address = `${endpoints.alpaca.url}${path}?${new URLSearchParams(query)}`;
+  return request(address, { headers, signal }, async response => {
+    if (!response.ok) throw new Error(failure);
+    return response.json();
   });
-  if (!response.ok) throw new Error(failure);
-  return response.json();
 }
 
 function dailyBars({ prevDailyBar, dailyBar }: AlpacaSnapshot): DailyBar[] {
@@ -85,7 +83,7 @@ export async function fetchNasdaqSnapshots(
     starts.map(start => {
       const batch = symbols.slice(start, start + batchSize);
       const query = { symbols: batch.join(','), feed: credentials.feed, currency: 'USD' };
-      return request('/v2/stocks/snapshots', query, credentials, 'Erreur Alpaca.', signal);
+      return ask('/v2/stocks/snapshots', query, credentials, 'Erreur Alpaca.', signal);
     }),
   );
   const quotes = new Map<string, NasdaqQuote>();
@@ -115,13 +113,7 @@ export async function fetchAlpacaBars(
     limit: '10000',
   };
   for (;;) {
-    const page = await request(
-      '/v2/stocks/bars',
-      query,
-      credentials,
-      'Historique Alpaca indisponible.',
-      signal,
-    );
+    const page = await ask('/v2/stocks/bars', query, credentials, 'Historique Alpaca indisponible.', signal);
     for (const [symbol, rows] of Object.entries<AlpacaBar[]>(page?.bars ?? {}))
       bars.set(symbol, [...(bars.get(symbol) ?? []), ...rows]);
     const next: string | undefined = page?.next_page_token;

@@ -1,7 +1,6 @@
 import { endpoints } from '../../shell/endpoints';
 import { parseAddress } from '../../shell/net/parse-address';
-import { platformFetch } from '../../shell/net/platform-fetch';
-import { anonymous } from '../../shell/net/request';
+import { request } from '../../shell/net/request';
 import type { NasdaqQuote } from './quote';
 
 /** Why a page gave no quote; the status where the site refused it. */
@@ -49,13 +48,12 @@ export function parseGoogleFinanceQuote(
 /** Reads the quote of one stock from its public page. */
 export async function googleFinanceQuote(symbol: string, signal?: AbortSignal): Promise<NasdaqQuote> {
   const name = encodeURIComponent(`${symbol}:NASDAQ`);
-  const response = await platformFetch(`${endpoints.google.url}/finance/quote/${name}?hl=en`, {
-    ...anonymous,
-    redirect: 'follow',
-    signal,
+  const address = `${endpoints.google.url}/finance/quote/${name}?hl=en`;
+  const page = await request(address, { redirect: 'follow', signal }, async response => {
+    if (!response.ok) throw new GoogleFinanceError('Google Finance indisponible.', response.status);
+    return response.text();
   });
-  if (!response.ok) throw new GoogleFinanceError('Google Finance indisponible.', response.status);
-  const quote = parseGoogleFinanceQuote(await response.text(), symbol, Date.now());
+  const quote = parseGoogleFinanceQuote(page, symbol, Date.now());
   if (!quote) throw new GoogleFinanceError('Cotation Google Finance indisponible.');
   return quote;
 }

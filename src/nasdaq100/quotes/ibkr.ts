@@ -1,6 +1,5 @@
 import { endpoints } from '../../shell/endpoints';
-import { platformFetch } from '../../shell/net/platform-fetch';
-import { anonymous } from '../../shell/net/request';
+import { request } from '../../shell/net/request';
 import { nasdaqSessionCandles } from './candles';
 import type { NasdaqQuote } from './quote';
 
@@ -20,13 +19,12 @@ export async function fetchIBKRSnapshots(
   code: string,
   signal?: AbortSignal,
 ): Promise<NasdaqRelayReply> {
-  const response = await platformFetch(`${endpoints.loopback.url}:${port}/nasdaq100-quotes`, {
-    headers: { Authorization: `Bearer ${code}` },
-    ...anonymous,
-    signal,
+  const address = `${endpoints.loopback.url}:${port}/nasdaq100-quotes`;
+  const headers = { Authorization: `Bearer ${code}` };
+  const reply = await request(address, { headers, signal }, async response => {
+    if (!response.ok) throw new Error('Erreur du relais IBKR.');
+    return response.json().catch(() => undefined);
   });
-  if (!response.ok) throw new Error('Erreur du relais IBKR.');
-  const reply = await response.json().catch(() => undefined);
   const told = reply?.quotes;
   if (typeof reply?.connected !== 'boolean' || typeof told !== 'object' || !told)
     throw new Error('Réponse inattendue sur le port du relais.');

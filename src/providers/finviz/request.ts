@@ -1,6 +1,6 @@
 import { isTimeout } from '../../shell/net/failures';
 import { limitedBody, TooLong } from '../../shell/net/limited-body';
-import { platformFetch } from '../../shell/net/platform-fetch';
+import type { platformFetch } from '../../shell/net/platform-fetch';
 import { request } from '../../shell/net/request';
 import { retryAfter } from '../../shell/net/retry-after';
 import { ServiceError } from '../../shell/net/service-error';
@@ -68,8 +68,7 @@ export async function requestFinviz(value: string | URL, options: FinvizRequest 
   const address = String(value);
   const site = finvizSiteOf(address);
   if (!site) throw new ServiceError('invalid', 'Adresse Finviz non autorisée.');
-  const fetcher = options.fetcher ?? platformFetch;
-  const usual = fetcher === platformFetch ? finvizRequestBudget : undefined;
+  const usual = options.fetcher ? undefined : finvizRequestBudget;
   const budget = site === 'finvizElite' ? (options.budget ?? usual) : undefined;
   try {
     signal?.throwIfAborted();
@@ -78,7 +77,7 @@ export async function requestFinviz(value: string | URL, options: FinvizRequest 
     const limit = Number.isFinite(options.timeoutMs)
       ? Math.min(30_000, Math.max(1000, options.timeoutMs!))
       : timeLimits[site];
-    const answer = await exchange(address, limit, fetcher, budget, options);
+    const answer = await exchange(address, limit, budget, options);
     signal?.throwIfAborted();
     return answer;
   } catch (error) {
@@ -89,9 +88,8 @@ export async function requestFinviz(value: string | URL, options: FinvizRequest 
 async function exchange(
   address: string,
   limit: number,
-  fetcher: typeof platformFetch,
   budget: FinvizBudget | undefined,
-  { signal, accept = 'text/csv', texts }: FinvizRequest,
+  { fetcher, signal, accept = 'text/csv', texts }: FinvizRequest,
 ): Promise<FinvizAnswer> {
   const say = { ...failureTexts, ...texts };
   let lost = say.connection;

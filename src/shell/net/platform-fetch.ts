@@ -7,7 +7,7 @@ export interface PlatformRequest extends RequestInit {
 }
 
 /** The browser words a lost network in English; the Android host says the same in French. */
-const inFrench = (error: unknown) =>
+export const inFrench = (error: unknown) =>
   error instanceof TypeError && error.message.startsWith('Failed to fetch')
     ? new TypeError('Connexion réseau impossible.', { cause: error })
     : error;

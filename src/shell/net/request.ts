@@ -1,7 +1,8 @@
 import { untilAborted } from '../abortable';
+import { isAndroid } from '../android';
 import { after } from '../worker-clock';
 import { networkTimeout } from './network-timeout';
-import { type PlatformRequest, platformFetch } from './platform-fetch';
+import { inFrench, type PlatformRequest, platformFetch } from './platform-fetch';
 
 /** A request that tells nothing of the trader, passes every cache and is never led elsewhere. */
 export const anonymous = {
@@ -17,13 +18,23 @@ export interface ServiceRequest extends PlatformRequest {
   fetcher?: typeof platformFetch;
 }
 
+/** Makes a request whose signal also ends the answer: one left behind keeps its connection, and a site may have six. */
+export const fetchWhole: typeof platformFetch = async (url, options) => {
+  if (isAndroid) return platformFetch(url, options);
+  try {
+    return await fetch(url, options);
+  } catch (error) {
+    throw inFrench(error);
+  }
+};
+
 /**
  * Asks a service and reads its answer under one time limit: a body that stops coming holds nobody up. Fails with the
  * signal's reason, with `networkTimeout`, or as the request or `read` do.
  */
 export async function request<Value>(
   url: string,
-  { fetcher = platformFetch, timeout = 12_000, signal, ...options }: ServiceRequest,
+  { fetcher = fetchWhole, timeout = 12_000, signal, ...options }: ServiceRequest,
   read: (response: Response) => Promise<Value>,
 ): Promise<Value> {
   const late = new AbortController();

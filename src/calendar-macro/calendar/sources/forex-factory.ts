@@ -2,7 +2,7 @@ import { calendarDay } from '../../../market-time/time/clock';
 import { isAndroid } from '../../../shell/android';
 import { endpoints } from '../../../shell/endpoints';
 import { limitedBody } from '../../../shell/net/limited-body';
-import { platformFetch } from '../../../shell/net/platform-fetch';
+import { request } from '../../../shell/net/request';
 import { dateValue, monthStart } from '../dates';
 import { readCalendarRows } from '../rows';
 import type { CalendarRow } from '../types';
@@ -25,32 +25,31 @@ export function forexFactoryUrl(period: 'day' | 'week' | 'month', utcDate: numbe
 /** The address of the calendar page as the site opens it. */
 export const forexFactoryCalendar = (): string => `${endpoints.forexFactory.url}/calendar`;
 
-const request = (url: string) => platformFetch(url, { credentials: 'omit', cache: 'no-cache' });
-
 /** What goes on for longer is no calendar. */
 const longestPage = 8_000_000;
-const textOf = async (response: Response) =>
-  new TextDecoder().decode(await limitedBody(response, longestPage));
+
+/** The text of an address of the site. A body that stops coming would hold up the calendar for good. */
+const read = (url: string, what: string): Promise<string> =>
+  request(url, { cache: 'no-cache', redirect: 'follow' }, async response => {
+    const { ok, status } = response;
+    if (!ok) throw new CalendarSourceError(`${what} Forex Factory indisponible (${status}).`, status);
+    return new TextDecoder().decode(await limitedBody(response, longestPage));
+  });
 
 /** A week has about a hundred publications. With many more the feed is broken, and to list them would block the page. */
 const mostOfWeek = 1000;
 
 /** Reads the publications of the current week from the weekly feed. */
 export async function loadForexFactoryFeed(): Promise<CalendarRow[]> {
-  const response = await request(`${endpoints.forexFactoryFeed.url}/ff_calendar_thisweek.json`);
-  if (!response.ok)
-    throw new CalendarSourceError(`Flux Forex Factory indisponible (${response.status}).`, response.status);
-  const rows = readCalendarRows(JSON.parse(await textOf(response)));
+  const text = await read(`${endpoints.forexFactoryFeed.url}/ff_calendar_thisweek.json`, 'Flux');
+  const rows = readCalendarRows(JSON.parse(text));
   if (rows.length > mostOfWeek)
     throw new CalendarSourceError('Le flux Forex Factory contient trop d’annonces pour une semaine.');
   return rows;
 }
 
 async function loadPage(url: string, start: number, end: number): Promise<CalendarRow[]> {
-  const response = await request(url);
-  if (!response.ok)
-    throw new CalendarSourceError(`Page Forex Factory indisponible (${response.status}).`, response.status);
-  const page = new DOMParser().parseFromString(await textOf(response), 'text/html');
+  const page = new DOMParser().parseFromString(await read(url, 'Page'), 'text/html');
   return parseForexFactoryPage(page, start, end);
 }
 

@@ -10,7 +10,7 @@ const userAgent = 'Quorvantelis/1 moi@exemple.ca';
 
 let answer: (address: string) => Response;
 const starts: number[] = [];
-const request = vi.fn(async (address: string) => {
+const fetcher = vi.fn(async (address: string) => {
   starts.push(Date.now());
   return answer(address);
 });
@@ -19,7 +19,7 @@ const updateSessionRules = vi.fn(async () => {});
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse('2025-03-01') });
   starts.length = 0;
-  request.mockClear();
+  fetcher.mockClear();
   answer = address =>
     Response.json(address.includes('tickers') ? directory : company(Number(address.match(/CIK(\d+)/)![1])));
   const granted = async () => true;
@@ -36,7 +36,7 @@ afterEach(() => {
 });
 
 test('requests leave one after another, a second apart, also past a failure', async () => {
-  const source = createSecFundamentalSource({ request });
+  const source = createSecFundamentalSource({ fetcher });
   const results = Promise.allSettled(
     ['BRK-B', 'NONE', 'aapl'].map(symbol => source.fetch(symbol, { userAgent })),
   );
@@ -45,10 +45,10 @@ test('requests leave one after another, a second apart, also past a failure', as
   expect(starts.map(time => time - starts[0])).toEqual([0, 1000, 2000]);
 
   // Another window finds the directory in the storage.
-  const second = createSecFundamentalSource({ request }).fetch('AAPL', { userAgent });
+  const second = createSecFundamentalSource({ fetcher }).fetch('AAPL', { userAgent });
   await vi.advanceTimersByTimeAsync(2000);
   expect(await second).toMatchObject({ values: { revenue: 9 } });
-  expect(request).toHaveBeenCalledTimes(4);
+  expect(fetcher).toHaveBeenCalledTimes(4);
 });
 
 test.each([
@@ -59,13 +59,34 @@ test.each([
   [429, '120', 'quota', 120],
 ])('the status %s with the wait %s is a failure of the kind %s', async (status, wait, kind, seconds) => {
   answer = () => new Response('', { status, headers: wait ? { 'Retry-After': wait } : {} });
-  const source = createSecFundamentalSource({ request });
+  const source = createSecFundamentalSource({ fetcher });
   const retryAt = seconds ? Date.now() + seconds * 1000 : undefined;
   const load = () => source.fetch('AAPL', { userAgent, cik: '7' });
   await expect(load()).rejects.toMatchObject({ kind, ...(retryAt && { retryAt }) });
   if (!retryAt) return;
   await expect(load()).rejects.toMatchObject({ kind, retryAt });
-  expect(request).toHaveBeenCalledTimes(1);
+  expect(fetcher).toHaveBeenCalledTimes(1);
+});
+
+test('a file that stops half-way ends with its time or with the trader’s pause, and the next one comes', async () => {
+  const good = answer;
+  answer = () => new Response(new ReadableStream({ start: file => file.enqueue(new Uint8Array(9)) }));
+  const source = createSecFundamentalSource({ fetcher });
+  const load = (signal?: AbortSignal) => source.fetch('AAPL', { userAgent, cik: '7', signal });
+  const late = expect(load()).rejects.toThrow('SEC : délai de réponse dépassé');
+  await vi.advanceTimersByTimeAsync(20_000);
+  await late;
+
+  const trader = new AbortController();
+  const paused = expect(load(trader.signal)).rejects.toBe('Pause');
+  await vi.advanceTimersByTimeAsync(1000);
+  trader.abort('Pause');
+  await paused;
+
+  answer = good;
+  const next = load();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await next).toMatchObject({ values: { revenue: 9 } });
 });
 
 test('the directory is read in both of its forms, and another company’s file is refused', async () => {
@@ -79,7 +100,7 @@ test('the directory is read in both of its forms, and another company’s file i
   };
   expect([...parseSECTickers(columns)]).toEqual([['BRK-B', { cik: '0000000005', name: 'B' }]]);
   answer = () => Response.json(company(9));
-  const load = createSecFundamentalSource({ request }).fetch('AAPL', { userAgent, cik: 'CIK7' });
+  const load = createSecFundamentalSource({ fetcher }).fetch('AAPL', { userAgent, cik: 'CIK7' });
   await expect(load).rejects.toThrow('CIK reçu différent');
 });
 

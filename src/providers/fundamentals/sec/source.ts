@@ -2,12 +2,11 @@ import { calendarDay as day } from '../../../market-time/time/clock';
 import { pause } from '../../../shell/abortable';
 import { endpoints } from '../../../shell/endpoints';
 import { host, type StorageArea } from '../../../shell/host';
+import { isTimeout } from '../../../shell/net/failures';
 import { isAllowed } from '../../../shell/net/permission';
-import { platformFetch } from '../../../shell/net/platform-fetch';
-import { anonymous } from '../../../shell/net/request';
+import { request, type ServiceRequest } from '../../../shell/net/request';
 import { retryAfter } from '../../../shell/net/retry-after';
 import { ServiceError } from '../../../shell/net/service-error';
-import { after } from '../../../shell/worker-clock';
 import type { FundamentalsRecord } from '../record';
 import { secPublicOrigins } from './access';
 import { cikValue, cleanText, member } from './facts';
@@ -72,12 +71,12 @@ function retryDelay(response: Response): number {
 
 /** Connects to the SEC. Requests leave one at a time, a second apart. */
 export function createSecFundamentalSource({
-  request = platformFetch,
+  fetcher,
   storage = host().storage.local,
   spacingMs = 1000,
   timeout = 20_000,
 }: {
-  request?: typeof platformFetch;
+  fetcher?: ServiceRequest['fetcher'];
   storage?: StorageArea;
   spacingMs?: number;
   timeout?: number;
@@ -115,18 +114,12 @@ export function createSecFundamentalSource({
     await pause(Math.min(spacingMs, lastStart + spacingMs - Date.now()), signal);
     lastStart = Date.now();
 
-    const clock = new AbortController();
-    const stopClock = after(timeout, () => clock.abort());
+    const headers = { Accept: 'application/json', 'User-Agent': userAgent };
     try {
-      const response = await request(address, {
-        headers: { Accept: 'application/json', 'User-Agent': userAgent },
-        ...anonymous,
-        // The clock here ends first: it also covers the reading of the answer.
-        timeout: timeout + 1000,
-        signal: signal ? AbortSignal.any([signal, clock.signal]) : clock.signal,
+      const text = await request(address, { fetcher, headers, timeout, signal }, async response => {
+        refuseStatus(response);
+        return response.text();
       });
-      refuseStatus(response);
-      const text = await response.text();
       try {
         return JSON.parse(text);
       } catch {
@@ -134,14 +127,12 @@ export function createSecFundamentalSource({
       }
     } catch (error) {
       signal?.throwIfAborted();
-      if (clock.signal.aborted) throw late();
       if (error instanceof ServiceError) throw error;
+      if (isTimeout(error)) throw late();
       throw new ServiceError(
         'network',
         'SEC inaccessible. Vérifie la connexion et les autorisations de l’extension ; le serveur peut refuser cet accès.',
       );
-    } finally {
-      stopClock();
     }
   }
 
