@@ -19,6 +19,7 @@ import {
   replayTargetStillActive,
 } from './protection/target-edits';
 import { positionAt } from './quote';
+import { adoptRiskSettings } from './risk-exits';
 import type { TradedReplay } from './types';
 
 const usd = (value: number) => ({ value, unit: 'usd' as const });
@@ -78,6 +79,29 @@ test('a jump back remembers a liquidation that was done, and forgets one that is
   bar(19_930);
   expect(exits()).toHaveLength(1);
   expect(rewound(start).riskLocks).toEqual({});
+});
+
+test.each<[string, Partial<RiskConfig>, Partial<RiskConfig>]>([
+  ['daily loss', { daily: usd(20), dailyAction: 'liquidate' }, { daily: usd(100) }],
+  ['maximum loss', { maximum: usd(20) }, { maximum: usd(100) }],
+])('another %s is a new limit, also after a jump back to before it was set', (_, first, change) => {
+  const { order, bar, host, profile, state, exits } = accountOf(first);
+  order('buy', 1);
+  bar(19_985);
+  const { last, replayTime } = state;
+  bar(19_985);
+  const before = profile.config;
+  profile.config = { ...before, ...change };
+  adoptRiskSettings(host, state, before, profile.config);
+  for (let round = 0; round < 2; round++) {
+    order('buy', 1);
+    bar(19_951);
+    expect(exits()).toHaveLength(1);
+    bar(19_950);
+    expect(exits()).toHaveLength(2);
+    const restored = { history: state, rewindTo: replayTime };
+    Object.assign(state, openAccount({ ...state, start: replayTime, restored }), { last, replayTime });
+  }
 });
 
 test('a position leaves at the open of the first bar at which its time is up', () => {

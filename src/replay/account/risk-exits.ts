@@ -1,7 +1,6 @@
 import { dollarsPerPoint, tickPrice } from '../../market-time/levels/price-grid';
 import { remainingTradeTime } from '../../tables-alerts/timers/duration';
-import { sameMaximumBasis } from '../../trading/risk/limits/limits';
-import { afterLiquidation, withoutMaximumLock } from '../../trading/risk/limits/record';
+import { afterLiquidation, locksUnder } from '../../trading/risk/limits/record';
 import type { RiskConfig, RiskLiquidation } from '../../trading/risk/types';
 import { replayNetPnl } from '../../trading/simulated/ledger';
 import { type ExecutionBar, placeReplayOrder } from '../../trading/simulated/orders';
@@ -85,15 +84,19 @@ export function enforceAtQuote(host: AccountHost, state: TradedReplay): string |
   return exit && exit !== true ? replayFillMessage(state, exit) : undefined;
 }
 
-/** New risk settings act at once. Only another maximum loss lifts a lock. */
+/** New risk settings act at once, and after a jump back as well: the locks of earlier times follow them, too. */
 export function adoptRiskSettings(
   host: AccountHost,
   state: TradedReplay,
   before: RiskConfig,
   after: RiskConfig,
 ): void {
-  if (!sameMaximumBasis({ ...before, reference: after.reference }, after))
-    keepLocks(state, withoutMaximumLock(state.riskLocks), replayOrderQuote(state).time);
+  const config = { ...before, reference: after.reference };
+  state.lockChanges = state.lockChanges.map(({ time, locks }) => ({
+    time,
+    locks: locksUnder(after, { config, locks }),
+  }));
+  state.riskLocks = state.lockChanges.at(-1)?.locks ?? {};
   const liquidation = enforceAtQuote(host, state);
   if (liquidation) host.say(liquidation, 'panel', 'ladder');
   host.refresh();

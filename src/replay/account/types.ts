@@ -46,7 +46,7 @@ export interface ReplayAccount extends AccountHistory, PnlDay {
   /** Replaced, never changed in place. */
   costs: ReplayCosts;
   bracketSettings: BracketSettings;
-  /** Replaced through `keepLocks` alone. */
+  /** Those of the last change. */
   riskLocks: RiskLocks;
 }
 

@@ -140,7 +140,8 @@ async function playTwoWindows(seed: number): Promise<string[]> {
   const lag = async (most: number) => {
     for (let turns = below(most); turns > 0; turns--) await undefined;
   };
-  const area = createMemoryArea({ [key]: { config: limited } });
+  const config = { ...limited, gain: usd(300), gainAction: 'liquidate' };
+  const area = createMemoryArea({ [key]: { config } });
   const late = <Value>(run: () => Promise<Value>) =>
     lag(20)
       .then(run)
@@ -154,14 +155,14 @@ async function playTwoWindows(seed: number): Promise<string[]> {
       addListener: hear => area.onChanged.addListener(changes => void lag(600).then(() => hear(changes))),
     },
   };
-  const truth = { day: 1, lockedDay: 0, pauseUntil: 0, saved: 0 };
+  const truth = { day: 1, lockedDay: 0, closedDay: 0, pauseUntil: 0, saved: 0 };
   const faults: string[] = [];
   vi.spyOn(Date, 'now').mockImplementation(() => truth.day);
   const windows = [0, 1].map(() => createRiskProfiles(slow, () => {}));
   await Promise.all(windows.map(profiles => profiles.load(7)));
 
   const moves: ((profiles: (typeof windows)[number], step: number) => unknown)[] = [
-    (profiles, step) => profiles.save(7, { ...limited, contracts: step }).then(() => (truth.saved = step)),
+    (profiles, step) => profiles.save(7, { ...config, contracts: step }).then(() => (truth.saved = step)),
     profiles => {
       const until = truth.day + 1;
       return profiles.lock(7, 'pauseUntil', until).then(
@@ -182,16 +183,11 @@ async function playTwoWindows(seed: number): Promise<string[]> {
       };
       await profiles.runEntry(7, enter).catch(() => {});
     },
-    profiles => {
-      const rule = {
-        key: 'gain',
-        limit: 1,
-        delta: 0,
-        label: '',
-        session: truth.day,
-        blocked: false,
-      } as const;
-      return profiles.runEntry(7, () => profiles.completeLiquidation(7, rule), { riskExit: true });
+    async profiles => {
+      const rule = profiles.live(7, at(300, truth.day)).liquidation;
+      if (!rule || rule.blocked) return;
+      await profiles.runEntry(7, () => profiles.completeLiquidation(7, rule), { riskExit: true });
+      truth.closedDay = rule.session;
     },
     () => truth.day++,
   ];
@@ -202,9 +198,11 @@ async function playTwoWindows(seed: number): Promise<string[]> {
   }
   await Promise.all(running);
   await idle();
-  for (const { config, locks, guards } of windows.map(profiles => profiles.profile(7))) {
-    if (config.contracts !== truth.saved) faults.push(`${seed}: a save was lost`);
+  for (const { config: known, locks, guards } of windows.map(profiles => profiles.profile(7))) {
+    if (known.contracts !== truth.saved) faults.push(`${seed}: a save was lost`);
     if ((locks.daily ?? 0) !== truth.lockedDay) faults.push(`${seed}: a lock was lost`);
+    if (truth.closedDay === truth.day && locks.liquidated?.gain !== truth.day)
+      faults.push(`${seed}: a finished exit was lost`);
     if ((guards.pauseUntil ?? 0) !== truth.pauseUntil) faults.push(`${seed}: a pause was lost`);
   }
   return faults;

@@ -1,6 +1,6 @@
 import { fieldsOf, isRecord } from '../../../shell/values/records';
-import type { RiskConfig, RiskGuards, RiskLiquidation, RiskLocks } from '../types';
-import { defaultRisk, isSoundConfig, sameMaximumBasis } from './limits';
+import type { AccountRuleKey, RiskConfig, RiskGuards, RiskLiquidation, RiskLocks } from '../types';
+import { defaultRisk, isSoundConfig, riskLiquidationAction, sameMaximumBasis } from './limits';
 
 /** What is stored of an account beside its guards. */
 export interface RiskRecord {
@@ -32,17 +32,33 @@ export const readGuards = (stored: unknown): RiskGuards => ({ ...fieldsOf(stored
 export const withChanges = (record: RiskRecord, changes: readonly LockChange[]): RiskRecord =>
   changes.reduce((before, change) => ({ config: before.config, locks: change(before) }), record);
 
-/** The locks without all that the maximum loss left in them. */
-export function withoutMaximumLock({ maximum: _lock, liquidated, ...locks }: RiskLocks): RiskLocks {
+/** The locks without all that a limit on the account left in them. */
+function withoutLimit(key: AccountRuleKey, { [key]: _lock, liquidated, ...locks }: RiskLocks): RiskLocks {
   if (!liquidated) return locks;
-  const { maximum: _done, ...others } = liquidated;
+  const { [key]: _done, ...others } = liquidated;
   return { ...locks, liquidated: others };
 }
 
-/** The record with new settings. Only another maximum loss lifts a lock: the others hold for their day. */
-export function withConfig({ config: before, locks }: RiskRecord, config: RiskConfig): RiskRecord {
-  return { config, locks: sameMaximumBasis(before, config) ? locks : withoutMaximumLock(locks) };
+/** Whether what a limit has left in the locks counts under other settings, too. */
+function outlives(key: AccountRuleKey, { config: before, locks }: RiskRecord, after: RiskConfig): boolean {
+  if (key === 'maximum') return sameMaximumBasis(before, after);
+  // The day stays blocked, whatever is set.
+  const hasBlocked = locks[key] === locks[`${key}Block`];
+  const blocks = hasBlocked || riskLiquidationAction(before[`${key}Action`]) === 'liquidate-block';
+  return blocks || (before[key].value === after[key].value && before[key].unit === after[key].unit);
 }
+
+/** What is left of a record's locks under other settings: a limit with another figure is yet to be judged. */
+export const locksUnder = (config: RiskConfig, record: RiskRecord): RiskLocks =>
+  (['daily', 'gain', 'maximum'] as const)
+    .filter(key => !outlives(key, record, config))
+    .reduce((locks, key) => withoutLimit(key, locks), record.locks);
+
+/** The record with new settings. */
+export const withConfig = (record: RiskRecord, config: RiskConfig): RiskRecord => ({
+  config,
+  locks: locksUnder(config, record),
+});
 
 function withoutTradeExit(locks: RiskLocks, positionKey: string | undefined): RiskLocks {
   const { tradeExit, ...others } = locks;
@@ -52,7 +68,9 @@ function withoutTradeExit(locks: RiskLocks, positionKey: string | undefined): Ri
 /** The locks once a liquidation is done. A rule that blocks leaves no mark: it goes on closing what opens. */
 export function afterLiquidation(locks: RiskLocks, rule: RiskLiquidation): RiskLocks {
   if (rule.key === 'trade') return withoutTradeExit(locks, rule.positionKey);
-  return rule.blocked ? locks : { ...locks, liquidated: { ...locks.liquidated, [rule.key]: rule.session } };
+  // New settings that were saved meanwhile may have lifted the lock.
+  if (rule.blocked || locks[rule.key] !== rule.session) return locks;
+  return { ...locks, liquidated: { ...locks.liquidated, [rule.key]: rule.session } };
 }
 
 /** What an evaluation of `before` against a reference balance changed in the locks; nothing when they are the same. */
@@ -66,10 +84,10 @@ export function lockChange(
   ).filter(key => after[key] !== before.locks[key]);
   if (!keys.length) return undefined;
   return ({ config, locks }) => {
-    const sameMaximum =
-      sameMaximumBasis(before.config, config) || sameMaximumBasis({ ...before.config, reference }, config);
-    // A maximum that was replaced meanwhile is judged anew by its own figure.
-    const set = keys.filter(key => after[key] !== undefined && (key !== 'maximum' || sameMaximum));
+    // The reference may have been fixed meanwhile. That alone makes no other limit.
+    const judged = config.reference === reference ? { ...before.config, reference } : before.config;
+    const standing = locksUnder(config, { config: judged, locks: after });
+    const set = keys.filter(key => standing[key] !== undefined);
     const gone = keys.includes('tradeExit') ? before.locks.tradeExit : undefined;
     return {
       ...(gone ? withoutTradeExit(locks, gone.positionKey) : locks),
