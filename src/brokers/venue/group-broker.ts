@@ -1,6 +1,7 @@
 import type { LiveMarketState } from '../../feeds/types';
 import { refused, unsent } from '../../trading/action-result';
 import type { GroupBroker } from '../../trading/groups/types';
+import { foreignOrder } from '../ibkr/orders/cancel';
 import { isPriced, orderLine } from './chart/order-lines';
 import { isAttached } from './order-rules';
 import { brokerEntryProtection, type RelayDesk } from './relay-desk';
@@ -42,6 +43,11 @@ export function relayGroupBroker(
       const entry = relayEntry(order, live, provider);
       if (entry.error !== undefined) return refused(`${lines[0].label} · ${entry.error}`);
       return broker.prepareGroup(lines, entry, live, active, time);
+    },
+    async reversalObjection({ key }) {
+      const live = market();
+      const { position, orders = [] } = (live && broker.context(key, live)) ?? {};
+      return position && orders.some(({ owned }) => !owned) ? foreignOrder : undefined;
     },
     manage: broker.manageGroup,
     chartRow(account) {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AnswerFault } from '../../../desk/faults';
 import type { LiveMarketState } from '../../feeds/types';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import { zirivezKey } from '../accounts/account-key';
@@ -16,7 +17,7 @@ import { createGroupedLinks } from './grouped-links';
 import { manageChartGroup } from './grouped-management';
 import { createGroupState } from './linked-group';
 import { createOperations } from './operations';
-import type { GroupContext, GroupOrder } from './types';
+import type { GroupAction, GroupContext, GroupOrder } from './types';
 import { zirivezGroupBroker } from './zirivez-group';
 
 let t: Trading;
@@ -113,6 +114,66 @@ test('each account says whether it is out, refused or still holds something', as
     /^\S+ · PRACTICE-4102 · Pas d’entrée · .+ · Long · 1 ct \| .+4101 · 2 ct · Fermeture acceptée/,
   );
   expect([partial, held()]).toEqual([true, [0, 1]]);
+});
+
+test.each<[string, Partial<AnswerFault> | undefined, RegExp, number]>([
+  ['accepted', undefined, /^\S+ · PRACTICE-4102 · 2 ct · ENTRÉE · Demande acceptée.+ \| .+4101 · 2 ct/, -2],
+  ['in doubt', { status: 500, done: true }, /^\S+ · PRACTICE-4102 · 2 ct · ENTRÉE · Résultat à vérifier/, -2],
+  ['refused', { errorCode: 2 }, /^\S+ · PRACTICE-4102 · 2 ct · Pas d’entrée · .+ · À plat \| /, 0],
+])(
+  'where a click takes one account out, the entry on a flat one comes first: %s',
+  async (_, fault, text, left) => {
+    t.broker.place(first, { size: 2 });
+    await pass(3500);
+    if (fault) t.faults.set({ answers: [{ path: '/Order/place', times: 1, ...fault }] });
+    expect((await settled(place('sell', 2))).text).toMatch(text);
+    expect(held()).toEqual([0, left]);
+  },
+);
+
+const entry = { kind: 'limit', limit: 19_900 } as const;
+const target = { side: 'sell', kind: 'limit', limit: 20_100 } as const;
+test.each<[string, GroupAction, object[], number[], RegExp]>([
+  [
+    'an entry beside its position',
+    'reverse',
+    [{}, entry],
+    [1, 1],
+    /^Aucun compte inversé · VevozudU · PRACTICE-4102 · Des ordres autres que des TP/,
+  ],
+  ['a take-profit', 'reverse', [{}, target], [-1, -1], /Inversion transmise/],
+  ['an entry and no position', 'reverse', [entry], [-1, 0], /Inversion transmise/],
+  ['an entry beside its position', 'flatten', [{}, entry], [0, 0], /Position à plat/],
+])(
+  'while one account has %s, %s does the same for all that are in',
+  async (_, action, orders, left, text) => {
+    t.broker.place(first);
+    for (const order of orders) t.broker.place(second, order);
+    await pass(3500);
+    expect((await settled(manageChartGroup(context, action))).text).toMatch(text);
+    expect(held()).toEqual(left);
+  },
+);
+
+test('an order that was cancelled an instant ago keeps no group from being reversed', async () => {
+  for (const id of [first, second]) t.broker.place(id);
+  const order = { side: 'buy', type: 'limit', quantity: 1, limit: 19_900 } as const;
+  await settled(placeGroupedOrder(context, order, () => true));
+  await pass(3500);
+  const [{ id }] = t.broker.openOrders(first);
+  await settled(manageChartGroup(context, 'cancel-all', context.links.cancel(zirivezKey(first), id)));
+  await settled(manageChartGroup(context, 'reverse'));
+  expect(held()).toEqual([-1, -1]);
+});
+
+test('a silent account whose orders forbid its reversal keeps the others from turning late', async () => {
+  for (const order of [{}, entry]) t.broker.place(second, order);
+  t.broker.place(first);
+  await pass(3500);
+  faults.late = 60_000;
+  expect((await settled(manageChartGroup(context, 'reverse'))).text).toMatch(/^Aucun compte inversé/);
+  await pass(20_000);
+  expect(held()).toEqual([1, 1]);
 });
 
 test('a position that no read has shown yet leaves as an exit, too', async () => {

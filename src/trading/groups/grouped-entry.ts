@@ -8,7 +8,7 @@ import { bestPrice } from '../desk/best-price';
 import { positionText } from '../desk/order-bar-state';
 import { maxAge } from '../freshness';
 import { validLinkedOrderId } from './grouped-links';
-import { manageAccounts } from './grouped-management';
+import { leftOut, manageAccounts } from './grouped-management';
 import { brokersOf, chartRow, groupedReadiness, reconnected, suspendedText } from './linked-group';
 import { scaledGroupQuantity } from './ratios';
 import { gatherAnswers, reportAccounts } from './report';
@@ -92,8 +92,23 @@ async function prepareLegs(
   }
 }
 
+/** Something may stand at a broker. */
+const mayStand = ({ outcome }: ActionResult) => outcome === 'accepted' || outcome === 'unknown';
+
+/** An account's part of an entry, beside exits of the same click: the trader must see where that has opened something. */
+function besideExits(context: GroupContext, key: AccountKey, result: ActionResult): ActionResult {
+  if (mayStand(result)) return { ...result, text: `ENTRÉE · ${result.text}` };
+  return withHolding(context, key, { ...result, text: `Pas d’entrée · ${result.text}` });
+}
+
 /** Sends all at once. What is accepted after the trader has cancelled one of the orders is cancelled, too. */
-async function sendLegs(context: GroupContext, legs: GroupLeg[], { id, name }: Contract, mode?: string) {
+async function sendLegs(
+  context: GroupContext,
+  { keys, connections }: LinkedGroup,
+  legs: GroupLeg[],
+  { id, name }: Contract,
+) {
+  const mode = connections.ibkr;
   const about = { contract: id, symbol: name, mode };
   const entry = context.links.begin(about);
   const cancellations: GroupAnswer[] = [];
@@ -108,7 +123,11 @@ async function sendLegs(context: GroupContext, legs: GroupLeg[], { id, name }: C
     cancellations.push(...(await manageAccounts(context, task, () => true)));
     return result;
   }
-  const sendings = legs.map(leg => ({ label: `${leg.label} · ${leg.quantity} ct`, answer: leave(leg) }));
+  const hasExits = legs.length < keys.length;
+  const sendings = legs.map(leg => ({
+    label: `${leg.label} · ${leg.quantity} ct`,
+    answer: leave(leg).then(result => (hasExits ? besideExits(context, leg.key, result) : result)),
+  }));
   const answers = await gatherAnswers(sendings, context.progress);
   entry.end();
   return reportAccounts([...answers, ...cancellations]);
@@ -170,7 +189,7 @@ async function enter(
 
   const legs = await prepareLegs(brokers, lines, order, active, time);
   if (!Array.isArray(legs)) return legs;
-  return sendLegs(context, legs, market.contract, group.connections.ibkr);
+  return sendLegs(context, group, legs, market.contract);
 }
 
 /** What the account holds now, for an order that hasn't taken it out. */
@@ -222,8 +241,21 @@ function refusedOn(context: GroupContext, keys: readonly AccountKey[], refusal: 
     const reason = refusal.text.startsWith(`${label} · `)
       ? refusal.text.slice(label.length + 3)
       : refusal.text;
-    return { label, result: withHolding(context, key, { ...refusal, text: `Pas d’entrée · ${reason}` }) };
+    return { label, result: besideExits(context, key, { ...refusal, text: reason }) };
   });
+}
+
+/** Puts first what a Market order has left open: the shown position, when the chart's account isn't of the group. */
+function withShownPosition(
+  context: GroupContext,
+  { keys }: LinkedGroup,
+  { side, type }: GroupOrder,
+  result: GroupResult,
+): GroupResult {
+  const { answers } = result;
+  if (!answers || type !== 'market' || !mayStand(result)) return result;
+  const left = leftOut(context, keys, side);
+  return left.length ? reportAccounts([...left, ...answers]) : result;
 }
 
 /**
@@ -253,8 +285,10 @@ export async function placeGroupedOrder(
   }, click);
   const others = await exits?.others;
   const out = exits && (await gatherAnswers(exits.sendings, context.progress));
-  if (!out?.length || !others) return entering;
+  const tell = (result: GroupResult) => withShownPosition(context, group, wish, result);
+  if (!out?.length || !others) return tell(await entering);
   if (others.length && !entry) context.progress(reportAccounts(out).text);
   const result = others.length ? await entering : undefined;
-  return reportAccounts([...out, ...(result ? (entry?.answers ?? refusedOn(context, others, result)) : [])]);
+  const entries = result ? (entry?.answers ?? refusedOn(context, others, result)) : [];
+  return tell(reportAccounts([...entries, ...out]));
 }

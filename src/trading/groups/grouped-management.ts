@@ -1,12 +1,14 @@
 import { messageOf } from '../../shell/net/failures';
 import { type AccountKey, accountName, type Broker, brokerOf } from '../accounts/account-key';
 import { refused, unknown, unsent } from '../action-result';
+import { directionOf, type Side } from '../sides';
 import { brokersOf, chartRow, groupedReadiness, microText, suspendedText } from './linked-group';
 import { reportAccounts } from './report';
 import type {
   GroupAction,
   GroupAnswer,
   GroupContext,
+  GroupedAccount,
   GroupedOrderLink,
   GroupResult,
   GroupTask,
@@ -29,12 +31,27 @@ function contractOf(context: GroupContext, link?: GroupedOrderLink): GroupTask['
   return listed ?? (link.symbol ? { id: link.contract, name: link.symbol } : undefined);
 }
 
-/** The close button stands beside the position of the chart's account, which need not be of the group. */
-function leftOut(context: GroupContext, keys: readonly AccountKey[]): GroupAnswer[] {
+/**
+ * The buttons stand beside the position of the chart's account, which need not be of the group. With a `side`, only a
+ * position that a Market order of that side would have taken off counts.
+ */
+export function leftOut(context: GroupContext, keys: readonly AccountKey[], side?: Side): GroupAnswer[] {
   const account = context.accounts().find(({ key }) => key === context.chartAccount());
   if (!account || keys.includes(account.key)) return [];
+  const { quantity = 0 } = chartRow(context, account)?.position ?? {};
   const text = 'Hors du groupe : sa position reste OUVERTE. Reviens au compte du graphique pour la fermer.';
-  return chartRow(context, account)?.position ? [{ label: account.label, result: unsent(text) }] : [];
+  const isMeant = side ? quantity * directionOf(side) < 0 : quantity !== 0;
+  return isMeant ? [{ label: account.label, result: unsent(text) }] : [];
+}
+
+/** Why one of these accounts would stay behind in a reversal: the others would then stand against it. */
+async function reversalObjection({ brokers }: GroupContext, accounts: readonly GroupedAccount[]) {
+  const objections = accounts.map(async account => {
+    const broker = brokers.find(({ broker }) => broker === brokerOf(account.key));
+    const objection = await broker?.reversalObjection?.(account);
+    return objection && `${account.label} · ${objection}`;
+  });
+  return (await Promise.all(objections)).find(Boolean);
 }
 
 /** Has every broker manage its own of these accounts, all at once. */
@@ -96,6 +113,8 @@ export async function manageChartGroup(
 
   return context.operations[operationKinds[action]](async stands => {
     context.progress(`${actionNames[action]} · ${accounts.length} comptes…`);
+    const objection = action === 'reverse' && (await reversalObjection(context, accounts));
+    if (objection) return refused(`Aucun compte inversé · ${objection}`, { reviewed: true });
     const task = { action, accounts, contract, link };
     const answers = await manageAccounts(context, task, () => stands() && isSame(), group);
     const unavailable = 'Compte indisponible, annulation ou fermeture à vérifier.';
@@ -104,6 +123,7 @@ export async function manageChartGroup(
     const unlisted = keys
       .filter(key => !accounts.some(account => account.key === key))
       .map(key => ({ label: accountName(key), result: missed }));
-    return reportAccounts([...answers, ...unlisted, ...(action === 'flatten' ? leftOut(context, keys) : [])]);
+    const left = action === 'cancel-all' ? [] : leftOut(context, keys);
+    return reportAccounts([...left, ...answers, ...unlisted]);
   });
 }

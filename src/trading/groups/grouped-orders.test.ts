@@ -11,7 +11,7 @@ import { manageChartGroup } from './grouped-management';
 import { createGroupState, isBroken, suspendedText } from './linked-group';
 import { createOperations } from './operations';
 import { scaledGroupQuantity } from './ratios';
-import type { GroupBroker, GroupContext, GroupLeg, GroupOrder } from './types';
+import type { GroupBroker, GroupContext, GroupLeg, GroupOrder, GroupResult } from './types';
 
 afterEach(() => vi.useRealTimers());
 
@@ -276,19 +276,33 @@ test('a close that hangs at one broker holds back none of the next', async () =>
   await vi.waitFor(() => expect(log.filter(line => line === 'flatten 22 MNQH6')).toHaveLength(2));
 });
 
-test('a close of the group says so when it leaves the chart’s own position open', async () => {
-  const { context } = world();
-  context.state.arm({ ...context.state.current()!, keys: ['22', 'ibkr:DU3'] });
-  context.brokers[0].chartRow = account => ({
-    ...account,
-    position: { quantity: 1, average: 100 },
-    orders: [],
-  });
-  expect(await manageChartGroup(context, 'flatten')).toMatchObject({
-    partial: true,
-    text: expect.stringContaining('Compte 1 · Hors du groupe'),
-  });
-});
+test.each<[string, (given: World) => Promise<GroupResult>, boolean]>([
+  ['a close', ({ context }) => manageChartGroup(context, 'flatten'), true],
+  ['a reversal', ({ context }) => manageChartGroup(context, 'reverse'), true],
+  ['a cancellation', ({ context }) => manageChartGroup(context, 'cancel-all'), false],
+  ['a Market order against it', ({ place }) => place({ side: 'sell' }), true],
+  ['a Market order on its side', ({ place }) => place(), false],
+  ['a limit order against it', ({ place }) => place({ side: 'sell', type: 'limit', limit: 101 }), false],
+  [
+    'a refused Market order',
+    ({ place, hooks }) => {
+      hooks.send = () => refused('Marge insuffisante');
+      return place({ side: 'sell' });
+    },
+    false,
+  ],
+])(
+  'a shown position outside the group is named first where it stays open: after %s',
+  async (_, run, isTold) => {
+    const given = world();
+    const { context } = given;
+    context.state.arm({ ...context.state.current()!, keys: ['22', 'ibkr:DU3'] });
+    const position = { quantity: 1, average: 100 };
+    context.brokers[0].chartRow = account => ({ ...account, position, orders: [] });
+    const { text } = await run(given);
+    expect(text.indexOf('Compte 1 · Hors du groupe')).toBe(isTold ? 0 : -1);
+  },
+);
 
 test('a suspended group is still flattened whole, but not reversed, nor in another IBKR mode', async () => {
   const { context, connections, log } = world();

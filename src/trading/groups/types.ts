@@ -132,6 +132,11 @@ export interface GroupBroker {
     active: () => boolean,
     time: CheckTime,
   ): Promise<GroupLeg[] | ActionResult>;
+  /**
+   * Why the account's known orders keep its position from being reversed; nothing for a flat account. It reads only to
+   * make sure of an objection.
+   */
+  reversalObjection?(account: GroupedAccount): Promise<string | undefined>;
   manage(task: GroupTask): Promise<GroupAnswer[]>;
   /** Absent while the account's orders and position in the shown contract aren't known. */
   chartRow(account: GroupedAccount): GroupChartRow | undefined;

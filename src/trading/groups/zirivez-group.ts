@@ -1,4 +1,5 @@
 import { post } from '../../feeds/zirivez/zirivez-rest';
+import { pause } from '../../shell/abortable';
 import { messageOf } from '../../shell/net/failures';
 import { fieldsOf } from '../../shell/values/records';
 import { zirivezKey } from '../accounts/account-key';
@@ -8,6 +9,7 @@ import type { RiskProfile } from '../risk/types';
 import type { ZirivezAccount } from '../types';
 import { isSessionEnd, signedOut, underSession } from '../zirivez/account/under-session';
 import type { ZirivezController } from '../zirivez/controller';
+import { notReversible } from '../zirivez/management/reverse';
 import { writeOutcome } from '../zirivez/orders/wire';
 import { accountName, accountRights, signedSize } from '../zirivez/records';
 import type { Refusal } from '../zirivez/types';
@@ -25,6 +27,9 @@ export interface ZirivezGroupServices {
   /** VevozudU no longer takes this token. */
   rejectSession(token: string): void;
 }
+
+/** For how many ms a reversal waits for a read that may clear an account of its orders: the price moves on. */
+const longestLook = 1000;
 
 const named = (label: string, { error, reviewed }: Refusal) => refused(`${label} · ${error}`, { reviewed });
 
@@ -113,6 +118,14 @@ export function zirivezGroupBroker(services: ZirivezGroupServices): GroupBroker 
         legs.push(leg as GroupLeg);
       }
       return legs;
+    },
+    async reversalObjection({ key }) {
+      const controller = synced(key);
+      const isObjected = () => controller.prepareContractAction('reverse').error === notReversible;
+      if (!isObjected()) return undefined;
+      // An order that was cancelled an instant ago may still be in the view.
+      await Promise.race([controller.refresh(), pause(longestLook)]);
+      return isObjected() || !controller.get()?.canSend ? notReversible : undefined;
     },
     manage: task =>
       Promise.all(

@@ -25,6 +25,9 @@ export function ibkrCancellationOrder(orders: readonly RelayOrder[]): RelayOrder
   return [...parents, ...orders.filter(order => !isBracketParent(order) && !hasParent(order))];
 }
 
+/** Why an order that was placed in TWS stands in the way of whatever cancels the others. */
+export const foreignOrder = 'Annule l’ordre ouvert dans TWS avant de continuer.';
+
 /** Which orders of a contract are cancelled, and what for. */
 export interface Cancellation {
   /** Only this order, with the exits that hang on it. */
@@ -75,8 +78,7 @@ export async function cancelContractOrders(
   const handled = new Set<number>();
 
   function requireContext(orders: RelayOrder[] = []): void {
-    if (orders.some(({ owned }) => !owned))
-      throw new Error('Annule l’ordre ouvert dans TWS avant de continuer.');
+    if (orders.some(({ owned }) => !owned)) throw new Error(foreignOrder);
     if (!turn.active() || !core.accounts.canTrade(account)) throw new Error(contextChanged);
   }
 

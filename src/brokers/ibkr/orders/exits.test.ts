@@ -268,6 +268,19 @@ test('what was found to be an exit opens nothing once a stop has taken the posit
   expect([(await settled(leave!())).outcome, relay.quantity(leader)]).toEqual(['unsent', 0]);
 });
 
+test('an order from TWS keeps a position from being reversed with its group, not a flat account', async () => {
+  const { core, relay, wait, price } = await openIbkr();
+  const group = groupOf(core);
+  const [account] = group.accounts();
+  const objection = () => group.reversalObjection!(account);
+  relay.place(leader, { kind: 'limit', limit: price - 200 });
+  await wait(2000);
+  expect(await objection()).toBeUndefined();
+  relay.place(leader, {});
+  await wait(2000);
+  expect(await objection()).toContain('Annule l’ordre ouvert dans TWS');
+});
+
 test('an account of a group that can’t be read isn’t called flat', async () => {
   const { core, relay, wait, faults } = await openIbkr();
   const group = groupOf(core);
