@@ -23,8 +23,12 @@ export const candles = (page: Page) =>
     Reflect.deleteProperty(context, 'lineTo');
     const edge = (id: string, side: 'top' | 'bottom') =>
       document.getElementById(id)!.getBoundingClientRect()[side];
+    // The enlarged chart lies over the orders.
+    const end = document.querySelector('[data-expanded]')
+      ? innerHeight
+      : edge('android-mobile-footer', 'top');
     return {
       from: Math.max(edge('status', 'bottom'), top + Math.min(...lines)),
-      to: Math.min(edge('android-mobile-footer', 'top'), top + Math.max(...lines)),
+      to: Math.min(end, top + Math.max(...lines)),
     };
   }, palette.grid);

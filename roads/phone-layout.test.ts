@@ -31,6 +31,22 @@ const outOfReach = (page: Page, selectors: readonly string[]) =>
     selectors,
   );
 
+/** Opens a keyboard under the field that has the focus, upright and sideways. */
+async function staysInSight(page: Page, field: string): Promise<void> {
+  for (const [width, height] of [
+    [360, 440],
+    [360, 340],
+    [740, 200],
+  ]) {
+    await page.setViewportSize({ width, height });
+    // As the browser does it for a keyboard.
+    await page.locator(field).scrollIntoViewIfNeeded();
+    await expect
+      .poll(() => outOfReach(page, [field]), { message: `${field} at ${width}x${height}` })
+      .toEqual([]);
+  }
+}
+
 async function turn(page: Page): Promise<void> {
   const { width, height } = page.viewportSize()!;
   await page.setViewportSize({ width: height, height: width });
@@ -78,6 +94,7 @@ const coveredNews = (page: Page) =>
   });
 
 const orders = ['#replay-position-close', '#android-order-buy', '#android-order-sell'];
+const headline = ['#chart-live-news > .live-news-item', '#chart-live-news [aria-label^="Masquer"]'];
 
 test.each(phones)('a trade by touch on $width x $height, upright and sideways', size =>
   walk({ ...begin, news: true, demoKeys: true }, async road => {
@@ -86,7 +103,11 @@ test.each(phones)('a trade by touch on $width x $height, upright and sideways', 
     await buy(road);
     await page.locator('#chart-live-news').waitFor();
     await expect.poll(() => candleHeight(page)).toBeGreaterThanOrEqual(200);
+    // However many dangers are told.
+    const content = '#zirivez-warnings { display: block !important; height: 600px }';
+    const warnings = await page.addStyleTag({ content });
     expect(await outOfReach(page, orders)).toEqual([]);
+    await warnings.evaluate(style => style.parentNode!.removeChild(style));
 
     // The price is at the day's low: the chart makes room for a stop below it.
     await page.tap('#entry-place-sl');
@@ -99,10 +120,17 @@ test.each(phones)('a trade by touch on $width x $height, upright and sideways', 
     await turn(page);
     await expect.poll(() => outOfReach(page, [cancel])).toEqual([]);
     await expect.poll(() => coveredNews(page)).toBe(0);
-    expect(await page.locator('#chart-live-news').isVisible()).toBe(true);
+    await expect.poll(() => outOfReach(page, headline)).toEqual([]);
     await showNews(page, false);
     await expect.poll(() => candleHeight(page)).toBeGreaterThanOrEqual(100);
     expect(await outOfReach(page, orders)).toEqual([]);
+
+    const ordinary = await candleHeight(page);
+    await page.tap('#android-mobile-preferences');
+    await page.tap('#chart-fullscreen');
+    await expect.poll(() => candleHeight(page)).toBeGreaterThan(ordinary);
+    expect(await outOfReach(page, ['#replay-position-close'])).toEqual([]);
+    await page.tap('#chart-only-exit');
     await page.tap('#replay-position-close');
     await confirm(page);
     await expect.poll(() => desk.broker.quantity(4101)).toBe(0);
@@ -134,13 +162,26 @@ test('a finger that rests on the chart opens the orders, and chooses none by lif
     expect(await page.locator('#replay-context-menu input:focus').count()).toBe(0);
     const price = '#replay-context-order-price';
     await page.tap(price);
-    for (const height of [440, 340]) {
-      await page.setViewportSize({ width: 360, height });
-      await expect
-        .poll(() => outOfReach(page, [price]), { message: `above a keyboard, ${height}` })
-        .toEqual([]);
-    }
+    await staysInSight(page, price);
     expect(desk.broker.sent).toEqual([]);
+  }));
+
+test('a keyboard leaves the typed size in sight, in the ladder and in the strategy’s dialog', () =>
+  walk(begin, async ({ page, reads }) => {
+    await reads('status', /^Flux connecté$/);
+    await page.selectOption('#zirivez-chart-account', trader);
+    await page.tap('#android-mobile-nav >> text=Carnet');
+    await page.tap('#dom-zirivez-quantity');
+    await staysInSight(page, '#dom-zirivez-quantity');
+
+    await page.setViewportSize({ width: 360, height: 640 });
+    await page.evaluate(() => document.getElementById('chart-strategy-enabled')!.click());
+    const contracts = '#strategy-form [name="quantity"]';
+    await page.tap(contracts);
+    await staysInSight(page, contracts);
+    // Without a keyboard the way to disarm is in sight, also sideways.
+    await page.setViewportSize({ width: 640, height: 336 });
+    await expect.poll(() => outOfReach(page, ['#strategy-save'])).toEqual([]);
   }));
 
 test('a finger scrolls from a stop’s line, and moves the stop by its grip alone', () =>

@@ -87,6 +87,8 @@ export function showWholeTexts(page: Document): void {
     if (event.defaultPrevented || !getSelection()?.isCollapsed) return;
     const text = target.closest(controls) ? undefined : cutText(target);
     if (text) return unfold(text, wholeText);
+    // A button that is greyed by now was not when it took this click.
+    if (target.closest('button:disabled')) return;
     const tipped = (event as PointerEvent).pointerType === 'touch' && tippedPart(target);
     if (tipped) unfold(tipped, tooltip);
   });
