@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { coveredControls } from './covered-controls';
 import { cutTexts } from './cut-texts';
 import { type Road, walk } from './open';
 import { candles } from './phone-candles';
@@ -43,6 +44,9 @@ const longest = {
 
 const found = (page: Page, more: readonly string[] = []) =>
   cutTexts(page, { allowed: [...opensAtClick, ...elsewhere, ...more], longest });
+
+/** On the desktop nothing scrolls under a bar of the page: a covered control is out of reach. */
+const foundOnDesktop = async (page: Page) => [...(await found(page)), ...(await coveredControls(page))];
 
 /** The longest warnings above the chart, each beside the longest bias that it comes with. */
 const warnings = [
@@ -142,13 +146,24 @@ test.each([
   { width: 1920, height: 1080 },
   { width: 1440, height: 900 },
   { width: 1280, height: 720 },
-])('no text is cut at $width x $height', size =>
+])('no text is cut and no control covered at $width x $height', size =>
   walk({ at: '2026-03-06T09:40', demoKeys: true, news: true }, async road => {
-    const { page, desk, reads } = road;
+    const { page, desk, reads, press } = road;
     await page.setViewportSize(size);
+    await chooseAccount(page, 'ibkr:DU4100112');
+    await press('chart-mini-timeframes');
+    await page.keyboard.press('Escape');
+    await page.locator('.chart-mini-card').first().waitFor();
+    await press('open-dom');
+    await page.locator('#dom-ibkr-buy:enabled').waitFor();
+    await page.locator('#chart-right-tools').evaluate(dock => dock.scrollTo(0, 0));
+    expect(await foundOnDesktop(page), 'IBKR, the ladder and mini charts').toEqual([]);
+    await press('chart-mini-timeframes');
+    await page.keyboard.press('Escape');
+
     await chooseAccount(page, 4105);
     await reads('dom-zirivez-message', /Lecture seule$/);
-    expect(await found(page), 'a blocked account').toEqual([]);
+    expect(await foundOnDesktop(page), 'a blocked account').toEqual([]);
     if (size.width >= 1800) {
       for (const width of [1800, 2100, size.width]) {
         await page.setViewportSize({ ...size, width });
@@ -162,7 +177,7 @@ test.each([
       }
     }
     await trade(road);
-    expect(await found(page), 'a position').toEqual([]);
+    expect(await foundOnDesktop(page), 'a position').toEqual([]);
 
     await page.click('#zirivez-account-line');
     await expect.poll(() => page.textContent('.whole-text')).toMatch(/Solde VevozudU .* USD$/);
@@ -172,7 +187,7 @@ test.each([
     desk.faults.set({ answers: [{ path: '/History/retrieveBars', status: 500 }] });
     await page.click('#chart-history-max');
     await reads('chart-history-status', /indisponible/);
-    expect(await found(page), 'a failed load').toEqual([]);
+    expect(await foundOnDesktop(page), 'a failed load').toEqual([]);
     desk.faults.clear();
     expect(await dialogTexts(page)).toEqual([]);
   }),
