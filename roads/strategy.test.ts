@@ -106,6 +106,9 @@ test('two armed windows enter once, and what goes wrong stays on screen', () =>
     await page.selectOption('#zirivez-chart-account', '4102');
     await page.locator('dialog[open]').getByText('Changer de compte', { exact: true }).click();
     await reads('strategy-status', /après un changement de contexte/);
+    // He has just agreed to that.
+    const lines = await page.evaluate(() => panel.trading!.desk.warnings().map(({ text }) => text));
+    expect(lines.join()).not.toContain('Aucun ordre automatique');
   }));
 
 test('in a replay the bias opens a position, and a step back disarms, keeps the marks and sends nothing', () =>

@@ -153,5 +153,5 @@ export function setupChartStrategy(storage: StorageArea, needs: Omit<RunnerNeeds
   });
   void load();
 
-  return { observe: runner.observe, marks: runner.marks, sync, armedOn: runner.armedOn };
+  return { observe: runner.observe, marks: runner.marks, sync, armedOn: runner.armedOn, leave: runner.leave };
 }

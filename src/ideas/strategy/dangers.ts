@@ -15,7 +15,9 @@ const endings: Record<Danger, string> = {
 /** The strategy's lasting warning lines; each stays until the trader has read it. */
 export function createDangers(changed: (raised?: string) => void) {
   const lines = new Map<string, StayingWarning>();
-  const keyOf = (danger: Danger, { label }: StrategyScope) => `strategy ${danger} ${label}`;
+  // The end alone concerns the window: arming it anywhere puts an end to that line.
+  const keyOf = (danger: Danger, { label }: StrategyScope) =>
+    danger === 'stopped' ? 'strategy stopped' : `strategy ${danger} ${label}`;
   function clear(danger: Danger, scope: StrategyScope): void {
     if (lines.delete(keyOf(danger, scope))) changed();
   }

@@ -95,16 +95,28 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
       if (flight?.failed) repeatClose(flight, flight.failed.result, flight.failed.at, scope);
       return;
     }
-    end(arming, contextLost);
+    // Only the trader starts a replay.
+    end(arming, contextLost, scope?.state.replayTime !== undefined);
   }
 
-  /** Disarms without a click of the trader in this window. Gives whether a position may have lost its exit. */
-  function end({ scope, held }: Arming, reason: string): boolean {
+  /**
+   * Disarms without a click on its own switch. The trader learns of it, unless he has agreed to it and no position may
+   * have lost its exit.
+   */
+  function end({ scope, held }: Arming, reason: string, isAgreed: boolean): void {
     const mayHold = held !== 0 || flight?.order.close === false;
     disarm();
     say(reason);
     if (mayHold) dangers.raise('disarmed', scope, reason);
-    return mayHold;
+    else if (!isAgreed) dangers.raise('stopped', scope, reason);
+  }
+
+  /** Ends what is armed while its scope is still there. */
+  function stop(reason: string, isAgreed = false): void {
+    if (!arming) return;
+    const now = getScope();
+    if (isSameScope(arming.scope, now)) arming.held = now.position() ?? arming.held;
+    end(arming, reason, isAgreed);
   }
 
   /** A position that shows right after a signal against it was open already when that came. */
@@ -243,13 +255,9 @@ export function createExecution({ getScope, send, readBias, dangers, say, change
     },
     disarm,
     /** Another window has ended what was armed: the trader may not be looking at this one. */
-    stop(reason: string): void {
-      if (!arming) return;
-      const { scope } = arming;
-      const now = getScope();
-      if (isSameScope(scope, now)) arming.held = now.position() ?? arming.held;
-      if (!end(arming, reason)) dangers.raise('stopped', scope, reason);
-    },
+    stop: (reason: string) => stop(reason),
+    /** The trader has agreed to a change that ends it, and that comes now. */
+    leave: () => stop(contextLost, true),
     follow,
     passFlat,
     /** What the account holds, an entry on its way included. */

@@ -50,7 +50,7 @@ function desk(terms: Partial<ChartStrategy> = {}, replayData?: object) {
     );
   });
   const runner = createStrategyRunner({
-    getScope: () => ({ ...world, label: 'Compte', position: () => world.position }),
+    getScope: () => ({ ...world, label: `Compte ${world.accountId}`, position: () => world.position }),
     send,
     readBias: ({ series }) => {
       const confirmedAt = (series.get('5s')!.closed.at(-1)?.time ?? -5000) + 5000;
@@ -262,8 +262,49 @@ test.each<[string, (made: ReturnType<typeof desk>) => unknown, RegExp | undefine
       world.now += 4000;
       runner.sync();
     },
+    /Aucun ordre automatique ne partira plus/,
+    false,
+  ],
+  [
+    'a renewed session while flat',
+    ({ world, runner }) => {
+      Object.assign(world, { state: marketOf(), accountId: undefined });
+      runner.sync();
+    },
+    /Aucun ordre automatique ne partira plus/,
+    false,
+  ],
+  ['a change that the trader has agreed to while flat', ({ runner }) => runner.leave(), undefined, false],
+  [
+    'a change that he has agreed to with an open position',
+    ({ world, runner }) => {
+      world.position = 2;
+      runner.leave();
+    },
+    /Aucun signal ne fermera plus/,
+    false,
+  ],
+  [
+    'the start of a replay while flat',
+    ({ world, runner }) => {
+      Object.assign(world, { state: marketOf({}), accountId: undefined });
+      runner.sync();
+    },
     undefined,
     false,
+  ],
+  [
+    'a cut feed, once it is armed on another account',
+    ({ world, runner }) => {
+      world.permitted = false;
+      runner.sync();
+      world.now += 4000;
+      runner.sync();
+      Object.assign(world, { permitted: true, accountId: 'two' });
+      runner.arm();
+    },
+    undefined,
+    true,
   ],
   [
     'a cut feed that also hides the open position',

@@ -87,6 +87,7 @@ export function createStrategyRunner(needs: RunnerNeeds) {
       say(`Ordres automatiques actifs · ${scope.label}.`);
     },
     disarm: execution.disarm,
+    leave: execution.leave,
     stop: execution.stop,
     /** Disarms when the chart has left what was armed. */
     sync,

@@ -6,12 +6,12 @@ import { cancelFromBook } from '../../brokers/ibkr/orders/cancel';
 import { manageIbkrAccount } from '../../brokers/ibkr/orders/manage';
 import type { RithmicOrderRequest } from '../../brokers/rithmic/rows';
 import { transmitRithmicOrder } from '../../brokers/rithmic/trading/entries';
-import { unwatchedLimits } from '../../brokers/rithmic/trading/guards';
+import { rithmicHolding, unwatchedLimits } from '../../brokers/rithmic/trading/guards';
 import { cancelRithmicOrder } from '../../brokers/rithmic/trading/management';
 import { key, openRithmic } from '../../brokers/rithmic/trading/rithmic.fixture';
 import { type AccountKey, ibkrKey, zirivezKey } from '../../trading/accounts/account-key';
 import { leftAtRelay } from '../../trading/accounts/end-of-limits';
-import type { Departure } from '../../trading/accounts/types';
+import type { AccountHolding, Departure } from '../../trading/accounts/types';
 import type { RiskProfiles } from '../../trading/risk/limits/profiles';
 import { first, made, openTrading } from '../../trading/zirivez/trading.fixture';
 
@@ -27,6 +27,7 @@ interface Desk {
   close(): Promise<unknown>;
   cancel(): Promise<unknown>;
   unwatched(departure: Departure, kept: readonly AccountKey[]): string[];
+  holding(): AccountHolding | undefined;
 }
 
 const desks: Record<'VevozudU' | 'IBKR' | 'Rithmic', () => Promise<Desk>> = {
@@ -41,6 +42,7 @@ const desks: Record<'VevozudU' | 'IBKR' | 'Rithmic', () => Promise<Desk>> = {
       close: () => t.chart().send(made(t.chart().prepareManagement('close'))),
       cancel: () => t.chart().send(made(t.chart().prepareAction('cancel', t.view().orders![0]))),
       unwatched: (departure, kept) => t.chart().unwatchedBy(departure, kept),
+      holding: () => t.chart().holding(),
     };
   },
   async IBKR() {
@@ -55,6 +57,7 @@ const desks: Record<'VevozudU' | 'IBKR' | 'Rithmic', () => Promise<Desk>> = {
       close: () => manageIbkrAccount(core, 'flat', target, always),
       cancel: () => cancelFromBook(core, leader, held().orders[0], always),
       unwatched: limits.unwatchedBy,
+      holding: () => limits.holding(ibkrKey(leader)),
     };
   },
   async Rithmic() {
@@ -71,6 +74,7 @@ const desks: Record<'VevozudU' | 'IBKR' | 'Rithmic', () => Promise<Desk>> = {
       close: () => click('flat'),
       cancel: () => cancelRithmicOrder(core, key, core.state.read(key)!.orders[0].id, always),
       unwatched: (departure, kept) => unwatchedLimits(core, leftAtRelay(departure, [key], kept), departure),
+      holding: () => rithmicHolding(core, key),
     };
   },
 };
@@ -137,11 +141,11 @@ test.each(brokers)('%s: an entry on its way asks as its position does, and an ex
 test.each(brokers)(
   '%s: without limits an order and a position ask nothing, also in a pause',
   async broker => {
-    const { unwatched, buy, pause } = await open(broker, 0);
+    const { unwatched, holding, buy, pause } = await open(broker, 0);
     void buy(true);
     await wait(3000);
     void pause();
     await wait(3000);
-    expect(unwatched('account', [])).toEqual([]);
+    expect([unwatched('account', []), holding()?.isLimited]).toEqual([[], false]);
   },
 );

@@ -102,6 +102,8 @@ export function wireIbkrTrading(panel: Panel): void {
   );
   const stopping = createDepartures(askQuestion, () => []);
   stopping.addGuarded(limits.unwatchedBy);
+  // The other windows lose the relay, too.
+  stopping.addGuarded(() => panel.restart?.ordersElsewhere(isIbkrRisk) ?? []);
   dialog.guardStop(stop => stopping.depart('relay', stop));
   trading.accounts.addHoldings('ibkr', limits.holding);
   risk.addBroker(limits.riskBroker);

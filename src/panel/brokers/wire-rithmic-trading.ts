@@ -101,11 +101,11 @@ export function wireRithmicTrading(panel: Panel): void {
   const servedAt = (port: number) => connection!.accounts().filter(row => row.port === port);
   connection.addTrading({
     draw: ticket.draw,
-    mayLeave: port =>
-      mayLeaveRelay(
-        core,
-        servedAt(port).map(({ key }) => key),
-      ),
+    mayLeave(port) {
+      const served = servedAt(port).map(({ key }) => key);
+      const isLeft = (key: AccountKey) => served.includes(key);
+      return mayLeaveRelay(core, served, panel.restart?.ordersElsewhere(isLeft) ?? []);
+    },
   });
   desk.addWarnings(dangers.warnings);
   accounts.addGuarded((departure, kept) =>

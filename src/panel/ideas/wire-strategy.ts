@@ -43,7 +43,7 @@ export function wireStrategy(panel: Panel, trading: Trading, accounts: IdeaAccou
     if (raised) trading.zirivez.alarm(raised, 'Stratégie');
     panel.scheduleChartRender();
   });
-  const { observe, marks, sync, armedOn } = setupChartStrategy(panel.local, {
+  const { observe, marks, sync, armedOn, leave } = setupChartStrategy(panel.local, {
     getScope: () => accounts.strategyScope(),
     send: (...order) => accounts.sendStrategyOrder(...order),
     readBias,
@@ -56,12 +56,23 @@ export function wireStrategy(panel: Panel, trading: Trading, accounts: IdeaAccou
   }
 
   trading.desk.addWarnings(dangers.warnings);
-  trading.accounts.addGuarded(departure => {
-    const { accountId, label } = armedOn() ?? {};
-    // In a replay no money is at stake.
-    if (accountId === undefined || !endsArming(departure, accountId, panel)) return [];
-    return [`${label} : la stratégie ne sera plus armée, et aucun signal ne fermera la position.`];
-  });
+  /** What is armed at a broker and ends with the departure. In a replay no money is at stake. */
+  function endedBy(departure: Departure): StrategyScope | undefined {
+    const armed = armedOn();
+    const { accountId } = armed ?? {};
+    return accountId !== undefined && endsArming(departure, accountId, panel) ? armed : undefined;
+  }
+  trading.accounts.addGuarded(
+    departure => {
+      const armed = endedBy(departure);
+      if (!armed) return [];
+      return [`${armed.label} : la stratégie ne sera plus armée, et aucun signal ne fermera la position.`];
+    },
+    departure => {
+      // A replay loads for minutes first, and an update may fail: until then the strategy goes on.
+      if (departure !== 'replay' && departure !== 'update' && endedBy(departure)) leave();
+    },
+  );
   panel.chartMarks?.add('strategy', () => marks(panel.displayMarket()));
   accounts.onChange(sync);
   panel.replay?.observe({

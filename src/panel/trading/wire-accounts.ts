@@ -45,8 +45,8 @@ export interface Accounts {
   refreshTradingAccountChoices(): void;
   /** Brings the account picker and its controls in line. */
   syncTradingAccountControls(): void;
-  /** Tells what this page guards at a broker. */
-  addGuarded(read: GuardedReader): void;
+  /** Tells what this page guards at a broker. `agreed` hears of a departure after the trader's yes, right before it begins. */
+  addGuarded(read: GuardedReader, agreed?: (departure: Departure) => void): void;
   /** What would go unwatched, in French. */
   unwatched(departure: Departure): string[];
   /**

@@ -7,7 +7,7 @@ import {
 } from '../../trading/accounts/account-key';
 import { lockedLifeSign } from '../../trading/restart/life-sign';
 import { createRestart } from '../../trading/restart/restart';
-import type { Watch } from '../../trading/restart/watches';
+import { ordersElsewhere, type Watch } from '../../trading/restart/watches';
 import { tabStorage, type WindowRecord } from '../../trading/restart/window-records';
 import { needed } from '../needed';
 import type { Panel } from '../panel';
@@ -21,6 +21,8 @@ export interface Restart {
   followed(): AccountKey[];
   /** The trader has signed out of VevozudU: of its accounts only one that holds a position is taken up again. */
   signedOut(): void;
+  /** What the trader must know of the orders that only other windows keep under limits, on accounts that are left. */
+  ordersElsewhere(isLeft: (account: AccountKey) => boolean): string[];
 }
 
 declare module '../panel' {
@@ -137,6 +139,7 @@ export function wireRestart(panel: Panel): void {
   panel.restart = {
     previous,
     followed: restart.followed,
+    ordersElsewhere: isLeft => ordersElsewhere(records.elsewhere(), isLeft),
     signedOut() {
       const account = accounts.remembered();
       const isGuarded = zirivez.watches().some(watch => watch.account === account);

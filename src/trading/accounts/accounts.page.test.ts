@@ -20,8 +20,12 @@ async function answer(value: 'yes' | 'no'): Promise<void> {
 
 function openPicker() {
   const state = { accounts: [{ id: 1 }, { id: 2 }], guarded: [] as string[] };
+  const left: (string | undefined)[] = [];
   const departures = createDepartures(askQuestion, () => []);
-  departures.addGuarded(() => state.guarded);
+  departures.addGuarded(
+    () => state.guarded,
+    () => left.push(choice.chosen()),
+  );
   const choice = createAccountChoice(go => departures.depart('account', go));
   choice.addSource(zirivezSource(() => state.accounts, false));
   const picker = $<HTMLSelectElement>('zirivez-chart-account')!;
@@ -33,21 +37,21 @@ function openPicker() {
     state.accounts = ids.map(id => ({ id }));
     choice.refresh();
   }
-  return { state, choice, picker, pick, list };
+  return { state, left, choice, picker, pick, list };
 }
 
 test('an account whose stop this page guards is left only after a yes', async () => {
-  const { state, choice, picker, pick } = openPicker();
+  const { state, left, choice, picker, pick } = openPicker();
   pick('1');
   state.guarded = ['SL local du compte 1'];
   pick('2');
   expect($('desk-question')!.textContent).toContain('SL local du compte 1');
   expect([picker.value, choice.chosen()]).toEqual(['1', '1']);
   await answer('no');
-  expect(choice.chosen()).toBe('1');
+  expect([choice.chosen(), left]).toEqual(['1', []]);
   pick('2');
   await answer('yes');
-  expect([picker.value, choice.chosen()]).toEqual(['2', '2']);
+  expect([picker.value, choice.chosen(), left]).toEqual(['2', '2', ['1']]);
 });
 
 test('the account comes back after a session that was lost, not after one that the trader ended', () => {

@@ -22,15 +22,17 @@ export function createDepartures(
   ask: (question: Question) => Promise<boolean>,
   keeps: (departure: Departure) => readonly AccountKey[],
 ) {
-  const readers: GuardedReader[] = [];
+  const guards = new Map<GuardedReader, (departure: Departure) => void>();
   function unwatched(departure: Departure, group: readonly AccountKey[] = []): string[] {
     const kept = [...keeps(departure), ...group];
-    return [...new Set(readers.flatMap(read => read(departure, kept)))];
+    return [...new Set([...guards.keys()].flatMap(read => read(departure, kept)))];
   }
 
   return {
     unwatched,
-    addGuarded: (read: GuardedReader) => void readers.push(read),
+    /** `agreed` hears of a departure after the trader's yes, right before it begins. */
+    addGuarded: (read: GuardedReader, agreed: (departure: Departure) => void = () => {}) =>
+      void guards.set(read, agreed),
     /** `group` are the accounts that will be linked from then on. */
     depart(departure: Departure, go: () => void, stay?: () => void, group?: readonly AccountKey[]): void {
       // An update ends the page as closing its window does.
@@ -45,7 +47,11 @@ export function createDepartures(
         lines,
         yes,
         no: 'Rester',
-      }).then(agreed => (agreed ? go() : stay?.()));
+      }).then(agreed => {
+        if (!agreed) return stay?.();
+        for (const leave of guards.values()) leave(departure);
+        go();
+      });
     },
   };
 }

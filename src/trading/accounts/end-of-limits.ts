@@ -14,15 +14,21 @@ export interface LimitedAccount {
   mayOpen: boolean;
 }
 
+/** Whether these limits close anything: a pause alone doesn't. */
+export const hasLimits = (risk: RiskState): boolean =>
+  risk.active && (risk.ready !== undefined || risk.pauseUntil === undefined);
+
+/** What the trader must know of an order that he leaves behind on an account with limits. */
+export const orderWithoutLimits = (name: string): string =>
+  `${name} : les limites de risque ne liquideront pas la position qu’un ordre peut encore ouvrir.`;
+
 /** What the trader must know before the watch over an account's limits ends. */
 export function endOfLimits(departure: Departure, { name, risk, isOpen, mayOpen }: LimitedAccount): string[] {
-  // A pause alone closes nothing.
-  const hasLimits = risk.active && (risk.ready !== undefined || risk.pauseUntil === undefined);
-  if (!hasLimits) return [];
+  if (!hasLimits(risk)) return [];
   if (isOpen) return [`${name} : les limites de risque ne liquideront plus la position ouverte.`];
   // An order may be left overnight: closing the window would ask about it each time.
   if (!mayOpen || departure === 'window') return [];
-  return [`${name} : les limites de risque ne liquideront pas la position qu’un ordre peut encore ouvrir.`];
+  return [orderWithoutLimits(name)];
 }
 
 /** The accounts at a relay whose limits end with a departure: they act whatever contract or feed the chart shows. */

@@ -17,6 +17,12 @@ export interface GuardedAccount {
   isGuarded(): boolean;
 }
 
+/** Says that limits have nobody who watches them. `isOpen`: the last read shows what they were to close. */
+export function unwatchedText(isOpen: boolean, advice: string): string {
+  const held = isOpen ? 'la position ouverte' : 'une position que cette page ne voit pas';
+  return `Limites de risque NON surveillées : elles ne fermeront pas ${held}. ${advice}`;
+}
+
 /** Dangers are looked at each second. */
 const lookEvery = 1000;
 

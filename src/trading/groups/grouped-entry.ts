@@ -108,8 +108,7 @@ async function sendLegs(
   legs: GroupLeg[],
   { id, name }: Contract,
 ) {
-  const mode = connections.ibkr;
-  const about = { contract: id, symbol: name, mode };
+  const about = { contract: id, symbol: name, mode: connections.ibkr };
   const entry = context.links.begin(about);
   const cancellations: GroupAnswer[] = [];
   async function leave({ key, send }: GroupLeg): Promise<ActionResult> {

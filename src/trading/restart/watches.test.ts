@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest';
+import { isIbkrRisk } from '../accounts/account-key';
+import { createDepartures } from '../accounts/departures';
+import { endOfLimits } from '../accounts/end-of-limits';
 import type { AccountHolding } from '../accounts/types';
 import type { StayingWarning } from '../dangers/dangers';
 import type { ZirivezPosition } from '../types';
-import { followPositions, judgePosition, type Verdict, type Watch } from './watches';
+import { followPositions, judgePosition, ordersElsewhere, type Verdict, type Watch } from './watches';
 
 const bare = { contract: 'MNQ', trade: '1', text: 'Long 1 MNQH6', isBare: true };
 const stopped = { contract: 'MNQ', trade: '2', text: 'Short 2 MNQH6', isBare: false };
@@ -72,6 +75,32 @@ test('an account left without a stop is named at once, one with a stop only afte
     'A · Long 1 MNQH6 SANS STOP à la dernière lecture, sur un compte déconnecté.',
     expect.stringMatching(/^B · Position ouverte, et plus aucune/),
   ]);
+});
+
+test('an entry under limits in another window is named once, in the words of its own window', () => {
+  const { state, positions } = openWindow();
+  const entry = { ...holding('A'), hasOrders: true, isLimited: true };
+  const line = endOfLimits('disconnect', { name: 'A', risk: { active: true }, isOpen: false, mayOpen: true });
+  /** What a window reads that signs out, and would say `own` of the account itself. */
+  function signsOut(held: AccountHolding, own: string[] = []): string[] {
+    state.held = { '1': held };
+    const { addGuarded, unwatched } = createDepartures(
+      async () => true,
+      () => [],
+    );
+    const elsewhere = positions.watches();
+    addGuarded(() => [...own, ...openWindow().positions.atVevozudU(elsewhere, () => '')]);
+    return unwatched('disconnect');
+  }
+  expect([signsOut(entry), signsOut(entry, line)]).toEqual([line, line]);
+  expect(line).toHaveLength(1);
+  expect([{ hasOrders: false }, { isLimited: false }].flatMap(one => signsOut({ ...entry, ...one }))).toEqual(
+    [],
+  );
+
+  state.accounts = ['ibkr:DU1', 'rithmic:A'];
+  state.held = { 'ibkr:DU1': entry, 'rithmic:A': { ...entry, name: 'B' } };
+  expect(ordersElsewhere(positions.watches(), isIbkrRisk)).toEqual(line);
 });
 
 test.each<[what: string, Parameters<typeof judgePosition>[0], AccountHolding | undefined, number, Verdict]>([

@@ -1,5 +1,6 @@
 import { number } from '../../shell/formats';
 import { type AccountKey, brokerOf, zirivezKey } from '../accounts/account-key';
+import { orderWithoutLimits } from '../accounts/end-of-limits';
 import type { AccountHolding, ShownPosition } from '../accounts/types';
 import type { StayingWarning, Undone } from '../dangers/dangers';
 import { limitPatience } from '../risk/limits/last-guarded';
@@ -77,6 +78,8 @@ interface OpenPosition {
   undone?: Undone & { trade: string };
   /** It was flat when it was last read. */
   wasFlat?: boolean;
+  /** An order that may open one is under limits: what the trader must know before their watch ends. */
+  order?: string;
   /** The trader left it without a stop; with one, there is nothing to tell. */
   isBare?: boolean;
   /** He has signed out: it counts again once the account can be read. */
@@ -87,12 +90,14 @@ const keyOf = (account: AccountKey) => `position ${account}`;
 const namesOf = (positions: AccountHolding['positions']) => positions.map(({ text }) => text).join(', ');
 
 /** What ends with the window: the watch over an account. It rings if a stop or limits are missed. */
-function watched(account: AccountKey, { name, positions, isLimited }: AccountHolding): Watch {
+function watched(account: AccountKey, { name, positions, isLimited, hasOrders }: AccountHolding): Watch {
   const text = isLimited
     ? 'Limites de risque NON surveillées : plus aucune fenêtre ne fermera la position ouverte. Affiche ce compte ou ferme-la.'
     : 'Position ouverte, et plus aucune fenêtre ne la surveille. Affiche ce compte ou ferme-la.';
   const isQuiet = !isLimited && !positions.some(({ isBare }) => isBare);
-  const position = { wasFlat: !positions.length };
+  const wasFlat = !positions.length;
+  const order = wasFlat && isLimited && hasOrders ? orderWithoutLimits(name) : undefined;
+  const position = { wasFlat, order };
   return { key: keyOf(account), account, text: `${name} · ${text}`, isQuiet, position };
 }
 
@@ -154,6 +159,13 @@ export interface PositionNeeds {
 const openElsewhere =
   'sa position, suivie dans une autre fenêtre, reste ouverte chez VevozudU. Ni les TP/SL locaux ni les limites de risque ne la fermeront.';
 
+/** What the trader must know of orders under limits that other windows watch, before these lose their accounts, too. */
+export const ordersElsewhere = (
+  elsewhere: readonly Watch[],
+  isLeft: (account: AccountKey) => boolean,
+): string[] =>
+  elsewhere.flatMap(({ account, position }) => (account && isLeft(account) && position?.order) || []);
+
 /** A line on a position that isn't as the trader believes it to be, also after a start. */
 function undoneWatch(
   { accountId, text }: StayingWarning,
@@ -211,9 +223,12 @@ export function followPositions({ watched: accounts, holding, told, leave }: Pos
         if (positions.length)
           lines.set(account, `${name} : ta position reste ouverte chez VevozudU (${namesOf(positions)}).`);
       }
-      for (const { account, level, position } of elsewhere)
-        if (account && !lines.has(account) && (level?.position || (position && !position.wasFlat)))
-          lines.set(account, `${nameOf(account)} : ${openElsewhere}`);
+      for (const { account, level, position } of elsewhere) {
+        if (!account || lines.has(account)) continue;
+        const isOpen = level?.position || (position && !position.wasFlat);
+        const line = isOpen ? `${nameOf(account)} : ${openElsewhere}` : position?.order;
+        if (line) lines.set(account, line);
+      }
       return [...lines].flatMap(([account, line]) => (brokerOf(account) === 'zirivez' ? line : []));
     },
     /** The trader has ended the session or left the relay of some accounts. Gives those that hold a position. */

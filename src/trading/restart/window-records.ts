@@ -31,6 +31,7 @@ const isWatch = (stored: unknown): stored is Watch =>
   typeof stored.text === 'string' &&
   isText(stored.account) &&
   isPart(stored.position) &&
+  isText(fieldsOf(stored.position).order) &&
   isUndone(fieldsOf(stored.position).undone) &&
   isPart(stored.level) &&
   isPart(fieldsOf(stored.level).position);

@@ -1,8 +1,8 @@
 import { steadyNow } from '../../../shell/steady-clock';
 import { type AccountKey, ibkrAccountId, ibkrKey } from '../../../trading/accounts/account-key';
-import { endOfLimits, leftAtRelay } from '../../../trading/accounts/end-of-limits';
+import { endOfLimits, hasLimits, leftAtRelay } from '../../../trading/accounts/end-of-limits';
 import type { AccountHolding, Departure } from '../../../trading/accounts/types';
-import { createLostLimits, type GuardedAccount } from '../../../trading/dangers/lost-limits';
+import { createLostLimits, type GuardedAccount, unwatchedText } from '../../../trading/dangers/lost-limits';
 import { followUnreadPositions, type SeenPosition } from '../../../trading/dangers/unread-positions';
 import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
 import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
@@ -34,7 +34,7 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
   const metrics = (id: string) => ibkrRiskMetrics(accounts.snapshot(), id, services.market());
   const held = (id: string) => holdingsOf(accounts.snapshot(), id);
   const futures = (id: string) => held(id).positions.filter(isFuture);
-  const isActive = (id: string) => services.profiles.live(ibkrKey(id), metrics(id)).active;
+  const isActive = (id: string) => hasLimits(services.profiles.live(ibkrKey(id), metrics(id)));
   const followLost = createLostLimits(core.dangers);
   const isReached = (id: string) => accounts.summary().connected && isListed(accounts.snapshot(), id);
   const followUnread = followUnreadPositions(core.dangers, key => {
@@ -86,7 +86,7 @@ export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: Limi
 
   const guardedAccount = (id: string): GuardedAccount => ({
     account: ibkrKey(id),
-    text: `IBKR · ${id} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et TWS.`,
+    text: `IBKR · ${id} · ${unwatchedText(futures(id).length > 0, 'Vérifie le relais et TWS.')}`,
     // With neither left, the trader has stopped the relay, and was asked about this.
     isWanted: () => watched().includes(id) && Boolean(accounts.snapshot() ?? accounts.status().code),
     isReached: () => accounts.canTrade(id),

@@ -1,11 +1,11 @@
 import { pause } from '../../../shell/abortable';
 import { steadyNow } from '../../../shell/steady-clock';
 import type { AccountKey } from '../../../trading/accounts/account-key';
-import { endOfLimits } from '../../../trading/accounts/end-of-limits';
+import { endOfLimits, hasLimits } from '../../../trading/accounts/end-of-limits';
 import type { AccountHolding, Departure } from '../../../trading/accounts/types';
 import { type ActionResult, accepted, unsent } from '../../../trading/action-result';
 import type { Dangers } from '../../../trading/dangers/dangers';
-import { createLostLimits, type GuardedAccount } from '../../../trading/dangers/lost-limits';
+import { createLostLimits, type GuardedAccount, unwatchedText } from '../../../trading/dangers/lost-limits';
 import { followUnreadPositions } from '../../../trading/dangers/unread-positions';
 import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
 import { askQuestion } from '../../../trading/desk/question';
@@ -127,7 +127,7 @@ export function rithmicHolding(
     name: state.account(key)!.label,
     positions: openPositions(positions, orders),
     hasOrders: orders.length > 0,
-    isLimited: profiles.live(key, rithmicRiskMetrics(state, key)).active,
+    isLimited: hasLimits(profiles.live(key, rithmicRiskMetrics(state, key))),
     readAt: begun,
   };
 }
@@ -167,7 +167,10 @@ export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watc
     }));
   const guardedAccount = (key: AccountKey): GuardedAccount => ({
     account: key,
-    text: `${state.account(key)?.label} · Limites de risque NON surveillées : elles ne fermeront pas la position ouverte. Vérifie le relais et Rithmic Trader Pro.`,
+    text: `${state.account(key)?.label} · ${unwatchedText(
+      Boolean(state.read(key)?.positions.length),
+      'Vérifie le relais et Rithmic Trader Pro.',
+    )}`,
     isWanted: () => guarded().includes(key) && state.account(key) !== undefined,
     isReached: () => state.ready(key),
     lastRead: () => state.read(key)?.begun ?? 0,
@@ -175,7 +178,7 @@ export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watc
       const { positions = [], orders = [], outdated, begun = 0 } = state.read(key) ?? {};
       const isStale = outdated === true || core.sentOrders.isSince(key, begun);
       const mayHold = isStale || positions.length > 0 || orders.length > 0;
-      return mayHold && core.profiles.live(key, rithmicRiskMetrics(state, key)).active;
+      return mayHold && hasLimits(core.profiles.live(key, rithmicRiskMetrics(state, key)));
     },
   });
   return (keys: readonly AccountKey[]): void => {
@@ -188,9 +191,13 @@ export function followLostLimits(core: RithmicCore, dangers: Pick<Dangers, 'watc
 
 /**
  * Whether the relay of these accounts may be left: at once, unless a position would go out of sight with it. The other
- * windows leave it too, so it may be one that only they watch.
+ * windows leave it too, so it may be one that only they watch. `elsewhere` is what they would say of their limits.
  */
-export async function mayLeaveRelay(core: RithmicCore, served: readonly AccountKey[]): Promise<boolean> {
+export async function mayLeaveRelay(
+  core: RithmicCore,
+  served: readonly AccountKey[],
+  elsewhere: readonly string[],
+): Promise<boolean> {
   const { state, guarded } = core;
   await Promise.all(served.map(key => inTime(state.refresh(key))));
   const positions = served.flatMap(key =>
@@ -200,7 +207,7 @@ export async function mayLeaveRelay(core: RithmicCore, served: readonly AccountK
     core,
     served.filter(key => guarded().includes(key)),
   );
-  const lines = [...positions, ...limits];
+  const lines = [...new Set([...positions, ...limits, ...elsewhere])];
   return (
     !lines.length ||
     askQuestion({ title: 'Déconnecter ce relais ?', lines, yes: 'Déconnecter', no: 'Rester' })

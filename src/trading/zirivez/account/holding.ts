@@ -1,3 +1,4 @@
+import { hasLimits } from '../../accounts/end-of-limits';
 import type { AccountHolding } from '../../accounts/types';
 import { openContracts } from '../protection/lost-limits';
 import { stopCoverage } from '../protection/protection';
@@ -31,7 +32,7 @@ export function zirivezHolding(core: Core): AccountHolding | undefined {
       };
     }),
     hasOrders: accountOrders.length > 0,
-    isLimited: risk?.active === true,
+    isLimited: risk !== undefined && hasLimits(risk),
     readAt: begun,
   };
 }

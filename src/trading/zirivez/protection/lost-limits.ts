@@ -1,5 +1,6 @@
 import { steady } from '../../../shell/steady-clock';
 import { zirivezKey } from '../../accounts/account-key';
+import { unwatchedText } from '../../dangers/lost-limits';
 import { lastGuarded, limitPatience } from '../../risk/limits/last-guarded';
 import type { RiskState } from '../../risk/types';
 import { isDeaf, isReadLate, lastKnown, mayHideOpen } from '../account/open-now';
@@ -26,14 +27,12 @@ function isJudged(core: Core, state: RiskState | undefined, open: readonly strin
 }
 
 function reasonOf(core: Core, state: RiskState | undefined, open: readonly string[]): string {
-  const unwatched = 'Limites de risque NON surveillées';
   if (!state?.unenforced && isElsewhere(core, open))
-    return `${unwatched} : une position est ouverte hors du contrat affiché. Affiche son contrat ou ferme-la.`;
-  const held = open.length ? 'la position ouverte' : 'une position que cette page ne voit pas';
+    return 'Limites de risque NON surveillées : une position est ouverte hors du contrat affiché. Affiche son contrat ou ferme-la.';
   const advice = core.connection
     ? 'Vérifie la connexion et VevozudU.'
     : 'Reviens au marché en direct et vérifie la connexion.';
-  return `${unwatched} : elles ne fermeront pas ${held}. ${state?.unenforced ? state.reason : advice}`;
+  return unwatchedText(open.length > 0, (state?.unenforced && state.reason) || advice);
 }
 
 /** The contracts on which the account holds a position, as last read or heard of. */
