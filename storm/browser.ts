@@ -11,10 +11,12 @@ interface Request {
 export function createLocks(time: PlayedTime) {
   const queues = new Map<string, Request[]>();
 
+  /** Another process grants a lock: a busy window hears of it at its next turn only. */
+  const grant = ({ owner, start }: Request) => time.later(owner, owner.pace ? 1 : 0, start);
   function next(name: string): void {
     const queue = queues.get(name) ?? [];
     while (queue.length && !queue[0].owner.alive) queue.shift();
-    if (queue.length) time.later(queue[0].owner, 0, queue[0].start);
+    if (queue.length) grant(queue[0]);
   }
   function leave(name: string, request: Request): void {
     const queue = queues.get(name)!;
@@ -52,7 +54,7 @@ export function createLocks(time: PlayedTime) {
         };
         signal?.addEventListener('abort', withdraw);
         queue.push(request);
-        if (queue.length === 1) time.later(request.owner, 0, request.start);
+        if (queue.length === 1) grant(request);
       });
     },
     /** The platform frees what a closed window held. */

@@ -51,14 +51,16 @@ const bare = /SANS STOP.* ferme-la ou protège-la|Le SL #\d+ n’est pas en plac
 const tooLarge = /dépassent la position.* Ajuste-les/;
 const openedByLeftover = /un ordre resté .*(Ferme|Vérifie)-la/;
 const unwatchedLimits = /Limites de risque NON surveillées.* (vérifie|affiche)/i;
+/** Only an order was there to be seen. */
+const unseenPosition = /Limites de risque NON surveillées.* que cette page ne voit pas.* vérifie/i;
 const unwatchedLevels = /TP\/SL locaux NON surveillés.* Vérifie la position/;
 const unread = /Position non lue/;
 
 /** A limit of 60 dollars, reached while every close fails. */
-const refusedLimit = (limit: string, points: number, says: RegExp, how = '500'): Row => ({
+const refusedLimit = (limit: string, points: number, name: string, how = '500'): Row => ({
   cause: [alone, `0 ${limit}`, long, `3000 fail close ${how} 20`, `0 price ${points}`],
   end: ['12000 price 0', '12000 price 0'],
-  says,
+  says: new RegExp(`${name}.* ferme la position`, 'i'),
 });
 
 const unreadLimits = (how: string): Row => ({
@@ -102,16 +104,16 @@ function failedExit(what: string, opens: string, click: string, says: RegExp): R
 /** Every danger, and the lines that play it. */
 export const dangers: Record<string, Row> = {
   // Limits
-  'the close of a daily limit is refused': refusedLimit('daily 60 liquidate', -40, /perte quotidienne/),
+  'the close of a daily limit is refused': refusedLimit('daily 60 liquidate', -40, 'perte quotidienne'),
   'the broker has no room for the close of a daily limit': {
-    ...refusedLimit('daily 60 liquidate', -40, /perte quotidienne/, '429'),
+    ...refusedLimit('daily 60 liquidate', -40, 'perte quotidienne', '429'),
     vevozudu: { says: stillOpen },
   },
-  'the close of a limit per trade is refused': refusedLimit('limit trade 60', -40, /perte par trade/),
-  'the close of a reached gain is refused': refusedLimit('limit gain 60', 40, /gain quotidienne/),
-  'the close of the total loss is refused': refusedLimit('limit maximum 60', -40, /Perte totale/),
+  'the close of a limit per trade is refused': refusedLimit('limit trade 60', -40, 'perte par trade'),
+  'the close of a reached gain is refused': refusedLimit('limit gain 60', 40, 'gain quotidienne'),
+  'the close of the total loss is refused': refusedLimit('limit maximum 60', -40, 'Perte totale'),
   'the close of VevozudU’s own limit is refused': {
-    ...refusedLimit('mll', -40, /MLL VevozudU atteint/),
+    ...refusedLimit('mll', -40, 'MLL VevozudU atteint'),
     ...vevozuduOnly,
   },
   'the close of a daily limit is refused in both windows': {
@@ -161,13 +163,13 @@ export const dangers: Record<string, Row> = {
   'limits can’t act on an entry that rests': {
     cause: [limited, `${long} limit=-50`, '3000 fail lists 500 15'],
     end: passed,
-    says: unwatchedLimits,
+    says: unseenPosition,
     within: 10,
   },
   'limits can’t act on an entry that rests, without a relay or a session': {
     cause: [limited, `${long} limit=-50`, '3000 down 15'],
     end: passed,
-    says: unwatchedLimits,
+    says: unseenPosition,
     within: 10,
     vevozudu: { cause: [limited, `${long} limit=-50`, ...signedOut] },
   },
@@ -617,5 +619,13 @@ export const harmless: Record<string, { lines: string[]; brokers?: string[] }> =
   },
   'a stop fills just before an entry on the other side': {
     lines: ['3000 A buy 1', '3000 A sell 1 stop=-10', '4000 price -12', '0 A sell 1', '20000 price 0'],
+  },
+  'an entry at a price from the other window fills just after an exit': {
+    lines: ['0 calm', '300 A buy 1', '700 A leave 1', '1000 B sell 1 limit=8', '3000 price 10'],
+    brokers: ['vevozudu'],
+  },
+  'a reversal finds that its target has closed the position, and nothing had told of it': {
+    lines: ['0 lag 8000', `${long} tp=8`, '12000 mute 20', '500 price 3', '300 A reverse', '15000 price 0'],
+    brokers: ['vevozudu'],
   },
 };

@@ -366,6 +366,14 @@ export const knownRuns: Record<string, [what: string, lines: string[]][]> = {
       ['0 daily 60 liquidate', '0 A idea sell', '0 lag 1500', '700 price 3', '0 price 12'],
     ],
     [
+      'on a half day a close after 13:00 took the stop away, and was refused',
+      ['0 at 2026-11-27T12:59', '0 longest 60', '25000 A buy 1 tp=400 sl=100', '90000 price 0'],
+    ],
+    [
+      'on a half day a close took the stop away in the last moments before 13:00',
+      ['0 at 2026-11-27T12:59', '25000 A buy 1 tp=400 sl=100', '33960 A close', '9000 price 0'],
+    ],
+    [
       'a close at 17:00 took the stop away by a clock that was slow',
       ['0 at 2026-03-05T16:59', '51100 A idea sell', '6010 clock -7', '3000 A close'],
     ],

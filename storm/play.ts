@@ -94,6 +94,10 @@ export function playOn(openStage: (at: string) => Stage): Play {
         clock([seconds]) {
           for (const { owner } of windows) owner.wallAhead += Number(seconds) * 1000;
         },
+        /** `busy 4000`: the computer is so busy that a window runs only every so many ms. */
+        busy([ms]) {
+          for (const { owner } of windows) owner.pace = Number(ms);
+        },
         /** `daily 100 block`: a daily loss limit in US dollars. */
         daily([value, action]) {
           court.rules.daily = Number(value);

@@ -3,6 +3,8 @@ export interface Owner {
   alive: boolean;
   /** By how many ms the clock on this owner's wall is ahead of the true time. */
   wallAhead: number;
+  /** On a busy computer its code runs only every so many ms. */
+  pace?: number;
 }
 
 /** An answer on its way. */
@@ -89,9 +91,15 @@ export function playTime(start: number) {
     static override now = () => wall();
   }
   const wall = () => Math.floor(now) + owner.wallAhead;
+  /** With it a page lets other tasks go first. */
+  class PlayedChannel {
+    port1 = { onmessage() {}, close() {} };
+    port2 = { postMessage: () => add(() => this.port1.onmessage()) };
+  }
 
   const replaced = {
     Date: PlayedDate,
+    MessageChannel: PlayedChannel,
     performance: { now: () => now - start, mark() {}, measure() {}, timeOrigin: start },
     setTimeout: (run: () => void, ms?: number, ...given: []) => add(() => run(...given), ms),
     setInterval: (run: () => void, ms?: number) => add(run, ms, true),
@@ -162,6 +170,14 @@ export function playTime(start: number) {
       while (heap.length && heap[0].at <= until) {
         const timer = pop();
         if (!known.has(timer.id)) continue;
+        const { pace, alive } = timer.owner;
+        const turn = pace ? Math.ceil(timer.at / pace) * pace : timer.at;
+        if (alive && turn > timer.at) {
+          timer.at = turn;
+          timer.order = ++last;
+          push(timer);
+          continue;
+        }
         if (timer.every === undefined || !timer.owner.alive) known.delete(timer.id);
         if (!timer.owner.alive) continue;
         now = timer.at;

@@ -4,7 +4,7 @@ import { refused } from './action-result';
 /** A print that comes so many ms after the close shows that it is this computer's clock that is wrong. */
 const lastPrint = 15_000;
 /** A clock that is believed is wrong by no more than so many ms. */
-const clockDoubt = 120_000;
+export const clockDoubt = 120_000;
 
 /** Why no close leaves now. */
 export const closedMarket =

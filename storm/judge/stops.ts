@@ -1,3 +1,4 @@
+import { isTrading } from '../../desk/market/trading-days';
 import { globexSession } from '../../src/market-time/time/clock';
 import type { StormWindow } from '../types';
 import { type Eyes, patience } from './eyes';
@@ -39,8 +40,7 @@ export function judgeStops(eyes: Eyes) {
     const isClosing = orders().some(({ kind }) => kind === 'market');
     const lost = lasting('stop', covered < wanted && !isClosing);
     // Nothing closes the position now: its stop has to stay.
-    if (lost && !globexSession(lost).open)
-      breach('pause', 'a position lost its stop while the market is closed');
+    if (lost && !isTrading(lost)) breach('pause', 'a position lost its stop while the market is closed');
     const closed = sure.windows.filter(({ owner }) => !owner.alive);
     const reopened = closed.map(
       ({ name }) => open().find(window => window.name === name)?.openedAt ?? Infinity,

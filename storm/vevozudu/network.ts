@@ -1,7 +1,7 @@
+import { isTrading } from '../../desk/market/trading-days';
 import { createHubs, type HubSocket } from '../../desk/vevozudu/hubs';
 import { respond } from '../../desk/vevozudu/vevozudu';
 import type { ServiceWorld } from '../../desk/world';
-import { globexSession } from '../../src/market-time/time/clock';
 import { type Owner, outside, type PlayedTime } from '../played-time';
 
 /** What goes wrong between the browser and VevozudU. */
@@ -97,7 +97,7 @@ export function connectVevozudu(
     }
     arrive(path, JSON.parse(body), owner);
     // The simulated service takes closes at any hour. The real one may not.
-    const isClosed = path === '/Position/closeContract' && !globexSession(time.now()).open;
+    const isClosed = path === '/Position/closeContract' && !isTrading(time.now());
     const answer = isClosed ? closed : await respond(world, path, body, authorization);
     await pause(faults.roundTrip / 2);
     return answer;

@@ -23,6 +23,7 @@ import {
 import { enforceDuration, watchedAccount } from './management/enforcement';
 import { manageGrouped } from './management/grouped';
 import { closeStrategyPosition, sendManagement } from './management/send';
+import { noteAwake } from './orders/awake';
 import { prepare } from './orders/draft';
 import { groupedExit, prepareGrouped } from './orders/grouped-entry';
 import { withdraw } from './orders/lane';
@@ -231,6 +232,7 @@ export function setupZirivezTrading(
     limits: watchedAccount(core),
     /** Starts the exits that are due again. Called every second. */
     tick(): void {
+      noteAwake(core);
       expireLocalBrackets(core);
       void searchSentOrders(core);
       // What a late read would show can't wait for the next.

@@ -167,7 +167,7 @@ async function advance(run: Run, snapshot: IbkrRelaySnapshot): Promise<boolean> 
   );
   if (!next) return due.length > 0;
   // A close carries the account's revision, so it leaves only on a snapshot that knows of every request before it.
-  if (!core.accounts.isFresh(account)) return true;
+  if (!core.accounts.canTrade(account) || !core.accounts.knowsOrders(account)) return true;
   if (!(await close(run, next, leave))) run.done.add(next.conId);
   return true;
 }

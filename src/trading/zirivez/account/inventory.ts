@@ -7,6 +7,7 @@ import type { ZirivezInventory, ZirivezScope } from '../types';
 import { compareReadings } from './agreement';
 import { accountLine, available, matchesScope, occupied, tell } from './availability';
 import { onThisContract } from './elsewhere';
+import { asTold } from './open-now';
 import { readOpen } from './read-open';
 import type { Connection, Core, InventoryRead } from './state';
 
@@ -110,9 +111,11 @@ async function refreshOpen(core: Core, connection: Connection, read: InventoryRe
   else {
     read.snapshot = snapshot;
     const before = connection.view;
-    const leftBehind = !snapshot.position && snapshot.orders.length > 0;
+    const orders = asTold(core, snapshot.orders);
+    const leftBehind = !snapshot.position && orders.length > 0;
     connection.view = {
       ...snapshot,
+      orders,
       flatWithOrders: leftBehind && !!(before?.position || before?.flatWithOrders),
     };
     compareReadings(core, connection);

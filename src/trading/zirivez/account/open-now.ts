@@ -1,5 +1,6 @@
 import { steady, steadyNow } from '../../../shell/steady-clock';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
+import type { OwnOrder } from '../orders/own-orders';
 import type { SentOrder } from '../orders/sent-orders';
 import { isOwnTag } from '../orders/wire';
 import { exitSide, leavingSize, positionOn, remainingSize, signedSize } from '../records';
@@ -24,8 +25,10 @@ export interface KnownAccount {
 /** What the hub said last of a contract's position. */
 export interface HeardPosition {
   position: ZirivezPosition;
-  /** On the monotonic clock. */
+  /** On the monotonic clock, as is `since`. */
   at: number;
+  /** When it first spoke of that position. */
+  since: number;
   /** The lists have shown it: once they no longer do, it is gone. */
   listed?: boolean;
 }
@@ -91,8 +94,10 @@ export function notePosition(core: Core, position: ZirivezPosition): void {
   core.heard ??= new Map();
   const before = core.heard.get(position.contractId);
   if (before && isPast(before.position, position)) return;
-  const listed = (before?.position.id === position.id && before.listed) || isListed(core, position);
-  core.heard.set(position.contractId, { position, at: performance.now(), listed });
+  const known = before?.position.id === position.id ? before : undefined;
+  const at = performance.now();
+  const listed = known?.listed || isListed(core, position);
+  core.heard.set(position.contractId, { position, at, since: known?.since ?? at, listed });
 }
 
 /** What the hub has said of a position since the last read began. */
@@ -121,16 +126,19 @@ function toldLately({ connection, heard }: Core, contractId: string): HeardPosit
   return told && isRecent(told.at) ? told : undefined;
 }
 
+/** The size by now of a position which a read has shown: the hub may know of a fill that the lists lack. */
+export function sizeNow(core: Core, position: ZirivezPosition): number {
+  const now = toldLately(core, position.contractId)?.position;
+  if (now && isPast(now, position)) return 0;
+  return now?.id === position.id ? now.size : position.size;
+}
+
 /**
  * The contracts that are left of a position which a read has shown: an order sized by the lists could open the other side
  * when a stop has just filled.
  */
-export function contractsLeft(core: Core, position: ZirivezPosition): number {
-  const { id, contractId, size } = position;
-  const now = toldLately(core, contractId)?.position;
-  if (now && isPast(now, position)) return 0;
-  return now?.id === id ? Math.min(now.size, size) : size;
-}
+export const contractsLeft = (core: Core, position: ZirivezPosition): number =>
+  Math.min(sizeNow(core, position), position.size);
 
 /** The hub has said that this position is closed, though the lists may go on showing it for a while. */
 export function toldClosed(core: Core, position: ZirivezPosition): boolean {
@@ -176,12 +184,28 @@ export const endedCloses = (core: Core, contractId: string, since: number): numb
       status !== 1 && type === 2 && !isOwnTag(customTag) && Date.parse(creationTimestamp ?? '') >= since,
   ).length;
 
-/** A read without what VevozudU has said to be over: its lists may be seconds late. */
+const changedAt = ({ updateTimestamp }: ZirivezOrder) => Date.parse(updateTimestamp ?? '');
+
+/**
+ * Orders of a read by what VevozudU has told since, as its lists may be seconds late: without those that were cancelled, and
+ * where they were moved to. What they have filled stays as listed, like the position that it has changed: an order that
+ * disappears ahead of its position would make the contract look flat.
+ */
+export const asTold = ({ toldOrders }: Core, orders: readonly ZirivezOrder[]): ZirivezOrder[] =>
+  orders.flatMap(order => {
+    const { order: now = order, at } = toldOrders.get(order.id) ?? {};
+    if (!isRecent(at)) return order;
+    const { fillVolume } = order;
+    if (now.status! > 2 && (now.fillVolume ?? 0) === (fillVolume ?? 0)) return [];
+    return now.status === 1 && changedAt(now) > changedAt(order) ? { ...now, fillVolume } : order;
+  });
+
+/** A read for a close, which also goes past what has filled: without all that VevozudU has said to be over. */
 export function withoutEnded(core: Core, read: ZirivezInventory): ZirivezInventory {
   const accountPositions = read.accountPositions.filter(position => !toldClosed(core, position));
   return {
     ...read,
-    orders: read.orders.filter(order => !isOver(core, order)),
+    orders: asTold(core, read.orders).filter(order => !isOver(core, order)),
     accountOrders: read.accountOrders.filter(order => !isOver(core, order)),
     position: read.position && positionOn(accountPositions, read.position.contractId),
     accountPositions,
@@ -266,12 +290,21 @@ export const isUnseen = ({ answer, answeredAt, listed, recent }: SentOrder, time
 export const awaitsSight = ({ sent }: Core, contractId: string): boolean =>
   sent.some(order => order.body.contractId === contractId && isUnseen(order));
 
+/** The order took off more than was held: it ends a position and opens the next. */
+const turns = ({ side, size, held }: Pick<OwnOrder, 'side' | 'size' | 'held'>) =>
+  held * (held + (side === 0 ? size : -size)) < 0;
+
 /** The same, or the hub has yet to tell what a recent Market order of any window has opened, which no list has shown. */
 export function awaitsWord(core: Core, contractId: string): boolean {
-  const since = Math.max(steadyNow() - listLag, steady(core.heard?.get(contractId)?.at ?? 0));
+  const { position, at = 0, since = at } = core.heard?.get(contractId) ?? {};
+  // Of a reversal the end of the old position is only half of the word.
+  const toldAt = (own: OwnOrder) => steady(position?.size === 0 && turns(own) ? since : at);
   const past = core.services.ownOrders.before(core.accountId, contractId, steadyNow());
   const mayFill = (id = 0, isSeen = !id) => (core.toldOrders.get(id)?.order.status ?? (isSeen ? 3 : 1)) < 3;
-  const isAwaited = past.some(own => own.type === 2 && own.at > since && mayFill(own.id, own.isSeen));
+  const isAwaited = past.some(
+    own =>
+      own.type === 2 && own.at > Math.max(steadyNow() - listLag, toldAt(own)) && mayFill(own.id, own.isSeen),
+  );
   return isAwaited || awaitsSight(core, contractId);
 }
 

@@ -157,6 +157,8 @@ export interface Lane {
   exit?: ExitUnderWay;
   /** When the last close of this window left. */
   closedAt?: number;
+  /** Since when this page has run without sleep, on the monotonic clock, and when it was last seen to, on both clocks. */
+  awake?: { since: number; steady: number; wall: number };
   /** By contract, the last exit whose position may still be open. */
   readonly failed: Map<string, FailedExit>;
 }

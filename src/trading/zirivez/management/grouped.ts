@@ -2,6 +2,7 @@ import { type ActionResult, refused } from '../../action-result';
 import { available, mayExit } from '../account/availability';
 import { onThisContract } from '../account/elsewhere';
 import { refreshInventory } from '../account/inventory';
+import { readOpen } from '../account/read-open';
 import type { Core } from '../account/state';
 import { newTurn, runChange, runEntry, runExit } from '../orders/lane';
 import { cancelledOrGone, cancelOrder } from '../orders/transmit';
@@ -56,7 +57,8 @@ export async function manageGrouped(
       requireActive();
       await cancelledOrGone(cancelOrder(turn, id));
     }
-    const left = concerned(await readFor(turn)).length;
+    // Only the lists as they come confirm it.
+    const left = concerned(await readOpen(core, turn.scope, turn.signal)).length;
     return {
       text: left ? 'Annulation demandée · ordres encore visibles sur VevozudU.' : 'Annulations confirmées.',
     };

@@ -149,6 +149,71 @@ test('a position with a stop isn’t reversed; its orders can be cancelled and i
   expect((await act('flatten')).text).toBe('Position à plat et aucun ordre ouvert sur ce contrat.');
 });
 
+/** Moves the stop up from where its line stands. */
+const raiseStop = () => send(t.chart().prepareAction('modify', stop(), stop().stopPrice! + 5));
+
+/** One contract of the target fills, and the hub tells of it too late. */
+async function fillTarget(): Promise<void> {
+  t.faults.set({ broker: { partialFills: 1, fillDelay: 500, eventDelay: 500 } });
+  t.broker.moveTo(20_011);
+  await pass(250);
+}
+
+/** One contract of a Limit entry fills. The hub tells of it, but late of what follows. */
+async function fillEntry(): Promise<void> {
+  t.faults.set({ broker: { partialFills: 1, fillDelay: 500 } });
+  t.broker.moveTo(19_989);
+  await pass(250);
+  t.faults.set({ broker: { eventDelay: 500 } });
+}
+
+const refusesBracket = async () =>
+  expect(t.draft({ tp: 40, sl: 40, localBracket: true }).error).toContain('déjà des ordres ouverts');
+
+test.each<[string, object, (() => Promise<unknown>)[], held: number, stops: number[]]>([
+  ['moves a stop twice', { tp: 400, sl: 80 }, [raiseStop, raiseStop], 2, [19_990]],
+  [
+    'moves a stop, then drags it across the market',
+    { tp: 400, sl: 80 },
+    [raiseStop, () => send(t.chart().prepareProtection(stop(), 20_001, { closeOnCross: true }))],
+    0,
+    [],
+  ],
+  ['cancels a stop, then reverses', { sl: 80 }, [() => act('cancel-all'), () => act('reverse')], -2, []],
+  ['reverses with a target', { tp: 400 }, [() => act('reverse')], -2, []],
+  [
+    'reverses while its target fills',
+    { tp: 40 },
+    [fillTarget, () => act('reverse'), () => pass(3000)],
+    1,
+    [],
+  ],
+  ['adds a contract, then reverses too early', {}, [() => t.enter(), () => act('reverse')], 3, []],
+  [
+    'cancels the rest of an entry, and can’t enter as if nothing had filled',
+    { type: 'limit', limit: 19_990 },
+    [fillEntry, () => act('cancel-all'), refusesBracket],
+    1,
+    [],
+  ],
+])('on lists that are a second late the trader %s', async (_, exits, clicks, held, left) => {
+  t.faults.set({ broker: { listLag: 1000 } });
+  await t.enter({ quantity: 2, ...exits });
+  await pass(4000);
+  for (const click of clicks) await click();
+  expect([t.broker.quantity(first), stops()]).toEqual([held, left]);
+});
+
+test('a group’s cancellation is confirmed by the lists alone', async () => {
+  await t.enter({ tp: 400 });
+  t.faults.set({ broker: { listLag: 1000 } });
+  await pass(2000);
+  const cancel = () => t.finish(t.chart().manageGrouped(() => true, 'cancel-all'));
+  expect((await cancel()).text).toContain('ordres encore visibles');
+  await pass(2000);
+  expect((await cancel()).text).toContain('Annulations confirmées');
+});
+
 test('a linked account cancels, reverses and closes without a word on the chart’s line', async () => {
   t.page.linked = [second];
   t.broker.place(second, { takeProfit: { ticks: 40 } });

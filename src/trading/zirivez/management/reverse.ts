@@ -1,5 +1,7 @@
+import { pause } from '../../../shell/abortable';
 import type { ZirivezOrder, ZirivezPosition } from '../../types';
-import { contractsLeft } from '../account/open-now';
+import { isOver, sizeNow } from '../account/open-now';
+import { readOpen } from '../account/read-open';
 import { entryGate, requireUnrestricted } from '../checks/entry-checks';
 import { preflight } from '../checks/preflight';
 import { requireOpen, reverseOnce } from '../orders/end-once';
@@ -28,6 +30,23 @@ export function reversibleOrders({
   return targets.length === orders.length && size <= position.size ? targets : undefined;
 }
 
+/** The ms before each further read while cancelled targets still show. */
+const listDelays = [150, 300, 600, 1000];
+
+/**
+ * Reads the lists as they come, until they no longer show the targets that were cancelled: only then do they also show what
+ * these had filled, and a reversal of twice the position has the right size.
+ */
+async function readSettled({ core, scope, signal }: Turn): Promise<ZirivezInventory> {
+  let read = await readOpen(core, scope, signal);
+  for (const delay of listDelays) {
+    if (!read.orders.length || !read.orders.every(order => isOver(core, order))) break;
+    await pause(delay, signal);
+    read = await readOpen(core, scope, signal);
+  }
+  return read;
+}
+
 /** Turns a position round with one Market order of twice its size. The rules speak before any target is cancelled. */
 export async function reversePosition(
   turn: Turn,
@@ -37,7 +56,7 @@ export async function reversePosition(
   active: Active = () => true,
 ): Promise<Done> {
   const holds = ({ position }: ZirivezInventory) =>
-    active() && samePosition(expected, position) && contractsLeft(turn.core, position!) === position!.size;
+    active() && samePosition(expected, position) && sizeNow(turn.core, position!) === position!.size;
   if (!expected || !holds(first)) throw new Error('La position a changé avant l’inversion.');
   await requireOpen(turn, expected);
   const targets = reversibleOrders(first);
@@ -67,7 +86,7 @@ export async function reversePosition(
       throw error;
     });
   }
-  const read = await readFor(turn);
+  const read = await readSettled(turn);
   if (!holds(read) || read.orders.length)
     throw new Error('La position a changé ou des ordres sont encore ouverts. Inversion interrompue.');
   requireUnrestricted(turn);

@@ -1,13 +1,23 @@
 import { pause } from '../../../shell/abortable';
 import { withLock } from '../../../shell/locks';
+import { nextTask } from '../../../shell/next-task';
 import { after } from '../../../shell/worker-clock';
 import type { ZirivezPosition } from '../../types';
-import { awaitsTelling, endedCloses, heardLeaving, hiddenOpen, workingOrders } from '../account/open-now';
+import {
+  awaitsTelling,
+  endedCloses,
+  heardLeaving,
+  hiddenOpen,
+  mayBeReplaced,
+  workingOrders,
+} from '../account/open-now';
 import { closeRequested } from '../protection/guard';
 import { isLeaving, positionOn, riskPositionKey, sameLocalPosition } from '../records';
 import { closeEffect, closeFillTime, listLag } from '../times';
+import { isLate } from './awake';
 import { noteReversal } from './failed-exit';
 import { timeLeft } from './hold';
+import { Withdrawn } from './lane';
 import { requireMarket } from './market-hours';
 import { clearToSend, type Receipt, request } from './transmit';
 import { readSoon, type Turn, WriteFailure, writeCode } from './turn';
@@ -209,6 +219,11 @@ export async function closePosition(
   const ended = () => endedCloses(core, contractId, openedAt);
   let before = 0;
   async function send(): Promise<Receipt> {
+    if (position && turn.exit?.automatic) {
+      // On a slow page the news since its read may wait behind it: it must take no new trade along.
+      if (isLate(turn)) await nextTask();
+      if (mayBeReplaced(core, position)) throw new Withdrawn('La position a changé avant la fermeture.');
+    }
     requireMarket(core);
     clearToSend(turn, '/Position/closeContract', { contractId });
     before = ended();

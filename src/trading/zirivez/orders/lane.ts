@@ -9,6 +9,7 @@ import { isSessionEnd, signedOut } from '../account/under-session';
 import { scopeLabel } from '../records';
 import { exitTime, lateTime, touchTime } from '../times';
 import type { Refusal, ZirivezScope } from '../types';
+import { noteAwake } from './awake';
 import { noteExit, noteFollower } from './failed-exit';
 import { occupy, timeLeft } from './hold';
 import { type EntryApproval, type Turn, WriteFailure } from './turn';
@@ -23,8 +24,8 @@ export type Done = Omit<ActionResult, 'outcome'> & {
   follows?: boolean;
 };
 
-/** The reason with which a waiting operation is called back. */
-class Withdrawn extends Error {}
+/** Why an operation no longer leaves, though nothing has failed. */
+export class Withdrawn extends Error {}
 
 /** Why nothing starts on an account that is busy, stale or not allowed. */
 export const accountUnavailable = 'Compte VevozudU indisponible pour cet ordre.';
@@ -210,6 +211,7 @@ export async function runExit(
   if (!mayExit(core, scope, automatic)) return refuse(core, exitUnavailable(core));
   const until = performance.now() + renewalTime;
   const isWanted = automatic ? () => true : noteClick(core, scope);
+  noteAwake(core);
   const own: ExitUnderWay = {
     askedAt: performance.now(),
     automatic,

@@ -32,3 +32,15 @@ test.each([
   else vi.advanceTimersByTime(90_000);
   expect({ closed: marketClosed(core), maybe: mayBeClosed(core), refuses: refuses() }).toEqual(state);
 });
+
+test.each([
+  ['2026-11-27T12:57', false],
+  ['2026-11-27T12:59', true],
+  ['2026-11-27T16:00', true],
+  ['2026-11-30T13:20', false],
+  ['2026-12-25T10:00', true],
+])('at %s by VevozudU an exit is tried, and leaves ahead of its cancels: %s', (date, isFirst) => {
+  vi.useFakeTimers({ now: newYorkTime(date) });
+  noteAnswerDate(new Date().toUTCString());
+  expect([marketClosed(core), mayBeClosed(core)]).toEqual([false, isFirst]);
+});

@@ -13,7 +13,7 @@ import type { Turn } from './turn';
 import { orderTypes } from './wire';
 
 /** An order that has left from a window of this extension. */
-interface OwnOrder extends Pick<OrderBody, 'contractId' | 'type' | 'side' | 'size'> {
+export interface OwnOrder extends Pick<OrderBody, 'contractId' | 'type' | 'side' | 'size'> {
   accountId: number;
   tag: string;
   /** The contracts that the account held then, negative for a short. */

@@ -231,9 +231,16 @@ test('a group’s order is checked again when old, without a second question, an
 });
 
 test('an automation enters only a flat contract', async () => {
+  const notFlat = 'Ce contrat a une position ou un ordre à vérifier.';
+  const place = () => settled(t.chart().place(made(t.draft()), () => true));
   await t.enter(limit);
-  const result = await settled(t.chart().place(made(t.draft()), () => true));
-  expect(result.text).toBe('Ce contrat a une position ou un ordre à vérifier.');
+  expect((await place()).text).toBe(notFlat);
+  await pass(20_000);
+  // The order fills, and the lists don't show its position yet.
+  t.faults.set({ broker: { listLag: 1000 } });
+  t.broker.moveTo(19_989);
+  await pass(150);
+  expect([(await place()).text, t.broker.quantity(first)]).toEqual([notFlat, 1]);
 });
 
 test('a pause can’t start beside an order that may open a position', async () => {

@@ -12,9 +12,10 @@ import { guardOf } from '../protection/guard';
 import { reduces, scopeLabel, signedSize } from '../records';
 import { longestDelay } from '../times';
 import type { OrderBody, PriceFields, WritePath, ZirivezInventory } from '../types';
+import { requireAwake } from './awake';
 import type { Done } from './lane';
 import { recordAnswer, recordSending } from './sent-orders';
-import { requireAwake, requireScope, scopeChangedMidway, type Turn, WriteFailure, writeCode } from './turn';
+import { requireScope, scopeChangedMidway, type Turn, WriteFailure, writeCode } from './turn';
 import { orderTypes } from './wire';
 
 /**
@@ -158,7 +159,10 @@ export async function modifyOrder(turn: Turn, body: { orderId: number } & PriceF
 const cancelled = 3;
 
 function noteCancelled(core: Core, orderId: number): void {
-  const order = core.known?.read.accountOrders.find(({ id }) => id === orderId);
+  const listed = core.known?.read.accountOrders.find(({ id }) => id === orderId);
+  const told = core.toldOrders.get(orderId)?.order;
+  // The answer doesn't say what the order had filled: the later of both words on that counts.
+  const order = (told?.fillVolume ?? 0) > (listed?.fillVolume ?? 0) ? told : listed;
   if (order) hearOfOrder(core, { ...order, status: cancelled });
   else noteEnd(core, orderId);
 }

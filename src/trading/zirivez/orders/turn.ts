@@ -3,11 +3,10 @@ import { after } from '../../../shell/worker-clock';
 import type { BiasApproval } from '../../risk/types';
 import { matchesScope } from '../account/availability';
 import { isRateLimit } from '../account/inventory';
-import { withoutEnded } from '../account/open-now';
+import { asTold, withoutEnded } from '../account/open-now';
 import { readOpen } from '../account/read-open';
 import type { Core, ExitUnderWay } from '../account/state';
 import { isSessionEnd } from '../account/under-session';
-import { longestDelay } from '../times';
 import type { WritePath, ZirivezInventory, ZirivezScope } from '../types';
 import { writeOutcome } from './wire';
 
@@ -82,15 +81,11 @@ export function requireScope(turn: Turn, text = 'Le compte ou le contrat a chang
     throw new Error(text);
 }
 
-/** Fails when a close wakes up long after its click: another position may stand there by now. */
-export function requireAwake({ leaveBy = Infinity, askedAt = Infinity }: Turn): void {
-  if (Math.max(performance.now() - leaveBy, Date.now() - askedAt) > longestDelay)
-    throw new Error('La page s’est arrêtée pendant la fermeture. Vérifie la position, puis relance-la.');
+/** A read of the operation's own, with the orders as the trader sees them. */
+export async function readFor({ core, scope, signal }: Turn): Promise<ZirivezInventory> {
+  const read = await readOpen(core, scope, signal);
+  return { ...read, orders: asTold(core, read.orders) };
 }
-
-/** A read of the operation's own. */
-export const readFor = ({ core, scope, signal }: Turn): Promise<ZirivezInventory> =>
-  readOpen(core, scope, signal);
 
 /** For how many ms a close insists on a read, when it has no time of its own. */
 export const readPatience = 3500;

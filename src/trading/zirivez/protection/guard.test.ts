@@ -179,6 +179,22 @@ test('a local bracket follows partial fills, keeps a dragged level and takes the
   expect(t.broker.quantity(first)).toBe(0);
 });
 
+test.each([
+  ['another size', [2], 1],
+  ['the same size', [2], 2],
+  ['the size by which it had just grown', [1, 1], 1],
+])('right after a close a local bracket of %s is armed on its own position', async (_, before, quantity) => {
+  t.faults.set({ broker: { listLag: 3000 } });
+  for (const [index, size] of before.entries()) {
+    await t.enter({ quantity: size });
+    if (!index) await pass(6000);
+  }
+  await t.close();
+  await t.enter({ ...bracket, quantity });
+  await pass(9000);
+  expect([t.broker.quantity(first), t.view().localTargets]).toEqual([quantity, { TP1: 20_010, SL1: 19_995 }]);
+});
+
 test('a local bracket whose answer was lost is armed once its order is found', async () => {
   t.faults.set({ answers: [{ path: '/Order/place', times: 1, answer: 'cut', done: true }] });
   expect((await t.enter(bracket)).outcome).toBe('unknown');

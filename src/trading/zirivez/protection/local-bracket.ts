@@ -6,7 +6,7 @@ import type { BracketLevel } from '../../targets/types';
 import type { ZirivezPosition } from '../../types';
 import { available, freshPrice, liveScope, tell } from '../account/availability';
 import { refreshInventory } from '../account/inventory';
-import { lastKnown } from '../account/open-now';
+import { lastKnown, toldClosed } from '../account/open-now';
 import type { Connection, Core } from '../account/state';
 import { mergeTrades, reconcile, refreshStats } from '../account/stats';
 import { type Done, refuse } from '../orders/lane';
@@ -180,14 +180,11 @@ export function syncAutomaticBracket(core: Core): void {
   const { position, orders, observedAt } = connection.view;
   const { payload, initial, localLevels: levels, armedSize } = bracket;
   if (observedAt < bracket.sentAt || position?.type !== payload.side + 1) return;
-  if (initial && !sameLocalPosition(initial, position)) return;
+  // Late lists may still show a position that has just been closed: the entry has opened another, or will.
+  if (toldClosed(core, position)) return;
   const fills = localBracketFills(connection, bracket);
-  if (
-    fills.size <= armedSize ||
-    fills.size > payload.size ||
-    position.size !== (initial?.size ?? 0) + fills.size
-  )
-    return;
+  const before = sameLocalPosition(initial, position) ? initial!.size : 0;
+  if (fills.size <= armedSize || fills.size > payload.size || position.size !== before + fills.size) return;
 
   bracket.armedSize = fills.size;
   if (fills.size === payload.size) guard.bracket = undefined;

@@ -172,6 +172,11 @@ const saysMore = (core: Core, contractId: string, others: readonly StayingWarnin
   core.guards.get(contractId)?.plan?.exit !== undefined ||
   ['touched', 'bare'].some(kind => others.some(({ key }) => key === keyOf(core, kind, contractId)));
 
+const closeThere = 'Ferme la position sur VevozudU.';
+
+/** What a limit reports while it goes on trying: how far it is, but not what the trader can do. */
+const limitReport = /Liquidation à poursuivre|Annulation des ordres du contrat en /;
+
 /** An exit that hasn't left in time. The line on one that has failed stays while the next try waits for its turn. */
 function lateExit(
   core: Core,
@@ -183,7 +188,7 @@ function lateExit(
   if (!connection || leftAt !== undefined || performance.now() - askedAt < lateTime) return [];
   const { id } = connection.scope.contract;
   if (failed.some(({ contractId }) => contractId === id) || saysMore(core, id, others)) return [];
-  const text = `${scopeLabel(connection.scope)} · FERMETURE PAS ENCORE PARTIE : VevozudU ne répond pas. Ferme la position sur VevozudU.`;
+  const text = `${scopeLabel(connection.scope)} · FERMETURE PAS ENCORE PARTIE : VevozudU ne répond pas. ${closeThere}`;
   return [
     {
       ...warning(core, keyOf(core, 'late exit', id), text),
@@ -209,6 +214,7 @@ function failedWarning(core: Core, exit: Doubtful, others: readonly StayingWarni
   }
   const state =
     isOpen && position ? `Position ${positionLabel(position)} TOUJOURS OUVERTE` : 'Fermeture NON confirmée';
+  const told = limitReport.test(reason) ? `${reason.replace(/\.?$/, '.')} ${closeThere}` : reason;
   const dismiss = understood(() => {
     failed.delete(contractId);
     core.services.changed();
@@ -217,7 +223,7 @@ function failedWarning(core: Core, exit: Doubtful, others: readonly StayingWarni
   const key = keyOf(core, `failed exit ${reason}`, contractId);
   return [
     {
-      ...warning(core, key, `${label} · ${state} : ${reason}`, dismiss),
+      ...warning(core, key, `${label} · ${state} : ${told}`, dismiss),
       undone: automatic ? undefined : { contract: contractId, what: 'close' },
     },
   ];
