@@ -150,7 +150,7 @@ export function setupZirivezTrading(
   const core: Core = {
     accountId,
     services,
-    lane: { withdrawal: new AbortController(), failed: new Map() },
+    lane: { withdrawal: new AbortController(), followed: new Map() },
     pacedReads: [],
     guards: new Map(),
     toldOrders: new Map(),
@@ -246,7 +246,7 @@ export function setupZirivezTrading(
     /** The account must stay followed: a level is armed, a stop is missing, or an order or exit is unconfirmed. */
     guards: () =>
       core.lane.exits !== undefined ||
-      core.lane.failed.size > 0 ||
+      core.lane.followed.size > 0 ||
       core.sent.some(({ read }) => !read) ||
       awaitsSearch(core) ||
       guarded().some(

@@ -160,7 +160,7 @@ export interface Lane {
   /** Since when this page has run without sleep, on the monotonic clock, and when it was last seen to, on both clocks. */
   awake?: { since: number; steady: number; wall: number };
   /** By contract, the last exit whose position may still be open. */
-  readonly failed: Map<string, FailedExit>;
+  readonly followed: Map<string, FollowedExit>;
 }
 
 /** An exit from the moment it begins. */
@@ -193,7 +193,7 @@ export type ExitStanding =
   | 'filling';
 
 /** An exit that is followed until its position is off. */
-export interface FailedExit {
+export interface FollowedExit {
   contractId: string;
   /** Account and contract, in words. */
   label: string;

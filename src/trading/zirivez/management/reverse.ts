@@ -5,7 +5,7 @@ import { readOpen } from '../account/read-open';
 import { entryGate, requireUnrestricted } from '../checks/entry-checks';
 import { preflight } from '../checks/preflight';
 import { requireOpen, reverseOnce } from '../orders/end-once';
-import { noteKeptTarget } from '../orders/failed-exit';
+import { noteKeptTarget } from '../orders/followed-exit';
 import type { Done } from '../orders/lane';
 import { cancelOrder, placeOrder } from '../orders/transmit';
 import { type EntryApproval, readFor, type Turn, WriteFailure } from '../orders/turn';

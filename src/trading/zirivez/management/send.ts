@@ -183,6 +183,6 @@ export async function closeStrategyPosition(
   const result = await runExit(core, scope, close);
   if (result.outcome !== 'accepted') return { ...result, disarm: true };
   // The strategy has a line of its own for a close that can't be confirmed.
-  if (result.disarm) core.lane.failed.delete(scope.contract.id);
+  if (result.disarm) core.lane.followed.delete(scope.contract.id);
   return result;
 }

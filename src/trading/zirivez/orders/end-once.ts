@@ -15,7 +15,7 @@ import { closeRequested } from '../protection/guard';
 import { isLeaving, positionOn, riskPositionKey, sameLocalPosition } from '../records';
 import { closeEffect, closeFillTime, listLag } from '../times';
 import { isLate } from './awake';
-import { noteReversal } from './failed-exit';
+import { noteReversal } from './followed-exit';
 import { timeLeft } from './hold';
 import { Withdrawn } from './lane';
 import { requireMarket } from './market-hours';

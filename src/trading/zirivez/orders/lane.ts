@@ -10,7 +10,7 @@ import { scopeLabel } from '../records';
 import { exitTime, lateTime, touchTime } from '../times';
 import type { Refusal, ZirivezScope } from '../types';
 import { noteAwake } from './awake';
-import { noteExit, noteFollower } from './failed-exit';
+import { noteExit, noteFollower } from './followed-exit';
 import { occupy, timeLeft } from './hold';
 import { type EntryApproval, type Turn, WriteFailure } from './turn';
 

@@ -10,7 +10,7 @@ import { freshPrice, matchesScope } from '../account/availability';
 import { awaitsSight, knownOrders, toldClosed, toldFlat } from '../account/open-now';
 import type { Core } from '../account/state';
 import { durationLimit, riskState } from '../checks/metrics';
-import { type Doubtful, failedExits } from '../orders/failed-exit';
+import { type Doubtful, failedExits } from '../orders/followed-exit';
 import { marketClosed } from '../orders/market-hours';
 import { type SentOrder, sentOrderWarnings } from '../orders/sent-orders';
 import { zirivezOrderLabel } from '../orders/wire';
@@ -199,24 +199,24 @@ function lateExit(
 
 /** What the trader wanted to leave on a contract and may still hold. */
 function failedWarning(core: Core, exit: Doubtful, others: readonly StayingWarning[]): StayingWarning[] {
-  const { failed } = core.lane;
+  const { followed } = core.lane;
   const { contractId, label, position, reason, isOpen, automatic } = exit;
   if (saysMore(core, contractId, others)) {
     // A line on stops that may yet stand goes when they do, and the position is still open then.
-    if (!hasUncertainStop(core.guards.get(contractId))) failed.get(contractId)!.toldOf = position;
+    if (!hasUncertainStop(core.guards.get(contractId))) followed.get(contractId)!.toldOf = position;
     return [];
   }
   // The other line has gone since its position is protected. One that has taken its place may still be unknown, and the
   // trader still relies on a close that never left.
   if (exit.hasLeft && sameLocalPosition(exit.toldOf, position)) {
-    failed.delete(contractId);
+    followed.delete(contractId);
     return [];
   }
   const state =
     isOpen && position ? `Position ${positionLabel(position)} TOUJOURS OUVERTE` : 'Fermeture NON confirmée';
   const told = limitReport.test(reason) ? `${reason.replace(/\.?$/, '.')} ${closeThere}` : reason;
   const dismiss = understood(() => {
-    failed.delete(contractId);
+    followed.delete(contractId);
     core.services.changed();
   });
   // Another reason rings again, the same one doesn't, whatever is left of the position.

@@ -12,7 +12,7 @@ import {
   toldClosed,
   toldFlat,
 } from '../account/open-now';
-import type { Core, FailedExit } from '../account/state';
+import type { Core, FollowedExit } from '../account/state';
 import { mergeTrades } from '../account/stats';
 import { isLeaving, positionOn, sameLocalPosition, scopeLabel } from '../records';
 import { closeFillTime, exitTime, lateTime, listLag } from '../times';
@@ -36,9 +36,9 @@ const unsent =
 /** Follows an exit, and judges it once `quietUntil` has passed, on the monotonic clock. */
 function follow(
   { core, scope, askedAt = Date.now(), exit }: Turn,
-  known: Pick<FailedExit, 'standing' | 'reason' | 'quietUntil'> & Partial<FailedExit>,
+  known: Pick<FollowedExit, 'standing' | 'reason' | 'quietUntil'> & Partial<FollowedExit>,
 ): void {
-  core.lane.failed.set(scope.contract.id, {
+  core.lane.followed.set(scope.contract.id, {
     contractId: scope.contract.id,
     label: scopeLabel(scope),
     position: lastKnown(core, scope.contract.id).position,
@@ -63,7 +63,7 @@ function readBefore({ core, scope }: Turn, judgedAt: number): void {
 function noteFilling(
   turn: Turn,
   leftAt: number,
-  known: Pick<FailedExit, 'reason'> & Partial<FailedExit>,
+  known: Pick<FollowedExit, 'reason'> & Partial<FollowedExit>,
 ): void {
   const quietUntil = leftAt + closeFillTime;
   readBefore(turn, quietUntil);
@@ -77,7 +77,7 @@ function noteFilling(
 function noteFailure(
   turn: Turn,
   patience: number,
-  known: Pick<FailedExit, 'standing' | 'reason'> & Partial<FailedExit>,
+  known: Pick<FollowedExit, 'standing' | 'reason'> & Partial<FollowedExit>,
 ): void {
   const failed = followed(turn.core, turn.scope.contract.id);
   // A line that stands doesn't go away for a moment.
@@ -119,7 +119,7 @@ function noteAccepted(turn: Turn): void {
   const { position } = lastKnown(core, scope.contract.id);
   const parts = [...(other?.parts ?? []), ...(part ? [part] : [])];
   if (position && leftAt !== undefined) noteFilling(turn, leftAt, { reason: unfilled, parts });
-  else core.lane.failed.delete(scope.contract.id);
+  else core.lane.followed.delete(scope.contract.id);
 }
 
 /** Why an exit didn't get out, and what to do: VevozudU's own words don't tell that. */
@@ -170,13 +170,13 @@ export function noteFollower(turn: Turn): void {
 }
 
 /** The position is the one that the trader wanted to leave, or was there then without showing yet. */
-const isMeant = (failed: FailedExit, position: ZirivezPosition) =>
+const isMeant = (failed: FollowedExit, position: ZirivezPosition) =>
   !failed.position ||
   sameLocalPosition(failed.position, position) ||
   Date.parse(position.creationTimestamp ?? '') <= failed.askedAt;
 
 /** An exit with its position as it is known now. */
-export type Doubtful = FailedExit & { isOpen: boolean };
+export type Doubtful = FollowedExit & { isOpen: boolean };
 
 /** All orders that were to take off a part have been executed. */
 function areFilled({ connection }: Core, parts: readonly SentOrder[]): boolean {
@@ -188,7 +188,7 @@ function areFilled({ connection }: Core, parts: readonly SentOrder[]): boolean {
 }
 
 /** The hub has told of the contract's orders since a moment of the monotonic clock, and has been there all the time. */
-function isHeard({ toldOrders, connection }: Core, { contractId }: FailedExit, since: number): boolean {
+function isHeard({ toldOrders, connection }: Core, { contractId }: FollowedExit, since: number): boolean {
   const { inventorySocket, heardFrom = Infinity } = connection ?? {};
   const isThere = inventorySocket !== undefined && heardFrom <= since;
   return (
@@ -198,7 +198,7 @@ function isHeard({ toldOrders, connection }: Core, { contractId }: FailedExit, s
 }
 
 /** The trader hears, or has heard, that what is to take his position off isn't filled. */
-function isFillLate(core: Core, exit: FailedExit): boolean {
+function isFillLate(core: Core, exit: FollowedExit): boolean {
   // Where the hub is silent there are only the lists, and they may be late.
   const leftAt = exit.quietUntil - closeFillTime;
   const due = isHeard(core, exit, leftAt) ? exit.quietUntil : leftAt + listLag;
@@ -207,7 +207,7 @@ function isFillLate(core: Core, exit: FailedExit): boolean {
 }
 
 /** What has become of the position that is to leave by what VevozudU has accepted. */
-function judgeFilling(core: Core, exit: FailedExit): Doubtful | 'pending' | 'over' {
+function judgeFilling(core: Core, exit: FollowedExit): Doubtful | 'pending' | 'over' {
   const { parts } = exit;
   const { position } = lastKnown(core, exit.contractId);
   if (!sameLocalPosition(exit.position, position) || (parts.length && areFilled(core, parts))) return 'over';
@@ -215,7 +215,7 @@ function judgeFilling(core: Core, exit: FailedExit): Doubtful | 'pending' | 'ove
 }
 
 /** What has become of the position that an exit was to close; `pending` while nothing speaks against it yet. */
-function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
+function judge(core: Core, failed: FollowedExit): Doubtful | 'pending' | 'over' {
   const { contractId, position: before, standing, quietUntil, seen, parts } = failed;
   if (standing === 'filling') return judgeFilling(core, failed);
   const view = core.connection?.view;
@@ -245,16 +245,16 @@ function judge(core: Core, failed: FailedExit): Doubtful | 'pending' | 'over' {
 }
 
 /** The exit that is followed on a contract, unless its position is off by now. */
-function followed(core: Core, contractId: string): FailedExit | undefined {
-  const failed = core.lane.failed.get(contractId);
+function followed(core: Core, contractId: string): FollowedExit | undefined {
+  const failed = core.lane.followed.get(contractId);
   return failed && judge(core, failed) !== 'over' ? failed : undefined;
 }
 
 /** The exits whose position may still be open, and whether a read has shown that since. */
 export function failedExits(core: Core): Doubtful[] {
-  return [...core.lane.failed.values()].flatMap(failed => {
+  return [...core.lane.followed.values()].flatMap(failed => {
     const now = judge(core, failed);
-    if (now === 'over') core.lane.failed.delete(failed.contractId);
+    if (now === 'over') core.lane.followed.delete(failed.contractId);
     if (typeof now === 'string') return [];
     failed.isTold = true;
     return now;
