@@ -129,6 +129,25 @@ test('a total loss that was reached stays reached when its limit is taken away a
   await says('message', 'La limite de perte par trade ne peut pas dépasser 100 % du compte.');
 });
 
+test('a limit that another window sets outlives the save of a dialog that was open before', async () => {
+  const { area, profiles, dialog, save } = await open('7', { ...defaultRisk, contracts: 3 });
+  const other = createRiskProfiles(area, () => {});
+  await other.load('7');
+  async function setElsewhere(value: number): Promise<void> {
+    await other.save('7', { ...other.profile('7').config, daily: { value, unit: 'usd' } });
+    await vi.waitFor(() => expect(profiles.profile('7').config.daily.value).toBe(value));
+  }
+  field('cap-contracts').value = '2';
+  await setElsewhere(300);
+  dialog.renderRiskGuards();
+  expect([field('daily').value, field('cap-contracts').value]).toEqual(['300', '2']);
+  field('daily').value = '400';
+  await setElsewhere(200);
+  press('Enregistrer');
+  await says('message', 'Une autre fenêtre a changé ces réglages');
+  expect(await save()).toMatchObject({ contracts: 2, daily: { value: 400 } });
+});
+
 test('a limit that can’t be stored says so in French, and one that is damaged is typed anew', async () => {
   const { area, save } = await open('7', 'damaged' as Partial<RiskConfig>);
   await says('message', 'Saisis-les et enregistre-les de nouveau.');

@@ -1,4 +1,5 @@
 import { calendarDay } from '../../../market-time/time/clock';
+import { changedMeanwhile, createDraft } from '../../../shell/draft';
 import { replayBalanceUSD } from '../../../shell/formats';
 import { $ } from '../../../shell/lookup';
 import { paintText } from '../../../shell/paint';
@@ -7,7 +8,7 @@ import type { RiskBrokers } from '../brokers';
 import { accountRiskReference, defaultRisk } from '../limits/limits';
 import { riskPauseExpiry } from '../limits/periods';
 import { type RiskProfiles, replayProfile } from '../limits/profiles';
-import type { GroupRiskScope, RiskBroker, RiskGuards } from '../types';
+import type { GroupRiskScope, RiskBroker, RiskConfig, RiskGuards } from '../types';
 import { type BiasTableNeeds, createRiskFields } from './fields';
 import { checkTypedRisk } from './typed-config';
 
@@ -56,6 +57,10 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
   const dialog = $<HTMLDialogElement>('risk-dialog')!;
   const reset = $<HTMLDialogElement>('risk-reset-dialog')!;
   const fields = createRiskFields(needs);
+  const draft = createDraft<RiskConfig>({
+    read: fields.read,
+    fill: parts => fields.loadRiskFields({ ...fields.read(), ...parts }),
+  });
   let latest: Visit | undefined;
 
   const shown = () => (dialog.open ? latest : undefined);
@@ -63,6 +68,12 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
     visit === shown() && paintText($(id)!, text);
   const isVisitLocked = ({ account }: Visit) => profiles.profile(account).guards.settingsUntil! > Date.now();
   const balanceOf = ({ account, broker, openingBalance }: Visit) => broker.balance(account) ?? openingBalance;
+
+  /** Fills the dialog anew: whatever was typed is gone. */
+  function show(config: RiskConfig): void {
+    fields.loadRiskFields(config);
+    draft.open(config);
+  }
 
   function riskScopeCurrent({ account, group }: Visit): boolean {
     const current = brokers.currentRiskAccount();
@@ -87,6 +98,7 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
     const now = Date.now();
     const [isPaused, isLocked] = [pauseUntil > now, settingsUntil > now];
     const isReady = (ready || damaged) && visit.loaded;
+    if (isReady && !visit.saving) draft.follow(config);
     disable('risk-settings-fields', !isReady || isLocked);
     for (const id of ['risk-save', 'risk-reset-checks', 'risk-start-settings-lock'])
       disable(id, !isReady || isLocked || visit.saving);
@@ -107,7 +119,7 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
     paintText($('risk-scope')!, scopeLine(visit, brokers));
     fields.showFor(broker.kind);
     // Never the figures of the account before under this one's name.
-    fields.loadRiskFields(defaultRisk);
+    show(defaultRisk);
     dialog.showModal();
     say(visit, 'Lecture des réglages…');
     say(visit, '', 'risk-guard-message');
@@ -119,7 +131,7 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
     if (visit !== shown()) return;
     if (!riskScopeCurrent(visit)) return dialog.close();
     const { ready, damaged, config } = profiles.profile(account);
-    if (ready) fields.loadRiskFields(config);
+    if (ready) show(config);
     visit.loaded = ready || damaged;
     const missing = 'Impossible de lire les réglages de risque.';
     say(visit, ready ? '' : damaged ? `${missing} Saisis-les et enregistre-les de nouveau.` : missing);
@@ -144,8 +156,7 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
     const verify = field === 'pauseUntil' ? () => broker.verifyPause(account) : undefined;
     void store(visit, 'risk-guard-message', async () => {
       await profiles.lock(account, field, until, verify);
-      if (field === 'settingsUntil' && visit === shown())
-        fields.loadRiskFields(profiles.profile(account).config);
+      if (field === 'settingsUntil' && visit === shown()) show(profiles.profile(account).config);
       needs.guardStarted(account, field);
     });
   }
@@ -155,6 +166,11 @@ export function setupRiskDialog(needs: RiskDialogNeeds) {
     if (!visit || isVisitLocked(visit)) return;
     const { account, broker } = visit;
     const stored = profiles.profile(account).config;
+    draft.follow(stored);
+    if (!draft.changes(stored)) {
+      say(visit, changedMeanwhile);
+      return;
+    }
     const checked = checkTypedRisk(fields.read(), { kind: broker.kind, stored, balance: balanceOf(visit) });
     if (!checked.config) {
       say(visit, checked.problem);

@@ -196,7 +196,7 @@ export function createRiskFields(needs: BiasTableNeeds) {
       dailyAction: field('daily-action').value,
       gainAction: field('gain-action').value,
       maximumAction: field('maximum-action').value,
-      usesMll: usesMll(),
+      zirivezMllMode: usesMll() ? 'automatic' : undefined,
       zirivezMllAction: field('zirivez-mll-action').value,
       contracts: amount('cap-contracts'),
       dailyTrades: amount('cap-dailyTrades'),

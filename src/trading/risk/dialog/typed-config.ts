@@ -9,7 +9,8 @@ export type TypedRisk = Required<
     RiskConfig,
     'reference' | 'referenceSource' | 'zirivezMllMode' | 'zirivezMll' | 'blockLosingLong' | 'biasHorizon'
   >
-> & { usesMll: boolean };
+> &
+  Pick<RiskConfig, 'zirivezMllMode'>;
 
 /** The account for which they were typed. */
 export interface TypedFor {
@@ -41,8 +42,8 @@ function filterProblem({ conditionalEntries, biasProtectionEnabled, biasStrength
 
 /** Makes settings of what the trader typed. Once a limit has fixed a reference balance, it outlives that limit. */
 export function checkTypedRisk(typed: TypedRisk, { kind, stored, balance }: TypedFor): CheckedRisk {
-  const { usesMll, zirivezMllAction, trade, daily, gain, maximum: typedMaximum, ...others } = typed;
-  const automatic = usesMll && kind === 'zirivez';
+  const { zirivezMllMode, zirivezMllAction, trade, daily, gain, maximum: typedMaximum, ...others } = typed;
+  const automatic = zirivezMllMode === 'automatic' && kind === 'zirivez';
   const maximum = automatic ? noLimit : typedMaximum;
   const limits = { trade, daily, gain, maximum };
   const referenced = kind !== 'replay' && needsReference(limits);
