@@ -23,19 +23,21 @@ import { zirivezGroupBroker } from './zirivez-group';
 let t: Trading;
 let context: GroupContext;
 let rejected: string[];
-/** How much later than others a read of the second account is answered, in ms. */
-const faults = { late: 0 };
+/** How much later than others a read of the second account is answered, in ms, and whether it fails. */
+const faults = { late: 0, isCut: false };
 
 /** Two real accounts in a group, the first on the chart. */
 beforeEach(async () => {
   t = await openTrading();
-  faults.late = 0;
+  Object.assign(faults, { late: 0, isCut: false });
   rejected = [];
   const { fetch } = globalThis;
   globalThis.fetch = async (address, init) => {
     const isRead = String(address).includes('/searchOpen');
-    if (faults.late && isRead && JSON.parse(String(init?.body)).accountId === second)
-      await new Promise(resolve => setTimeout(resolve, faults.late));
+    if (isRead && JSON.parse(String(init?.body)).accountId === second) {
+      if (faults.isCut) throw new TypeError('Failed to fetch');
+      if (faults.late) await new Promise(resolve => setTimeout(resolve, faults.late));
+    }
     return fetch(address, init);
   };
   t.page.linked = [second];
@@ -131,6 +133,17 @@ test.each<[string, Partial<AnswerFault> | undefined, RegExp, number]>([
   },
 );
 
+test('an entry beside an exit is called one also while its answer is late', async () => {
+  const told = vi.spyOn(context, 'progress');
+  t.broker.place(first, { size: 2 });
+  await pass(3500);
+  t.faults.set({ answers: [{ path: '/Order/place', delay: 6000 }] });
+  await settled(place('sell', 2));
+  expect(told.mock.lastCall).toEqual([
+    expect.stringContaining('4102 · 2 ct · ENTRÉE · Pas encore de réponse'),
+  ]);
+});
+
 const entry = { kind: 'limit', limit: 19_900 } as const;
 const target = { side: 'sell', kind: 'limit', limit: 20_100 } as const;
 test.each<[string, GroupAction, object[], number[], RegExp]>([
@@ -166,11 +179,28 @@ test('an order that was cancelled an instant ago keeps no group from being rever
   expect(held()).toEqual([-1, -1]);
 });
 
-test('a silent account whose orders forbid its reversal keeps the others from turning late', async () => {
+test.each<[string, () => unknown]>([
+  ['a silent', () => Object.assign(faults, { late: 60_000 })],
+  [
+    'an unreadable',
+    () => {
+      faults.isCut = true;
+      return pass(4000);
+    },
+  ],
+  [
+    'a busy',
+    () => {
+      t.faults.set({ answers: [{ path: '/Order/cancel', delay: 3000 }] });
+      void t.controllers.controller(second).manageGrouped(() => true, 'cancel-all');
+      return pass(100);
+    },
+  ],
+])('%s account whose orders forbid its reversal keeps the others from turning', async (_, hold) => {
   for (const order of [{}, entry]) t.broker.place(second, order);
   t.broker.place(first);
   await pass(3500);
-  faults.late = 60_000;
+  await hold();
   expect((await settled(manageChartGroup(context, 'reverse'))).text).toMatch(/^Aucun compte inversé/);
   await pass(20_000);
   expect(held()).toEqual([1, 1]);

@@ -11,7 +11,7 @@ import { validLinkedOrderId } from './grouped-links';
 import { leftOut, manageAccounts } from './grouped-management';
 import { brokersOf, chartRow, groupedReadiness, reconnected, suspendedText } from './linked-group';
 import { scaledGroupQuantity } from './ratios';
-import { gatherAnswers, reportAccounts } from './report';
+import { gatherAnswers, noAnswer, reportAccounts } from './report';
 import type {
   GroupAnswer,
   GroupBroker,
@@ -123,10 +123,11 @@ async function sendLegs(
     return result;
   }
   const hasExits = legs.length < keys.length;
-  const sendings = legs.map(leg => ({
-    label: `${leg.label} · ${leg.quantity} ct`,
-    answer: leave(leg).then(result => (hasExits ? besideExits(context, leg.key, result) : result)),
-  }));
+  const sendings = legs.map(leg => {
+    const tell = (result: ActionResult) => (hasExits ? besideExits(context, leg.key, result) : result);
+    const label = `${leg.label} · ${leg.quantity} ct`;
+    return { label, meanwhile: tell(noAnswer), answer: leave(leg).then(tell) };
+  });
   const answers = await gatherAnswers(sendings, context.progress);
   entry.end();
   return reportAccounts([...answers, ...cancellations]);

@@ -27,12 +27,15 @@ export function reportAccounts(answers: readonly GroupAnswer[]): GroupResult {
   };
 }
 
+/** What an account's answer is until it comes. */
+export const noAnswer = unknown('Pas encore de réponse');
+
 /** Waits for every account's answer. One that stays away keeps nobody from hearing of the others. */
 export async function gatherAnswers(
-  sendings: readonly { label: string; answer: Promise<ActionResult> }[],
+  sendings: readonly { label: string; answer: Promise<ActionResult>; meanwhile?: ActionResult }[],
   progress: (text: string) => void,
 ): Promise<GroupAnswer[]> {
-  const answers = sendings.map(({ label }) => ({ label, result: unknown('Pas encore de réponse') }));
+  const answers = sendings.map(({ label, meanwhile = noAnswer }) => ({ label, result: meanwhile }));
   const cancel = after(answerPatience, () => progress(reportAccounts(answers).text));
   await Promise.all(
     sendings.map(async ({ answer }, index) => {

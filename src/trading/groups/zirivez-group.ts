@@ -9,7 +9,7 @@ import type { RiskProfile } from '../risk/types';
 import type { ZirivezAccount } from '../types';
 import { isSessionEnd, signedOut, underSession } from '../zirivez/account/under-session';
 import type { ZirivezController } from '../zirivez/controller';
-import { notReversible } from '../zirivez/management/reverse';
+import { notReversible, reversibleOrders } from '../zirivez/management/reverse';
 import { writeOutcome } from '../zirivez/orders/wire';
 import { accountName, accountRights, signedSize } from '../zirivez/records';
 import type { Refusal } from '../zirivez/types';
@@ -121,7 +121,11 @@ export function zirivezGroupBroker(services: ZirivezGroupServices): GroupBroker 
     },
     async reversalObjection({ key }) {
       const controller = synced(key);
-      const isObjected = () => controller.prepareContractAction('reverse').error === notReversible;
+      // By what was last read, also while the account is busy or can't be read: the others would turn without it.
+      function isObjected(): boolean {
+        const { position, orders = [] } = controller.get() ?? {};
+        return position !== undefined && !reversibleOrders({ orders, position });
+      }
       if (!isObjected()) return undefined;
       // An order that was cancelled an instant ago may still be in the view.
       await Promise.race([controller.refresh(), pause(longestLook)]);

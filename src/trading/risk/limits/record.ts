@@ -42,10 +42,13 @@ function withoutLimit(key: AccountRuleKey, { [key]: _lock, liquidated, ...locks 
 /** Whether what a limit has left in the locks counts under other settings, too. */
 function outlives(key: AccountRuleKey, { config: before, locks }: RiskRecord, after: RiskConfig): boolean {
   if (key === 'maximum') return sameMaximumBasis(before, after);
-  // The day stays blocked, whatever is set.
+  // The day stays blocked, whatever is set. A limit that had only closed doesn't block before it is judged again.
   const hasBlocked = locks[key] === locks[`${key}Block`];
-  const blocks = hasBlocked || riskLiquidationAction(before[`${key}Action`]) === 'liquidate-block';
-  return blocks || (before[key].value === after[key].value && before[key].unit === after[key].unit);
+  const hasClosed = locks[key] === locks.liquidated?.[key];
+  const blocks = !hasClosed && riskLiquidationAction(before[`${key}Action`]) === 'liquidate-block';
+  return (
+    hasBlocked || blocks || (before[key].value === after[key].value && before[key].unit === after[key].unit)
+  );
 }
 
 /** What is left of a record's locks under other settings: a limit with another figure is yet to be judged. */
