@@ -14,6 +14,12 @@ test.each<[what: string, broker: string, lines: string[], left: number]>([
     2,
   ],
   ['limit closes behind a slow relay', 'ibkr', [...limited, '5 way 4000'], 0],
+  [
+    'limit that nobody could judge spares the position later',
+    'ibkr',
+    ['0 limit trade 60', '3000 A buy 1', '5000 down 90', '10000 price -40', '50000 price 40'],
+    1,
+  ],
 ])('a %s', async (_, broker, lines, left) => {
   let held = Number.NaN;
   await brokers[broker].play(['0 B kill', ...lines, '40000 price 0'], {

@@ -558,6 +558,10 @@ export const dangers: Record<string, Row> = {
 
 /** What only looks like a danger, and the brokers that play it. */
 export const harmless: Record<string, { lines: string[]; brokers?: string[] }> = {
+  'a local stop at the opening': {
+    lines: [beforeOpening, '0 elsewhere buy 1', '5000 A stop 100', '60000 price 0'],
+    brokers: ['vevozudu'],
+  },
   'the trader cancels the stop of his entry': {
     lines: [protectedLong, '1500 A cancel-all', '12000 price 0'],
   },

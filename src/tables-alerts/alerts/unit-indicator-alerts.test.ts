@@ -83,7 +83,8 @@ test('an event alerts at each bar on which it holds, a state once until it ends'
   expect(said.slice(3)).toEqual([expect.stringMatching(/^ends /)]);
 });
 
-test('a sliding window alerts once while late trades and the clock disagree on the minute', () => {
+/** Counts the alerts of a sliding window whose signal holds at each minute, as the clock and the trades go on. */
+function slide(looks: [clock: number, traded?: number][]): number {
   const minute = 60_000;
   const emit = vi.fn();
   const choices = { '30 min continu': { [above]: true } };
@@ -99,8 +100,21 @@ test('a sliding window alerts once while late trades and the clock disagree on t
     end() {},
   });
   const state = { series: new Map() } as MarketState;
-  for (const seconds of [58, 60, 58, 61, 59, 62]) observe(state, seconds * 1000);
-  expect(emit).toHaveBeenCalledTimes(1);
+  for (const [clock, traded] of looks) {
+    if (traded) state.last = { price: 11, time: traded * 1000 };
+    observe(state, clock * 1000);
+  }
+  return emit.mock.calls.length;
+}
+
+test('a sliding window alerts once while late trades and the clock disagree on the minute', () => {
+  expect(slide([[58], [60], [58], [61], [59], [62]])).toBe(1);
+});
+
+test('a sliding window stands still while the market does', () => {
+  const close: [number, number] = [59, 59];
+  expect(slide([close, [60], [120], [600]])).toBe(0);
+  expect(slide([close, [60], [600], [3600, 3600], [3660]])).toBe(1);
 });
 
 test('a bar that is corrected, a signal just chosen and priming only give the reference', () => {

@@ -51,6 +51,12 @@ interface Look {
   revision?: number;
 }
 
+/** A sliding window stands still while nobody trades: by the clock alone, past hours would alert each minute. */
+function readTime(state: MarketState, { rolling }: Frame, time: number): number {
+  const traded = state.replayTime === undefined && rolling ? (state.last ?? state.historyQuote) : undefined;
+  return traded ? Math.min(time, traded.time) : time;
+}
+
 /**
  * Reads the chosen signals of each unit whenever one of its bars has closed, and records an alert when one starts.
  * `prime` only notes how they stand.
@@ -84,7 +90,7 @@ export function createUnitIndicatorObserver(context: UnitObserverContext) {
     time: number,
     prime: boolean,
   ): void {
-    const source = context.source(state, unit, time);
+    const source = context.source(state, unit, readTime(state, unit, time));
     const bar = source?.closed.at(-1);
     if (!source || !bar) return;
     const before = units.get(unit.key);

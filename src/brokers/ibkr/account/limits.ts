@@ -5,7 +5,7 @@ import type { AccountHolding, Departure } from '../../../trading/accounts/types'
 import { createLostLimits, type GuardedAccount, unwatchedText } from '../../../trading/dangers/lost-limits';
 import { followUnreadPositions, type SeenPosition } from '../../../trading/dangers/unread-positions';
 import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
-import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
+import type { RiskBroker, RiskMetrics, WatchedAccount } from '../../../trading/risk/types';
 import { openPositions } from '../../lane/account-holding';
 import { lastSight } from '../../lane/held-elsewhere';
 import { liquidateRisk, type RiskClosing } from '../orders/liquidation';
@@ -31,7 +31,11 @@ export interface LimitServices {
 export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: LimitServices) {
   const { accounts, services } = core;
   const retryAt = new Map<string, number>();
-  const metrics = (id: string) => ibkrRiskMetrics(accounts.snapshot(), id, services.market());
+  function metrics(id: string): RiskMetrics {
+    const read = ibkrRiskMetrics(accounts.snapshot(), id, services.market());
+    // Whoever asks for the limits has them judged: what an absent relay told last decides none.
+    return accounts.summary().connected ? read : { ...read, available: false, tradePositions: undefined };
+  }
   const held = (id: string) => holdingsOf(accounts.snapshot(), id);
   const futures = (id: string) => held(id).positions.filter(isFuture);
   const isActive = (id: string) => hasLimits(services.profiles.live(ibkrKey(id), metrics(id)));

@@ -109,8 +109,9 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   const disarm = { label: 'Désarmer', disarms: true, run: () => clearLocalTargets(core, contractId) };
   const watched = isWatched(core, contractId);
   const { silentSince = performance.now() } = core.services.context() ?? {};
-  guard.unwatchedSince =
-    plan && !watched ? Math.min(guard.unwatchedSince ?? Infinity, silentSince) : undefined;
+  // Nobody misses prices while the market is closed, and the first one of a day may come a moment after its opening.
+  const misses = plan && !watched && !marketClosed(core);
+  guard.unwatchedSince = misses ? Math.min(guard.unwatchedSince ?? Infinity, silentSince) : undefined;
   const lasting = performance.now() - (guard.unwatchedSince ?? Infinity) > quietBreak;
   // An exit that the end of the session has cut off waits for the next one.
   const touched = plan && touchedText(core, plan, !watched && (lasting || !plan.exit));
