@@ -29,6 +29,18 @@ export interface NotificationHost {
   notifyMarket?(title: string, text: string, sound: boolean): void;
 }
 
+/**
+ * Leaves an alert the room between the last tab and the buttons at the row's end. Anchors in its style would follow that
+ * room by themselves, but then the browser takes twice as long for each frame.
+ */
+function placeBetweenTabsAndButtons(flash: HTMLElement): void {
+  const tabs = [...($('drawer-tabs')?.querySelectorAll('button') ?? [])];
+  const start = Math.max(0, ...tabs.map(tab => tab.getBoundingClientRect().right));
+  const { width = 0, left = 0 } = $('drawer-size')?.getBoundingClientRect() ?? {};
+  flash.style.setProperty('--room-start', `${start}px`);
+  flash.style.setProperty('--room-end', `${width && innerWidth - left}px`);
+}
+
 /** Delivers alerts: on the page, by a tone or an Android notification, and by text message. */
 export function setupNotifications(
   isEnabled: (scope: string, type: string, replay: boolean) => boolean,
@@ -68,6 +80,7 @@ export function setupNotifications(
     if (isRaised && !flash.hidden) return;
     flash.hidden = false;
     flash.hidePopover();
+    placeBetweenTabsAndButtons(flash);
     flash.showPopover();
     isRaised = true;
     queueMicrotask(() => {
