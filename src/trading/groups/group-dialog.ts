@@ -49,10 +49,10 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
   });
   let notice = '';
 
-  /** The stored ratios, and those of the armed group, which keeps its own. */
-  function proposed(): Readonly<Record<AccountKey, number>> {
+  /** The followers' ratios in the armed group, which keeps its own. */
+  function armed(): Readonly<Record<AccountKey, number>> {
     const { ratios = [], leader: leading } = context.state.current() ?? {};
-    return { ...stored, ...Object.fromEntries([...ratios].filter(([key]) => key !== leading)) };
+    return Object.fromEntries([...ratios].filter(([key]) => key !== leading));
   }
 
   const ratioOf = (key: AccountKey) =>
@@ -134,7 +134,7 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
     const chart = context.chartAccount();
     const ticked = [...(group?.keys ?? (chart ? [chart] : []))];
     draft = { ticked, leader: group?.leader ?? chart, ratios: new Map() };
-    ratioDraft.open(proposed());
+    ratioDraft.open({ ...stored, ...armed() });
     notice = '';
     dialog.showModal();
     actions.changed();
@@ -146,7 +146,8 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
   });
   apply.addEventListener('click', () => {
     if (!dialog.open || context.operations.busy() || settle(context.accounts())) return;
-    const changes = ratioDraft.changes(stored);
+    // Only what is stored can come from another window: a group's ratio may never have been.
+    const changes = ratioDraft.changes({ ...armed(), ...stored });
     if (!changes) {
       notice = changedMeanwhile;
       draw();
@@ -175,7 +176,7 @@ export function createGroupDialog(context: GroupContext, actions: GroupDialogAct
     /** Takes over the stored ratios: at the start, and when another window has changed them. */
     adoptRatios(next: unknown): void {
       stored = Object.fromEntries(storedRatios(next));
-      if (dialog.open) ratioDraft.follow(proposed());
+      if (dialog.open) ratioDraft.follow({ ...stored, ...armed() });
       draw();
     },
   };

@@ -47,8 +47,9 @@ export function createGroupVenue(context: GroupContext, services: GroupVenueServ
 
   /** Only the chart's own orders can be moved; another account's are cancelled with their grouped entry. */
   function linkedLines({ key, label, orders }: GroupChartRow): OrderLevel[] {
-    return orders.map(({ id, line }) => {
-      const linked = services.isLinked(key, id);
+    return orders.map(({ id, line }, place) => {
+      // What was placed in TWS has no name, and may share its id with a linked order.
+      const linked = line.id !== undefined && services.isLinked(key, id);
       const cancel = {
         text: `${label} · #${id}`,
         title: linked
@@ -57,7 +58,7 @@ export function createGroupVenue(context: GroupContext, services: GroupVenueServ
         enabled: linked,
         run: () => void groups.cancelGroupedOrder(key, id),
       };
-      return { ...groupLine(line, label), id: `${key} ${line.id}`, cancel };
+      return { ...groupLine(line, label), id: `${key} ${line.id ?? place}`, cancel };
     });
   }
 

@@ -4,6 +4,8 @@ import { $ } from '../../shell/lookup';
 import { createMemoryArea } from '../../shell/storage/memory-area.fixture';
 import accounts from '../accounts/dom.html?raw';
 import { refused } from '../action-result';
+import dialogs from './dom.html?raw';
+import { createGroupDialog } from './group-dialog';
 import { createGroups } from './groups';
 import type { GroupBroker, GroupOrder } from './types';
 
@@ -13,7 +15,7 @@ const limit: GroupOrder = { ...market, type: 'limit', limit: 21_700 };
 
 /** An armed group whose accounts take their time, and hold what `exit` says. */
 function armGroup(exit: GroupBroker['exit'] = async () => undefined) {
-  document.body.innerHTML = `${accounts.replaceAll(/<\/?template[^>]*>/g, '')}<p id="multi-trading-status"></p>`;
+  document.body.innerHTML = (accounts + dialogs).replaceAll(/<\/?template[^>]*>/g, '');
   const { context, routes, status, addBroker } = createGroups({
     embedded: false,
     sessionArea: createMemoryArea(),
@@ -37,7 +39,7 @@ function armGroup(exit: GroupBroker['exit'] = async () => undefined) {
   });
   const ratios = new Map(keys.map(key => [key, 100]));
   context.state.arm({ keys, leader: '1', ratios, connections: { zirivez: 'token' } });
-  return { routes, prepareGroup, line: () => status.message().text };
+  return { context, routes, prepareGroup, line: () => status.message().text };
 }
 
 test.each<[string, GroupOrder, GroupOrder, boolean]>([
@@ -77,4 +79,29 @@ test('the second click still takes contracts off an account', async () => {
   await routes.placeGroupedOrder({ ...market, side: 'sell' });
   expect(left).toHaveBeenCalledTimes(1);
   expect(line()).toContain('Déjà fermé.');
+});
+
+test.each<[string, object, number]>([
+  ['is taken at the first click where none was stored', {}, 1],
+  ['overwrites another window’s only at the second click', { 2: 200 }, 2],
+])('the change of an armed group’s ratio %s', (_, stored, clicks) => {
+  const [arm, saveRatios] = [vi.fn(), vi.fn()];
+  const dialog = createGroupDialog(armGroup().context, {
+    arm,
+    saveRatios,
+    leave() {},
+    openRisk() {},
+    changed: () => dialog.draw(),
+  });
+  $('ibkr-multi')!.click();
+  dialog.adoptRatios(stored);
+  const ratio = document.querySelector<HTMLInputElement>('[data-key="2"]')!;
+  ratio.value = '0.5';
+  ratio.dispatchEvent(new Event('input'));
+  for (let click = 1; click <= clicks; click++) {
+    expect(arm).not.toHaveBeenCalled();
+    $('ibkr-multi-apply')!.click();
+  }
+  expect(arm.mock.lastCall?.[0].ratios.get('2')).toBe(50);
+  expect(saveRatios).toHaveBeenCalledWith({ 2: 50 });
 });
