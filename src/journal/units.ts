@@ -1,4 +1,5 @@
 import { secondFrames } from '../market-time/time/frames';
+import { sessions } from '../market-time/time/named-sessions';
 import type { PassBias } from './pass/record';
 import type { UnitWeights } from './types';
 
@@ -53,7 +54,11 @@ export const horizonLabels: Readonly<Record<string, string>> = {
   week: '1 semaine',
 };
 
-const frameNames = new Map(commentaryFrames.map(({ key, label }) => [key, label]));
+const frameNames = new Map([
+  ...commentaryFrames.map(({ key, label }) => [key, label] as const),
+  // The past occurrences of a session are analysed like the bars of a unit.
+  ...sessions.map(({ label }, index) => [`session:${index}`, label] as const),
+]);
 
 /** The name of a unit or a horizon; its key when it has none. */
 export function frameName(key: string): string {

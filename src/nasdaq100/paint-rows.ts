@@ -39,24 +39,31 @@ function paintLine(row: HTMLTableRowElement, { cells, tone = 'neutral', title }:
   }
 }
 
+/** Moves what is in an element. Whatever has the focus and is still there afterwards keeps it. */
+export function keepFocus(parent: Element, move: () => void): void {
+  const focused = document.activeElement;
+  move();
+  if (focused instanceof HTMLElement && focused !== document.activeElement && parent.contains(focused))
+    focused.focus({ preventScroll: true });
+}
+
 /**
  * Makes some elements the children of another one, in their order. Those that stand there already aren't touched, and
  * one that moves keeps the focus.
  */
 export function arrange(parent: Element, children: readonly Element[]): void {
-  const focused = document.activeElement;
-  let next = parent.firstElementChild;
-  for (const child of children) {
-    if (child === next) next = next.nextElementSibling;
-    else parent.insertBefore(child, next);
-  }
-  while (next) {
-    const gone = next;
-    next = next.nextElementSibling;
-    gone.remove();
-  }
-  if (focused instanceof HTMLElement && focused !== document.activeElement && parent.contains(focused))
-    focused.focus({ preventScroll: true });
+  keepFocus(parent, () => {
+    let next = parent.firstElementChild;
+    for (const child of children) {
+      if (child === next) next = next.nextElementSibling;
+      else parent.insertBefore(child, next);
+    }
+    while (next) {
+      const gone = next;
+      next = next.nextElementSibling;
+      gone.remove();
+    }
+  });
 }
 
 /**

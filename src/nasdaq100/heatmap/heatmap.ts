@@ -8,7 +8,7 @@ import { isAndroid } from '../../shell/android';
 import { counted } from '../../shell/french';
 import { makeElement } from '../../shell/make-element';
 import { paintAttribute, paintText } from '../../shell/paint';
-import { arrange } from '../paint-rows';
+import { arrange, keepFocus } from '../paint-rows';
 import type { PeriodKey } from '../periods';
 import type { NasdaqQuotes } from '../quotes/quote';
 import type { SectorModel } from '../sectors/performance';
@@ -169,7 +169,7 @@ export function createWeightHeatmap(
       );
     };
 
-    if (bySector) {
+    function drawSectors(): void {
       const groups = new Map(sectorGroups(rows, records).map(group => [group.sector, group]));
       const places = weightTiles([...groups.values()].map(({ sector, weight }) => [sector, sector, weight]));
       const drawn = places.map(place => {
@@ -181,7 +181,11 @@ export function createWeightHeatmap(
         return drawFrame(place, sector + change, `${sector} · ${reading}`, content);
       });
       arrange(map, drawn);
-    } else arrange(map, weightTiles(rows).map(draw));
+    }
+
+    // A tile that changes its sector is off the page for a moment.
+    if (bySector) keepFocus(map, drawSectors);
+    else arrange(map, weightTiles(rows).map(draw));
 
     const weighted = rows.filter(([, , weight]) => weight > 0);
     const label = isPrice ? priceLabels[metric] : metric.label;
