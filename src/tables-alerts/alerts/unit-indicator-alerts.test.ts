@@ -84,7 +84,7 @@ test('an event alerts at each bar on which it holds, a state once until it ends'
 });
 
 /** Counts the alerts of a sliding window whose signal holds at each minute, as the clock and the trades go on. */
-function slide(looks: [clock: number, traded?: number][]): number {
+function slide(looks: [clock: number, traded?: number][], start: Partial<MarketState> = {}): number {
   const minute = 60_000;
   const emit = vi.fn();
   const choices = { '30 min continu': { [above]: true } };
@@ -99,7 +99,7 @@ function slide(looks: [clock: number, traded?: number][]): number {
     emit,
     end() {},
   });
-  const state = { series: new Map() } as MarketState;
+  const state = { series: new Map(), ...start } as MarketState;
   for (const [clock, traded] of looks) {
     if (traded) state.last = { price: 11, time: traded * 1000 };
     observe(state, clock * 1000);
@@ -115,6 +115,8 @@ test('a sliding window stands still while the market does', () => {
   const close: [number, number] = [59, 59];
   expect(slide([close, [60], [120], [600]])).toBe(0);
   expect(slide([close, [60], [600], [3600, 3600], [3660]])).toBe(1);
+  // A page that opens at the weekend has seen no trade.
+  expect(slide([[59], [60], [120], [600]], { historyQuote: { price: 11, time: 59_000 } })).toBe(0);
 });
 
 test('a bar that is corrected, a signal just chosen and priming only give the reference', () => {

@@ -20,7 +20,7 @@ test.each<[string, [steady: number, wall?: number][], string[]]>([
   ['a sleep that stops the one clock', [[100, hour]], []],
   ['a sleep after the other was set back', [[1000, -2 * hour], [100, hour], [1000]], []],
   ['a clock that is set back', [[1000, -hour], [1000]], ['guard', 'trader']],
-])('after %s these closes may leave: %3$j', (_, gaps, leaving) => {
+])('which closes may leave after %s', (_, gaps, leaving) => {
   vi.useFakeTimers();
   const core = { lane: {} } as Core;
   noteAwake(core);
@@ -30,9 +30,10 @@ test.each<[string, [steady: number, wall?: number][], string[]]>([
   const asked = { leaveBy: performance.now() + 4200, askedAt: Date.now() };
   const exit = { askedAt: performance.now(), startsAnew: false };
   for (const gap of gaps) {
-    stand(...gap);
     noteAwake(core);
+    stand(...gap);
   }
+  // The close may be the first to run again.
   const leaves = (automatic: boolean) => () =>
     requireAwake({ core, ...asked, exit: { ...exit, automatic } } as Turn);
   const may = (close: () => void) => {

@@ -116,7 +116,7 @@ function guardWarnings(core: Core, guard: ContractGuard): StayingWarning[] {
   // An exit that the end of the session has cut off waits for the next one.
   const touched = plan && touchedText(core, plan, !watched && (lasting || !plan.exit));
   if (touched) warn('touched', true, touched, disarm);
-  else if (plan && !watched && !marketClosed(core))
+  else if (misses)
     warn(
       lasting ? 'abandoned' : 'unwatched',
       lasting,
