@@ -38,12 +38,23 @@ test('a click’s price reaches the broker’s book, from the dock and from the 
     );
     const [own] = await Promise.all([page.waitForEvent('popup'), page.click('#detach-docked-dom')]);
     await button(own, price - 0.5, 'buy').click();
+    const question = await own.locator('#zirivez-order-confirmation').boundingBox();
+    expect(question!.y).toBeGreaterThan(0);
     await own.click('#zirivez-order-confirm');
     await expect.poll(working).toEqual([['buy', 2, price - 0.5]]);
+    broker.moveTo(price - 0.5);
+    const position = own.locator('#dom-zirivez-status', { hasText: /Long 2 @/ });
+    const cut = await position.evaluate(line => [
+      line.scrollWidth - line.clientWidth,
+      line.scrollHeight - line.clientHeight,
+    ]);
+    expect(cut).toEqual([0, 0]);
+    await own.click('#dom-zirivez-buy-market');
+    await own.locator('#zirivez-order-confirm').waitFor();
     await own.close({ runBeforeUnload: true });
 
-    broker.moveTo(price - 0.5);
     await page.locator('#replay-dom-dock #dom-rows').waitFor();
+    expect(await page.isVisible('#zirivez-order-confirm')).toBe(false);
     await reads('dom-zirivez-status', /Long 2 @/);
     await page.check('#dom-zirivez-direct-orders');
     await page.click('#dom-zirivez-flatten');
@@ -104,3 +115,18 @@ test('at 100 trades a second and in a moving market every click asks for the pri
     const moved = clicks.filter(({ met }, click) => met !== seen[click]).length;
     expect(tries + moved).toBeLessThan(30);
   }));
+
+test('a chosen account opens the ladder before its contract has come, but none over a stock, where IBKR trades', () =>
+  walk(
+    { at, prepare: desk => desk.faults.set({ answers: [{ path: '/Contract/available', status: 500 }] }) },
+    async ({ page, reads }) => {
+      await page.selectOption('#zirivez-chart-account', String(account));
+      await page.click('#replay-dom-dock #hide-replay-dom');
+      await page.selectOption('#chart-data-feed', 'ibkr');
+      await page.selectOption('#symbol', 'IBKR.STK.AAPL');
+      await reads('chart-title', /AAPL$/);
+      await page.selectOption('#zirivez-chart-account', '4101');
+      await reads('zirivez-trading-status', /4101/);
+      expect(await page.isVisible('#replay-dom-dock')).toBe(false);
+    },
+  ));

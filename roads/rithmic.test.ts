@@ -17,12 +17,17 @@ test('a Rithmic account trades from its ticket and from the bar, alone and in a 
     const { page, desk, reads } = road;
     const { rithmic } = desk.relayBrokers;
     const price = await chooseRithmic(road);
+    rithmic.place(id);
     await page.evaluate(() => {
       // A window that stays in front has no page that a test could drive.
       Object.defineProperty(window, 'documentPictureInPicture', { value: undefined });
       panel.trading!.ladder.openDockedLadder();
     });
     const [own] = await Promise.all([page.waitForEvent('popup'), page.click('#detach-docked-dom')]);
+    await own.click('#dom-ibkr-flat');
+    expect((await own.locator('#desk-question').boundingBox())!.y).toBeGreaterThan(0);
+    await own.click('#desk-question [value=yes]');
+    await expect.poll(() => rithmic.quantity(id)).toBe(0);
     await own.click(`#dom-rows [data-price="${price - 0.5}"] [data-dom-limit="buy"]`);
     await own.locator('#rithmic-order').waitFor();
     await own.close({ runBeforeUnload: true });

@@ -188,7 +188,9 @@ export function wireOrderDesk(panel: Panel, trading: () => Trading): Desk {
     trading().chartOrders.endReplayOrderDrag();
     discardDrafts();
     zirivez.sync();
-    if (byTrader && zirivez.view()) trading().ladder.openDockedLadder();
+    // A chart that has no contract yet will get one. Over a stock the ladder would trade at IBKR.
+    const opensLadder = byTrader && (contractId ? zirivez.view() : accounts.zirivezAccount());
+    if (opensLadder) trading().ladder.openDockedLadder();
     // A close that failed because the session went must still be read once the account is back.
     const hasReturned = !byTrader && !(key && before);
     if (!hasReturned || desk.message().tone !== 'warn') desk.say(accountGreeting(accounts.zirivezAccount()));

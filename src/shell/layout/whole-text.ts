@@ -64,11 +64,16 @@ function unfold(part: HTMLElement, { read, covers }: Telling): void {
   note.style.left = `${Math.max(0, Math.min(left, clientWidth - offsetWidth))}px`;
   note.style.top = `${Math.max(0, Math.min(covers ? top : beside, clientHeight - offsetHeight))}px`;
   observer.observe(part, { childList: true, characterData: true, subtree: true, attributeFilter: ['title'] });
-  note.addEventListener('toggle', ({ newState }) => {
-    if (newState !== 'closed') return;
+  const end = () => {
     observer.disconnect();
     note.remove();
+    page.defaultView?.removeEventListener('pagehide', end);
+  };
+  note.addEventListener('toggle', ({ newState }) => {
+    if (newState === 'closed') end();
   });
+  // A window that closes over its note tells of no toggle, and the part may live on in the panel.
+  page.defaultView?.addEventListener('pagehide', end);
 }
 
 /**
@@ -76,15 +81,23 @@ function unfold(part: HTMLElement, { read, covers }: Telling): void {
  * a tooltip alone opens at a tap, above all why a control is greyed.
  */
 export function showWholeTexts(page: Document): void {
+  let hovered: HTMLElement | undefined;
   page.addEventListener('pointerover', ({ target, pointerType }) => {
     const text = pointerType === 'mouse' ? cutText(target) : undefined;
     if (!text || text.title) return;
+    hovered = text;
     text.title = wordsOf(text);
-    text.addEventListener('pointerleave', () => text.removeAttribute('title'), { once: true });
+    const endTip = () => {
+      text.removeAttribute('title');
+      if (hovered === text) hovered = undefined;
+    };
+    text.addEventListener('pointerleave', endTip, { once: true });
   });
+  // From a window that closes under the pointer no text takes home what it read there.
+  page.defaultView?.addEventListener('pagehide', () => hovered?.removeAttribute('title'));
   page.addEventListener('click', event => {
     const target = event.target as Element;
-    if (event.defaultPrevented || !getSelection()?.isCollapsed) return;
+    if (event.defaultPrevented || !page.getSelection()?.isCollapsed) return;
     const text = target.closest(controls) ? undefined : cutText(target);
     if (text) return unfold(text, wholeText);
     // A button that is greyed by now was not when it took this click.

@@ -51,6 +51,10 @@ test('a dialog works in its own window and comes back modal without ever having 
     false,
   ]);
   expect($('value')?.textContent).toBe('12');
+  // What has no room there tells the rest, as in the panel.
+  $('value')!.style.cssText = 'display: block; overflow: hidden; width: 4px';
+  $('value')!.dispatchEvent(new PointerEvent('pointerover', { bubbles: true, pointerType: 'mouse' }));
+  expect($('value')!.title).toBe('12');
   const focus = vi.spyOn(own, 'focus');
   const opening = vi.fn();
   $('opener')!.addEventListener('click', opening);

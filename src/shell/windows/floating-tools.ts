@@ -1,4 +1,5 @@
 import { readDecimalCommas } from '../decimal-comma';
+import { showWholeTexts } from '../layout/whole-text';
 import { $, setToolDocument } from '../lookup';
 import { makeElement } from '../make-element';
 import { moveAside } from './move-aside';
@@ -30,6 +31,7 @@ export function furnishToolWindow(opened: Window, title: string): ToolWindow {
   const main = page.createElement('main');
   page.body.append(main);
   readDecimalCommas(page);
+  showWholeTexts(page);
   return { window: opened, document: page, main };
 }
 

@@ -45,6 +45,8 @@ export function moveIntoWindow(opened: Window, content: HTMLElement, stylesLoade
   const moved = companions.flatMap(id => $(id) ?? []);
   const returns = moved.map(companion => moveAside(companion, element => main.append(element)));
   return () => {
+    // An order that still waits for its yes goes with the window.
+    $('zirivez-order-dismiss')?.click();
     setOrderBookDocument();
     // Made by this page, but `instanceof` can't be trusted for what has lived in another.
     for (const companion of moved)
