@@ -20,6 +20,18 @@ test.each<[what: string, broker: string, lines: string[], left: number]>([
     ['0 limit trade 60', '3000 A buy 1', '5000 down 90', '10000 price -40', '50000 price 40'],
     1,
   ],
+  [
+    'limit that was passed before the relay went closes once it is back',
+    'ibkr',
+    ['0 limit trade 60', '3000 A buy 1', '5000 price -40', '2000 down 90', '50000 price 40'],
+    0,
+  ],
+  [
+    'limit that is still passed when the relay is back closes',
+    'ibkr',
+    ['0 limit trade 60', '3000 A buy 1', '5000 down 90', '10000 price -40', '50000 price 0'],
+    0,
+  ],
 ])('a %s', async (_, broker, lines, left) => {
   let held = Number.NaN;
   await brokers[broker].play(['0 B kill', ...lines, '40000 price 0'], {

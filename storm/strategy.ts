@@ -48,6 +48,8 @@ export function openStrategy({ account, source, market, storage, alarm, say }: S
     [{ join: 'and', type: 'price-level', frame: '5s', direction, threshold }] as const;
   runner.run(storedStrategy({ mode: 'both', buy: [...level(1, 110)], sell: [...level(-1, 90)] }));
   every(1000, runner.sync);
+  // The page asks for it all the time, which has the account's limits judged, too.
+  every(1000, accounts.tradeIdeaOrderScope);
 
   let closedAt = 0;
   function close(c: number): void {

@@ -23,7 +23,7 @@ import {
 } from '../venue/idea-routes';
 import { modeLabel } from '../venue/scope';
 import { holdingsOf } from './account/holdings';
-import { ibkrRiskMetrics } from './account/metrics';
+import { judgedMetrics } from './account/metrics';
 import { ibkrAccountValues } from './account/values';
 import { targetOf } from './broker';
 import { direct } from './orders/direct';
@@ -36,12 +36,13 @@ const noFuture = 'Échéance IBKR du graphique indisponible.';
 const sideOf = (side: number) => (side > 0 ? 'BUY' : 'SELL');
 
 /** An account's money in dollars. */
-function funds({ accounts, services }: IbkrCore, id: string, now: number) {
+function funds(core: IbkrCore, id: string, now: number) {
+  const { accounts, services } = core;
   const snapshot = accounts.snapshot();
   const { balance, availableFunds, cushion, usdRate } = ibkrAccountValues(snapshot, id, now);
   const inDollars = (amount: number | undefined) => (usdRate! > 0 ? smallest(amount! / usdRate!) : undefined);
   const [equity, availableMargin, liquidity] = [balance, availableFunds, cushion?.value].map(inDollars);
-  const risk = services.profiles.live(ibkrKey(id), ibkrRiskMetrics(snapshot, id, services.market(), now));
+  const risk = services.profiles.live(ibkrKey(id), judgedMetrics(core, id, now));
   const room = limitedIdeaCushion(smallest(availableMargin, liquidity), risk);
   return { equity, availableMargin, liquidity, risk, cushion: room };
 }

@@ -77,6 +77,8 @@ export interface BrokerView extends Partial<ZirivezInventory> {
   flatWithOrders?: boolean;
   /** No position shows, but an order that has just left may have opened one. */
   maybeOpen: boolean;
+  /** An order that has just left may work, though `orders` doesn't show it yet. */
+  hasPlaced: boolean;
   localTargets?: LocalLevels;
   localExitRequested: boolean;
   /** Why a local stop cannot be armed at break-even. */

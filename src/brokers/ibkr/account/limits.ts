@@ -5,7 +5,7 @@ import type { AccountHolding, Departure } from '../../../trading/accounts/types'
 import { createLostLimits, type GuardedAccount, unwatchedText } from '../../../trading/dangers/lost-limits';
 import { followUnreadPositions, type SeenPosition } from '../../../trading/dangers/unread-positions';
 import { tellWaitingLimit } from '../../../trading/dangers/waiting-limit';
-import type { RiskBroker, RiskMetrics, WatchedAccount } from '../../../trading/risk/types';
+import type { RiskBroker, WatchedAccount } from '../../../trading/risk/types';
 import { openPositions } from '../../lane/account-holding';
 import { lastSight } from '../../lane/held-elsewhere';
 import { liquidateRisk, type RiskClosing } from '../orders/liquidation';
@@ -15,7 +15,7 @@ import { ibkrEvery } from '../times';
 import type { IbkrCore } from '../types';
 import { holdingsOf, isFuture } from './holdings';
 import { isClosedNow } from './market-hours';
-import { ibkrRiskMetrics, ibkrRiskPositionKey } from './metrics';
+import { ibkrRiskPositionKey, judgedMetrics } from './metrics';
 import { awayText } from './readiness';
 
 /** What the limits of the IBKR accounts need of the panel. */
@@ -31,11 +31,7 @@ export interface LimitServices {
 export function createIbkrLimits(core: IbkrCore, { watched, watch, check }: LimitServices) {
   const { accounts, services } = core;
   const retryAt = new Map<string, number>();
-  function metrics(id: string): RiskMetrics {
-    const read = ibkrRiskMetrics(accounts.snapshot(), id, services.market());
-    // Whoever asks for the limits has them judged: what an absent relay told last decides none.
-    return accounts.summary().connected ? read : { ...read, available: false, tradePositions: undefined };
-  }
+  const metrics = (id: string) => judgedMetrics(core, id);
   const held = (id: string) => holdingsOf(accounts.snapshot(), id);
   const futures = (id: string) => held(id).positions.filter(isFuture);
   const isActive = (id: string) => hasLimits(services.profiles.live(ibkrKey(id), metrics(id)));

@@ -8,6 +8,7 @@ import { firstResult } from '../../lane/day-result';
 import type { Quote } from '../../venue/types';
 import { type IbkrRelaySnapshot, isListed, type RelayPosition, relayFuture } from '../snapshot';
 import { ibkrAge, isWithin } from '../times';
+import type { IbkrCore } from '../types';
 import { holdingsOf, isFuture } from './holdings';
 import { ibkrAccountValues } from './values';
 
@@ -74,4 +75,10 @@ export function ibkrRiskMetrics(
           }))
         : undefined,
   };
+}
+
+/** The same for whoever has the limits judged: what an absent relay told last decides none. */
+export function judgedMetrics({ accounts, services }: IbkrCore, account: string, now?: number): RiskMetrics {
+  const read = ibkrRiskMetrics(accounts.snapshot(), account, services.market(), now);
+  return accounts.summary().connected ? read : { ...read, available: false, tradePositions: undefined };
 }

@@ -22,6 +22,7 @@ const long: BrokerView = {
   tradePrice: 99,
   tradeTime: now,
   maybeOpen: false,
+  hasPlaced: false,
   localExitRequested: false,
   stale: false,
   pending: false,

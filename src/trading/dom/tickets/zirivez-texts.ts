@@ -56,7 +56,7 @@ export function maySendMarket(
 /** Which of the ticket's position buttons may be pressed. A `busy` group still lets its accounts out. */
 export function ticketActions(view: BrokerView, group: { busy: boolean } | undefined, embedded: boolean) {
   const hasPosition = Boolean(view.position);
-  const hasOrders = Boolean(view.orders?.length);
+  const hasOrders = Boolean(view.orders?.length) || view.hasPlaced;
   const allow = (alone: boolean) => (group ? !group.busy : alone);
   // An exit begins with a read of its own: what the view doesn't show may be open all the same.
   const canClose = view.canClose && (hasPosition || view.stale || view.maybeOpen);

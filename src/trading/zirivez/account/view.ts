@@ -1,4 +1,5 @@
 import { riskState } from '../checks/metrics';
+import { placedLately } from '../orders/sent-orders';
 import { localOrdersCompatible, tradeSeenAt } from '../records';
 import type { BrokerView } from '../types';
 import { available, freshPrice, liveScope, mayExit, occupied } from './availability';
@@ -32,6 +33,7 @@ export function brokerView(core: Core): BrokerView | undefined {
     account: scope.account,
     ...view,
     maybeOpen: !view?.position && mayBeHidden(core, id) && !toldFlat(core, id),
+    hasPlaced: placedLately(core, id).length > 0,
     localTargets: view?.position && plan?.levels,
     localExitRequested: !!plan?.exit,
     localTargetBlocked: localTargetBlocked(core, connection),

@@ -7,6 +7,7 @@ import type { Connection, Core } from '../account/state';
 import { judgeOrder, showBlock } from '../checks/entry-checks';
 import { riskState } from '../checks/metrics';
 import { accountUnavailable, exitUnavailable } from '../orders/lane';
+import { placedLately } from '../orders/sent-orders';
 import { alignedPrice, protectivePriceFields, zirivezOrderPrice } from '../orders/wire';
 import { onItsSide, protectiveOrders } from '../protection/protection';
 import { findOrder, positionLabel, reduces, remainingSize, sameOrderRevision, scopeLabel } from '../records';
@@ -168,7 +169,7 @@ export function prepareContractAction(core: Core, kind: ContractAction): Contrac
     summary: `${scopeLabel(scope)} · ${label}`,
   });
   if (kind === 'cancel-all')
-    return orders.length
+    return orders.length || placedLately(core, scope.contract.id).length
       ? draft('Annuler les ordres ouverts de ce contrat')
       : { error: 'Aucun ordre ouvert sur ce contrat.' };
   if (kind === 'flatten')

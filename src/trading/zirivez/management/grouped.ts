@@ -5,9 +5,11 @@ import { refreshInventory } from '../account/inventory';
 import { readOpen } from '../account/read-open';
 import type { Core } from '../account/state';
 import { newTurn, runChange, runEntry, runExit } from '../orders/lane';
+import { placedLately } from '../orders/sent-orders';
 import { cancelledOrGone, cancelOrder } from '../orders/transmit';
 import { type EntryApproval, readFor, selectionChanged, type Turn } from '../orders/turn';
 import type { Active, ContractAction, ZirivezInventory } from '../types';
+import { orderIdsOf } from './cancel-for-close';
 import { closeAndCancel } from './close';
 import { reversePosition } from './reverse';
 
@@ -50,15 +52,16 @@ export async function manageGrouped(
         : { text: isFlat ? 'Compte à plat.' : `Position à plat${text}` };
     });
   }
-  const concerned = ({ orders }: ZirivezInventory) =>
-    orders.filter(({ id }) => orderId === undefined || id === orderId);
+  const concerned = (ids: Iterable<number>) => [...ids].filter(id => orderId === undefined || id === orderId);
+  const placed = placedLately(core, scope.contract.id);
   async function cancel() {
-    for (const { id } of concerned(await readActive(turn))) {
+    const listed = orderIdsOf(await readActive(turn));
+    for (const id of concerned(new Set([...listed, ...placed]))) {
       requireActive();
       await cancelledOrGone(cancelOrder(turn, id));
     }
     // Only the lists as they come confirm it.
-    const left = concerned(await readOpen(core, turn.scope, turn.signal)).length;
+    const left = concerned(orderIdsOf(await readOpen(core, turn.scope, turn.signal))).length;
     return {
       text: left ? 'Annulation demandée · ordres encore visibles sur VevozudU.' : 'Annulations confirmées.',
     };

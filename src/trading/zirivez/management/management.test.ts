@@ -214,6 +214,42 @@ test('a group’s cancellation is confirmed by the lists alone', async () => {
   expect((await cancel()).text).toContain('Annulations confirmées');
 });
 
+test.each([
+  ['alone', () => act('cancel-all')],
+  ['in a group', () => t.finish(t.chart().manageGrouped(() => true, 'cancel-all'))],
+])(
+  'on late lists the cancellation %s takes what this window has placed, and no stop from elsewhere',
+  async (_, cancel) => {
+    await t.enter({ type: 'limit', limit: 19_990 });
+    t.faults.set({ broker: { listLag: 1000 } });
+    await pass(2000);
+    await t.enter({ type: 'limit', limit: 19_980 });
+    t.broker.place(first, { side: 'sell', kind: 'stop', stop: 19_900 });
+    await pass(50);
+    expect((await cancel()).outcome).toBe('accepted');
+    expect(t.broker.openOrders(first)).toMatchObject([{ stop: 19_900 }]);
+  },
+);
+
+test('a cancellation that finds its order filled leaves the stops', async () => {
+  await t.enter({ type: 'limit', limit: 19_990 });
+  t.broker.place(first, { side: 'sell', kind: 'stop', stop: 19_900 });
+  t.faults.set({ broker: { listLag: 1000 } });
+  await pass(4000);
+  t.broker.moveTo(19_989);
+  await pass(100);
+  expect((await act('cancel-all')).text).toBe('Cet ordre n’existe plus chez VevozudU.');
+  expect([t.broker.quantity(first), stops()]).toEqual([1, [19_900]]);
+});
+
+test('an order that no list shows yet can be cancelled', async () => {
+  t.faults.set({ broker: { listLag: 1000 } });
+  await t.enter({ type: 'limit', limit: 19_990 });
+  expect(t.view().orders).toEqual([]);
+  await act('cancel-all');
+  expect(t.broker.openOrders(first)).toEqual([]);
+});
+
 test('a linked account cancels, reverses and closes without a word on the chart’s line', async () => {
   t.page.linked = [second];
   t.broker.place(second, { takeProfit: { ticks: 40 } });

@@ -10,7 +10,8 @@ import type { Core } from '../account/state';
 import { judgeOrder } from '../checks/entry-checks';
 import { entryRestriction, riskConfig } from '../checks/metrics';
 import { accountUnavailable, type Done, newTurn, refuse, runChange, runEntry, runExit } from '../orders/lane';
-import { cancelOrder, modifyOrder } from '../orders/transmit';
+import { placedLately } from '../orders/sent-orders';
+import { cancelledOrGone, cancelOrder, modifyOrder } from '../orders/transmit';
 import { type EntryApproval, readFor, requireScope, type Turn } from '../orders/turn';
 import { onItsSide, protectiveOrders, sideWord } from '../protection/protection';
 import {
@@ -31,6 +32,7 @@ import type {
   Refusal,
   ZirivezInventory,
 } from '../types';
+import { orderIdsOf } from './cancel-for-close';
 import { closeAndCancel, isAsSeen } from './close';
 import { amendmentRefusal, orderChanged } from './drafts';
 import { reversePosition } from './reverse';
@@ -145,11 +147,14 @@ function sendReverse(core: Core, { scope, position, orderIds }: ContractDraft): 
 
 function cancelAll(core: Core, { scope, orderIds }: ContractDraft): Promise<ActionResult> {
   const turn = newTurn(core, scope);
+  const placed = placedLately(core, scope.contract.id);
   return runChange(turn, async () => {
-    const { orders } = await readFor(turn);
-    if (orders.some(({ id }) => !orderIds.has(id)))
+    const listed = orderIdsOf(await readFor(turn));
+    if ([...listed].some(id => !orderIds.has(id) && !placed.includes(id)))
       throw new Error('De nouveaux ordres sont ouverts. Actualise le DOM et relance l’annulation.');
-    for (const { id } of orders) await cancelOrder(turn, id);
+    // One that is gone ends it: it may have filled, and the next be the stop of what it has opened.
+    for (const id of listed) await cancelOrder(turn, id);
+    for (const id of placed) if (!listed.has(id)) await cancelledOrGone(cancelOrder(turn, id));
     return { text: 'Demandes d’annulation traitées pour ce contrat.' };
   });
 }

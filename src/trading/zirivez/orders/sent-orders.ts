@@ -5,6 +5,7 @@ import { positionMoved } from '../account/inventory';
 import type { Core, HubConnection } from '../account/state';
 import { orderKind, pendingOrders, type RecentOrder, settleRecentOrders } from '../checks/recent-orders';
 import { positionOn, scopeLabel, signedSize } from '../records';
+import { listLag } from '../times';
 import type { OrderBody, ZirivezInventory, ZirivezScope } from '../types';
 import { isOwnTag, orderTypes, zirivezOrderLabel } from './wire';
 
@@ -121,6 +122,21 @@ export function recordAnswer(sent: SentOrder, answer: SentOrder['answer'], order
 }
 
 const allIds = ({ ids, orderId }: SentOrder) => [...new Set(orderId === undefined ? ids : [orderId, ...ids])];
+
+/**
+ * The orders that may work on a contract and that this page has placed so lately that the lists needn't show them. What else
+ * the hub tells of may be a stop: that of another window, or of an order that has just filled.
+ */
+export const placedLately = ({ sent, ended }: Core, contractId: string): number[] =>
+  sent
+    .filter(
+      ({ body, answeredAt }) =>
+        body.contractId === contractId &&
+        body.type !== orderTypes.market &&
+        Date.now() < answeredAt + listLag,
+    )
+    .flatMap(allIds)
+    .filter(id => !ended.has(id));
 
 function findingText(sent: SentOrder): string {
   const ids = allIds(sent).map(id => `#${id}`);
