@@ -77,7 +77,7 @@ export interface BrokerView extends Partial<ZirivezInventory> {
   flatWithOrders?: boolean;
   /** No position shows, but an order that has just left may have opened one. */
   maybeOpen: boolean;
-  /** An order that has just left may work, though `orders` doesn't show it yet. */
+  /** An order that has just left may work: `orders` needn't show it yet. */
   hasPlaced: boolean;
   localTargets?: LocalLevels;
   localExitRequested: boolean;

@@ -125,7 +125,8 @@ const allIds = ({ ids, orderId }: SentOrder) => [...new Set(orderId === undefine
 
 /**
  * The orders that may work on a contract and that this page has placed so lately that the lists needn't show them. What else
- * the hub tells of may be a stop: that of another window, or of an order that has just filled.
+ * the hub tells of may be a stop: that of another window, or of an order that has just filled. `listed` doesn't count here:
+ * it may come from another order's fill.
  */
 export const placedLately = ({ sent, ended }: Core, contractId: string): number[] =>
   sent
