@@ -3,8 +3,9 @@ import { hour } from '../../market-time/time/clock';
 import type { Lookup } from '../../shell/lookup';
 import { makeElement } from '../../shell/make-element';
 import { paintText } from '../../shell/paint';
+import type { SharedChoice } from '../../shell/shared-choice';
 import { arrange } from '../paint-rows';
-import { type CorrelationChoice, firstChoice, mostCompared, withLabel } from './choice';
+import { type CorrelationChoice, mostCompared, withLabel } from './choice';
 import { comparisonPresets, selectComparisonContracts } from './comparison-contracts';
 import { contractSymbol, correlationFamily, familyLabel } from './families';
 import type { ComparisonSources, CorrelationContext } from './sources';
@@ -20,10 +21,10 @@ export interface ChoiceList {
   ): void;
 }
 
-/** Connects the dialog; `change` hears of a new choice and `opened` asks for a fresh drawing. */
+/** Connects the dialog with what the trader has chosen; `opened` asks for a fresh drawing. */
 export function createChoiceList(
   $: Lookup,
-  change: (choice: CorrelationChoice) => void,
+  chosen: SharedChoice<CorrelationChoice>,
   opened: () => void,
 ): ChoiceList {
   const dialog = $<HTMLDialogElement>('chart-correlation-dialog')!;
@@ -31,14 +32,16 @@ export function createChoiceList(
   const list = $('chart-correlation-contracts')!;
   const extra = $<HTMLSelectElement>('chart-correlation-add')!;
   const memo = createMemo();
-  let choice = firstChoice;
   let drawLast = () => {};
+
+  // What is drawn may be older than the choice.
+  const choose = (label: string, on: boolean) => chosen.change(withLabel(chosen.value, label, on));
 
   function makeRow(label: string) {
     const box = makeElement(document, 'input', { type: 'checkbox' });
     const text = makeElement(document, 'span');
     const row = makeElement(document, 'label', { className: 'chart-overlay-toggle' }, box, text);
-    box.addEventListener('change', () => change(withLabel(choice, label, box.checked)));
+    box.addEventListener('change', () => choose(label, box.checked));
     return { row, box, text };
   }
   const rows = new Map<string, ReturnType<typeof makeRow>>();
@@ -48,9 +51,9 @@ export function createChoiceList(
     drawLast();
     opened();
   });
-  enabled.addEventListener('change', () => change({ ...choice, enabled: enabled.checked }));
+  enabled.addEventListener('change', () => chosen.change({ ...chosen.value, enabled: enabled.checked }));
   extra.addEventListener('change', () => {
-    if (extra.value) change(withLabel(choice, extra.value, true));
+    if (extra.value) choose(extra.value, true);
     extra.value = '';
     extra.focus();
   });
@@ -70,11 +73,11 @@ export function createChoiceList(
   }
 
   function drawLabels(
+    { selected }: CorrelationChoice,
     labels: readonly string[],
     colors: ReadonlyMap<string, string>,
     names: readonly (string | undefined)[],
   ): void {
-    const { selected } = choice;
     const shown = labels.map((label, index) => {
       let known = rows.get(label);
       if (!known) rows.set(label, (known = makeRow(label)));
@@ -91,7 +94,11 @@ export function createChoiceList(
   }
 
   /** Offers the listed products that aren't in the list yet and have another market than the shown contract. */
-  function drawExtra(labels: readonly string[], { contracts = [], contract }: CorrelationContext): void {
+  function drawExtra(
+    { selected }: CorrelationChoice,
+    labels: readonly string[],
+    { contracts = [], contract }: CorrelationContext,
+  ): void {
     const own = contract && correlationFamily(contractSymbol(contract));
     const offered = new Map(
       contracts
@@ -101,12 +108,11 @@ export function createChoiceList(
     );
     const options = Array.from(offered, ([symbol, name]) => new Option(name, symbol));
     extra.replaceChildren(new Option('Ajouter un contrat…', ''), ...options);
-    extra.disabled = !options.length || choice.selected.length >= mostCompared;
+    extra.disabled = !options.length || selected.length >= mostCompared;
   }
 
   return {
-    draw(next, colors, context, sources) {
-      choice = next;
+    draw(choice, colors, context, sources) {
       enabled.checked = choice.enabled;
       drawLast = () => {
         const labels = [...new Set([...comparisonPresets, ...choice.selected])];
@@ -114,11 +120,12 @@ export function createChoiceList(
         const used = sources.plot.map(({ bars, contractName }) => (bars.length ? contractName : ''));
         memo('list', [choice, contracts, contract?.id, used.join(), Math.floor(now / hour)], () => {
           drawLabels(
+            choice,
             labels,
             colors,
             labels.map(label => nameOf(label, context, sources)),
           );
-          drawExtra(labels, context);
+          drawExtra(choice, labels, context);
         });
       };
       if (dialog.open) drawLast();

@@ -10,9 +10,6 @@ export interface CorrelationChoice {
   readonly selected: readonly string[];
 }
 
-/** The choice of a trader who hasn't made one. */
-export const firstChoice: CorrelationChoice = { enabled: false, selected: comparisonPresets };
-
 /** The choice as it is stored; since version 2 the micro contracts stand first. */
 export const choiceRecord = (choice: CorrelationChoice) => ({ ...choice, microsVersion: 2 });
 

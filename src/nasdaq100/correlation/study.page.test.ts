@@ -168,4 +168,9 @@ test('the trader chooses up to five contracts in the dialog', async () => {
   boxes()[0].click();
   draw();
   expect([boxes()[0].checked, boxes()[0].disabled, extra.disabled]).toEqual([false, false, false]);
+  // Several choices may come before the next pass.
+  for (const box of [...boxes().slice(1, 3), $('chart-correlation-enabled')!]) box.click();
+  await expect
+    .poll(() => area.get('chartCorrelation'))
+    .toMatchObject({ chartCorrelation: { enabled: true, selected: ['MCL', 'ZN'] } });
 });

@@ -73,7 +73,7 @@ export function setupMarketCorrelation({
       update();
     },
   });
-  const list = createChoiceList($, chosen.change, update);
+  const list = createChoiceList($, chosen, update);
   const drawTable = createStudyTable($);
   const legend = createCorrelationLegend($('chart-correlation-legend')!);
   let shown: ShownStudy = {
